@@ -1,7 +1,7 @@
 import { expect, type Page, test } from '@playwright/test';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
-import { button, takeOver, typeText } from './steps.ts';
+import { button, pressNext, takeOver, typeText } from './steps.ts';
 
 /** Attachments, from the editor of a document to the register of files. */
 
@@ -89,7 +89,7 @@ test('files attached to a new bill are saved with it, opened and deleted', async
   await file(page, 'scan.png').press('Enter');
   const viewer = page.locator('#attlb');
   await expect(viewer.getByRole('img', { name: 'scan.png' })).toBeVisible();
-  await viewer.getByRole('button', { name: 'السابق' }).press('Enter');
+  await pressNext(viewer.getByRole('button', { name: 'السابق' }));
   await expect(viewer).toContainText('2 / 2');
   await expect(viewer).toContainText('لا تتوفر معاينة لهذا النوع');
   await page.keyboard.press('Escape');

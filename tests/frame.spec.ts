@@ -106,8 +106,9 @@ test('holding Enter on a row opens its dialog without pressing a button in it', 
     await page.waitForTimeout(30);
   }
   await page.keyboard.up('Enter');
-  await expect(page.getByRole('dialog').getByRole('button').nth(1)).toBeFocused();
   await expect(page.locator('#ask')).toBeEmpty();
+  // A dialog without fields opens for reading.
+  await expect(page.locator('#mb')).toBeFocused();
 });
 
 test("a change that the device couldn't store is reported as an error", async ({ page }) => {

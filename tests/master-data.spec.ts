@@ -1,6 +1,6 @@
 import { expect, test } from '@playwright/test';
 import { openBooks } from './books.ts';
-import { typeText } from './steps.ts';
+import { pressNext, typeText } from './steps.ts';
 
 test('a customer is created by keyboard alone, corrected after a refusal and found again', async ({ page }) => {
   await openBooks(page, 'customers', { lang: 'ar' });
@@ -33,10 +33,11 @@ test('a customer is created by keyboard alone, corrected after a refusal and fou
   const card = page.getByRole('dialog', { name: 'مستشفى الواحة' });
   await expect(card.locator('.facts')).toContainText('RRRD2929');
   await expect(card.locator('.facts')).toContainText('1,500.00');
-  await card.getByRole('button', { name: 'تعديل البيانات' }).press('Enter');
-  await page.getByRole('button', { name: 'حذف' }).press('Enter');
-  await expect(page.getByRole('button', { name: 'نعم، تأكيد' })).toBeFocused();
-  await keyboard.press('Enter');
+  await pressNext(card.getByRole('button', { name: 'تعديل البيانات' }));
+  await pressNext(page.getByRole('button', { name: 'حذف' }));
+  const yes = page.getByRole('button', { name: 'نعم، تأكيد' });
+  await expect(yes).toBeFocused();
+  await pressNext(yes);
   await expect(page.getByRole('status')).toHaveText('تم الحذف');
   await expect(row).toHaveCount(0);
 });

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from '@playwright/test';
 import { openBooks } from './books.ts';
+import { pressNext } from './steps.ts';
 
 test('changing the country changes currency, decimals, taxes and social insurance', async ({ page }) => {
   await openBooks(page, 'setup');
@@ -37,8 +38,9 @@ test('a backup restores its books; starting over and demo data leave users and r
   expect(JSON.parse(readFileSync(file, 'utf8').slice(1)).contacts).toHaveLength(1);
 
   await page.getByRole('button', { name: 'Start new company' }).press('Enter');
-  await expect(page.getByRole('button', { name: 'Yes, continue' })).toBeFocused();
-  await page.keyboard.press('Enter');
+  const yes = page.getByRole('button', { name: 'Yes, continue' });
+  await expect(yes).toBeFocused();
+  await pressNext(yes);
   await expect(page.getByRole('status')).toContainText('New company created');
   const stored = (key: string) => page.evaluate((name) => JSON.parse(localStorage.getItem(name) ?? ''), key);
   expect((await stored('tarqel.company.C1')).contacts).toEqual([]);
@@ -65,26 +67,23 @@ test('a backup restores its books; starting over and demo data leave users and r
   expect((await stored('tarqel.tenant.T1')).users).toHaveLength(7);
 });
 
-test('input that is not saved yet survives a change of section and the buttons of other fields', async ({ page }) => {
+test('the button of one field leaves the others as they were typed, and Save takes them all', async ({ page }) => {
   await openBooks(page, 'setup');
-  const section = (name: string) => page.getByRole('button', { name, exact: true });
-  const name = page.getByLabel('Company name (English)');
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.getByLabel('VAT number').fill('3104 5782-1000003');
+  await button('Save').click();
+  await expect(page.getByLabel('VAT number')).toHaveValue('310457821000003');
+
+  await button('Fiscal year & locking').click();
   const terms = page.getByLabel('Default payment terms (days)');
-  await name.fill('Riwaq Holding');
-  await section('Fiscal year & locking').click();
+  const lockDate = page.getByLabel('Locked through');
   await terms.fill('45');
-  await page.getByLabel('Locked through').fill('2025-12-31');
-  await page.getByRole('button', { name: 'Apply lock' }).click();
+  await lockDate.fill('2025-11-30');
+  await button('Apply lock').click();
+  await expect(page.getByRole('main')).toContainText('locked through 2025-11-30');
+  await expect(terms).toHaveValue('45');
+  await lockDate.fill('2025-12-31');
+  await button('Save').click();
   await expect(page.getByRole('main')).toContainText('locked through 2025-12-31');
   await expect(terms).toHaveValue('45');
-
-  await section('Company').click();
-  await expect(name).toHaveValue('Riwaq Holding');
-  await page.getByLabel('VAT number').fill('3104 5782-1000003');
-  await section('Save').click();
-  await expect(page.getByLabel('VAT number')).toHaveValue('310457821000003');
-  await page.goto('/local.html#customers');
-  await page.goto('/local.html#setup');
-  await section('Fiscal year & locking').click();
-  await expect(terms).toHaveValue('30');
 });

@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 
 /** Steps shared by many tests. */
 
@@ -6,6 +6,12 @@ export const button = (page: Page, name: string | RegExp) => page.getByRole('but
 
 /** Types as fast as a person: the page takes faster keys for a scan. */
 export const typeText = (page: Page, text: string): Promise<void> => page.keyboard.type(text, { delay: 40 });
+
+/** Presses Enter like somebody who has seen what the last press did: one that is repeated at once is ignored. */
+export async function pressNext(control: Locator): Promise<void> {
+  await control.page().waitForTimeout(600);
+  await control.press('Enter');
+}
 
 /** Fills in the sign-in card, in Arabic. */
 export async function signIn(page: Page, login: string, password: string): Promise<void> {

@@ -158,7 +158,7 @@ function settingsView(): ViewResult {
         <span class="lbl">${L('حفظ الإعدادات', 'Save settings')}</span>
       </button>
     `,
-    body: html`${panels}`,
+    body: html`<div data-form>${panels}</div>`,
   };
 }
 

@@ -1,5 +1,6 @@
 import { type Html, html } from './html.ts';
 import { slot } from './slot.ts';
+import { keepTyped } from './typed.ts';
 
 /**
  * Updates an element to new markup and touches only what differs, so that focus, caret, scroll position,
@@ -7,10 +8,14 @@ import { slot } from './slot.ts';
  * page themselves, are left alone.
  */
 
-const keyOf = (node: Node): string =>
-  node instanceof Element && (node.id || node.hasAttribute('data-id') || node.hasAttribute('data-key'))
-    ? `${node.nodeName}|${node.id}|${node.getAttribute('data-key') ?? ''}|${node.getAttribute('data-id') ?? ''}|${node.getAttribute('data-a') ?? ''}`
-    : '';
+/** What tells an element apart from its neighbours: its record, and what it does or edits there. */
+const NAMES = ['id', 'data-key', 'data-id', 'data-a', 'data-on'];
+
+function keyOf(node: Node): string {
+  if (node instanceof HTMLOptionElement) return `OPTION|${node.value}`;
+  if (!(node instanceof Element) || !NAMES.some((name) => node.hasAttribute(name))) return '';
+  return [node.nodeName, ...NAMES.map((name) => node.getAttribute(name))].join('|');
+}
 
 const isOwn = (node: Node): boolean => node instanceof Element && node.hasAttribute('data-own');
 
@@ -22,42 +27,55 @@ const next = (node: ChildNode | null): ChildNode | null => {
 
 function attributes(into: Element, from: Element): void {
   const kept = into.getAttribute('data-keep')?.split(' ') ?? [];
-  const showsStored = into instanceof HTMLInputElement && into.value === into.defaultValue;
   for (const { name } of [...into.attributes]) {
     if (!from.hasAttribute(name) && name !== 'data-keep' && !kept.includes(name)) into.removeAttribute(name);
   }
   for (const { name, value } of from.attributes) {
     if (into.getAttribute(name) !== value && !kept.includes(name)) into.setAttribute(name, value);
   }
-  // After typing into a field, browsers no longer update its value from the attribute.
-  if (showsStored && into.value !== into.defaultValue) into.value = into.defaultValue;
+}
+
+/** The keys of elements, each only once. */
+function keysOf(nodes: Iterable<ChildNode>): Map<ChildNode, string> {
+  const counts = new Map<string, number>();
+  const keys = new Map<ChildNode, string>();
+  for (const node of nodes) {
+    const key = keyOf(node);
+    if (!key) continue;
+    const count = counts.get(key) ?? 0;
+    counts.set(key, count + 1);
+    keys.set(node, `${key}|${count}`);
+  }
+  return keys;
 }
 
 function children(into: Node, from: Node): void {
-  const old = new Map<string, ChildNode>();
-  for (const node of into.childNodes) {
-    const key = keyOf(node);
-    if (key && !old.has(key) && !isOwn(node)) old.set(key, node);
-  }
-  const coming = new Set<string>();
-  for (const node of from.childNodes) {
-    const key = keyOf(node);
-    if (key) coming.add(key);
-  }
+  const keys = keysOf([...into.childNodes].filter((node) => !isOwn(node)));
+  const old = new Map([...keys].map(([node, key]) => [key, node]));
+  const drawnKeys = keysOf(from.childNodes);
+  const coming = new Set(drawnKeys.values());
   let at = next(into.firstChild);
   for (const drawn of [...from.childNodes]) {
-    while (at && keyOf(at) && !coming.has(keyOf(at))) {
+    while (at && keys.has(at) && !coming.has(keys.get(at) as string)) {
       const after = next(at.nextSibling);
       at.remove();
       at = after;
     }
-    const key = keyOf(drawn);
-    let match = key ? old.get(key) : at && !keyOf(at) ? at : undefined;
-    if (key) old.delete(key);
+    const key = drawnKeys.get(drawn);
+    let match = key ? old.get(key) : at && !keys.has(at) ? at : undefined;
     if (match?.nodeName !== drawn.nodeName) match = undefined;
     if (!match) {
       into.insertBefore(drawn, at);
       continue;
+    }
+    if (match !== at && match.contains(document.activeElement)) {
+      // An element that is moved loses the focus: move those before it instead.
+      const end = match.nextSibling;
+      while (at && at !== match) {
+        const after = next(at.nextSibling);
+        into.insertBefore(at, end);
+        at = after;
+      }
     }
     if (match === at) at = next(at.nextSibling);
     else into.insertBefore(match, at);
@@ -84,12 +102,13 @@ function parse(markup: Html): DocumentFragment {
 export const DRAWN = slot<[element: Element], void>();
 
 /**
- * Draws `markup` into `element` and keeps what the user has typed. With `fresh`, fields go back to their
- * stored values: after a successful action of the user and on another screen.
+ * Draws `markup` into `element` and keeps what the user has typed and not saved. With `fresh`, all fields show the
+ * markup: on another screen, and where the markup holds what was typed.
  */
 export function morph(element: Element, markup: Html, fresh = false): void {
+  const putBack = keepTyped(element, fresh);
   children(element, parse(markup));
-  if (fresh) restoreFields(element);
+  putBack();
   DRAWN(element);
 }
 
@@ -109,25 +128,6 @@ export function replaceWords(element: Element, words: ReadonlyMap<string, string
 export function redraw(id: string, markup: Html, fresh = false): void {
   const element = document.getElementById(id);
   if (element) morph(element, markup, fresh);
-}
-
-/** Resets every field under `element` to the value in its markup, except the focused one. */
-function restoreFields(element: Element): void {
-  for (const field of element.querySelectorAll<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
-    'input:not([type=file]),textarea,select',
-  )) {
-    if (field === document.activeElement || field.closest('[data-own]')) continue;
-    if (field instanceof HTMLSelectElement) {
-      const stored = Math.max(
-        0,
-        [...field.options].findLastIndex((option) => option.defaultSelected),
-      );
-      if (field.options.length && field.selectedIndex !== stored) field.selectedIndex = stored;
-      continue;
-    }
-    if (field.value !== field.defaultValue) field.value = field.defaultValue;
-    if (field instanceof HTMLInputElement && field.checked !== field.defaultChecked) field.checked = field.defaultChecked;
-  }
 }
 
 /** Replaces the whole content of `element`. */

@@ -3,13 +3,8 @@ import { refresh } from '../shell/frame.ts';
 
 let waiting: ReturnType<typeof setTimeout> | undefined;
 
-function redrawScreen(): void {
-  UI.fresh = true;
-  refresh();
-}
-
 /** Draws the screen, or a part of it, once nothing has been typed for a while, unless the user has left it. */
-export function redrawLater(delay: number, draw = redrawScreen): void {
+export function redrawLater(delay: number, draw: () => void = refresh): void {
   const [company, route] = [CO_ID, UI.route];
   clearTimeout(waiting);
   waiting = setTimeout(() => {

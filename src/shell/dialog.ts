@@ -24,26 +24,56 @@ export interface ModalOptions {
 export const focusHeading = (): void =>
   [...document.querySelectorAll<HTMLElement>('#main :is(h1, .rep-head [role="heading"])')].at(-1)?.focus({ preventScroll: true });
 
-/** Remembers where the focus is. The result puts it back, also when the element was drawn again. */
+/** The rows of a list from that of an element on: first those below it, then those above. */
+function rowsFrom(element: Element): HTMLElement[] {
+  const row = element.closest('tr');
+  const rows = [...(row?.parentElement?.children ?? [])] as HTMLElement[];
+  const at = rows.indexOf(row as HTMLElement);
+  return [...rows.slice(at), ...rows.slice(0, Math.max(0, at)).reverse()];
+}
+
+/** Focuses a row without a click action, too, for screen readers. */
+function focusRow(row: HTMLElement): void {
+  if (!row.hasAttribute('tabindex')) {
+    row.tabIndex = -1;
+    // `morph` would remove it, and the focus with it.
+    row.dataset['keep'] = 'tabindex';
+  }
+  row.focus({ preventScroll: true });
+}
+
+/**
+ * Remembers where the focus is. The result puts it back, also when the element was drawn again. When a button has gone
+ * or says something else by now, the focus goes on for reading only: to the next row of the list or to the heading,
+ * never to another button, which the next Enter would press.
+ */
 export function placeOf(element: Element | null): () => void {
   if (!(element instanceof HTMLElement) || element === document.body) return () => {};
   const { id } = element;
-  const { a, id: record, k, r } = element.dataset;
+  const { a, id: record, k, r, v } = element.dataset;
+  const caption = element.matches('.btn') && element.textContent;
+  const caret = element instanceof HTMLInputElement &&
+    element.selectionStart !== null && [element.selectionStart, element.selectionEnd];
+  const rows = rowsFrom(element);
+  const names = Object.entries({ a, id: record, k, r, v }).map(
+    ([name, value]) => value && `[data-${name}="${CSS.escape(value)}"]`,
+  );
+  const findAgain = (): HTMLElement | null => {
+    if (element.isConnected) return element;
+    if (id) return document.getElementById(id);
+    return a ? document.querySelector<HTMLElement>(names.filter(Boolean).join('')) : null;
+  };
   return () => {
-    const names = [
-      a && `[data-a="${CSS.escape(a)}"]`,
-      record && `[data-id="${CSS.escape(record)}"]`,
-      k && `[data-k="${CSS.escape(k)}"]`,
-      r && `[data-r="${CSS.escape(r)}"]`,
-    ];
-    const again = id
-      ? document.getElementById(id)
-      : a
-        ? // When the row is gone, the first row of its list.
-          (document.querySelector<HTMLElement>(names.filter(Boolean).join('')) ??
-          document.querySelector<HTMLElement>(`[data-a="${CSS.escape(a)}"]`))
-        : null;
-    (element.isConnected ? element : again)?.focus({ preventScroll: true });
+    const again = findAgain();
+    if (again && (!caption || caption === again.textContent)) {
+      if (again === document.activeElement) return;
+      again.focus({ preventScroll: true });
+      if (caret && again instanceof HTMLInputElement) again.setSelectionRange(...(caret as [number, number]));
+    } else {
+      const row = rows.find((row) => row.isConnected);
+      if (row) focusRow(row);
+      else (document.activeElement as HTMLElement | null)?.blur();
+    }
     if (document.activeElement === document.body) focusHeading();
   };
 }
@@ -73,7 +103,7 @@ function build(o: ModalOptions, id: string): HTMLElement {
           }
         </header>
         ${errorBox}
-        <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}">${o.body}</div>
+        <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}" tabindex="-1">${o.body}</div>
         ${o.foot !== undefined && html`<footer class="mf">${o.foot}</footer>`}
       </div>
     </div>
@@ -104,14 +134,14 @@ function build(o: ModalOptions, id: string): HTMLElement {
   });
   // Ctrl+Enter presses the main button. Enter alone does so only in a field that names its button (`enter`).
   overlay.addEventListener('keydown', (event) => {
-    const button = overlay.querySelector<HTMLElement>('.mf .btn.primary');
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.repeat || !button) return;
+    const mainButton = (): HTMLElement | null => overlay.querySelector('.mf .btn.primary');
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.repeat || !mainButton()) return;
     event.preventDefault();
     event.stopPropagation();
     const field = event.target as HTMLElement;
-    // Leaving the field fires its change event, so that the last entry counts.
+    // Leaving the field fires its change event, so that the last entry counts. It may draw the button again.
     field.blur();
-    button.click();
+    mainButton()?.click();
     if (document.activeElement === document.body) field.focus();
   });
   overlay.querySelector('.mf .btn.primary:not([title])')?.setAttribute('title', 'Ctrl+Enter');
@@ -121,19 +151,17 @@ function build(o: ModalOptions, id: string): HTMLElement {
   setTimeout(() => {
     if (!overlay.isConnected || overlay.contains(document.activeElement)) return;
     const bottom = overlay.querySelector('.mb')?.getBoundingClientRect().bottom ?? 0;
-    const isInSight = (element: Element): boolean => !element.closest('.mb') || element.getBoundingClientRect().bottom <= bottom;
-    const first =
-      // A view opens at its top: a field further down gets no focus.
-      [...overlay.querySelectorAll<HTMLElement>(`.mb :is(${CONTROLS})`)].find(isInSight) ??
-      // In a view without fields, skip what modules add at its end.
-      reachable(overlay).find((element) => !element.closest('.mh, [data-own], .danger') && isInSight(element)) ??
-      reachable(overlay)[0];
+    // A view opens at its top: a field further down gets no focus.
+    const first = [...overlay.querySelectorAll<HTMLElement>(`.mb :is(${CONTROLS})`)].find(
+      (field) => field.getBoundingClientRect().bottom <= bottom,
+    );
+    // On touch devices the keyboard would cover the dialog.
     if (first?.matches('input, textarea') && matchMedia('(pointer: coarse)').matches) {
-      // On touch devices the keyboard would cover the dialog.
       dialog.focus();
       return;
     }
-    first?.focus();
+    // A dialog without fields opens for reading: the next Enter must not press one of its buttons.
+    (first ?? overlay.querySelector<HTMLElement>('.mb'))?.focus();
     // As after Tab, typing replaces the value.
     if (first instanceof HTMLInputElement) first.select();
   }, 30);

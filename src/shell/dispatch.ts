@@ -1,5 +1,6 @@
 import { CURU, P, UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { noteRead, noteTyped, reading, unsavedInForms } from '../kernel/typed.ts';
 import { can, NO_RIGHT, permForAction, ROUTE_PERM } from '../tenancy/rights.ts';
 import { watchAccountLists } from './accounts/account-picker.ts';
 import { watchTips } from './charts.ts';
@@ -13,26 +14,54 @@ import { say, showWaiting, toast } from './messages.ts';
 import { closeDrawer } from './navigation.ts';
 import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
-import { watchSettings } from './settings/unsaved-settings.ts';
 import { drawnTable, showAll, watchTables } from './tables.ts';
 import { watchTyping } from './type-ahead.ts';
+import { asksToLeave, leaveUnsaved } from './unsaved.ts';
 
 const text = (value: string | undefined): string => value ?? '';
 
-/** The element pressed last, its caption and the number of completed operations at that time. */
-let pressed: { element?: Element | null | undefined; caption?: string | undefined; operations?: number } = {};
+/** The last press: the element, what it said and did, and the number of operations completed until then. */
+let pressed: { element?: Element | null | undefined; caption?: string | undefined; does?: string; operations?: number } = {};
+
+/** When the page had answered that press. */
+let answeredAt = Number.NEGATIVE_INFINITY;
+
+/** Within this time nobody has seen the answer: the same key again was meant for what was there before. */
+const UNSEEN_MS = 500;
+
+let lastKey = '';
+let isRepeatedKey = false;
+
+function noteKey({ key, repeat, timeStamp }: KeyboardEvent): void {
+  if (['Control', 'Meta', 'Shift', 'Alt'].includes(key)) return;
+  isRepeatedKey = key === lastKey && (repeat || timeStamp - answeredAt < UNSEEN_MS);
+  lastKey = key;
+}
+
+/**
+ * Whether a press must be ignored: the second one of a double click, or of a key pressed twice, when the first one has
+ * replaced the element or completed an operation.
+ */
+function isBlind(element: HTMLElement | null | undefined, isRepeated: boolean): boolean {
+  const { a, id, k, v, r } = element?.dataset ?? {};
+  const caption = element?.textContent ?? undefined;
+  const press = { element, caption, does: [a, id, k, v, r, caption].join('|'), operations: completedOperations() };
+  const isSame = press.does === pressed.does || (element === pressed.element && caption === pressed.caption);
+  if (isRepeated && !(isSame && press.operations === pressed.operations)) return true;
+  pressed = press;
+  return false;
+}
+
+/** What shows something else in place of the current screen. */
+const LEAVES = '[role="tab"], .tabs > button, .setnav > button, [data-a="logout"], [data-a="cogo"]';
 
 function click(event: MouseEvent): void {
   const element = (event.target as Element | null)?.closest<HTMLElement>('[data-a]');
-  const caption = element?.textContent;
-  const operations = completedOperations();
-  // Ignore the second press of a double click when the first one has replaced the button or completed an operation.
-  const isSame = element === pressed.element && caption === pressed.caption && operations === pressed.operations;
-  if (event.detail > 1 && !isSame) {
+  // Clicks by keyboard have no `detail`.
+  if (isBlind(element, event.detail ? event.detail > 1 : isRepeatedKey)) {
     event.preventDefault();
     return;
   }
-  pressed = { element, caption, operations };
   if (!element) return;
   const name = text(element.dataset['a']);
   if (name === 'nav') {
@@ -40,7 +69,9 @@ function click(event: MouseEvent): void {
     return;
   }
   if (element.getAttribute('href') === '#') event.preventDefault();
-  runAction(name, element, event);
+  const run = (): void => runAction(name, element, event);
+  if (element.matches(LEAVES) && !element.classList.contains('on') && asksToLeave(run)) return;
+  run();
 }
 
 /** Runs an action unless the user lacks its right. */
@@ -54,8 +85,14 @@ function runAction(name: string, element: HTMLElement, event: Event): void {
       return;
     }
   }
-  const work = action(element, event);
-  if (work instanceof Promise) showWaiting(element, work);
+  const work = reading(() => action(element, event));
+  const answered = (): void => {
+    answeredAt = performance.now();
+  };
+  answered();
+  if (!(work instanceof Promise)) return;
+  showWaiting(element, work);
+  work.then(answered, answered);
 }
 
 const sayFound = (): void => {
@@ -65,6 +102,9 @@ const sayFound = (): void => {
 
 function input(event: Event): void {
   const field = event.target as Field;
+  noteTyped(field);
+  // Whoever types has seen the page.
+  if (event.type === 'input') answeredAt = Number.NEGATIVE_INFINITY;
   // While a year is being typed the value is a date of the year 0002, then 0020: wait for a full year or for blur.
   const typing = field.type === 'date' && field === document.activeElement && !/^(19|[2-9]\d)\d\d-/.test(field.value);
   // A finished year 0026 is a typo for 2026; taking it would list two thousand years of months.
@@ -81,7 +121,10 @@ function input(event: Event): void {
     sayFound();
     return;
   }
-  ON.get(key)?.(field, argument, kind);
+  reading(() => {
+    noteRead(field);
+    ON.get(key)?.(field, argument, kind);
+  });
 }
 
 /** Keyboard control of lists, tabs and layers. */
@@ -103,7 +146,7 @@ function key(event: KeyboardEvent): void {
     event.preventDefault();
     const button = document.querySelector<HTMLElement>(`[data-a="${entered}"]`);
     if (button) button.click();
-    else runAction(entered, element, event);
+    else if (!isBlind(element, isRepeatedKey)) runAction(entered, element, event);
     return;
   }
   const row = element.tagName === 'TR' && element.dataset['a'] !== undefined;
@@ -154,6 +197,7 @@ export function install(): void {
       refresh();
       sayFound();
     },
+    leaveunsaved: leaveUnsaved,
     copyexp: () => copyText(document.getElementById('exptxt') as HTMLElement),
   });
   ACT.add(({ dataset }) => ROUTE_PERM[dataset['r'] ?? ''] ?? undefined, {
@@ -179,18 +223,21 @@ export function listen(): void {
   markSeen();
   addEventListener('hashchange', followAddress);
   addEventListener('beforeunload', (event) => {
-    if (document.querySelector('.ov[data-typed]')) event.preventDefault();
+    if (document.querySelector('.ov[data-typed]') || unsavedInForms().length) event.preventDefault();
   });
   document.addEventListener('click', click);
   document.addEventListener('input', input);
   document.addEventListener('change', input);
+  document.addEventListener('keydown', noteKey, true);
   document.addEventListener('keydown', key);
+  document.addEventListener('pointerdown', () => {
+    lastKey = '';
+    isRepeatedKey = false;
+  });
   watchTables();
   watchFigures();
   watchChoices();
   watchTyping();
-  // Before the account picker, which shows the choice.
-  watchSettings();
   watchAccountLists();
   watchTips();
 }

@@ -1,8 +1,8 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { slot } from '../kernel/slot.ts';
 import { L, plainFigure, westernDigits } from '../kernel/texts.ts';
+import { type Field, noteRead } from '../kernel/typed.ts';
 import { toast } from './messages.ts';
-import type { Field } from './registries.ts';
 
 export type Option = readonly [value: string | number, label: string];
 
@@ -110,8 +110,15 @@ export const chk = (id: string, ticked: boolean, caption: Piece, o: FieldOptions
   </label>
 `;
 
+/** The control with this id, for an action that takes over what was entered in it. */
+export function control(id: string): Field | null {
+  const field = document.getElementById(id) as Field | null;
+  if (field) noteRead(field);
+  return field;
+}
+
 /** The text of a control as it was typed, with blanks: for passwords. */
-export const raw = (id: string): string => (document.getElementById(id) as Field | null)?.value ?? '';
+export const raw = (id: string): string => control(id)?.value ?? '';
 
 /** The trimmed text of a control. Codes and numbers get Western digits. */
 export const v = (id: string): string => {
@@ -126,7 +133,7 @@ export const put = (id: string, value: string | number = ''): void => {
 };
 
 /** Whether a checkbox of the page is ticked. */
-export const ticked = (id: string): boolean => (document.getElementById(id) as HTMLInputElement | null)?.checked ?? false;
+export const ticked = (id: string): boolean => (control(id) as HTMLInputElement | null)?.checked ?? false;
 
 /** The number at the start of a text; 0 when there is none. */
 export const figure = (text: string): number => Number.parseFloat(plainFigure(text)) || 0;
@@ -203,7 +210,9 @@ export function watchFigures(): void {
 
 /** What follows the prefix in the ids of the ticked boxes of the page. */
 export const tickedAfter = (prefix: string): string[] =>
-  [...document.querySelectorAll(`input[id^="${prefix}"]:checked`)].map(({ id }) => id.slice(prefix.length));
+  [...document.querySelectorAll(`input[id^="${prefix}"]`)]
+    .filter(({ id }) => ticked(id))
+    .map(({ id }) => id.slice(prefix.length));
 
 /** The number that a control of the page holds. */
 export const vn = (id: string): number => figure(v(id));

@@ -13,6 +13,7 @@ import { applyLangTheme } from './preferences.ts';
 import { VIEWS, type ViewResult } from './registries.ts';
 import { ROUTES } from './routes.ts';
 import { fitTables, forgetGrown, showChosen } from './tables.ts';
+import { asksToLeave } from './unsaved.ts';
 
 declare module '../kernel/state.ts' {
   interface UiState {
@@ -20,7 +21,7 @@ declare module '../kernel/state.ts' {
     lastRoute?: string;
     /** Id of the field to focus after the next drawing. */
     focus?: string | null;
-    /** Resets all fields to their stored values at the next drawing: set after a successful action. */
+    /** The next drawing shows other books, or none: nothing of what was typed stays. */
     fresh: boolean;
   }
 }
@@ -87,7 +88,7 @@ export const render = operation('render', (): void => {
     moved || UI.fresh,
   );
   if (moved && from !== document.body) focusHeading();
-  else if (document.activeElement === document.body) back();
+  else back();
   UI.fresh = false;
   if (moved) {
     const view = document.getElementById('view') as HTMLElement;
@@ -137,8 +138,13 @@ export function followAddress(): void {
       return;
     }
   }
+  const route = routeInAddress();
+  if (route !== UI.route && asksToLeave(() => go(route))) {
+    history.pushState(SEEN, '', `#${UI.route}`);
+    return;
+  }
   markSeen();
-  UI.route = routeInAddress();
+  UI.route = route;
   document.getElementById('main')?.scrollTo(0, 0);
   render();
 }

@@ -1,6 +1,7 @@
 import { atomic } from '../kernel/atomic.ts';
-import { GATE, UI } from '../kernel/state.ts';
-import { errMsg, TErr } from '../kernel/texts.ts';
+import { GATE } from '../kernel/state.ts';
+import { errMsg, fail, TErr } from '../kernel/texts.ts';
+import { fieldsRead, settleRead } from '../kernel/typed.ts';
 import { save } from '../tenancy/stores.ts';
 import { closeModal } from './dialog.ts';
 import { refresh } from './frame.ts';
@@ -17,9 +18,12 @@ let completed = 0;
 
 export const completedOperations = (): number => completed;
 
-/** Saves the books and reports a failure. */
+/** Saves the books and reports a failure. Fields that the running action has read show what is stored from now on. */
 export function saved(): boolean {
-  if (save()) return true;
+  if (save()) {
+    settleRead();
+    return true;
+  }
   toast(errMsg(storageFull()), true);
   return false;
 }
@@ -33,6 +37,14 @@ function markEmpty(): void {
   required.find((control) => !control.value.trim())?.focus({ preventScroll: form?.id === 'view' });
 }
 
+/** Refuses a date of which only a part was typed: for the page it is an empty field. */
+function checkDates(): void {
+  const incomplete = [...fieldsRead().keys()].find((field) => field.validity.badInput);
+  if (!incomplete) return;
+  incomplete.focus();
+  fail('أكمل التاريخ', 'Complete the date');
+}
+
 /**
  * Runs a user's operation, all of it or nothing. On success it saves and shows the success text; a refusal is
  * shown in the dialog or as a message. Returns the operation's result.
@@ -41,9 +53,12 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
   GATE.msg = '';
   clearError();
   try {
-    const result = atomic(run);
+    const result = atomic(() => {
+      const result = run();
+      checkDates();
+      return result;
+    });
     completed++;
-    UI.fresh = true;
     const text = GATE.msg || done;
     if (saved() && text) toast(text);
     return result;
@@ -65,7 +80,10 @@ export async function attempt(from: HTMLElement, run: () => Promise<unknown>): P
   waiting.add(from);
   clearError();
   try {
-    await run();
+    const work = run();
+    const fields = fieldsRead();
+    await work;
+    settleRead(fields);
   } catch (error) {
     if (!(error instanceof TErr)) console.error(error);
     merr(error);

@@ -1,6 +1,7 @@
 import type { Html } from '../kernel/html.ts';
 import { type Registry, registry } from '../kernel/registry.ts';
 import { type Slot, slot } from '../kernel/slot.ts';
+import type { Field } from '../kernel/typed.ts';
 import type { Right } from '../ledger/rights.ts';
 
 /** What a view returns: the body of the page and its buttons in the top bar. */
@@ -9,7 +10,7 @@ export interface ViewResult {
   acts?: Html;
 }
 
-export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+export type { Field };
 
 /** The screens by route. A view takes no arguments; it reads the books and the screen state. */
 export const VIEWS: Registry<[], ViewResult | Html> = registry('VIEWS');

@@ -102,6 +102,13 @@ const cell = (content: Piece, classes: string, label?: string, span = 1, indent 
   `;
 };
 
+/** Tells the rows without a click action apart when the table is drawn again. */
+function rowKey(row: unknown): string | undefined {
+  if (typeof row === 'string') return row;
+  const { id, code } = (row ?? {}) as { id?: string; code?: string };
+  return id ?? code;
+}
+
 const classOf = (column: TableColumn<never>, first: boolean): string =>
   [first && 'k1', column.n && 'n', column.c && 'c', column.cls, column.minor && `minor${column.minor}`].filter(Boolean).join(' ');
 
@@ -113,10 +120,11 @@ function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
     const own = options.rowCls?.(row) ?? '';
     const id = (row as { id?: string } | null)?.id ?? at;
     const open = options.click && id !== '' && html` data-a="${options.click}" data-id="${id}" tabindex="0"`;
+    const key = open ? undefined : rowKey(row);
     const span = options.span?.(row) ?? 1;
     let first: Piece;
     return html`
-      <tr${(own || open) && html` class="${`${open ? 'click ' : ''}${own}`.trim()}"`}${open}>
+      <tr${(own || open) && html` class="${`${open ? 'click ' : ''}${own}`.trim()}"`}${open}${key !== undefined && html` data-key="${key}"`}>
         ${columns.map((column, c) => {
           if (c && c < span) return '';
           const content = inCell(

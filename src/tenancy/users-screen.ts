@@ -320,6 +320,7 @@ function deleteRole(id: string): void {
 // Approval rules
 
 const rulesForm = (): Html => html`
+  <div data-form>
   ${tbl(
     [
       { h: L('المستند', 'Document'), f: ({ type }) => html`<b>${nm(RTYPES[type])}</b>` },
@@ -357,6 +358,7 @@ const rulesForm = (): Html => html`
     )}
   </div>
   <div class="row"><button class="btn primary" data-a="rulesave">${L('حفظ القواعد', 'Save rules')}</button></div>
+  </div>
   <p class="hint">
     ${L(
       'مبلغ 0 يعني أن كل مستند من هذا النوع يحتاج اعتماداً. لا يعتمد أحد طلباً أنشأه بنفسه.',

@@ -7,6 +7,7 @@ import { cancelLastDep, lastDepRun, nbv, nextDepPeriod, previewDep, runDepreciat
 import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
 import { assetCat } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
+import type { DepRun } from '../../ledger/records.ts';
 import { D, M, pill } from '../../shell/cells.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
@@ -60,8 +61,8 @@ function nextRun(): Html {
   `;
 }
 
-const cancelButton = (): Html => html`
-  <button class="btn sm danger" data-a="depcancel">${L('إلغاء آخر دورة', 'Cancel last run')}</button>
+const cancelButton = ({ id }: DepRun): Html => html`
+  <button class="btn sm danger" data-a="depcancel" data-id="${id}">${L('إلغاء آخر دورة', 'Cancel last run')}</button>
 `;
 
 const runsTable = (): Html =>
@@ -83,19 +84,22 @@ const runsTable = (): Html =>
     },
   );
 
-const depreciationView = (): ViewResult => ({
-  body: html`
-    ${nextRun()}
-    <section class="panel">
-      <header class="ph">
-        <h2>${L('سجل دورات الإهلاك', 'Depreciation runs')}</h2>
-        <span class="sp"></span>
-        ${lastDepRun() && cancelButton()}
-      </header>
-      ${runsTable()}
-    </section>
-  `,
-});
+function depreciationView(): ViewResult {
+  const last = lastDepRun();
+  return {
+    body: html`
+      ${nextRun()}
+      <section class="panel">
+        <header class="ph">
+          <h2>${L('سجل دورات الإهلاك', 'Depreciation runs')}</h2>
+          <span class="sp"></span>
+          ${last && cancelButton(last)}
+        </header>
+        ${runsTable()}
+      </section>
+    `,
+  };
+}
 
 export function install(): void {
   VIEWS.add({ depreciation: depreciationView });

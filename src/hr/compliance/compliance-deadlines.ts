@@ -95,7 +95,7 @@ const frequencies = (): Option[] =>
 function settingsPanel(): Html {
   const { vatFreq, target } = GS();
   return html`
-    <section class="panel">
+    <section class="panel" data-form>
       <header class="ph">
         <h2>${L('إعدادات المواعيد', 'Deadline settings')}</h2>
       </header>

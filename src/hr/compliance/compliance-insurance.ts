@@ -15,6 +15,7 @@ import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
+import { choose } from '../../shell/unsaved.ts';
 import { can } from '../../tenancy/rights.ts';
 import { empCell } from '../module-kit.ts';
 import { gvGosiRows, insuranceSheet, nationalityKind, saveInvoiceAmount } from './insurance-check.ts';
@@ -90,12 +91,16 @@ function ratesHint(): string {
   );
 }
 
+const postedRuns = (): PayrollRun[] =>
+  S.payrolls.filter(({ status }) => status === 'posted').sort((a, b) => (a.period < b.period ? 1 : -1));
+
+const shownRun = (): PayrollRun | undefined => postedRuns().find(({ id }) => id === UI.f['gvp']) ?? postedRuns()[0];
+
 export function insuranceTab(): Html {
-  const runs = S.payrolls.filter(({ status }) => status === 'posted').sort((a, b) => (a.period < b.period ? 1 : -1));
-  const run = runs.find(({ id }) => id === UI.f['gvp']) ?? runs[0];
+  const run = shownRun();
   if (!run)
     return html`<p class="hint">${L('رحّل مسير رواتب أولاً لمطابقة التأمينات.', 'Post a payroll first to reconcile GOSI.')}</p>`;
-  const options = runs.map(({ id, period, no }): Option => [id, `${monLabel(period, true)} · ${no}`]);
+  const options = postedRuns().map(({ id, period, no }): Option => [id, `${monLabel(period, true)} · ${no}`]);
   const invoice = inp('gv_inv', run.gosiInv ?? '', { type: 'number', ro: !can('hr.create') });
   return html`
     <section class="panel">
@@ -106,8 +111,10 @@ export function insuranceTab(): Html {
       </header>
       <div class="row">
         ${fld(L('المسير', 'Payroll'), sel('gv_run', options, run.id, { on: 'gvpick' }))}
-        ${fld(L('مبلغ فاتورة التأمينات للشهر', 'GOSI invoice amount for the month'), invoice)}
-        <button class="btn primary" data-a="gvinv" data-id="${run.id}">${L('مطابقة', 'Reconcile')}</button>
+        <div data-form data-key="${run.id}">
+          ${fld(L('مبلغ فاتورة التأمينات للشهر', 'GOSI invoice amount for the month'), invoice)}
+          <button class="btn primary" data-a="gvinv" data-id="${run.id}">${L('مطابقة', 'Reconcile')}</button>
+        </div>
       </div>
       ${figures(run)}
       ${linesTable(run)}
@@ -118,10 +125,11 @@ export function insuranceTab(): Html {
 
 export function install(): void {
   ON.add({
-    gvpick(field) {
-      UI.f['gvp'] = field.value;
-      refresh();
-    },
+    gvpick: (field) =>
+      choose(field, shownRun()?.id ?? '', (id) => {
+        UI.f['gvp'] = id;
+        refresh();
+      }),
   });
   ACT.add('hr.create', { gvinv: (button) => finish(() => saveInvoiceAmount(idOf(button), v('gv_inv'))) });
   ACT.add('hr.view', {

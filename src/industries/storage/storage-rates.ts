@@ -47,7 +47,7 @@ export function ratesTab(): Html {
   const clients = wClients().map((client) => ({ ...wRates(client.id), id: client.id, name: nm(client) }));
   const currency = cur() === 'SAR' ? 'بالريال' : `بعملة ${cur()}`;
   return html`
-    <section class="panel">
+    <section class="panel" data-form>
       <header class="ph">
         <h2>${L('الأسعار الافتراضية', 'Default rates')}</h2>
         <small>

@@ -91,7 +91,7 @@ const note = (): string =>
 export function budgetGrid(): Html {
   const title = [L('موازنة السنة ', 'Budget for ') + bgFy().slice(0, 4), centreName()].filter(Boolean).join(' · ');
   return html`
-    <section class="panel">
+    <section class="panel" data-form data-key="${bgFy()} ${bgCc()}">
       <header class="ph">
         <h2>${title}</h2>
         <small>
@@ -124,7 +124,7 @@ function show(target: HTMLInputElement | null, amount: number): void {
   if (target && target !== document.activeElement) target.value = amount ? String(amount) : '';
 }
 
-const typedMonths = (code: string): number[] => Array.from({ length: 12 }, (_, i) => r2(figure(field(code, i)?.value ?? '')));
+const typedMonths = (code: string): number[] => Array.from({ length: 12 }, (_, month) => r2(vn(`bg_${code}_${month}`)));
 
 const showYear = (code: string): void => show(field(code), sum(typedMonths(code)));
 

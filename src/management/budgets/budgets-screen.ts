@@ -7,6 +7,7 @@ import { refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tabs } from '../../shell/tables.ts';
+import { choose } from '../../shell/unsaved.ts';
 import { activeCentres } from '../cost-centres/cost-centres.ts';
 import { bgCc, bgFy, yearLabel, yearsOn } from './budget-choice.ts';
 import { budgetComparison, exportComparison } from './budget-comparison.ts';
@@ -43,12 +44,10 @@ function budgetView(): ViewResult {
   };
 }
 
-/** Chooses what is shown. Figures that were typed for another year or centre are dropped. */
-function choose(key: 'bgfy' | 'bgcc' | 'bgto', value: string): void {
+function show(key: 'bgfy' | 'bgcc' | 'bgto', value: string): void {
   UI.f[key] = value;
   if (key === 'bgfy') delete UI.f['bgto'];
   if (key === 'bgcc') UI.tab['bgt'] = 'cmp';
-  UI.fresh = true;
   refresh();
 }
 
@@ -60,9 +59,9 @@ function saveTyped(): void {
 export function install(): void {
   VIEWS.add({ budget: budgetView });
   ON.add({
-    bgfy: (field) => choose('bgfy', field.value),
-    bgcc: (field) => choose('bgcc', field.value),
-    bgto: (field) => choose('bgto', field.value),
+    bgfy: (field) => choose(field, bgFy(), (year) => show('bgfy', year)),
+    bgcc: (field) => choose(field, bgCc(), (centre) => show('bgcc', centre)),
+    bgto: (field) => show('bgto', field.value),
     bgann: yearTyped,
     bgcell: monthTyped,
   });

@@ -1,5 +1,5 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { P, S, UI } from '../../kernel/state.ts';
+import { CO_ID, P, S, UI } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { addDays, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
 import { employee, project } from '../../ledger/lookups.ts';
@@ -25,8 +25,8 @@ import { copyWeek, decideWeek, enterHours, isApproved, totalHours, tsHours, week
 
 declare module '../../kernel/state.ts' {
   interface UiState {
-    /** Projects that were added to the week on the screen; an empty id for internal work. */
-    tsadd?: string[];
+    /** The week that the grid shows, and its projects in the order of their rows; an empty id for internal work. */
+    tsgrid?: { week: string; projects: string[] };
   }
 }
 
@@ -44,12 +44,23 @@ const hours = (entries: readonly TimesheetEntry[]): Html => html`<span class="nu
 
 /* The week */
 
-/** The projects of the grid: those with hours, those that were added, else the first two that are open. */
-function rowsOf(week: readonly TimesheetEntry[]): string[] {
-  const ids = [...new Set([...week.map(({ proj }) => proj), ...(UI.tsadd ?? [])])];
-  if (ids.length) return ids;
+/** The first two open projects, for a week without hours. */
+function proposed(): string[] {
   const open = S.projects.filter(({ status, active }) => status !== 'closed' && active !== false);
   return open.slice(0, 2).map(({ id }) => id);
+}
+
+/**
+ * The projects of the grid. Its rows stay where they are as long as it shows the same week, whoever enters hours: others
+ * may be typing into them.
+ */
+function rowsOf(week: readonly TimesheetEntry[]): string[] {
+  const shown = `${CO_ID} ${tsEmp()} ${tsWeek()}`;
+  const before = UI.tsgrid?.week === shown ? UI.tsgrid.projects.filter((id) => !id || project(id)) : [];
+  const ids = [...new Set([...before, ...week.map(({ proj }) => proj)])];
+  const projects = ids.length ? ids : proposed();
+  UI.tsgrid = { week: shown, projects };
+  return projects;
 }
 
 function rowName(id: string): string {
@@ -85,7 +96,7 @@ function weekTable(week: readonly TimesheetEntry[]): Html {
     rowsOf(week),
     { foot: [L('مجموع اليوم', 'Day total'), ...tsDays().map(dayTotal), hours(week)] },
   );
-  return html`<div class="typed">${table}</div>`;
+  return html`<div class="typed" data-key="${tsEmp()}">${table}</div>`;
 }
 
 /** The list that adds a project to the week. */
@@ -236,25 +247,19 @@ function timesheetsView(): ViewResult {
 /* What is entered */
 
 /**
- * Saves every keystroke. The totals follow once nothing has been typed for a while. The change event on leaving the field
- * brings nothing new: it would undo what another user has entered meanwhile.
+ * Saves every keystroke. The totals follow once nothing has been typed for a while, or the field is left. The change event
+ * saves nothing: it would undo what another user has entered meanwhile.
  */
 function takeHours({ value }: Field, argument: string, event: string): void {
   const at = argument.lastIndexOf('|');
-  if (
-    event === 'input' &&
-    can('hr.create') &&
-    enterHours(tsEmp(), argument.slice(at + 1), argument.slice(0, at), figure(value)) &&
-    saved()
-  )
+  if (event === 'change') redrawLater(0);
+  else if (can('hr.create') && enterHours(tsEmp(), argument.slice(at + 1), argument.slice(0, at), figure(value)) && saved())
     redrawLater(900);
 }
 
-/** Shows another week or employee. The projects that were added belong to the week before. */
+/** Shows another week or employee. */
 function show(key: 'tsw' | 'tse', value: string): void {
   UI.f[key] = value;
-  UI.tsadd = [];
-  UI.fresh = true;
   refresh();
 }
 
@@ -266,7 +271,7 @@ function moveWeek({ dataset }: HTMLElement): void {
 function addProject(field: Field, _argument: string, kind: string): void {
   if (kind !== 'change' || !field.value) return;
   const id = field.value === INTERNAL ? '' : field.value;
-  UI.tsadd = [...(UI.tsadd ?? []).filter((added) => added !== id), id];
+  UI.tsgrid?.projects.push(id);
   field.value = '';
   refresh();
 }

@@ -14,7 +14,7 @@ const LATIN = { ltr: true };
 function sellerPanel(): Html {
   const { seller, vat, dueDays } = BIL();
   return html`
-    <section class="panel">
+    <section class="panel" data-form>
       <header class="ph">
         <h2>${L('بيانات المنصة كبائع (تظهر على فواتير الاشتراك)', 'Platform as seller (shown on subscription invoices)')}</h2>
       </header>

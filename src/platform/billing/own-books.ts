@@ -48,7 +48,7 @@ const POSTING: User = {
 export function withBooks<T>(run: () => T): T | undefined {
   const link = booksLink();
   if (!link) return undefined;
-  const before = { S, TREC, TEN, CO_ID, CURU };
+  const before = { S, TREC, TEN, CO_ID, CURU, fresh: UI.fresh };
   try {
     if (CO_ID !== link.cid) {
       openTenant(link.tid);
@@ -64,7 +64,7 @@ export function withBooks<T>(run: () => T): T | undefined {
     setTEN(before.TEN);
     setCO_ID(before.CO_ID);
     setCURU(before.CURU);
-    UI.fresh = true;
+    UI.fresh = before.fresh;
   }
 }
 

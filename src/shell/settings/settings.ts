@@ -11,7 +11,6 @@ import { errorBox } from '../messages.ts';
 import { savePrefs } from '../preferences.ts';
 import { ACT, VIEWS, type ViewResult } from '../registries.ts';
 import { seg } from '../tables.ts';
-import { rememberEdited } from './unsaved-settings.ts';
 
 declare module '../../kernel/state.ts' {
   interface UiState {
@@ -56,7 +55,6 @@ export const button = (action: string, caption: Piece, classes = ''): Html =>
   html`<button class="${`btn ${classes}`.trim()}" data-a="${action}">${caption}</button>`;
 
 function settingsView(): ViewResult {
-  rememberEdited();
   const open = SETS.find((section) => section.key === UI.set);
   return {
     acts: html`${SETTINGS_BUTTONS()}`,
@@ -75,7 +73,7 @@ function settingsView(): ViewResult {
             `,
           )}
         </div>
-        <section class="panel" data-key="${UI.set}">
+        <section class="panel" data-key="${UI.set}" data-form>
           <header class="ph"><h2>${nm(open)}</h2></header>
           ${errorBox}
           ${open?.body()}

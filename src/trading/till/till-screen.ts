@@ -89,7 +89,6 @@ function saleLost(): void {
   if (!takeBackSale()) return;
   if (document.getElementById('posnext')) closeModal();
   if (UI.route !== 'pos') return;
-  UI.fresh = true;
   refresh();
   redrawCart(true);
 }
