@@ -127,30 +127,33 @@ function fiscalSection(): Html {
   `;
 }
 
+/** Locks the books through the entered date. */
+function lockPeriod(): void {
+  const date = v('f_lock');
+  if (!date && S.settings.lockDate)
+    fail('اختر التاريخ، أو افتح كل الفترات بالزر المخصص', 'Choose a date, or press “Unlock all periods”');
+  if (!date) fail('اختر التاريخ', 'Choose a date');
+  const lists: readonly (readonly { status: string; date: string }[])[] = [S.entries, S.sales, S.bills];
+  const drafts = lists.flat().filter((document) => document.status === 'draft' && document.date <= date).length;
+  if (drafts)
+    fail(
+      `توجد ${drafts} مسودات بتاريخ داخل الفترة. رحّلها أو احذفها أولاً`,
+      `${drafts} drafts are dated inside the period. Post or delete them first`,
+    );
+  keep(S.settings).lockDate = date;
+  audit('lock', 'period', date);
+}
+
+/** Saves all fields of the section, the lock date as well. Only its own button opens the periods again. */
 const saveFiscal = (): void =>
   changeSettings('fiscal', SAVED(), () => {
     const start = plainFigure(v('f_fy'));
     if (!isYearlyDay(start)) fail('الصيغة MM-DD مثل 01-01', 'Use MM-DD, e.g. 01-01');
     Object.assign(keep(S.settings), { fyStart: start, paymentTerms: vn('f_terms') });
+    if (v('f_lock') !== (S.settings.lockDate || '')) lockPeriod();
   });
 
-const lock = (): unknown =>
-  finish(
-    () => {
-      const date = v('f_lock');
-      if (!date) fail('اختر التاريخ', 'Choose a date');
-      const lists: readonly (readonly { status: string; date: string }[])[] = [S.entries, S.sales, S.bills];
-      const drafts = lists.flat().filter((document) => document.status === 'draft' && document.date <= date).length;
-      if (drafts)
-        fail(
-          `توجد ${drafts} مسودات بتاريخ داخل الفترة. رحّلها أو احذفها أولاً`,
-          `${drafts} drafts are dated inside the period. Post or delete them first`,
-        );
-      keep(S.settings).lockDate = date;
-      audit('lock', 'period', date);
-    },
-    L('تم إقفال الفترة', 'Period locked'),
-  );
+const lock = (): unknown => finish(lockPeriod, L('تم إقفال الفترة', 'Period locked'));
 
 const unlock = (): unknown =>
   finish(
