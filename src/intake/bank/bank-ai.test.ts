@@ -21,6 +21,8 @@ api.wrap('test', () => async (method, _url, body) => {
   return { items: answers(lines, questions.length) };
 });
 
+// No fields are on the page.
+vi.stubGlobal('document', { querySelectorAll: () => [] });
 vi.mock('../../shell/messages.ts', async (original) => ({ ...(await original<object>()), tell: vi.fn() }));
 
 beforeEach(() => {
