@@ -202,6 +202,7 @@ test('of two tills that sell the last goods, the second gets its cart back', asy
     await saved(first);
     await second.context().setOffline(false);
     await expect(second.locator('#notice')).toContainText('The server rejected the change');
+    await expect(second.locator('#notice')).toContainText('Cups × 1');
     await expect(second.locator('#ov')).toHaveCount(0);
     await button(second, 'OK').click();
     await expect(second.locator('#postk li')).toContainText('Cups');

@@ -150,9 +150,10 @@ export function tellLost(all: readonly Lost[], before: CompanyData): void {
   closeLost(lost);
   const refused = lost.some(({ reason }) => reason);
   const lines = lost.flatMap(({ changeset, reason = CONFLICT }) =>
-    linesOf(changeset, before).map(
-      (line) => html`${line}${refused && html`<br><span class="hint">${L(reason.ar, reason.en)}</span>`}`,
-    ),
+    linesOf(changeset, before).map((line, n, { length }) => {
+      const isLast = n === length - 1;
+      return html`${line}${refused && isLast && html`<br><span class="hint">${L(reason.ar, reason.en)}</span>`}`;
+    }),
   );
   // Records of the audit trail alone are not work of the user.
   if (!lines.length) return;
