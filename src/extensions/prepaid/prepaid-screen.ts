@@ -2,10 +2,10 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
-import { acc, postableAccounts } from '../../ledger/lookups.ts';
+import { acc, accLabel, postableAccounts } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { M, pill } from '../../shell/cells.ts';
-import { openModal } from '../../shell/dialog.ts';
+import { confirmed, openModal } from '../../shell/dialog.ts';
 import { fld, inp, sel, v, vn } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
@@ -16,8 +16,8 @@ import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
 import { isLockedMonth } from '../month-run.ts';
 import { tellRun } from '../run-result.ts';
-import { type Instalment, type PrepaidSchedule, ppDone, ppDue, ppPosted } from './prepaid.rules.ts';
-import { createPrepaid, type PrepaidInput, postPrepaids, voidPrepaid } from './prepaid.ts';
+import { type Instalment, type PrepaidSchedule, ppDone, ppDue, ppLeft, ppPosted } from './prepaid.rules.ts';
+import { createPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
 
 /** The screen of prepaid expenses. */
 
@@ -26,10 +26,29 @@ type Schedule = Readonly<PrepaidSchedule>;
 const thisMonth = (): string => ymOf(todayISO());
 
 function stateCell(schedule: Schedule): Html | false {
-  if (schedule.status === 'void') return pill('void', L('ملغى', 'Void'));
-  if (ppPosted(schedule)) return false;
-  return html`<button class="btn sm" data-a="ppvoid" data-id="${schedule.id}">${L('إلغاء', 'Void')}</button>`;
+  const begun = ppPosted(schedule) > 0;
+  if (schedule.status === 'void') return pill('void', begun ? L('متوقف', 'Stopped') : L('ملغى', 'Void'));
+  if (!ppLeft(schedule)) return false;
+  return html`
+    <button class="btn sm" data-a="ppstop" data-id="${schedule.id}">
+      ${begun ? L('إيقاف', 'Stop') : L('إلغاء', 'Void')}
+    </button>
+  `;
 }
+
+const shortNote = ({ account, missing }: ReturnType<typeof uncovered>[number]): Html => html`
+  <div class="warn">
+    ${L(
+      `رصيد الحساب ${accLabel(account)} أقل مما بقي في جداوله بمبلغ `,
+      `The account ${accLabel(account)} holds less than its schedules still have to charge, by `,
+    )}
+    ${M(missing)}.
+    ${L(
+      'سجّل فاتورة المصروف إن لم تُسجّل، وإن أُلغيت فأوقف جدولها.',
+      'Record the bill of the cost if it is missing; if it was cancelled, stop its schedule.',
+    )}
+  </div>
+`;
 
 const scheduleTable = (): Html =>
   tbl<Schedule>(
@@ -51,7 +70,7 @@ const scheduleTable = (): Html =>
       {
         h: L('المتبقي', 'Remaining'),
         n: true,
-        f: (schedule) => html`<b>${M(r2(schedule.amount - ppDone(schedule)))}</b>`,
+        f: (schedule) => html`<b>${M(ppLeft(schedule))}</b>`,
       },
       { h: '', f: stateCell },
     ],
@@ -69,6 +88,7 @@ function prepaidView(): ViewResult {
           'Record a prepaid cost (annual rent, insurance, subscriptions) once and it is amortised monthly: Dr expense, Cr prepaid expenses.',
         )}
       </div>
+      ${uncovered().map(shortNote)}
       <section class="panel">
         <header class="ph">
           <h2>${L('جداول الإطفاء', 'Amortisation schedules')}</h2>
@@ -168,5 +188,9 @@ export function install(): void {
     ppsave: () => finish(() => createPrepaid(typedSchedule()), L('تم حفظ الجدول', 'Schedule saved')),
   });
   ACT.add('gl.post', { pppost: postDue });
-  ACT.add('gl.cancel', { ppvoid: (button) => finish(() => voidPrepaid(idOf(button))) });
+  ACT.add('gl.cancel', {
+    ppstop: (button) =>
+      confirmed(button, L('تأكيد', 'Confirm')) &&
+      finish(() => stopPrepaid(idOf(button)), L('لن تُرحّل أقساط أخرى من الجدول', 'No further instalments will be posted')),
+  });
 }

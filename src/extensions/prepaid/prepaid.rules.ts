@@ -24,6 +24,7 @@ export interface PrepaidSchedule {
   proj: string;
   /** The entries by their months. */
   done: Record<string, string>;
+  /** `void`: no further instalments are posted. */
   status: 'active' | 'void';
   created: string;
 }
@@ -52,6 +53,9 @@ export const ppAmt = ({ amount, months }: Pick<Schedule, 'amount' | 'months'>, m
 export const ppPosted = ({ done }: Schedule): number => Object.keys(done).length;
 export const ppDone = (schedule: Schedule): number =>
   r2(sum(ppMonths(schedule).map((ym, month) => (schedule.done[ym] ? ppAmt(schedule, month) : 0))));
+
+/** What is still to be charged. */
+export const ppLeft = (schedule: Schedule): number => (schedule.status === 'void' ? 0 : r2(schedule.amount - ppDone(schedule)));
 
 export interface Instalment {
   schedule: Schedule;

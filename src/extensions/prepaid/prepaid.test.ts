@@ -1,13 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
+import { approveBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { postDraft, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { install as accruals } from '../accruals.ts';
-import { ppAmt, ppDue } from './prepaid.rules.ts';
-import { createPrepaid, type PrepaidInput, postPrepaids, voidPrepaid } from './prepaid.ts';
+import { type PrepaidSchedule, ppAmt, ppDone, ppDue } from './prepaid.rules.ts';
+import { createPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
 
 /** Whether the box "Accrual" of the journal editor is ticked; without an editor there is none. */
 let box: { checked: boolean } | null = null;
@@ -54,7 +55,6 @@ test('instalments due are posted on the last day of their month, locked ones wai
     ['Dr Miscellaneous expenses 333.34 · P1', 'Cr Prepaid expenses 333.34'],
   ]);
   expect(done).toEqual({});
-  expect(refusal(() => voidPrepaid(id))).toBe('Instalments of this schedule have been posted');
   S.settings.lockDate = '';
   expect([postPrepaids('2026-07').posted, postPrepaids('2026-12').posted, bal('1105')]).toEqual([1, 0, -1000]);
   expect(checkBooks(S)).toEqual([]);
@@ -72,8 +72,22 @@ test('a refusal ends the run and keeps what was posted; two people post an insta
   Object.assign(S.accounts.find(({ code }) => code === '5203') ?? {}, { active: false });
   expect(postPrepaids('2026-07')).toMatchObject({ posted: 2, refusal: { en: expect.stringContaining('inactive') } });
   expect(ppDue(S.prepaids, '2026-07').map(({ schedule }) => schedule.no)).toEqual(['PP-002', 'PP-002', 'PP-002']);
-  voidPrepaid(S.prepaids[1]?.id ?? '');
+  stopPrepaid(S.prepaids[1]?.id ?? '');
   expect(ppDue(S.prepaids, '2026-07')).toEqual([]);
+});
+
+test('a schedule whose bill was cancelled is stopped; what was posted stays', () => {
+  const bill = approveBill(
+    saveBill({ ct: 'sup', date: '2026-05-01', lines: [{ desc: 'x', qty: 1, price: 1000, tax: 'Z', acc: '1105' }] }).id,
+  );
+  const { id } = schedule();
+  postPrepaids('2026-05');
+  expect(uncovered()).toEqual([]);
+  voidBill(bill.id);
+  expect(uncovered()).toEqual([{ account: '1105', missing: 1000 }]);
+  stopPrepaid(id);
+  expect([postPrepaids('2026-12').posted, ppDone(S.prepaids[0] as PrepaidSchedule), uncovered()]).toEqual([0, 333.33, []]);
+  expect(refusal(() => stopPrepaid(id))).toBe('Nothing of this schedule is left to post');
 });
 
 test.each<[Partial<PrepaidInput>, string]>([

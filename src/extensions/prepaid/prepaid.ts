@@ -4,12 +4,14 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
+import { balMap, signed } from '../../ledger/balances/balances.ts';
 import { isMonth, monLabel, monthEnd } from '../../ledger/dates.ts';
 import { acc } from '../../ledger/lookups.ts';
+import { halfUnit, r2 } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import { isLockedMonth, untilRefused } from '../month-run.ts';
-import { type Instalment, LONGEST_SCHEDULE, type PrepaidSchedule, ppAmt, ppDue, ppPosted } from './prepaid.rules.ts';
+import { type Instalment, LONGEST_SCHEDULE, type PrepaidSchedule, ppAmt, ppDue, ppLeft } from './prepaid.rules.ts';
 
 /** Creating schedules of prepaid costs, and posting their instalments. */
 
@@ -43,13 +45,23 @@ export function createPrepaid(input: PrepaidInput): Readonly<PrepaidSchedule> {
   return schedule;
 }
 
-/** Takes back a schedule of which nothing was posted. */
-export function voidPrepaid(id: string): void {
+/** Ends a schedule, as when its bill was cancelled: posted instalments stay, the others aren't posted any more. */
+export function stopPrepaid(id: string): void {
   const schedule = S.prepaids.find((schedule) => schedule.id === id) ?? fail('الجدول غير موجود', 'Schedule not found');
-  if (ppPosted(schedule)) fail('رُحّلت أقساط من هذا الجدول', 'Instalments of this schedule have been posted');
+  if (!ppLeft(schedule)) fail('لم يبقَ في الجدول ما يُرحّل', 'Nothing of this schedule is left to post');
 
   keep(schedule).status = 'void';
   audit('void', 'prepaid schedule', schedule.no);
+}
+
+/** The accounts that hold less than their schedules still have to charge, with what is missing. */
+export function uncovered(): { account: string; missing: number }[] {
+  const left = new Map<string, number>();
+  for (const schedule of S.prepaids) left.set(schedule.pacc, (left.get(schedule.pacc) ?? 0) + ppLeft(schedule));
+  const balances = balMap();
+  return [...left]
+    .map(([account, amount]) => ({ account, missing: r2(amount - signed(account, balances.get(account))) }))
+    .filter(({ account, missing }) => missing > halfUnit() && left.get(account));
 }
 
 const postInstalment = ({ schedule, ym, amount }: Instalment): void =>
