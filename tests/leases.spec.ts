@@ -49,7 +49,13 @@ test('a prepaid expense is charged month by month, and an accrual is reversed', 
   await button(page, 'Save').click();
   await button(page, 'Post due instalments (2)').click();
   await expect(page.getByRole('status')).toHaveText('Posted 2 instalments');
-  await expect(page.getByRole('row', { name: 'Insurance' })).toContainText('2/12');
+  const schedule = page.getByRole('row', { name: 'Insurance' });
+  await expect(schedule).toContainText('2/12');
+  // Its cost was never booked.
+  await expect(page.getByText('holds less than its schedules')).toContainText('1,200.00');
+  await schedule.getByRole('button', { name: 'Stop' }).click();
+  await schedule.getByRole('button', { name: 'Confirm' }).click();
+  await expect(schedule).toContainText('Stopped');
 
   await page.goto('/local.html#journal');
   await page.getByRole('row', { name: 'Electricity' }).click();

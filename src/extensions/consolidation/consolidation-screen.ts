@@ -1,6 +1,6 @@
-import { html } from '../../kernel/html.ts';
+import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
 import { fyStartFor, todayISO } from '../../ledger/dates.ts';
 import type { Period } from '../../reports/periods.ts';
 import { figure, fld, inp, v } from '../../shell/fields.ts';
@@ -10,7 +10,7 @@ import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../../shell/r
 import { emptyList, seg } from '../../shell/tables.ts';
 import { mayChange } from '../../tenancy/rights.ts';
 import { statementsTab } from './consolidated-statements.ts';
-import { consolidate } from './consolidation.ts';
+import { type ConsolidatedCompany, consolidate, withoutRate } from './consolidation.ts';
 import { worksheetTab } from './consolidation-worksheet.ts';
 import {
   CONSOL,
@@ -61,6 +61,22 @@ const loadingPanel = () => html`
   </section>
 `;
 
+/** Stands in place of figures that would leave out a company. */
+const missingRates = (companies: readonly ConsolidatedCompany[]): Html => html`
+  <section class="panel">
+    <div class="err">
+      ${L('لا يوجد سعر صرف لدفاتر: ', 'There is no exchange rate for the books of: ')}
+      ${html.join(
+        companies.map(({ company, cur }) => html`<b>${nm(company)}</b> (${ltr(cur)})`),
+        L('، ', ', '),
+      )}. ${L(
+        'القوائم الموحدة لا تكتمل بدونه. أدخله في «الشركات والاستبعادات»، أو أخرج الشركة من التوحيد.',
+        'The consolidated statements are incomplete without it. Enter it under "Companies & eliminations", or leave the company out.',
+      )}
+    </div>
+  </section>
+`;
+
 function consolidationView(): ViewResult {
   if (cnCos().length < 2)
     return {
@@ -80,7 +96,9 @@ function consolidationView(): ViewResult {
   if (CONSOL.loading || isIncomplete()) return { body: loadingPanel() };
   const { from, to } = chosenPeriod();
   const tab = TABS[chosenTab() as keyof typeof TABS] ?? statementsTab;
-  return { body: html`${toolbar({ from, to })}${tab(consolidate(from, to))}` };
+  const result = consolidate(from, to);
+  const missing = tab === settingsTab ? [] : withoutRate(result);
+  return { body: html`${toolbar({ from, to })}${missing.length ? missingRates(missing) : tab(result)}` };
 }
 
 function choosePeriod(): void {

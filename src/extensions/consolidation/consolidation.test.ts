@@ -10,7 +10,7 @@ import { openCompany, post, refusal } from '../../ledger/testing/testing.ts';
 import { type Edition, setEdition } from '../../tenancy/edition.ts';
 import { consolidatedStatements } from './consolidated-statements.ts';
 import type { GroupCompany } from './consolidation.rules.ts';
-import { type Column, cnIC, consolidate } from './consolidation.ts';
+import { type Column, cnIC, consolidate, withoutRate } from './consolidation.ts';
 import { CONSOL, cnCfg, loadMissing, reloadGroup, saveAdjustment, setGroupCompany } from './group-companies.ts';
 
 const PERIOD = ['2026-01-01', '2026-12-31'] as const;
@@ -98,13 +98,14 @@ describe('two of three companies trade with each other, in dollars and dinars', 
     expect(consolidate('2027-01-01', '2027-01-31').elim.get(role('cogs'))).toBe(3037.5);
   });
 
-  test('a company without rates contributes nothing, one that is left out is no partner', () => {
+  test('a company without rates is named, one that is left out is no partner', () => {
     open(27);
+    const missing = () => withoutRate(consolidate(...PERIOD)).map(({ company }) => company.id);
+    expect(missing()).toEqual([]);
     setGroupCompany('BUYER', { cr: '' });
-    const { per, recon } = consolidate(...PERIOD);
-    expect([amounts(per.get('BUYER')?.col ?? new Map()), recon.map(({ company }) => company.id)]).toEqual([{}, ['SELLER']]);
+    expect(missing()).toEqual(['BUYER']);
     setGroupCompany('BUYER', { on: false });
-    expect(amounts(consolidate(...PERIOD).elim)).toEqual({});
+    expect([missing(), amounts(consolidate(...PERIOD).elim)]).toEqual([[], {}]);
   });
 });
 
@@ -142,6 +143,8 @@ describe('a subsidiary', () => {
     post('2026-12-31', '4101', '3103', 140);
     setS(parent);
     expect(consolidatedStatements(consolidate(...PERIOD))).toMatchObject(statements);
+    expect(refusal(() => setGroupCompany('SELLER', { own: 101 }))).toBe('Ownership must be between 0 and 100 %');
+    expect(refusal(() => setGroupCompany('SELLER', { cr: -1 }))).toBe('The exchange rate must be above zero');
     setGroupCompany('SELLER', { own: '' });
     expect(consolidate(...PERIOD).nciPL).toBe(0);
   });

@@ -133,7 +133,11 @@ function accountFinder(): FindAccount {
   };
 }
 
-/** The rates of a company that keeps its books in the currency. Without rates it contributes nothing. */
+/** The companies whose books can't be translated, as they have no exchange rate. Without them, the figures are incomplete. */
+export const withoutRate = ({ per }: ConsolidationResult): ConsolidatedCompany[] =>
+  [...per.values()].filter(({ rc, doc }) => !rc && doc.entries.some(({ status }) => status !== 'draft'));
+
+/** The rates of a company that keeps its books in the currency. Without a closing rate, it is not translated. */
 function ratesOf(currency: string, pres: string, { cr, ar }: GroupCompany): [closing: number, average: number] {
   if (currency === pres) return [1, 1];
   const closing = Number(cr) || 0;

@@ -95,6 +95,13 @@ const change = (values: Partial<ConsolidationConfig>): void => {
 };
 
 export function setGroupCompany(id: string, values: GroupCompany): void {
+  const { own, cr, ar } = values;
+  if (typeof own === 'number' && !(own >= 0 && own <= 100))
+    fail('نسبة الملكية بين 0 و100', 'Ownership must be between 0 and 100 %');
+  for (const rate of [cr, ar])
+    if (typeof rate === 'number' && !(rate > 0))
+      fail('سعر الصرف يجب أن يكون أكبر من صفر', 'The exchange rate must be above zero');
+
   const { cos } = cnCfg();
   change({ cos: { ...cos, [id]: { ...cos[id], ...values } } });
 }

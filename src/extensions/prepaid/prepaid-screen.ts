@@ -42,8 +42,7 @@ const shortNote = ({ account, missing }: ReturnType<typeof uncovered>[number]): 
       `رصيد الحساب ${accLabel(account)} أقل مما بقي في جداوله بمبلغ `,
       `The account ${accLabel(account)} holds less than its schedules still have to charge, by `,
     )}
-    ${M(missing)}.
-    ${L(
+    ${M(missing)}. ${L(
       'سجّل فاتورة المصروف إن لم تُسجّل، وإن أُلغيت فأوقف جدولها.',
       'Record the bill of the cost if it is missing; if it was cancelled, stop its schedule.',
     )}
