@@ -214,6 +214,8 @@ test('a refused invoice in dollars keeps its prices, and its receipt settles it 
   await page.locator('#l_0_price').fill('20');
   await expect(page.locator('#l_0_tot')).toHaveText('23.000');
   await page.locator('#s_cur').selectOption('USD');
+  // A new line: the price that was typed would stay.
+  await button(page, 'Remove line').click();
   await page.locator('#l_0_item').focus();
   await page.locator('#l_0_item').selectOption('i1');
   await expect(page.locator('#l_0_price')).toHaveValue('333.3333');

@@ -1,5 +1,7 @@
 import { expect, type Page, test } from '@playwright/test';
+import { setS } from '../src/kernel/state.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
+import { postStockDoc } from '../src/ledger/stock/stock.ts';
 import { openBooks } from './books.ts';
 import { button, typeText } from './steps.ts';
 
@@ -71,5 +73,88 @@ test('in a stock count that asks for quantities, the next scan records the one t
   expect(countScans.map(({ item, qty }) => [item, qty])).toEqual([
     ['CUP', 8],
     ['LID', 9],
+  ]);
+});
+
+/** Two customers and suppliers each. The first customer has a price list, a sales representative and payment terms. */
+function parties(d: CompanyData): void {
+  goods(d);
+  const row = { item: 'CUP', min: 1, price: 40 };
+  d.priceLists = [{ id: 'pl', code: 'PL-1', ar: 'خاصة', en: 'Special', adj: 0, from: '', to: '', active: true, rows: [row] }];
+  d.reps = [{ id: 'rep', code: 'R-1', ar: 'سارة', en: 'Sara', active: true }] as typeof d.reps;
+  d.contacts.push(
+    { id: 'c1', kind: 'customer', code: 'C-001', ar: 'الواحة', en: 'Oasis', terms: 10, pl: 'pl', rep: 'rep' },
+    { id: 'c2', kind: 'customer', code: 'C-002', ar: 'المنارة', en: 'Lighthouse', terms: 20 },
+    { id: 's1', kind: 'supplier', code: 'S-001', ar: 'مورد أول', en: 'First supplier' },
+    { id: 's2', kind: 'supplier', code: 'S-002', ar: 'مورد ثانٍ', en: 'Second supplier' },
+  );
+  setS(d);
+  const stock = { date: '2026-05-10', wh: 'WH-01', lines: [{ item: 'CUP', qty: 5, cost: 10 }] };
+  postStockDoc({ ...structuredClone(stock), kind: 'grn', ct: 's1' });
+  postStockDoc({ ...structuredClone(stock), kind: 'dn', ct: 'c1' });
+}
+
+async function choose(page: Page, label: string, value: string): Promise<void> {
+  await page.getByLabel(label).focus();
+  await page.getByLabel(label).selectOption(value);
+}
+
+test('another customer brings its own prices, terms and representative, unless they were typed', async ({ page }) => {
+  await openBooks(page, 'sales', { change: parties });
+  await button(page, 'New invoice').click();
+  await page.getByLabel('Date *').fill('2026-06-01');
+  await choose(page, 'Customer *', 'c1');
+  await choose(page, 'Item, line 1', 'CUP');
+  await button(page, 'Add line').click();
+  await choose(page, 'Item, line 2', 'CUP');
+  await page.getByLabel('Price, line 2').focus();
+  // As on the paper, which happens to be the present price.
+  await typeText(page, '40');
+  await expect(page.getByLabel('Price, line 1')).toHaveValue('40');
+  await expect(page.getByLabel('Due date')).toHaveValue('2026-06-11');
+  await choose(page, 'Customer *', 'c2');
+  await expect(page.getByLabel('Price, line 1')).toHaveValue('50');
+  await expect(page.getByLabel('Price, line 2')).toHaveValue('40');
+  await expect(page.getByLabel('Sales rep')).toHaveValue('');
+  await expect(page.getByLabel('Due date')).toHaveValue('2026-06-21');
+
+  await page.getByLabel('Due date').fill('2026-07-31');
+  await choose(page, 'Customer *', 'c1');
+  await page.getByLabel('Date *').fill('2026-06-05');
+  await button(page, 'Save as draft').click();
+  const [draft] = (await stored(page)).sales;
+  expect(draft).toMatchObject({ ct: 'c1', due: '2026-07-31', rep: 'rep', lines: [{ price: 40 }, { price: 40 }] });
+});
+
+test('documents of the former customer or supplier are given up with a notice', async ({ page }) => {
+  await openBooks(page, 'sales', { change: parties });
+  await button(page, 'New invoice').click();
+  await page.locator('#s_dn').focus();
+  await page.locator('#s_dn').selectOption({ index: 1 });
+  await button(page, 'Load').click();
+  await expect(page.getByLabel('Customer *')).toHaveValue('c1');
+  await choose(page, 'Customer *', 'c2');
+  await expect(page.getByRole('alert').filter({ hasText: 'DN-00001' })).toContainText('belongs to another party');
+  await page.locator('#s_dn').focus();
+  await expect(page.locator('#s_dn option')).toHaveText(['None']);
+  await button(page, 'Save & issue').click();
+  await expect(page.getByRole('dialog')).toContainText('INV-00001');
+
+  await page.goto('/local.html#bills');
+  await button(page, 'New bill').click();
+  await page.locator('#b_grn').focus();
+  await page.locator('#b_grn').selectOption({ index: 1 });
+  await button(page, 'Load').click();
+  await choose(page, 'Supplier *', 's2');
+  await expect(page.getByRole('alert').filter({ hasText: 'GRN-00001' })).toBeVisible();
+  await button(page, 'Save & approve').click();
+  await expect(page.getByText('Choose a valid account on line 1')).toBeVisible();
+  const { sales, stockDocs } = await stored(page);
+  expect([sales[0]?.dn, stockDocs.map(({ invoiced, billed }) => [invoiced, billed])]).toEqual([
+    '',
+    [
+      [undefined, undefined],
+      [undefined, undefined],
+    ],
   ]);
 });

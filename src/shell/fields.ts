@@ -23,6 +23,8 @@ export interface FieldOptions {
   enter?: string;
   /** Keeps the account picker off lists whose values only look like account codes. */
   plain?: boolean;
+  /** The value follows from other fields, by `follow`, until somebody types another. */
+  follows?: boolean;
 }
 
 let captionOfCell: (() => string) | undefined;
@@ -72,6 +74,7 @@ export const inp = (id: string, value: Piece = '', o: FieldOptions = {}): Html =
       title: o.title,
       'data-on': o.on,
       'data-enter': o.enter,
+      'data-follows': o.follows,
       autocomplete: o.auto ?? 'off',
     })}${cellName()}
   >
@@ -99,7 +102,7 @@ export const opt = (options: readonly Option[], selected: unknown = '', placehol
 };
 
 export const sel = (id: string, options: readonly Option[], selected: unknown = '', o: FieldOptions = {}): Html => html`
-  <select class="in"${id && html` id="${id}"`}${attrs({ disabled: o.ro, 'data-on': o.on, 'data-plain': o.plain })}${cellName()}>
+  <select class="in"${id && html` id="${id}"`}${attrs({ disabled: o.ro, 'data-on': o.on, 'data-plain': o.plain, 'data-follows': o.follows })}${cellName()}>
     ${opt(options, selected, o.ph)}
   </select>
 `;
@@ -131,6 +134,14 @@ export const put = (id: string, value: string | number = ''): void => {
   const field = document.getElementById(id) as Field | null;
   if (field) field.value = String(value);
 };
+
+/** Sets a control to what follows from other fields, unless something has been typed into it. */
+export const follow = (id: string, value: string | number = ''): void => {
+  if (document.getElementById(id)?.dataset['follows'] !== undefined) put(id, value);
+};
+
+/** What is typed into a field no longer follows from others. */
+const stopFollowing = ({ target }: Event): void => (target as HTMLElement).removeAttribute('data-follows');
 
 /** Whether a checkbox of the page is ticked. */
 export const ticked = (id: string): boolean => (control(id) as HTMLInputElement | null)?.checked ?? false;
@@ -202,8 +213,9 @@ export function endTyping(): void {
   if (document.activeElement === document.body) (field.isConnected ? field : document.getElementById(field.id))?.focus();
 }
 
-/** Starts the listeners for figure fields; once, when the page starts. */
+/** Starts the listeners for fields; once, when the page starts. */
 export function watchFigures(): void {
+  for (const sign of ['input', 'change']) document.addEventListener(sign, stopFollowing, true);
   document.addEventListener('beforeinput', keepFigures);
   selectFigures();
 }

@@ -2,13 +2,14 @@ import { type Html, html } from '../../kernel/html.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { addDays, todayISO } from '../../ledger/dates.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { Bill, BillLine, StockDoc } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { fld, inp, type Option, put, v } from '../../shell/fields.ts';
+import { fld, follow, inp, type Option, put, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
 import { gate } from '../../tenancy/approvals.ts';
@@ -16,18 +17,29 @@ import { bookedLines, enteredLines, enteredPrices } from '../currencies/currenci
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { linesBox, redrawLines } from '../lines/lines.ts';
-import { loadField } from '../lines/load-lines.ts';
+import { dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
+import { changeParty } from '../party-change.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';
 
 /** The editor of supplier bills. */
 
-/** The goods receipts that a bill may still take over. */
-const openReceipts = (bill: Partial<Bill>): Option[] =>
-  S.stockDocs
-    .filter((receipt) => receipt.kind === 'grn' && receipt.status === 'posted')
-    .filter((receipt) => !receipt.billed || receipt.billed === bill.id)
-    .filter((receipt) => !bill.ct || receipt.ct === bill.ct)
-    .map((receipt) => [receipt.id, `${receipt.no} · ${fmt(receipt.total)}`]);
+/** The goods receipts that the bill may still take over. */
+const RECEIPTS = {
+  link: 'grn',
+  id: 'b_grn',
+  documents: ({ id, ct }: EditedDocument): Option[] =>
+    S.stockDocs
+      .filter((receipt) => receipt.kind === 'grn' && receipt.status === 'posted')
+      .filter((receipt) => !receipt.billed || receipt.billed === id)
+      .filter((receipt) => !ct || receipt.ct === ct)
+      .map((receipt) => [receipt.id, `${receipt.no} · ${fmt(receipt.total)}`]),
+} as const;
+
+/** The due date by the terms of the supplier; until one is chosen, in 30 days. */
+export function billDue(supplierId: string | undefined, date: string): string {
+  const supplier = contact(supplierId);
+  return supplier ? dueFor(supplier, date) : addDays(date || todayISO(), 30);
+}
 
 /** The lines of a goods receipt as a bill clears them. */
 export const linesOfReceipt = (receipt: Readonly<StockDoc>): BillLine[] =>
@@ -44,14 +56,16 @@ export const linesOfReceipt = (receipt: Readonly<StockDoc>): BillLine[] =>
 function editorBody(record: Partial<Bill>): Html {
   const suppliers = recordSel('b_ct', OPT.suppliers(), record.ct, contact, { ph: '—', on: 'billct' });
   const projects = recordSel('b_proj', OPT.projects(), record.proj, project, { ph: '—' });
+  const { date = '', due } = record;
+  const follows = due === billDue(record.ct, date);
   return html`
     <div class="fgrid">
       ${fld(L('المورد', 'Supplier'), partyChoice('supplier', suppliers, leaveEditor), 'span2', true)}
       ${fld(L('رقم فاتورة المورد', 'Supplier invoice no.'), inp('b_ref', record.supRef, { ltr: true }))}
-      ${fld(L('التاريخ', 'Date'), inp('b_date', record.date, { type: 'date' }), '', true)}
-      ${fld(L('تاريخ الاستحقاق', 'Due date'), inp('b_due', record.due, { type: 'date' }))}
+      ${fld(L('التاريخ', 'Date'), inp('b_date', date, { type: 'date', on: 'billdate' }), '', true)}
+      ${fld(L('تاريخ الاستحقاق', 'Due date'), inp('b_due', due, { type: 'date', follows }))}
       ${fld(L('المشروع', 'Project'), projects)}
-      ${loadField(L('من سند استلام', 'From goods receipt'), 'b_grn', openReceipts(record), 'grn', record.grn)}
+      ${loadField(L('من سند استلام', 'From goods receipt'), RECEIPTS)}
       ${EDITOR_FIELDS('bill', record)}
     </div>
     ${linesBox()}
@@ -83,18 +97,35 @@ export const billEditor = operation('billEditor', (record: Partial<Bill>): void 
   });
 });
 
-/** The due date follows the supplier. */
-export function supplierChosen(field: Field): void {
-  if (DOC) DOC.ct = field.value;
-  put('b_due', dueFor(contact(field.value), v('b_date')));
+/** The due date follows the supplier and the date. */
+const followTerms = (): void => follow('b_due', billDue(DOC?.ct, v('b_date')));
+
+function chooseSupplier(ct: string): void {
+  changeParty(ct);
+  followTerms();
+  redrawSource(RECEIPTS);
+}
+
+export const supplierChosen = ({ value }: Field): void => chooseSupplier(value);
+
+export function dateChanged(_field: Field, _argument: string, kind: 'input' | 'change'): void {
+  if (kind === 'change') followTerms();
 }
 
 export function loadReceipt(): void {
   const receipt = stockDoc(v('b_grn'));
   if (!receipt || !DOC) return;
-  Object.assign(DOC, { grn: receipt.id, ct: receipt.ct, lines: enteredPrices(linesOfReceipt(receipt)) });
+  Object.assign(DOC, { grn: receipt.id, lines: enteredPrices(linesOfReceipt(receipt)) });
   put('b_ct', receipt.ct);
+  chooseSupplier(receipt.ct ?? '');
   redrawLines();
+}
+
+/** The bill of another supplier can't clear the received goods either: its lines need an account of their own. */
+export function dropReceipt(doc: EditedDocument): string | undefined {
+  const dropped = dropLoaded(doc, 'grn');
+  if (dropped) for (const line of doc.lines) if (line.acc === role('grni')) line.acc = '';
+  return dropped;
 }
 
 /** Approves a draft, or files the request for it. */
@@ -123,8 +154,9 @@ function leaveEditor(): (supplier: string) => void {
   const fields = editedFields();
   const { lines, fc } = DOC as EditedDocument;
   return (ct) => {
-    const due = dueFor(contact(ct), fields.date);
-    billEditor({ ...fields, ct, due, lines: lines as BillLine[], fc: fc && { ...fc, lines } });
+    billEditor({ ...fields, lines: lines as BillLine[], fc: fc && { ...fc, lines } });
+    put('b_ct', ct);
+    chooseSupplier(ct);
   };
 }
 

@@ -1,28 +1,37 @@
 import { L } from '../../kernel/texts.ts';
-import { addDays, todayISO } from '../../ledger/dates.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { deleteBill, voidBill } from '../../ledger/documents/bills.ts';
-import { dueFor } from '../../ledger/documents/due-date.ts';
 import { bill, contact } from '../../ledger/lookups.ts';
 import { ask } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { PARTY_LINKS } from '../party-change.ts';
 import { toOpen } from '../places.ts';
-import { approveDraft, billEditor, loadReceipt, saveEdited, supplierChosen } from './bill-editor.ts';
+import {
+  approveDraft,
+  billDue,
+  billEditor,
+  dateChanged,
+  dropReceipt,
+  loadReceipt,
+  saveEdited,
+  supplierChosen,
+} from './bill-editor.ts';
 import { billList } from './bill-list.ts';
 import { billView } from './bill-view.ts';
 
 /** What can be done with supplier bills. */
 
 function newBill(supplierId: string | undefined): void {
-  const supplier = contact(supplierId);
+  const ct = contact(supplierId)?.id ?? '';
   const date = todayISO();
-  const due = supplier ? dueFor(supplier, date) : addDays(date, 30);
-  billEditor({ ct: supplier?.id ?? '', date, due, proj: '', lines: [] });
+  billEditor({ ct, date, due: billDue(ct, date), proj: '', lines: [] });
 }
 
 export function install(): void {
   VIEWS.add({ bills: billList });
-  ON.add({ billct: supplierChosen });
+  ON.add({ billct: supplierChosen, billdate: dateChanged });
+  PARTY_LINKS.add('receipts', dropReceipt);
   ACT.add(toOpen('purch.view', bill), {
     billview: (element) => billView(idOf(element)),
   });

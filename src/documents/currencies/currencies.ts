@@ -13,7 +13,8 @@ import { ON } from '../../shell/registries.ts';
 import { ROW_MARKS } from '../../shell/tables.ts';
 import { type GridLine, linesTotal } from '../lines/line-columns.ts';
 import { LCOLS, moneyTotals } from '../lines/line-kinds.ts';
-import { cleanLines, redrawLines, redrawTotals } from '../lines/lines.ts';
+import { cleanLines, redrawLines } from '../lines/lines.ts';
+import { refill } from '../lines/refill.ts';
 import { EDITOR_FIELDS, VIEW_PANELS } from '../places.ts';
 import { fxList, fxOn, fxRate, inOwnCurrency } from './currency-settings.ts';
 
@@ -163,13 +164,19 @@ export function install(): void {
       if (!DOC || kind !== 'change') return;
       const code = field.value;
       const rate = DOC.fc?.cur === code ? DOC.fc.rate : fxRate(code);
-      DOC.fc = code === cur() ? null : { cur: code, rate };
+      refill(DOC.lines, () => {
+        (DOC as EditedDocument).fc = code === cur() ? null : { cur: code, rate };
+      });
       redraw('fxhead', fxHead(), true);
       redrawLines();
     },
     fxrate(field) {
-      if (DOC?.fc) DOC.fc.rate = figure(field.value);
-      redrawTotals();
+      const { fc, lines = [] } = DOC ?? {};
+      if (!fc) return;
+      refill(lines, () => {
+        fc.rate = figure(field.value);
+      });
+      redrawLines();
     },
   });
 }

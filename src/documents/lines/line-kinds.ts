@@ -19,7 +19,7 @@ export interface LineKind {
   blank: () => GridLine;
   /** Whether a line holds enough to be saved. */
   keeps: (line: GridLine) => boolean;
-  /** What choosing an item fills in. */
+  /** Fills in what the item, the customer, the date and the quantity give. `refill` replaces it when one of them changes. */
   fill?: (line: GridLine, chosen: Item) => void;
   /** The totals under the grid. */
   totals?: (doc: EditedDocument) => Html;
@@ -61,7 +61,6 @@ const inboundTotal = (doc: EditedDocument): Html => totalRow(L('قيمة الو�
 
 const fillSale = (line: GridLine, chosen: Item): void => {
   Object.assign(line, { desc: nm(chosen), price: chosen.price || 0, tax: chosen.tax || 'S', acc: itemAccs(chosen.id).rev });
-  delete line.descEn;
 };
 const fillAverageCost = (line: GridLine, chosen: Item): void => {
   line.cost = avgCost(chosen.id);

@@ -5,7 +5,7 @@ import { slot } from '../../kernel/slot.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { stockLineValue } from '../../ledger/documents/line-totals.ts';
-import { assetCat, entry, item } from '../../ledger/lookups.ts';
+import { assetCat, entry } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import { figure, inCell } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
@@ -13,6 +13,7 @@ import { ACT, type Field, ON } from '../../shell/registries.ts';
 import { type GridLine, LH, lineCell, numberOf, shownTotal, type Typed } from './line-columns.ts';
 import { blankLine, lineKind } from './line-kinds.ts';
 import { loadedChanged } from './load-lines.ts';
+import { noteTyped, refill } from './refill.ts';
 
 /** The grid in which the lines of every document are entered. */
 
@@ -116,7 +117,7 @@ export const linesBox = (): Html => html`<div id="lines">${linesHTML()}</div>`;
 
 export const redrawLines = (): void => redraw('lines', linesHTML(), true);
 
-export const redrawTotals = (): void => redraw('ltot', totalsHTML());
+const redrawTotals = (): void => redraw('ltot', totalsHTML());
 
 /** Puts the cursor into the first cell of a line; the last one when no index is given. */
 export function focusLine(index?: number): void {
@@ -152,18 +153,18 @@ function cellValue(field: Field, column: string): string | boolean | Typed {
   return field.value.trim() === '' ? '' : figure(field.value);
 }
 
-/** Takes over what follows from a choice. True when the grid has to be drawn again. */
-function followChoice(doc: EditedDocument, line: GridLine, column: string): boolean {
-  if (column === 'item') {
-    const chosen = item(line.item);
-    if (chosen) lineKind(doc.lk as string).fill?.(line, chosen);
-  }
-  if (column === 'assetCat') {
-    const category = assetCat(line.assetCat);
-    if (category) Object.assign(line, { acc: category.assetAcc, life: line.life || category.life });
-  }
-  return ['item', 'asset', 'assetCat', 'acc'].includes(column);
+/** An asset category gives its account, and its useful life unless another one was typed. */
+function chooseCategory(line: GridLine, chosen: string): void {
+  const former = assetCat(line.assetCat);
+  const category = assetCat(chosen);
+  line.assetCat = chosen;
+  if (!category) return;
+  line.acc = category.assetAcc;
+  if (!line.life || line.life === former?.life) line.life = category.life;
 }
+
+/** Columns whose choice changes other cells. */
+const CHOICES = ['item', 'asset', 'assetCat', 'acc'];
 
 /** An amount on one side of a journal line empties the other. */
 function clearOtherSide(line: GridLine, index: number, column: string): void {
@@ -179,23 +180,35 @@ function showAmount(id: string, amount: string): void {
   if (place) place.textContent = amount;
 }
 
+/** Shows the figures that follow from the price and the quantity of a line. */
+export function showAmounts(doc: EditedDocument, index: number): void {
+  const line = doc.lines[index] as GridLine;
+  showAmount(`l_${index}_tot`, shownTotal(doc, line));
+  showAmount(`l_${index}_val`, fmt(stockLineValue(line)));
+  redrawTotals();
+}
+
 /** Takes what was entered in a cell into its line, and shows the figures that follow from it. */
 function cellChanged(field: Field, argument: string, kind: 'input' | 'change'): void {
   const [at = '', column = ''] = argument.split('.');
   const index = Number(at);
   const line = DOC?.lines[index];
   if (!DOC || !line) return;
-  Object.assign(line, { [column]: cellValue(field, column) });
+  const take = (): unknown => Object.assign(line, { [column]: cellValue(field, column) });
+  if (column === 'item') refill([line], take);
+  else if (column === 'assetCat') chooseCategory(line, field.value);
+  else {
+    take();
+    noteTyped(line, column);
+  }
   // The English text translates the earlier description.
   if (column === 'desc') delete line.descEn;
-  if (kind === 'change' && followChoice(DOC, line, column)) {
+  if (kind === 'change' && CHOICES.includes(column)) {
     redrawLines();
     return;
   }
   clearOtherSide(line, index, column);
-  showAmount(`l_${index}_tot`, shownTotal(DOC, line));
-  showAmount(`l_${index}_val`, fmt(stockLineValue(line)));
-  redrawTotals();
+  showAmounts(DOC, index);
 }
 
 /** The lines worth saving, with numbers in their number fields. */

@@ -1,37 +1,50 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { DOC } from '../../kernel/state.ts';
+import { redraw } from '../../kernel/morph.ts';
+import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { stockDoc } from '../../ledger/lookups.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
 import { fld, type Option } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
 
-/** A choice of documents to load lines from, with the button that loads them. There may be thousands. */
-export function loadField(
-  caption: string,
-  id: string,
-  documents: readonly Option[],
-  link: 'dn' | 'grn',
-  chosen: string | undefined,
-): Html {
+/** Documents from which the edited one can take its lines: delivery notes for an invoice, goods receipts for a bill. */
+interface Source {
+  link: 'dn' | 'grn';
+  /** The id of the field. */
+  id: string;
+  /** The documents of the present party. There may be thousands. */
+  documents: (doc: EditedDocument) => Option[];
+}
+
+function loadControls({ link, id, documents }: Source): Html {
+  const offered = (): Option[] => (DOC ? documents(DOC) : []);
   // A document that was loaded and then billed elsewhere is no longer offered, but still shown.
   const label = (value: string): string | undefined =>
-    documents.find(([document]) => document === value)?.[1] ?? stockDoc(value)?.no;
-  CHOICES[id] = { all: () => [...documents], label };
-  const placeholder = documents.length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None');
-  return fld(
-    caption,
-    html`
-      <div class="join">
-        ${lazySel({ id, on: `loaded:${link}` }, id, chosen, placeholder)}
-        <button class="btn" type="button" data-a="load${link}">${L('تحميل', 'Load')}</button>
-      </div>
-    `,
-    'span2',
-  );
+    offered().find(([document]) => document === value)?.[1] ?? stockDoc(value)?.no;
+  CHOICES[id] = { all: offered, label };
+  const placeholder = offered().length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None');
+  return html`
+    ${lazySel({ id, on: `loaded:${link}` }, id, DOC?.[link], placeholder)}
+    <button class="btn" type="button" data-a="load${link}">${L('تحميل', 'Load')}</button>
+  `;
 }
+
+/** A choice of documents to load lines from, with the button that loads them. */
+export const loadField = (caption: string, source: Source): Html =>
+  fld(caption, html`<div class="join" id="from_${source.link}">${loadControls(source)}</div>`, 'span2');
+
+/** Offers the documents of another party. */
+export const redrawSource = (source: Source): void => redraw(`from_${source.link}`, loadControls(source), true);
 
 /** Emptying the choice takes back the link to the document whose lines were loaded. */
 export function loadedChanged(field: Field, link: string): void {
   if (DOC && !field.value) Object.assign(DOC, { [link]: '' });
+}
+
+/** Takes back the link to a document of another party and gives its number. */
+export function dropLoaded(doc: EditedDocument, link: Source['link']): string | undefined {
+  const loaded = stockDoc(doc[link]);
+  if (!loaded?.ct || loaded.ct === doc.ct) return undefined;
+  doc[link] = '';
+  return loaded.no;
 }

@@ -2,6 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, listOf, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { addDays, todayISO } from '../../ledger/dates.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, item, project, sale, stockDoc } from '../../ledger/lookups.ts';
@@ -9,7 +10,7 @@ import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { area, fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
+import { area, fld, follow, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { codeAndName, OPT, recordSel } from '../../shell/options.ts';
 import { act, type Field } from '../../shell/registries.ts';
 import { gate } from '../../tenancy/approvals.ts';
@@ -17,7 +18,9 @@ import { bookedLines, enteredLines, enteredPrices } from '../currencies/currenci
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { linesBox, redrawLines } from '../lines/lines.ts';
-import { loadField } from '../lines/load-lines.ts';
+import { dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
+import { refill } from '../lines/refill.ts';
+import { changeParty } from '../party-change.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';
 
 /** The editor of invoices and credit notes. */
@@ -43,11 +46,21 @@ const isNote = (kind: string | undefined): boolean => kind === 'cn';
 export const saleName = (kind: string): string =>
   isNote(kind) ? L('إشعار دائن', 'Credit note') : L('فاتورة مبيعات', 'Sales invoice');
 
-/** The delivery notes that an invoice may still bill. */
-const openDeliveries = (customer: string | undefined): Option[] =>
-  unbilledDocs('dn')
-    .filter((note) => !customer || note.ct === customer)
-    .map((note) => [note.id, `${note.no} · ${note.date}`]);
+/** The delivery notes that the invoice may still bill. */
+const DELIVERIES = {
+  link: 'dn',
+  id: 's_dn',
+  documents: ({ ct }: EditedDocument): Option[] =>
+    unbilledDocs('dn')
+      .filter((note) => !ct || note.ct === ct)
+      .map((note) => [note.id, `${note.no} · ${note.date}`]),
+} as const;
+
+/** The due date by the terms of the customer; until one is chosen, by those of the company. */
+export function saleDue(customerId: string | undefined, date: string): string {
+  const customer = contact(customerId);
+  return customer ? dueFor(customer, date) : addDays(date || todayISO(), S.settings.paymentTerms);
+}
 
 interface Representative {
   id: string;
@@ -64,23 +77,32 @@ const representatives = (chosen: string | undefined): Option[] =>
     .map((representative) => [representative.id, codeAndName(representative)]);
 
 function invoiceFields(record: Partial<Sale>): Html {
-  const chosen = record.rep ?? contact(record.ct)?.rep;
+  const own = contact(record.ct)?.rep ?? '';
+  const chosen = record.rep ?? own;
   const offered = representatives(chosen);
+  const representative = sel('s_rep', offered, chosen, { ph: '—', follows: chosen === own });
   return html`
-    ${offered.length > 0 && fld(L('مندوب المبيعات', 'Sales rep'), sel('s_rep', offered, chosen, { ph: '—' }))}
-    ${loadField(L('من سند تسليم', 'From delivery note'), 's_dn', openDeliveries(record.ct), 'dn', record.dn)}
+    ${offered.length > 0 && fld(L('مندوب المبيعات', 'Sales rep'), representative)}
+    ${loadField(L('من سند تسليم', 'From delivery note'), DELIVERIES)}
   `;
 }
 
 function editorBody(record: Partial<Sale>): Html {
   const note = isNote(record.kind);
   const customers = recordSel('s_ct', OPT.customers(), record.ct, contact, { ph: '—', ro: note, on: 'salect' });
-  const projects = recordSel('s_proj', OPT.projects(), record.proj, project, { ph: '—' });
+  const { date = '', due } = record;
+  const projects = recordSel('s_proj', OPT.projects(), record.proj, project, {
+    ph: '—',
+    follows: (record.proj ?? '') === (stockDoc(record.dn)?.proj ?? ''),
+  });
   return html`
     <div class="fgrid">
       ${fld(L('العميل', 'Customer'), partyChoice('customer', customers, leaveEditor), 'span2', true)}
-      ${fld(L('التاريخ', 'Date'), inp('s_date', record.date, { type: 'date', on: 'saledate' }), '', true)}
-      ${!note && fld(L('تاريخ الاستحقاق', 'Due date'), inp('s_due', record.due, { type: 'date' }))}
+      ${fld(L('التاريخ', 'Date'), inp('s_date', date, { type: 'date', on: 'saledate' }), '', true)}
+      ${
+        !note &&
+        fld(L('تاريخ الاستحقاق', 'Due date'), inp('s_due', due, { type: 'date', follows: due === saleDue(record.ct, date) }))
+      }
       ${fld(L('المشروع', 'Project'), projects)}
       ${!note && invoiceFields(record)}
       ${fld(L('مرجع العميل / أمر الشراء', 'Customer ref / PO'), inp('s_ref', record.ref, { ltr: true }))}
@@ -121,19 +143,25 @@ export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void 
   });
 });
 
-/** The representative and the due date follow the customer. */
-export function customerChosen(field: Field): void {
-  const customer = contact(field.value);
-  if (DOC) DOC.ct = field.value;
-  if (customer?.rep) put('s_rep', customer.rep);
-  put('s_due', dueFor(customer, v('s_date')));
+/** Prices, representative and due date follow the customer. */
+function chooseCustomer(ct: string): void {
+  changeParty(ct);
+  follow('s_rep', contact(ct)?.rep);
+  follow('s_due', saleDue(ct, v('s_date')));
+  redrawSource(DELIVERIES);
 }
 
-export function dateChanged(field: Field, _argument: string, kind: 'input' | 'change'): void {
-  if (!DOC || kind !== 'change') return;
-  // Price lists go by it.
-  DOC.date = field.value;
-  if (v('s_ct')) put('s_due', dueFor(contact(v('s_ct')), field.value));
+export const customerChosen = ({ value }: Field): void => chooseCustomer(value);
+
+/** The due date and the prices of price lists follow the date. */
+export function dateChanged({ value }: Field, _argument: string, kind: 'input' | 'change'): void {
+  const doc = DOC;
+  if (!doc || kind !== 'change') return;
+  refill(doc.lines, () => {
+    doc.date = value;
+  });
+  redrawLines();
+  follow('s_due', saleDue(doc.ct, value));
 }
 
 /** The lines of a delivery note as an invoice bills them. */
@@ -155,11 +183,15 @@ export const linesOfDelivery = (note: Readonly<StockDoc>): SaleLine[] =>
 export function loadDelivery(): void {
   const note = stockDoc(v('s_dn'));
   if (!note || !DOC) return;
-  Object.assign(DOC, { dn: note.id, ct: note.ct, lines: enteredPrices(linesOfDelivery(note)) });
+  Object.assign(DOC, { dn: note.id, lines: enteredPrices(linesOfDelivery(note)) });
   put('s_ct', note.ct);
-  if (note.proj) put('s_proj', note.proj);
+  chooseCustomer(note.ct ?? '');
+  if (note.proj) follow('s_proj', note.proj);
   redrawLines();
 }
+
+/** What the invoice of another customer no longer bills. */
+export const dropDelivery = (doc: EditedDocument): string | undefined => dropLoaded(doc, 'dn');
 
 /** Issues a draft, or files the request for it. */
 export function issueDraft(draft: Readonly<Sale>): unknown {
@@ -191,8 +223,9 @@ function leaveEditor(): (customer: string) => void {
   const fields = editedFields();
   const { lines, fc } = DOC as EditedDocument;
   return (ct) => {
-    const due = dueFor(contact(ct), fields.date);
-    saleEditor({ ...fields, ct, due, lines: lines as SaleLine[], fc: fc && { ...fc, lines } });
+    saleEditor({ ...fields, lines: lines as SaleLine[], fc: fc && { ...fc, lines } });
+    put('s_ct', ct);
+    chooseCustomer(ct);
   };
 }
 

@@ -1,7 +1,5 @@
-import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { addDays, todayISO } from '../../ledger/dates.ts';
-import { dueFor } from '../../ledger/documents/due-date.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { deleteSale, newCreditNoteFrom } from '../../ledger/documents/sales.ts';
 import { contact, sale } from '../../ledger/lookups.ts';
 import { ask } from '../../shell/dialog.ts';
@@ -9,23 +7,33 @@ import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
 import { merr } from '../../shell/messages.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { PARTY_LINKS } from '../party-change.ts';
 import { toOpen } from '../places.ts';
-import { customerChosen, dateChanged, issueDraft, loadDelivery, saleEditor, saveEdited } from './sale-editor.ts';
+import {
+  customerChosen,
+  dateChanged,
+  dropDelivery,
+  issueDraft,
+  loadDelivery,
+  saleDue,
+  saleEditor,
+  saveEdited,
+} from './sale-editor.ts';
 import { saleView } from './sale-view.ts';
 import { creditNoteList, invoiceList } from './sales-list.ts';
 
 /** What can be done with invoices and credit notes. */
 
 function newInvoice(customerId: string | undefined): void {
-  const customer = contact(customerId);
+  const ct = contact(customerId)?.id ?? '';
   const date = todayISO();
-  const due = customer ? dueFor(customer, date) : addDays(date, S.settings.paymentTerms);
-  saleEditor({ kind: 'inv', ct: customer?.id ?? '', date, due, proj: '', lines: [] });
+  saleEditor({ kind: 'inv', ct, date, due: saleDue(ct, date), proj: '', lines: [] });
 }
 
 export function install(): void {
   VIEWS.add({ sales: invoiceList, credits: creditNoteList });
   ON.add({ salect: customerChosen, saledate: dateChanged });
+  PARTY_LINKS.add('deliveries', dropDelivery);
   ACT.add(toOpen('sales.view', sale), {
     saleview: (element) => saleView(idOf(element)),
   });

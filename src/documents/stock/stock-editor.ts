@@ -51,7 +51,7 @@ export type StockSeed = Partial<
 
 function partyField(kind: StockKind, seed: StockSeed): Html {
   const parties = kind === 'grn' ? OPT.suppliers() : OPT.customers();
-  const choice = sel('s_ct', parties, seed.ct, { ph: '—' });
+  const choice = sel('s_ct', parties, seed.ct, { ph: '—', on: 'sdct' });
   const party = partyChoice(kind === 'grn' ? 'supplier' : 'customer', choice, leaveEditor);
   return fld(partyName(kind), party, 'span2', true);
 }

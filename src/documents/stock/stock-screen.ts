@@ -12,6 +12,7 @@ import { request } from '../../tenancy/approvals.ts';
 import { billEditor, linesOfReceipt } from '../bills/bill-editor.ts';
 import type { GridLine } from '../lines/line-columns.ts';
 import { redrawLines } from '../lines/lines.ts';
+import { changeParty } from '../party-change.ts';
 import { linesOfDelivery, saleEditor } from '../sales/sale-editor.ts';
 import { saveEdited, stockEditor } from './stock-editor.ts';
 import { stockList } from './stock-list.ts';
@@ -64,6 +65,7 @@ export function install(): void {
     stock: stockOnHand,
   });
   ON.add({
+    sdct: ({ value }) => changeParty(value),
     sdwh(field, _argument, kind) {
       if (!DOC || kind !== 'change') return;
       DOC.wh = field.value;

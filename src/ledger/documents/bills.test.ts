@@ -131,6 +131,8 @@ test('a cancelled bill is reversed, its assets leave the register and its receip
     ct: 'sup',
     lines: [{ item: 'PIPE', qty: 1, cost: 1 }],
   });
+  const theirs = draft([line(1)], { grn: receipt.id, ct: 'cust' });
+  expect(refusal(() => approveBill(theirs.id))).toBe('The goods receipt belongs to another supplier');
   const bill = approved([machines(100, 1)], { grn: receipt.id });
   const other = draft([line(1)], { grn: receipt.id });
   expect(refusal(() => approveBill(other.id))).toBe('Goods receipt is already billed');

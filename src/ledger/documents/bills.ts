@@ -14,6 +14,7 @@ import { faEnsure } from '../posting/asset-accounts.ts';
 import { billLines } from '../posting/bill-entry.ts';
 import { checkLines, docTotals, lineCalc, withRates } from '../posting/lines.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
+import { isOfOther } from '../posting/same-party.ts';
 import type { Bill, BillLine, FixedAsset } from '../records.ts';
 import { type Settled, settled } from './settled.ts';
 
@@ -88,6 +89,7 @@ export const approveBill = operation(
       const receipt = stockDoc(draft.grn);
       if (draft.grn && receipt?.status !== 'posted') fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
       if (receipt?.billed && receipt.billed !== draft.id) fail('سند الاستلام مفوتر من قبل', 'Goods receipt is already billed');
+      if (isOfOther(draft.ct, receipt)) fail('سند الاستلام لمورد آخر', 'The goods receipt belongs to another supplier');
 
       const lines = withRates(draft.lines).map((line) =>
         line.asset ? { ...line, assets: registerAssets(draft, line).map((asset) => asset.id) } : line,

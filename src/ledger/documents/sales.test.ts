@@ -53,13 +53,9 @@ test('a line is counted step by step, and tax line by line', () => {
 
 describe('issuing', () => {
   test('an invoice posts revenue by account, project and cost centre; its credit note the mirror', () => {
-    const delivery = postStockDoc({
-      kind: 'grn',
-      date: '2026-07-01',
-      wh: 'WH-01',
-      ct: 'sup',
-      lines: [{ item: 'PIPE', qty: 1, cost: 1 }],
-    });
+    const goods = { date: '2026-07-01', wh: 'WH-01', lines: [{ item: 'PIPE', qty: 1, cost: 1 }] };
+    postStockDoc({ ...goods, kind: 'grn', ct: 'sup' });
+    const delivery = postStockDoc({ ...goods, kind: 'dn', ct: 'cust' });
     const invoice = issued(
       [line(100, { proj: 'P1' }), line(50), line(25, { cc: 'C1' }), line(20, { proj: 'P1', acc: '' }), line(0)],
       {
@@ -161,6 +157,8 @@ test('a delivery is on one invoice until that is credited in full', () => {
   const stock = { date: '2026-07-01', wh: 'WH-01', lines: [{ item: 'PIPE', qty: 1, cost: 5 }] };
   postStockDoc({ ...stock, kind: 'grn', ct: 'sup' });
   const delivery = postStockDoc({ ...stock, kind: 'dn', ct: 'cust' });
+  const theirs = draft([line(100)], { dn: delivery.id, ct: 'sup' });
+  expect(refusal(() => issueSale(theirs.id))).toBe('The delivery note belongs to another customer');
   const first = issued([line(100)], { dn: delivery.id });
   const second = draft([line(100)], { dn: delivery.id });
   expect(refusal(() => issueSale(second.id))).toBe('Delivery note is already invoiced');

@@ -13,6 +13,7 @@ import { itemAccs } from '../posting/item-accounts.ts';
 import { checkLines, docTotals, withRates } from '../posting/lines.ts';
 import { cancelDate, checkDate, postEntry } from '../posting/posting.ts';
 import { saleLines } from '../posting/sale-entry.ts';
+import { isOfOther } from '../posting/same-party.ts';
 import type { Sale, SaleLine, Voucher } from '../records.ts';
 import { tax } from '../taxes.ts';
 import { type Settled, settled } from './settled.ts';
@@ -71,6 +72,7 @@ function issueInvoice(draft: Readonly<Sale>): Sale {
   const delivery = stockDoc(draft.dn);
   if (draft.dn && delivery?.status !== 'posted') fail('سند التسليم غير صالح', 'Delivery note is not valid');
   if (delivery?.invoiced) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
+  if (isOfOther(draft.ct, delivery)) fail('سند التسليم لعميل آخر', 'The delivery note belongs to another customer');
 
   const invoice = postSale(draft, nextNo('inv'), L('فاتورة مبيعات ', 'Sales invoice '));
   if (delivery) keep(delivery).invoiced = invoice.id;
@@ -79,6 +81,7 @@ function issueInvoice(draft: Readonly<Sale>): Sale {
 
 function issueCreditNote(draft: Readonly<Sale>): Sale {
   const invoice = sale(draft.orig);
+  if (isOfOther(draft.ct, invoice)) fail('الفاتورة الأصلية لعميل آخر', 'The original invoice belongs to another customer');
   if (invoice && draft.date < invoice.date)
     fail('تاريخ الإشعار قبل تاريخ الفاتورة', 'The credit note is dated before its invoice');
   const balance = invoice ? saleBalance(invoice) : 0;

@@ -4,13 +4,15 @@ import { faConvertCat } from '../assets/asset-category.ts';
 import { addAsset } from '../assets/assets.ts';
 import { cancelLastDep, runDepreciation } from '../assets/depreciation.ts';
 import { disposeAsset } from '../assets/disposal.ts';
-import { booksOf } from '../books.ts';
+import { booksOf, type Change } from '../books.ts';
 import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../documents/vouchers.ts';
+import { bill as billOf, sale } from '../lookups.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../payroll/payroll.ts';
 import type { Due } from '../posting/dues.ts';
 import { reverseEntry } from '../posting/posting.ts';
+import type { Bill, Sale } from '../records.ts';
 import { cancelStockDoc, postStockDoc } from '../stock/stock.ts';
 import { openBusyCompany } from '../testing/random-operations.ts';
 import { post, refusedAfter } from '../testing/testing.ts';
@@ -197,4 +199,20 @@ test('a fault that is in the books already blocks only what makes it worse', () 
   const rulesFor = (after: typeof receipt) =>
     judge(booksOf(S), [{ list: 'vouchers', before: allocating(200), after }]).map((one) => one.rule);
   expect([200, 150, 201].map((amt) => rulesFor(allocating(amt)))).toEqual([[], [], ['open', 'allocation']]);
+});
+
+test('invoices, credit notes and bills are linked to documents of their own party only', () => {
+  openBusyCompany();
+  const [grn, dn, credited] = [stock('grn', 10), stock('dn', 1), credit(invoice())];
+  const [delivered, received] = [sale(invoice({ dn })), billOf(bill({ grn }))];
+  const linked: [list: string, record: Sale | Bill | undefined][] = [
+    ['sales', delivered],
+    ['sales', credited],
+    ['bills', received],
+  ];
+  const isRefused = (list: string, before: unknown, ct: string): boolean =>
+    judge(booksOf(S), [{ list, before, after: { ...(before as Sale), ct } } as Change]).some(({ rule }) => rule === 'party');
+  expect(linked.map(([list, record]) => [isRefused(list, record, 'other'), isRefused(list, record, record?.ct ?? '')])).toEqual(
+    linked.map(() => [true, false]),
+  );
 });

@@ -2,6 +2,7 @@ import { addSum, type Books, joined, parted } from '../books.ts';
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { DUES, type Due, duesOf } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
+import { isOfOther } from '../posting/same-party.ts';
 import { HIGH_FEE, isFeeLower } from '../posting/voucher-entry.ts';
 import { addBookRule } from './book-rules.ts';
 
@@ -121,6 +122,28 @@ addBookRule('employee account', {
 addSum('credited', {
   *sales(d) {
     if (d.status === 'issued' && d.kind === 'cn' && d.orig) yield [d.orig, docTotals(d).total];
+  },
+});
+
+/** The document of another party that an invoice, a credit note or a bill settles. */
+function ofOtherParty(id: string, books: Books): { no: string } | undefined {
+  const bill = books.find('bills', id);
+  if (bill) {
+    const receipt = books.find('stockDocs', bill.grn ?? '');
+    return bill.status === 'approved' && isOfOther(bill.ct, receipt) ? receipt : undefined;
+  }
+  const sale = books.find('sales', id);
+  if (sale?.status !== 'issued') return undefined;
+  return [books.find('stockDocs', sale.dn ?? ''), books.find('sales', sale.orig ?? '')].find((linked) =>
+    isOfOther(sale.ct, linked),
+  );
+}
+
+addBookRule('party', {
+  touches: { sales: ({ id }) => [id], bills: ({ id }) => [id] },
+  check(id, books) {
+    const linked = ofOtherParty(id, books);
+    return linked && { ar: `المستند ${linked.no} يخص طرفاً آخر`, en: `${linked.no} belongs to another party` };
   },
 });
 

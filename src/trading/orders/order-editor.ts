@@ -1,31 +1,33 @@
 import { partyChoice } from '../../documents/first-party.ts';
 import type { GridLine } from '../../documents/lines/line-columns.ts';
 import { blankLine } from '../../documents/lines/line-kinds.ts';
-import { cleanLines, linesBox } from '../../documents/lines/lines.ts';
+import { cleanLines, linesBox, redrawLines } from '../../documents/lines/lines.ts';
+import { refill } from '../../documents/lines/refill.ts';
+import { changeParty } from '../../documents/party-change.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { contact, project, wh } from '../../ledger/lookups.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { area, fld, inp, v } from '../../shell/fields.ts';
+import { area, fld, follow, inp, put, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
-import { priceLines } from '../prices/line-prices.ts';
 import { orderLine } from './order-lines.ts';
 import { ORD, type Order, type OrderKind } from './orders.rules.ts';
 import type { OrderInput } from './orders.ts';
 
 /** The editor of quotations and orders. */
 
-/** How long a new quotation is valid; other orders have no delivery date at first. */
-const validity = (kind: OrderKind): string => (kind === 'qt' ? addDays(todayISO(), S.settings.qtDays || 15) : '');
+/** How long a quotation of this date is valid; other orders have no delivery date at first. */
+const validity = (kind: OrderKind, date: string): string =>
+  kind === 'qt' ? addDays(date || todayISO(), S.settings.qtDays || 15) : '';
 
 const blankOrder = (kind: OrderKind, ct: string): OrderInput => ({
   kind,
   ct,
   date: todayISO(),
-  valid: validity(kind),
+  valid: validity(kind, todayISO()),
   proj: '',
   ref: '',
   notes: kind === 'qt' ? (S.settings.qtTerms ?? '') : '',
@@ -58,7 +60,7 @@ function editorBody(record: OrderInput): Html {
       ${fld(L('التاريخ', 'Date'), inp('o_date', record.date, { type: 'date', on: 'orddate' }), '', true)}
       ${fld(
         isQuotation ? L('صالح حتى', 'Valid until') : L('تاريخ التسليم المتوقع', 'Expected delivery'),
-        inp('o_valid', record.valid, { type: 'date' }),
+        inp('o_valid', record.valid, { type: 'date', follows: record.valid === validity(kind, record.date) }),
       )}
       ${fld(L('المشروع', 'Project'), recordSel('o_proj', OPT.projects(), record.proj, project, { ph: '—' }))}
       ${fld(
@@ -122,16 +124,22 @@ export function enteredOrder(): OrderInput {
 /** Opens the editor again as it is, for a party that was added meanwhile. */
 function leaveEditor(): (party: string) => void {
   const entered = enteredOrder();
-  return (ct) => orderEditor({ ...entered, ct });
+  return (ct) => {
+    orderEditor(entered);
+    put('o_ct', ct);
+    changeParty(ct);
+  };
 }
 
-/** The prices follow the customer and the date. */
-export function partyChosen(field: Field): void {
-  if (!DOC || DOC.ct === field.value) return;
-  DOC.ct = field.value;
-  priceLines();
-}
+export const partyChosen = ({ value }: Field): void => changeParty(value);
 
-export function dateChosen(field: Field, _argument: string, kind: 'input' | 'change'): void {
-  if (DOC && kind === 'change') DOC.date = field.value;
+/** The prices of price lists and the validity of a quotation follow the date. */
+export function dateChosen({ value }: Field, _argument: string, kind: 'input' | 'change'): void {
+  const doc = DOC;
+  if (!doc || kind !== 'change') return;
+  refill(doc.lines, () => {
+    doc.date = value;
+  });
+  redrawLines();
+  follow('o_valid', validity(doc.kind as OrderKind, value));
 }

@@ -1,17 +1,21 @@
+import { PARTY_LINKS } from '../../documents/party-change.ts';
 import { WRITTEN } from '../../documents/places.ts';
-import { DOC } from '../../kernel/state.ts';
+import { DOC, type EditedDocument } from '../../kernel/state.ts';
+import { saveBill } from '../../ledger/documents/bills.ts';
+import { saveSale } from '../../ledger/documents/sales.ts';
 import { guard } from '../../shell/guard.ts';
 import { merr } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
 import type { Follower } from './orders.rules.ts';
-import { checkFollower, linkOrder, order } from './orders.ts';
+import { checkFollower, linkOrder, order, unlinkOrder } from './orders.ts';
 
 /** Links an order to what the editors save that were opened from it. */
 
 declare module '../../kernel/state.ts' {
   interface EditedDocument {
-    /** The order from which the editor was opened. */
+    /** The order from which the editor was opened, and the one to which a stored draft is linked. */
     fromOrder?: string;
+    order?: string;
   }
 }
 
@@ -20,7 +24,7 @@ function checkedSave(action: string, follower: Follower): void {
   ACT.wrap(action, 'orders', (earlier) => (button, event) => {
     const source = order(DOC?.fromOrder);
     try {
-      if (source) checkFollower(source, follower, DOC?.id);
+      if (source && source.ct === DOC?.ct) checkFollower(source, follower, DOC?.id);
     } catch (error) {
       merr(error);
       return undefined;
@@ -29,7 +33,24 @@ function checkedSave(action: string, follower: Follower): void {
   });
 }
 
+/** The order from which the edited document was made, when it belongs to another party. Saving takes the link back. */
+function foreignOrder({ id, fromOrder, order: linked, ct }: EditedDocument): string | undefined {
+  const source = order(fromOrder ?? linked ?? order(id)?.from);
+  return source && source.ct !== ct ? source.no : undefined;
+}
+
 export function install(): void {
+  PARTY_LINKS.add('orders', foreignOrder);
+  saveSale.wrap('orders', (earlier) => (input) => {
+    const draft = earlier(input);
+    unlinkOrder(draft, 'inv');
+    return draft;
+  });
+  saveBill.wrap('orders', (earlier) => (input) => {
+    const draft = earlier(input);
+    unlinkOrder(draft, 'bill');
+    return draft;
+  });
   checkedSave('salesave', 'sale');
   checkedSave('sdsave', 'stock');
   checkedSave('billsave', 'bill');

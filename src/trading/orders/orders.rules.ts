@@ -4,6 +4,7 @@ import { sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { SaleLine } from '../../ledger/records.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 
@@ -209,6 +210,20 @@ addUnique(
     return { ar: ar + no, en: en + no };
   },
 );
+
+const MADE = ['sales', 'stockDocs', 'bills', 'orders'] as const;
+
+/** What is made from an order belongs to its customer or supplier. */
+addBookRule('order of another party', {
+  touches: (list) => (MADE.some((made) => made === list) ? ({ id }) => [joined(list, String(id))] : undefined),
+  check(key, books) {
+    const [list, id = ''] = parted(key) as [(typeof MADE)[number], string];
+    const made: { ct?: string; order?: string; from?: string } | undefined = books.find(list, id);
+    const source = books.find('orders', made?.order ?? made?.from ?? '');
+    if (!source || source.ct === made?.ct) return undefined;
+    return { ar: `المستند ${source.no} يخص طرفاً آخر`, en: `${source.no} belongs to another party` };
+  },
+});
 
 export const orderTotal = (order: Pick<Order, 'lines'>): number => docTotals(order).total;
 

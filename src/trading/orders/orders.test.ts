@@ -4,7 +4,7 @@ import { todayISO } from '../../ledger/dates.ts';
 import { saveBill } from '../../ledger/documents/bills.ts';
 import { type SaleInput, saveSale } from '../../ledger/documents/sales.ts';
 import { bill, sale } from '../../ledger/lookups.ts';
-import type { Bill } from '../../ledger/records.ts';
+import type { Bill, Sale } from '../../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { billOf, invoiceOf, receiptOf } from './order-conversions.ts';
@@ -18,6 +18,7 @@ import {
   orderQuotation,
   saveOrder,
   setOrderStatus,
+  unlinkOrder,
 } from './orders.ts';
 
 beforeEach(() => {
@@ -120,6 +121,25 @@ describe('conversions', () => {
     // The same draft may be saved again, another one may not.
     checkFollower(sales, 'sale', made?.id);
     expect(refusal(() => checkFollower(sales, 'sale'))).toBe('SO-00001 has already been converted or closed');
+  });
+
+  test('another customer takes back the link of a draft, and the order can be invoiced again', () => {
+    const quotation = save();
+    const sales = orderQuotation(quotation.id);
+    const draft = invoice(sales) as Sale;
+    draft.ct = 'net30';
+    unlinkOrder(draft, 'inv');
+    expect([draft.order, order(sales.id), order(quotation.id)]).toEqual([
+      undefined,
+      expect.not.objectContaining({ inv: draft.id }),
+      expect.not.objectContaining({ inv: draft.id }),
+    ]);
+    checkFollower(sales, 'sale');
+    linkOrder(sales.id, 'sale', draft.id);
+    expect(sales.status).toBe('draft');
+
+    saveOrder({ ...sales, ct: 'net30' });
+    expect([sales.from, quotation.so, quotation.status]).toEqual([undefined, undefined, 'accepted']);
   });
 
   test('the bill of a purchase order has what was received at its cost', () => {

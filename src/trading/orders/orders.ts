@@ -7,6 +7,7 @@ import { audit } from '../../ledger/audit.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { contact, item } from '../../ledger/lookups.ts';
 import { nextNo } from '../../ledger/numbers.ts';
+import type { Bill, Sale } from '../../ledger/records.ts';
 import {
   canBecome,
   canMoveTo,
@@ -62,7 +63,13 @@ export function saveOrder({ id, ...fields }: OrderInput): Order {
     if (!isEditable(edited))
       fail('لا يمكن تعديل مستند بعد قبوله أو تحويله', 'A document cannot be edited after it is accepted or converted');
     audit('edit', info.en, edited.no);
-    return Object.assign(keep(edited), fields, { lines });
+    const saved = Object.assign(keep(edited), fields, { lines });
+    const quotation = order(saved.from);
+    if (quotation && quotation.ct !== saved.ct) {
+      delete saved.from;
+      reopen(quotation, 'so');
+    }
+    return saved;
   }
   ensurePrefix(fields.kind);
   const created: Order = {
@@ -106,7 +113,7 @@ const LINKS = {
 
 export type Document = keyof typeof LINKS;
 
-const documentsOf = (follower: Follower): readonly Readonly<{ id: string; order?: string }>[] =>
+const documentsOf = (follower: Follower): readonly Readonly<{ id: string; ct?: string; order?: string }>[] =>
   follower === 'stock' ? S.stockDocs : follower === 'bill' ? S.bills : S.sales;
 
 /** Refuses to make something from an order twice. The document that is already linked may be saved again. */
@@ -141,15 +148,34 @@ export function orderQuotation(id: string): Order {
   });
 }
 
-/** Links an order to the invoice, receipt or bill that an editor has saved for it, once. */
+/** Links an order to the invoice, receipt or bill that an editor has saved for it, once. One of another party stays by itself. */
 export function linkOrder(id: string, follower: Document, documentId: string): void {
   const source = order(id);
   const made = documentsOf(follower).find((document) => document.id === documentId);
   const { field, status } = LINKS[follower];
-  if (!source || !made || source[field]) return;
+  if (!source || !made || source[field] || source.ct !== made.ct) return;
 
   keep(made).order = id;
   Object.assign(keep(source), { [field]: documentId, status });
   const quotation = follower === 'sale' && order(source.from);
   if (quotation) keep(quotation).inv = documentId;
+}
+
+/** Takes back the link to what was made from an order, which can then be converted again. */
+function reopen(source: Stored, field: 'so' | 'inv' | 'bill'): void {
+  const { kind, grn } = source;
+  const reopened = keep(source);
+  delete reopened[field];
+  reopened.status = kind === 'qt' ? 'accepted' : kind === 'so' ? 'draft' : grn ? 'received' : 'sent';
+  audit('reopen', ORD[kind].en, source.no);
+}
+
+/** Takes back the link between an order and a draft that has got another customer or supplier. */
+export function unlinkOrder(draft: Readonly<Sale | Bill>, field: 'inv' | 'bill'): void {
+  const source = order(draft.order);
+  if (!source || source.ct === draft.ct) return;
+  delete keep(draft).order;
+  reopen(source, field);
+  const quotation = order(source.from);
+  if (quotation) delete keep(quotation).inv;
 }

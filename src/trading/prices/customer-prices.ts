@@ -1,8 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { F, fieldsBefore, MASTER } from '../../shell/master-data/master.ts';
 import { choices } from '../../shell/options.ts';
-import { ON } from '../../shell/registries.ts';
-import { priceEdited } from './line-prices.ts';
+import { install as linePrices } from './line-prices.ts';
 import { plist } from './price-lists.ts';
 
 /** The price list of a customer, and the prices of new lines. */
@@ -12,8 +11,5 @@ const listField = () =>
 
 export function install(): void {
   MASTER.customer.fields.wrap('priceLists', (earlier) => () => fieldsBefore('active', earlier(), listField()));
-  ON.wrap('ln', 'priceLists', (earlier) => (field, argument, kind) => {
-    earlier(field, argument, kind);
-    priceEdited(argument, kind);
-  });
+  linePrices();
 }

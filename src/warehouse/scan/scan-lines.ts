@@ -1,6 +1,7 @@
 import { type GridLine, numberOf } from '../../documents/lines/line-columns.ts';
 import { blankLine, lineKind } from '../../documents/lines/line-kinds.ts';
 import { redrawLines } from '../../documents/lines/lines.ts';
+import { refill } from '../../documents/lines/refill.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { fail, nm } from '../../kernel/texts.ts';
 import { fmtQ, r4 } from '../../ledger/money.ts';
@@ -46,7 +47,10 @@ export function countScan(scan: ScannedItem): GridLine {
   if (isSerial && sn) {
     line.sns = [...(line.sns ?? []), sn];
     line.qty = sign * line.sns.length;
-  } else line.qty = r4(numberOf(line.qty) + sign * scan.qty);
+  } else
+    refill([line], () => {
+      line.qty = r4(numberOf(line.qty) + sign * scan.qty);
+    });
   return line;
 }
 
