@@ -62,11 +62,11 @@ const linesOf = (record: object, names: readonly string[]): unknown[] =>
 /** The content that an approver sees. Posting may add other fields to the record, but must not change these. */
 const CONTENT: Record<GatedList, (record: never) => unknown> = {
   sales: (sale: AnyRecord) => [
-    read(sale, 'kind', 'ct', 'date', 'due', 'proj', 'orig', 'dn'),
+    read(sale, 'kind', 'ct', 'date', 'due', 'proj', 'orig', 'dn', 'ref', 'notes'),
     linesOf(sale, ['item', 'desc', 'qty', 'price', 'disc', 'tax', 'acc', 'proj', 'cc']),
   ],
   bills: (bill: AnyRecord) => [
-    read(bill, 'ct', 'supRef', 'date', 'due', 'proj', 'grn', 'whtRate'),
+    read(bill, 'ct', 'supRef', 'date', 'due', 'proj', 'grn', 'whtRate', 'ref', 'notes'),
     linesOf(bill, ['desc', 'qty', 'price', 'disc', 'tax', 'acc', 'proj', 'cc', 'asset', 'assetCat', 'life']),
   ],
   vouchers: (voucher: Voucher) => [
