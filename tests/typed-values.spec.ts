@@ -1,5 +1,6 @@
 import { expect, type Page, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
+import { approveBill, saveBill } from '../src/ledger/documents/bills.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { postStockDoc } from '../src/ledger/stock/stock.ts';
 import { openBooks } from './books.ts';
@@ -157,4 +158,44 @@ test('documents of the former customer or supplier are given up with a notice', 
       [undefined, undefined],
     ],
   ]);
+});
+
+test('a payment is applied as far as its amount goes; what was cleared stays empty', async ({ page }) => {
+  await openBooks(page, 'bills', {
+    change(d) {
+      parties(d);
+      const lines = [{ desc: 'x', qty: 1, price: 1000, tax: 'Z', acc: '5210' }];
+      for (const date of ['2026-05-10', '2026-06-10']) approveBill(saveBill({ ct: 's1', date, lines }).id);
+    },
+  });
+  const part = (no: string) => page.getByRole('row', { name: no }).getByRole('textbox');
+  await page.getByRole('row', { name: 'BIL-00002' }).click();
+  await button(page, 'Pay').click();
+  await page.getByLabel('Amount').fill('600');
+  await expect(part('BIL-00002')).toHaveValue('600');
+  await page.getByLabel('Bank fee').fill('15');
+  await button(page, 'Expense / other account').click();
+  await page.getByLabel('Bank fee').fill('');
+  await button(page, 'To a supplier').click();
+  await expect(page.getByLabel('Bank fee')).toHaveValue('');
+  await expect(part('BIL-00002')).toHaveValue('600');
+  // Two cells of a spreadsheet.
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.evaluate(() => navigator.clipboard.writeText('250\t300'));
+  await page.getByLabel('Amount').press('Control+v');
+  await expect(page.getByRole('alert').filter({ hasText: 'more than one figure' })).toBeVisible();
+  await button(page, 'Post voucher').click();
+
+  const [voucher] = (await stored(page)).vouchers;
+  expect(voucher).toMatchObject({ amount: 600, fee: 0, alloc: [{ amt: 600 }] });
+  await page.goto('/local.html#payments');
+  await button(page, 'New payment').click();
+  await choose(page, 'Supplier *', 's1');
+  await button(page, 'Auto-apply (oldest first)').click();
+  await expect(page.getByLabel('Amount')).toHaveValue('1400');
+  await page.getByLabel('Amount').fill('1100');
+  await expect(part('BIL-00002')).toHaveValue('100');
+  await part('BIL-00002').fill('50');
+  await page.getByLabel('Amount').fill('1200');
+  await expect(part('BIL-00002')).toHaveValue('50');
 });

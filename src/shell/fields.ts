@@ -140,6 +140,12 @@ export const follow = (id: string, value: string | number = ''): void => {
   if (document.getElementById(id)?.dataset['follows'] !== undefined) put(id, value);
 };
 
+/** Sets a control to a value that follows from others as well, such as the sum of what is owed. */
+export function propose(id: string, value: string | number): void {
+  put(id, value);
+  document.getElementById(id)?.setAttribute('data-follows', '');
+}
+
 /** What is typed into a field no longer follows from others. */
 const stopFollowing = ({ target }: Event): void => (target as HTMLElement).removeAttribute('data-follows');
 

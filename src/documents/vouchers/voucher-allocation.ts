@@ -8,20 +8,41 @@ import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Voucher } from '../../ledger/records.ts';
 import { D, M } from '../../shell/cells.ts';
-import { figure, inp, put, vn } from '../../shell/fields.ts';
+import { figure, follow, inp, propose, vn } from '../../shell/fields.ts';
+import type { Field } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
 
 /** The part of the voucher editor that applies the amount to open documents. */
 
 declare module '../../kernel/state.ts' {
   interface EditedDocument {
-    /** The amount typed for a document, by its id. */
+    /** The amount applied to a document, as typed, by its id. */
     alloc?: Record<string, string>;
+    /** The documents that share the amount, oldest first, until somebody types other parts. */
+    shared?: readonly string[] | undefined;
   }
 }
 
 /** The documents that still wait for money, with their balances as they were before the voucher being edited. */
 const vOpenDocs = (): OpenDocument[] => openDocuments(DOC?.ct ?? '', DOC?.kind as Voucher['kind'], voucher(DOC?.editId));
+
+/** The parts of an amount for these documents, oldest first. */
+const partsOf = (amount: number, documents: readonly string[]): Record<string, string> =>
+  Object.fromEntries(
+    [
+      ...applyInOrder(
+        vOpenDocs().filter(({ document }) => documents.includes(document.id)),
+        amount,
+      ),
+    ].map(([id, part]) => [id, String(part)]),
+  );
+
+/** The documents of a voucher that is opened, if nobody has chosen other parts of its amount for them. */
+export function sharedBy({ alloc = {}, amount }: EditedDocument): string[] | undefined {
+  const documents = Object.keys(alloc);
+  const parts = partsOf(Number(amount), documents);
+  return documents.every((id) => figure(parts[id] ?? '') === figure(alloc[id] ?? '')) ? documents : undefined;
+}
 
 function allocSum(): Html {
   const applied = sum(Object.values(DOC?.alloc ?? {}), figure);
@@ -72,14 +93,36 @@ export function allocHTML(): Html {
   `;
 }
 
-export const redrawAlloc = (): void => redraw('valloc', allocHTML(), true);
-export const redrawAllocSum = (): void => redraw('vsum', allocSum());
+const redrawAlloc = (): void => redraw('valloc', allocHTML(), true);
+const redrawAllocSum = (): void => redraw('vsum', allocSum());
+
+/** Applies the amount to documents, oldest first. Their parts follow the amount until other ones are typed. */
+function share(documents: readonly string[]): void {
+  Object.assign(DOC as EditedDocument, { shared: documents, alloc: partsOf(vn('v_amt'), documents) });
+  redrawAlloc();
+}
+
+export function amountTyped(): void {
+  if (DOC?.shared?.length) share(DOC.shared);
+  else redrawAllocSum();
+}
+
+export function partTyped({ value }: Field, id: string): void {
+  if (DOC) Object.assign(DOC, { alloc: { ...DOC.alloc, [id]: value }, shared: undefined });
+  redrawAllocSum();
+}
+
+/** Another party has other documents. The amount and the project of the one that was to be paid go, too. */
+export function partyChosen({ value }: Field, _argument: string, kind: 'input' | 'change'): void {
+  if (!DOC || kind !== 'change' || DOC.ct === value) return;
+  DOC.ct = value;
+  for (const id of ['v_amt', 'v_proj']) follow(id);
+  share([]);
+}
 
 /** Applies the amount to the oldest documents first; without an amount, all of them are paid. */
 export function autoApply(): void {
   const open = vOpenDocs();
-  if (!vn('v_amt')) put('v_amt', sum(open, ({ balance }) => balance) || '');
-  const applied = [...applyInOrder(open, vn('v_amt'))].map(([id, amount]) => [id, String(amount)]);
-  (DOC as EditedDocument).alloc = Object.fromEntries(applied);
-  redrawAlloc();
+  if (!vn('v_amt')) propose('v_amt', sum(open, ({ balance }) => balance) || '');
+  share(open.map(({ document }) => document.id));
 }

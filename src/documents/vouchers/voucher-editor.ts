@@ -17,7 +17,7 @@ import { isApprover, ONLY_APPROVERS_EDIT, ruleFor } from '../../tenancy/needed-a
 import { roleOf } from '../../tenancy/rights.ts';
 import { partyChoice } from '../first-party.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';
-import { allocHTML, redrawAllocSum } from './voucher-allocation.ts';
+import { allocHTML, amountTyped, sharedBy } from './voucher-allocation.ts';
 import { linesAmount, vLinesHTML, vlSync } from './voucher-lines.ts';
 import { isReceipt, voucherName, vPayee } from './voucher-names.ts';
 
@@ -81,8 +81,10 @@ function editorFields(doc: EditedDocument): Html {
   const receipt = isReceipt(doc.kind);
   const party = doc.mode === 'party';
   const method = recordSel('v_method', OPT.cash(), doc.method, acc);
-  const amount = inp('v_amt', doc.amount || '', { type: 'number', on: 'vamt' });
-  const projects = recordSel('v_proj', OPT.projects(), doc.proj, project, { ph: '—' });
+  // What a payment was opened for gives its amount and its project.
+  const follows = !doc.editId && !!doc.shared?.length;
+  const amount = inp('v_amt', doc.amount || '', { type: 'number', on: 'vamt', follows });
+  const projects = recordSel('v_proj', OPT.projects(), doc.proj, project, { ph: '—', follows });
   return html`
     <div class="fgrid">
       ${payeeField(doc)}
@@ -132,6 +134,7 @@ function documentOf(seed: Partial<EditedDocument>): EditedDocument {
 export function voucherEditor(seed: Partial<EditedDocument>): void {
   const doc = documentOf(seed);
   setDOC(doc);
+  doc.shared ??= sharedBy(doc);
   const party = doc.mode === 'party';
   openModal({
     cls: party ? 'mid' : 'wide',
@@ -150,8 +153,8 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
       ${closeButton()}
     `,
   });
-  // The unapplied amount depends on the amount field, which is on the page only now.
-  redrawAllocSum();
+  // The parts of the amount depend on its field, which is on the page only now.
+  if (party) amountTyped();
 }
 
 /** What stands in the editor, to open it again with. */
@@ -164,8 +167,8 @@ function typedDocument(): EditedDocument {
     ...doc,
     date: v('v_date'),
     method: v('v_method'),
-    amount: amount || doc.amount,
-    fee: vn('v_fee') || doc.fee,
+    amount: amount || '',
+    fee: vn('v_fee'),
     proj: typed('v_proj', doc.proj),
     memo: v('v_memo'),
     ref: v('v_ref'),
@@ -177,9 +180,10 @@ function typedDocument(): EditedDocument {
 /** Switches between a party and accounts; what has been typed stays. */
 export function switchMode(mode: 'party' | 'acc'): void {
   const doc = typedDocument();
-  // While no line is filled in, the first one takes the amount that was typed for the party.
-  const lines = doc.lines.some((line) => line.acc || line.memo || line.amt) ? doc.lines : [];
-  voucherEditor({ ...doc, mode, lines, alloc: doc.editId ? doc.alloc : {} });
+  const [first, ...others] = doc.lines;
+  // A single line has the amount that was typed for the party.
+  const lines = mode === 'acc' && first && !others.length ? [{ ...first, amt: String(doc.amount) }] : doc.lines;
+  voucherEditor({ ...doc, mode, lines });
 }
 
 /** Opens the editor again as it is, for a party that was added meanwhile. */

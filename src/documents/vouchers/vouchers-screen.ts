@@ -10,7 +10,7 @@ import { toast } from '../../shell/messages.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { request } from '../../tenancy/approvals.ts';
 import { moduleOfVoucher, ofVoucher } from '../../tenancy/rights.ts';
-import { autoApply, redrawAlloc, redrawAllocSum } from './voucher-allocation.ts';
+import { amountTyped, autoApply, partTyped, partyChosen } from './voucher-allocation.ts';
 import { saveEdited, seedOf, switchMode, voucherEditor, vSeed } from './voucher-editor.ts';
 import { addVoucherLine, amountChanged, removeVoucherLine } from './voucher-lines.ts';
 import { voucherList } from './voucher-list.ts';
@@ -43,16 +43,9 @@ function openEdit(id: string): void {
 export function install(): void {
   VIEWS.add({ receipts: () => voucherList('rcpt'), payments: () => voucherList('pay') });
   ON.add({
-    vct(field, _argument, kind) {
-      if (!DOC || kind !== 'change') return;
-      Object.assign(DOC, { ct: field.value, alloc: {} });
-      redrawAlloc();
-    },
-    valloc(field, id) {
-      if (DOC) DOC.alloc = { ...DOC.alloc, [id]: field.value };
-      redrawAllocSum();
-    },
-    vamt: redrawAllocSum,
+    vct: partyChosen,
+    valloc: partTyped,
+    vamt: amountTyped,
     vlamt: amountChanged,
   });
   ACT.add(ofVoucher('view'), {
