@@ -103,13 +103,18 @@ export const recost = (changes: Changeset, books: Books, stored: () => readonly 
     if (!documents.size) return changes;
 
     const groups = new Map<string, StockMove[]>();
-    for (const move of added<StockMove>('moves')) groups.set(move.doc, [...(groups.get(move.doc) ?? []), move]);
+    for (const move of added<StockMove>('moves')) {
+      const group = groups.get(move.doc) ?? [];
+      groups.set(move.doc, group);
+      group.push(move);
+    }
     const later = withChanges(books, changes.records as Change[]);
     const revised = new Map<string, object>();
     const stock = new Stock(books, stored);
     for (const [id, moves] of groups) {
       const document = documents.get(id);
-      const now = document?.status === 'posted' ? valuedNow(document, moves, stock.copy(), later) : undefined;
+      const isIssue = document?.status === 'posted' && moves.some(({ qty }) => qty < 0);
+      const now = isIssue ? valuedNow(document, moves, stock.copy(), later) : undefined;
       for (const move of now?.moves ?? moves) stock.add(move);
       if (!now) continue;
       for (const record of [now.document, ...now.moves]) revised.set(record.id, record);
