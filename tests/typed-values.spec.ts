@@ -1,4 +1,5 @@
 import { expect, type Page, test } from '@playwright/test';
+import { applyAddon } from '../src/industries/ind.rules.ts';
 import { setS } from '../src/kernel/state.ts';
 import { approveBill, saveBill } from '../src/ledger/documents/bills.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
@@ -198,4 +199,31 @@ test('a payment is applied as far as its amount goes; what was cleared stays emp
   await part('BIL-00002').fill('50');
   await page.getByLabel('Amount').fill('1200');
   await expect(part('BIL-00002')).toHaveValue('50');
+});
+
+test('the end of a term follows its start until it is typed', async ({ page }) => {
+  await openBooks(page, 'contracts', { change: (d) => applyAddon(d, 'contracts') });
+  const cases: [route: string, open: string, start: string, end: string, follows: string][] = [
+    ['contracts', 'connew', '#cn_start', '#cn_end', '2027-06-30'],
+    ['leaves', 'hlvnew', '#l_from', '#l_to', '2026-07-01'],
+    ['attendance', 'hholiday', '#ho_from', '#ho_to', '2026-07-01'],
+  ];
+  for (const [route, open, start, end, follows] of cases) {
+    await page.goto(`/local.html#${route}`);
+    await page.locator(`[data-a="${open}"]`).first().click();
+    await page.locator(start).fill('2026-07-01');
+    await expect(page.locator(end)).toHaveValue(follows);
+    await page.locator(end).fill('2027-12-31');
+    await page.locator(start).fill('2026-08-01');
+    await expect(page.locator(end)).toHaveValue('2027-12-31');
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+  }
+  // The operator's console has the term of a subscriber.
+  await page.evaluate(() => sessionStorage.setItem('tarqel.session2', JSON.stringify({ k: 'owner', id: 'O1' })));
+  await page.reload();
+  await button(page, 'Subscribers').click();
+  await button(page, 'New subscriber').click();
+  await page.getByLabel('Start date').fill('2026-07-01');
+  await expect(page.getByLabel('End date')).toHaveValue('2026-07-31');
 });

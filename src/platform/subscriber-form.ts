@@ -7,12 +7,26 @@ import type { TenantRecord } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
-import { area, chk, type FieldOptions, FORM_FIELDS, FORM_SAVED, fld, inp, raw, sel, ticked, v, vn } from '../shell/fields.ts';
+import {
+  area,
+  chk,
+  type FieldOptions,
+  FORM_FIELDS,
+  FORM_SAVED,
+  fld,
+  follow,
+  inp,
+  raw,
+  sel,
+  ticked,
+  v,
+  vn,
+} from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { attempt, finish } from '../shell/guard.ts';
 import { ctyOpts } from '../shell/master-data/countries.ts';
 import { tell, toast } from '../shell/messages.ts';
-import { ACT, idOf } from '../shell/registries.ts';
+import { ACT, idOf, ON } from '../shell/registries.ts';
 import { emailRule, usernameRule } from '../tenancy/accounts.ts';
 import { newBooks } from '../tenancy/companies.ts';
 import { EDITION, type NewAccount } from '../tenancy/edition.ts';
@@ -25,6 +39,9 @@ import { addSubscriber, subscriber } from './subscribers.ts';
 const heading = (title: string): Html => html`<div class="sec"><b>${title}</b></div>`;
 
 const LATIN = { ltr: true };
+
+/** The end of the first term, unless another one is entered. */
+const firstTermEnd = (from: string): string => addDays(from, 30);
 
 /** The form of a subscriber; for a new one also its first company and its administrator. */
 export function subForm(tenant?: TenantRecord): void {
@@ -56,8 +73,8 @@ export function subForm(tenant?: TenantRecord): void {
           !tenant &&
           html`
             ${chk('ts_inv', true, L('إصدار أول فاتورة اشتراك', 'Issue the first subscription invoice'))}
-            ${field('ts_from', L('تاريخ البداية', 'Start date'), todayISO(), { type: 'date' }, true)}
-            ${field('ts_to', L('تاريخ النهاية', 'End date'), addDays(todayISO(), 30), { type: 'date' }, true)}
+            ${field('ts_from', L('تاريخ البداية', 'Start date'), todayISO(), { type: 'date', on: 'tsfrom' }, true)}
+            ${field('ts_to', L('تاريخ النهاية', 'End date'), firstTermEnd(todayISO()), { type: 'date', follows: true }, true)}
             ${heading(L('حساب مدير النظام لدى المشترك', 'Subscriber administrator account'))}
             ${field('ts_an', L('الاسم', 'Full name'), '', {}, true)}
             ${field('ts_au', L('اسم المستخدم', 'Username'), '', LATIN, true)}
@@ -177,6 +194,7 @@ async function edit(id: string): Promise<void> {
 }
 
 export function install(): void {
+  ON.add({ tsfrom: ({ value }) => follow('ts_to', value && firstTermEnd(value)) });
   ACT.add(null, {
     tssave: (button) => attempt(button, () => (idOf(button) ? edit(idOf(button)) : create())),
   });

@@ -136,13 +136,14 @@ const DEPRECIATION_METHODS = (): Option[] => [
 ];
 
 /** What its depreciation follows from; fixed once the books rest on it. */
-function depreciationFields(asset: Readonly<FixedAsset> | undefined, life: number | undefined): Html {
+function depreciationFields(asset: Readonly<FixedAsset> | undefined, category: string | undefined): Html {
+  const life = asset?.life ?? assetCat(category)?.life;
   const ro = !!asset && assetLocked(asset);
   const salvage = inp('x_salvage', asset?.salvage ?? 0, { type: 'number', ro });
   const start = inp('x_start', asset?.depStart, { type: 'month', ro, ph: 'YYYY-MM' });
   return html`
     ${fld(L('القيمة التخريدية', 'Salvage value'), salvage)}
-    ${fld(L('العمر الإنتاجي (أشهر)', 'Useful life (months)'), inp('x_life', life, { type: 'number', ro }), '', true)}
+    ${fld(L('العمر الإنتاجي (أشهر)', 'Useful life (months)'), inp('x_life', life, { type: 'number', ro, follows: life === assetCat(category)?.life }), '', true)}
     ${fld(L('طريقة الإهلاك', 'Depreciation method'), sel('x_depm', DEPRECIATION_METHODS(), asset?.depMethod ?? 'sl', { ro }))}
     ${fld(L('بداية الإهلاك', 'Depreciation starts'), start)}
   `;
@@ -177,7 +178,7 @@ export const assetForm = operation('assetForm', (asset?: Readonly<FixedAsset>): 
       ${accountsHint(asset)}
       <div class="fgrid">
         ${purchaseFields(asset, asset?.cat ?? category?.id)}
-        ${depreciationFields(asset, asset?.life ?? category?.life)}
+        ${depreciationFields(asset, asset?.cat ?? category?.id)}
         ${placeFields(asset)}
       </div>
       ${!asset && fundingPanel()}

@@ -3,7 +3,7 @@ import { deleteAsset } from '../../ledger/assets/assets.ts';
 import { disposeAsset } from '../../ledger/assets/disposal.ts';
 import { asset, assetCat } from '../../ledger/lookups.ts';
 import { ask } from '../../shell/dialog.ts';
-import { put, ticked, v, vn } from '../../shell/fields.ts';
+import { follow, ticked, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { assetForm, chooseFunding, saveForm } from './asset-form.ts';
@@ -28,7 +28,7 @@ export function install(): void {
   VIEWS.add({ assets: assetRegister });
   ON.add({
     xcat(field, _argument, kind) {
-      if (kind === 'change') put('x_life', assetCat(field.value)?.life);
+      if (kind === 'change') follow('x_life', assetCat(field.value)?.life);
     },
   });
   ACT.add('assets.view', {

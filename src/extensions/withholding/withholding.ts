@@ -5,7 +5,7 @@ import { saveBill, whtAcc } from '../../ledger/documents/bills.ts';
 import { contact } from '../../ledger/lookups.ts';
 import type { Bill } from '../../ledger/records.ts';
 import { REPORTS } from '../../reports/catalogue.ts';
-import { fld, inp, type Option, put, sel, v, vn } from '../../shell/fields.ts';
+import { fld, follow, inp, type Option, sel, v, vn } from '../../shell/fields.ts';
 import { F, type FieldDescriptor, MASTER } from '../../shell/master-data/master.ts';
 import { withStored } from '../../shell/options.ts';
 import { ACT, ON } from '../../shell/registries.ts';
@@ -27,7 +27,8 @@ const supplierField = (): FieldDescriptor =>
 const rateOf = (key: string | undefined): number | '' => (key ? (whtCat(key)?.rate ?? 0) : '');
 
 function billFields(bill: Readonly<Partial<Bill>>): Html {
-  const key = bill.whtCat ?? contact(bill.ct)?.whtCat ?? '';
+  const usual = contact(bill.ct)?.whtCat ?? '';
+  const key = bill.whtCat ?? usual;
   const categories = withStored(
     whtCats().map((category): Option => [category.key, nm(category)]),
     key,
@@ -35,17 +36,15 @@ function billFields(bill: Readonly<Partial<Bill>>): Html {
   );
   const rate = key ? (bill.whtRate ?? rateOf(key)) : '';
   return html`
-    ${fld(L('ضريبة الاستقطاع', 'Withholding tax'), sel('b_wht', categories, key, { ph: none(), on: 'billwht' }), 'span2')}
-    ${fld(L('نسبة الاستقطاع %', 'Withholding rate %'), inp('b_whtr', rate, { type: 'number' }))}
+    ${fld(L('ضريبة الاستقطاع', 'Withholding tax'), sel('b_wht', categories, key, { ph: none(), on: 'billwht', follows: key === usual }), 'span2')}
+    ${fld(L('نسبة الاستقطاع %', 'Withholding rate %'), inp('b_whtr', rate, { type: 'number', follows: rate === rateOf(key) }))}
   `;
 }
 
-/** A newly chosen supplier brings its category. */
-function showDefault(supplierId: string): void {
-  const supplier = contact(supplierId);
-  if (!supplier) return;
-  put('b_wht', supplier.whtCat);
-  put('b_whtr', rateOf(supplier.whtCat));
+/** The category follows the supplier, and the rate the category. */
+function supplierChosen(supplierId: string): void {
+  follow('b_wht', contact(supplierId)?.whtCat);
+  follow('b_whtr', rateOf(v('b_wht')));
 }
 
 /** Whether the bill comes from the open editor. Other bills keep what they carry. */
@@ -63,16 +62,16 @@ export function install(): void {
     kind === 'bill' && whtCats().length ? billFields(record as Partial<Bill>) : undefined,
   );
   saveBill.wrap('withholding', (earlier) => (bill) => earlier(isEdited(bill) ? { ...bill, ...enteredTax() } : bill));
-  ON.add({ billwht: (field) => put('b_whtr', rateOf(field.value)) });
+  ON.add({ billwht: (field) => follow('b_whtr', rateOf(field.value)) });
   ON.wrap('billct', 'withholding', (earlier) => (field, argument, kind) => {
     earlier(field, argument, kind);
-    showDefault(field.value);
+    supplierChosen(field.value);
   });
   // A goods receipt brings its supplier.
   ACT.wrap('loadgrn', 'withholding', (earlier) => (button, event) => {
     const before = v('b_ct');
     earlier(button, event);
-    if (v('b_ct') !== before) showDefault(v('b_ct'));
+    if (v('b_ct') !== before) supplierChosen(v('b_ct'));
   });
   REPORTS.push({
     id: 'wht',

@@ -7,13 +7,13 @@ import { employee } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { Q } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { area, fld, inp, raw, sel, v, vn } from '../../shell/fields.ts';
+import { area, fld, follow, inp, raw, sel, v, vn } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { attempt, finish, guard } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { toast } from '../../shell/messages.ts';
 import { xFoot } from '../../shell/module-kit.ts';
-import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
+import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { match, searchBox, type TableColumn, tbl } from '../../shell/tables.ts';
 import * as HC from '../hc.rules.ts';
 import { HS, ltName, ymNow } from '../module-kit.ts';
@@ -233,8 +233,8 @@ function holidayDialog(period: string): void {
     title: L('تسجيل عطلة رسمية', 'Record a public holiday'),
     body: html`
       <div class="fgrid">
-        ${fld(L('من', 'From'), inp('ho_from', first, { type: 'date' }), '', true)}
-        ${fld(L('إلى', 'To'), inp('ho_to', first, { type: 'date' }), '', true)}
+        ${fld(L('من', 'From'), inp('ho_from', first, { type: 'date', on: 'hhofrom' }), '', true)}
+        ${fld(L('إلى', 'To'), inp('ho_to', first, { type: 'date', follows: true }), '', true)}
       </div>
       <p class="hint">
         ${L(
@@ -295,6 +295,7 @@ async function importTimes(): Promise<void> {
 
 export function install(): void {
   VIEWS.add({ attendance: sheet });
+  ON.add({ hhofrom: ({ value }) => follow('ho_to', value) });
   ACT.add('hr.view', { hattcell: dayDialog });
   ACT.add('hr.create', {
     hattsave: storeDay,

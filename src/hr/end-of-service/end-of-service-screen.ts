@@ -17,7 +17,7 @@ import { empCell, ymNow } from '../module-kit.ts';
 import type { EosRun } from '../records.rules.ts';
 import { awardCalculator, calculatorChanged } from './award-calculator.ts';
 import { awardsAt, cancelProvision, lastProvision, provisionAt, runProvision } from './provision.ts';
-import { reasonName, redrawSummary, saveDraft, settlementDialog, settlementView } from './settlement-dialogs.ts';
+import { reasonName, saveDraft, settlementChanged, settlementDialog, settlementView } from './settlement-dialogs.ts';
 import { cancelSettlement, deleteSettlement, postSettlement } from './settlements.ts';
 
 /** End of service: the monthly provision, final settlements, and a calculator for the award. */
@@ -147,7 +147,7 @@ const settlementButton = (id: string): Html => html`
 export function install(): void {
   VIEWS.add({ eos: endOfServiceView });
   FILE_BUTTONS.add('settlement', ({ id, settled }) => (settled ? undefined : settlementButton(id)));
-  ON.add({ heosc: calculatorChanged, hfscalc: redrawSummary });
+  ON.add({ heosc: calculatorChanged, hfscalc: settlementChanged });
   ACT.add('hr.view', { hfsview: (row) => settlementView(idOf(row)) });
   ACT.add('hr.create', {
     hfsnew: ({ dataset }) => settlementDialog(dataset['emp']),

@@ -10,11 +10,12 @@ import { employee } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { D, fact, M } from '../../shell/cells.ts';
 import { askPlace, closeButton, openModal } from '../../shell/dialog.ts';
-import { fld, inp, sel, v, vn } from '../../shell/fields.ts';
+import { fld, follow, inp, sel, v, vn } from '../../shell/fields.ts';
 import { go } from '../../shell/frame.ts';
 import { guard } from '../../shell/guard.ts';
 import { pmPct } from '../../shell/module-kit.ts';
 import { codeAndName } from '../../shell/options.ts';
+import type { Field } from '../../shell/registries.ts';
 import * as HC from '../hc.rules.ts';
 import { empNm } from '../module-kit.ts';
 import { daysOverpaid } from '../pay/salary-days.rules.ts';
@@ -110,12 +111,20 @@ function summary(): Html {
   `;
 }
 
-export const redrawSummary = (): void => redraw('fs_sum', summary());
+const redrawSummary = (): void => redraw('fs_sum', summary());
+
+const lastDay = (id: string): string => employee(id)?.end || todayISO();
+
+/** The last working day follows the employee. */
+export function settlementChanged({ id, value }: Field): void {
+  if (id === 'fs_emp') follow('fs_date', lastDay(value));
+  redrawSummary();
+}
 
 export function settlementDialog(chosen = ''): void {
   const people = S.employees.filter(({ settled }) => !settled).map((person) => [person.id, codeAndName(person)] as const);
   const on = 'hfscalc';
-  const date = inp('fs_date', employee(chosen)?.end || todayISO(), { type: 'date', on });
+  const date = inp('fs_date', lastDay(chosen), { type: 'date', on, follows: true });
   openModal({
     cls: 'mid',
     title: L('مخالصة نهائية', 'Final settlement'),

@@ -7,7 +7,7 @@ import { employee as employeeOf } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import { kpis, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { area, fld, inp, sel, v } from '../../shell/fields.ts';
+import { area, fld, follow, inp, sel, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { choices } from '../../shell/options.ts';
 import { ACT, ON } from '../../shell/registries.ts';
@@ -60,7 +60,7 @@ function lvForm(known: Partial<LeaveEntry> = {}): void {
         ${fld(L('الموظف', 'Employee'), sel('l_emp', choices(activeEmps()), leave.emp, { ph: '—', on }), 'span2', true)}
         ${fld(L('نوع الإجازة', 'Leave type'), sel('l_type', types, leave.type, { on }), '', true)}
         ${fld(L('من', 'From'), inp('l_from', leave.from, { type: 'date', on }), '', true)}
-        ${fld(L('إلى', 'To'), inp('l_to', leave.to, { type: 'date', on }), '', true)}
+        ${fld(L('إلى', 'To'), inp('l_to', leave.to, { type: 'date', on, follows: leave.to === leave.from }), '', true)}
         ${fld(L('ملاحظات', 'Notes'), area('l_note', leave.note), 'full')}
       </div>
       <div id="lvinfo" role="status">${leaveInfo(leave)}</div>
@@ -74,7 +74,8 @@ function lvForm(known: Partial<LeaveEntry> = {}): void {
 
 export function install(): void {
   ON.add({
-    hlvcalc() {
+    hlvcalc(field) {
+      if (field.id === 'l_from') follow('l_to', field.value);
       const place = document.getElementById('lvinfo');
       if (place) morph(place, html`${leaveInfo(entered())}`);
     },

@@ -4,7 +4,7 @@ import { type CompanyData, P } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { M } from '../../shell/cells.ts';
 import { closeModal, openModal } from '../../shell/dialog.ts';
-import { area, fld, inp, type Option, sel, v, vn } from '../../shell/fields.ts';
+import { area, fld, follow, inp, type Option, sel, v, vn } from '../../shell/fields.ts';
 import { render } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { toast } from '../../shell/messages.ts';
@@ -143,7 +143,7 @@ const FORMS: Readonly<Record<Kind, RequestForm>> = {
       <div class="fgrid">
         ${fld(L('نوع الإجازة', 'Leave type'), sel('er_lt', leaveTypes(emp), 'annual', { on: 'essdays' }), 'full', true)}
         ${fld(L('من', 'From'), inp('er_from', today, { type: 'date', on: 'essdays' }), '', true)}
-        ${fld(L('إلى', 'To'), inp('er_to', today, { type: 'date', on: 'essdays' }), '', true)}
+        ${fld(L('إلى', 'To'), inp('er_to', today, { type: 'date', on: 'essdays', follows: true }), '', true)}
       </div>
       <dl class="view2" id="er_box" role="status"></dl>
     `,
@@ -238,7 +238,13 @@ async function cancelRequest(id: string): Promise<void> {
 }
 
 export function install(): void {
-  ON.add({ essdays, essadv });
+  ON.add({
+    essdays(field) {
+      if (field.id === 'er_from') follow('er_to', field.value);
+      essdays();
+    },
+    essadv,
+  });
   ACT.add(null, {
     essreq: (button) => requestForm(kindOf(button)),
     esssend: (button) => sendRequest(kindOf(button)),

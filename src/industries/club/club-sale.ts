@@ -7,7 +7,7 @@ import { fmt } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { fld, inp, put, sel, v, vn } from '../../shell/fields.ts';
+import { fld, follow, inp, put, sel, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { OPT } from '../../shell/options.ts';
@@ -37,9 +37,9 @@ function drawSummary(): void {
 }
 
 /** Follows a change of plan or start: the plan brings its price, and both give the end. */
-function follow(field: Field): void {
+function planOrStartChosen(field: Field): void {
   const plan = enteredPlan();
-  if (plan && field.id === 'cs_plan') put('cs_price', plan.price);
+  if (plan && field.id === 'cs_plan') follow('cs_price', plan.price);
   const start = v('cs_start');
   if (plan && start) put('cs_end', cBaseEnd(plan, start));
   drawSummary();
@@ -66,7 +66,7 @@ export function sellDialog(memberId: string, renewedId = ''): void {
         ${fld(L('الباقة', 'Plan'), sel('cs_plan', options, plan.id, { on: 'csplan' }), 'span2', true)}
         ${fld(L('تاريخ البداية', 'Start date'), inp('cs_start', start, { type: 'date', on: 'csplan' }), '', true)}
         ${fld(L('ينتهي', 'Ends'), inp('cs_end', cBaseEnd(plan, start), { type: 'date', ro: true }))}
-        ${fld(L('السعر قبل الضريبة', 'Price excl. VAT'), inp('cs_price', plan.price, { type: 'number', on: 'cstot' }))}
+        ${fld(L('السعر قبل الضريبة', 'Price excl. VAT'), inp('cs_price', plan.price, { type: 'number', on: 'cstot', follows: true }))}
         ${fld(L('خصم %', 'Discount %'), inp('cs_disc', 0, { type: 'number', on: 'cstot' }))}
         ${fld(
           L('الدفع الآن', 'Pay now'),
@@ -107,5 +107,5 @@ export function install(): void {
     csubnew: (button) => sellDialog(idOf(button), button.dataset['k']),
     csubsave: sell,
   });
-  ON.add({ csplan: follow, cstot: drawSummary });
+  ON.add({ csplan: planOrStartChosen, cstot: drawSummary });
 }

@@ -10,8 +10,9 @@ import { contact, postableAccounts } from '../../ledger/lookups.ts';
 import { cur } from '../../shell/cells.ts';
 import { lazySel } from '../../shell/choices.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { area, chk, fld, inp, sel, ticked, v } from '../../shell/fields.ts';
+import { area, chk, fld, follow, inp, sel, ticked, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
+import type { Field } from '../../shell/registries.ts';
 import { type BillingCycle, CYC, type ServiceContractLine } from './contracts.rules.ts';
 import { type ContractInput, conRec } from './contracts.ts';
 
@@ -43,13 +44,19 @@ export function addContractLines(): void {
   };
 }
 
+/** A contract runs for a year unless another end is entered. */
+const yearFrom = (start: string): string => addDays(addMonths(start, 12), -1);
+
+/** The end follows the start. */
+export const startChanged = ({ value }: Field): void => follow('cn_end', value && yearFrom(value));
+
 function blankContract(): ContractInput {
   const start = todayISO();
   return {
     ct: '',
     title: '',
     start,
-    end: addDays(addMonths(start, 12), -1),
+    end: yearFrom(start),
     cycle: 'm',
     advance: true,
     auto: true,
@@ -78,8 +85,11 @@ const formBody = (contract: ContractInput, id?: string): Html => html`
       'span2',
       true,
     )}
-    ${fld(L('بداية العقد', 'Start'), inp('cn_start', contract.start, { type: 'date' }), '', true)}
-    ${fld(L('نهاية العقد', 'End'), inp('cn_end', contract.end, { type: 'date' }))}
+    ${fld(L('بداية العقد', 'Start'), inp('cn_start', contract.start, { type: 'date', on: 'constart' }), '', true)}
+    ${fld(
+      L('نهاية العقد', 'End'),
+      inp('cn_end', contract.end, { type: 'date', follows: !!contract.start && contract.end === yearFrom(contract.start) }),
+    )}
     ${fld(
       L('دورة الفوترة', 'Billing cycle'),
       sel(

@@ -4,8 +4,8 @@ import { closeModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
 import { merr, toast } from '../../shell/messages.ts';
-import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
-import { addContractLines, conRead, editContract, newContract } from './contract-form.ts';
+import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { addContractLines, conRead, editContract, newContract, startChanged } from './contract-form.ts';
 import { contractsView } from './contract-list.ts';
 import { viewContract } from './contract-view.ts';
 import type { ServiceContract } from './contracts.rules.ts';
@@ -64,6 +64,7 @@ function save(id: string): void {
 export function install(): void {
   addContractLines();
   VIEWS.add({ contracts: contractsView });
+  ON.add({ constart: startChanged });
   ACT.add('sales.view', {
     conview: (row) => viewContract(idOf(row)),
   });

@@ -32,6 +32,10 @@ export function palletsFor(skuId: string, qty: number): number | undefined {
   return perPallet > 0 && qty > 0 ? Math.ceil(r4(qty / perPallet)) : undefined;
 }
 
+/** Whether the pallets of a line are those of its quantity. Other ones were typed. */
+export const hasUsualPallets = ({ sku, qty, pallets }: Readonly<EnteredLine>): boolean =>
+  (Number(pallets) || undefined) === palletsFor(sku, Number(qty));
+
 function checkLine(document: Readonly<EnteredDoc>, line: Readonly<EnteredLine>, number: number): StorageDocLine {
   const sku = wSku(line.sku);
   if (!sku || sku.ct !== document.ct) fail(`اختر الصنف في السطر ${number}`, `Choose the item on line ${number}`);

@@ -10,13 +10,13 @@ import { todayISO } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmtQ } from '../../ledger/money.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
-import { area, figure, fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
+import { area, figure, fld, follow, inp, type Option, sel, v } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
 import { toast } from '../../shell/messages.ts';
 import { choices, codeAndName, recordSel, withStored } from '../../shell/options.ts';
 import { ACT, type Field, idOf, ON } from '../../shell/registries.ts';
 import { type StorageBalance, wAvail, wClients, wDoc, wSku, wTemp, wZone } from './custody.ts';
-import { type EnteredDoc, type EnteredLine, palletsFor, saveStorageDoc, wPost } from './storage-documents.ts';
+import { type EnteredDoc, type EnteredLine, hasUsualPallets, palletsFor, saveStorageDoc, wPost } from './storage-documents.ts';
 import type { StorageSku } from './storage-records.rules.ts';
 import { storageDocView } from './storage-view.ts';
 
@@ -70,7 +70,7 @@ function lineRow({ kind }: EnteredDoc, line: EnteredLine, index: number, options
           ph: L('اختر من رصيد العميل', 'Choose from client stock'),
         });
   const quantity = (): Html => inp(`w_${index}_qty`, line.qty, { type: 'number', on: on('wqty') });
-  const pallets = (): Html => inp(`w_${index}_pallets`, line.pallets, { type: 'number' });
+  const pallets = (): Html => inp(`w_${index}_pallets`, line.pallets, { type: 'number', follows: hasUsualPallets(line) });
   const lot = (): Html => inp(`w_${index}_lot`, line.lot, { ltr: true });
   const expiry = (): Html => inp(`w_${index}_exp`, line.exp, { type: 'date' });
   return html`
@@ -311,19 +311,20 @@ export function install(): void {
     },
     wmsback: () => (UI.wd ? wEditor() : closeModal()),
   });
-  const onChange = (run: (entered: EnteredDoc, index: number) => void) => (_: Field, index: string, kind: string) => {
-    if (kind === 'change') change((entered) => run(entered, Number(index)));
+  const followQuantity = (index: number): void => {
+    const pallets = palletsFor(chosenIn(index).sku, Number(entry(`w_${index}_qty`)));
+    if (pallets) follow(`w_${index}_pallets`, pallets);
+  };
+  const redrawn = (_field: Field, _index: string, kind: string): void => {
+    if (kind === 'change') change(() => {});
   };
   ON.add({
-    wdhead: onChange(() => {}),
-    wstk: onChange(() => {}),
-    wline: onChange(({ lines }, index) => {
-      const line = lines[index];
-      if (line) line.pallets = palletsFor(line.sku, Number(line.qty)) ?? line.pallets;
-    }),
-    wqty(field, index) {
-      const pallets = palletsFor(chosenIn(Number(index)).sku, figure(field.value));
-      if (pallets) put(`w_${index}_pallets`, pallets);
+    wdhead: redrawn,
+    wstk: redrawn,
+    wline(field, index, kind) {
+      followQuantity(Number(index));
+      redrawn(field, index, kind);
     },
+    wqty: (_field, index) => followQuantity(Number(index)),
   });
 }

@@ -3,7 +3,7 @@ import { L } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { D, M } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
-import { chk, figure, fld, inp, ticked, v, vn } from '../../shell/fields.ts';
+import { chk, figure, fld, follow, inp, ticked, v, vn } from '../../shell/fields.ts';
 import { finish, saved } from '../../shell/guard.ts';
 import { ACT, type Field, idOf, ON } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
@@ -71,12 +71,16 @@ export const tasksTab = ({ p }: ProjectMetrics): Html => html`
   </section>
 `;
 
+/** How long a task of a project without an end takes, unless another end is entered. */
+const taskEnd = (start = ''): string => start && addDays(start, 30);
+
 function taskEditor(id: string): void {
   const project = openProject();
   if (!project) return;
   const stored = project.tasks?.find((task) => task.id === id);
   const today = todayISO();
-  const task: Partial<ProjectTask> = stored ?? { start: project.start || today, end: project.end || addDays(today, 30) };
+  const start = project.start || today;
+  const task: Partial<ProjectTask> = stored ?? { start, end: project.end || taskEnd(start) };
   const number = (value: number | undefined) => [value ?? '', { type: 'number' }] as const;
   openModal({
     title: stored ? L('تعديل مهمة', 'Edit task') : L('مهمة جديدة', 'New task'),
@@ -84,8 +88,8 @@ function taskEditor(id: string): void {
       <div class="fgrid">
         ${fld(L('اسم المهمة', 'Task name'), inp('pmt_name', task.name), 'span2', true)}
         ${fld(L('المسؤول', 'Owner'), inp('pmt_owner', task.owner))}
-        ${fld(L('من', 'Start'), inp('pmt_start', task.start, { type: 'date' }), '', true)}
-        ${fld(L('إلى', 'End'), inp('pmt_end', task.end, { type: 'date' }), '', true)}
+        ${fld(L('من', 'Start'), inp('pmt_start', task.start, { type: 'date', on: 'pmtstart' }), '', true)}
+        ${fld(L('إلى', 'End'), inp('pmt_end', task.end, { type: 'date', follows: task.end === taskEnd(task.start) }), '', true)}
         ${fld(L('الوزن (اختياري)', 'Weight (optional)'), inp('pmt_w', ...number(task.w)))}
         ${fld(L('الإنجاز %', 'Done %'), inp('pmt_prog', ...number(task.prog ?? 0)))}
         ${fld(L('دفعة مرتبطة بالإنجاز', 'Billing on completion'), inp('pmt_bill', ...number(task.bill)))}
@@ -117,7 +121,7 @@ function takeProgress({ value }: Field, taskId: string, event: string): void {
 }
 
 export function install(): void {
-  ON.add({ tkp: takeProgress });
+  ON.add({ tkp: takeProgress, pmtstart: ({ value }) => follow('pmt_end', taskEnd(value)) });
   ACT.add('gl.create', {
     pmtask: (element) => taskEditor(idOf(element)),
     pmtasksave: (button) => finish(() => saveTask(openId(), typedTask(idOf(button))), L('تم الحفظ', 'Saved')),

@@ -6,7 +6,7 @@ import { TYPES } from '../../ledger/chart.ts';
 import { acc, inCodeOrder } from '../../ledger/lookups.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
 import { ask, askPlace, closeButton, openModal } from '../dialog.ts';
-import { chk, FORM_BUTTONS, FORM_FIELDS, FORM_SAVED, fld, inp, put, sel, ticked, v } from '../fields.ts';
+import { chk, FORM_BUTTONS, FORM_FIELDS, FORM_SAVED, fld, follow, inp, sel, ticked, v } from '../fields.ts';
 import { finish } from '../guard.ts';
 import { codeAndName } from '../options.ts';
 import { ACT, act, idOf, ON, VIEWS } from '../registries.ts';
@@ -58,7 +58,7 @@ const accForm = operation('accForm', (code?: string, parentCode?: string): void 
         )}
         ${fld(
           L('رقم الحساب', 'Account code'),
-          inp('a_code', account?.code ?? (parent && nextChildCode(parent)), { ltr: true, ro: !!account }),
+          inp('a_code', account?.code ?? (parent && nextChildCode(parent)), { ltr: true, ro: !!account, follows: !account }),
           '',
           true,
         )}
@@ -144,11 +144,10 @@ export function install(): void {
       if (kind !== 'change') return;
       const header = acc(field.value);
       const type = document.getElementById('a_type') as HTMLSelectElement;
-      const code = document.getElementById('a_code') as HTMLInputElement;
       type.disabled = !!header;
       if (!header) return;
       type.value = header.type;
-      if (!code.readOnly) put('a_code', nextChildCode(header.code));
+      follow('a_code', nextChildCode(header.code));
     },
   });
 }

@@ -1,5 +1,5 @@
 import { wSku, wStock, wZone } from '../../industries/storage/custody.ts';
-import { type EnteredDoc, type EnteredLine, palletsFor } from '../../industries/storage/storage-documents.ts';
+import { type EnteredDoc, type EnteredLine, hasUsualPallets, palletsFor } from '../../industries/storage/storage-documents.ts';
 import { isEditing, wBlankLine, wEditor, wRead } from '../../industries/storage/storage-editor.ts';
 import type { StorageSku } from '../../industries/storage/storage-records.rules.ts';
 import { UI } from '../../kernel/state.ts';
@@ -31,8 +31,9 @@ const lineOf = (lines: EnteredLine[], { sku, lot, exp }: Goods): EnteredLine =>
 
 /** Counts one unit and returns the message for the user. */
 function addUnit(line: EnteredLine, sku: Readonly<StorageSku>): string {
+  const isUsual = !line.lpns?.length && hasUsualPallets(line);
   line.qty = r4(Number(line.qty) + 1);
-  if (!line.lpns?.length) line.pallets = palletsFor(sku.id, line.qty) ?? line.pallets;
+  if (isUsual) line.pallets = palletsFor(sku.id, line.qty) ?? line.pallets;
   return `${nm(sku)} × ${fmtQ(line.qty)}`;
 }
 
