@@ -1,13 +1,13 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { appliedTo } from '../ledger/documents/allocation.ts';
+import { appliedTo, vouchersFor } from '../ledger/documents/settled.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import { tbl } from '../shell/tables.ts';
 
 /** The vouchers that settle a document, cancelled ones as well; nothing when there are none. */
 export function paymentsPanel(document: string, heading: string, voucherHeading = L('السند', 'Voucher')): Html | false {
-  const vouchers = S.vouchers.filter((voucher) => voucher.alloc?.some((part) => part.doc === document));
+  const vouchers = vouchersFor(S.vouchers, document);
   if (!vouchers.length) return false;
   return html`
     <section class="panel">

@@ -1,5 +1,6 @@
 import { TErr } from '../kernel/texts.ts';
 import { isDay } from '../ledger/dates.ts';
+import { byId } from '../ledger/lookups.ts';
 import { roundTo } from '../ledger/money.ts';
 import type { CompanyData, Employee, HrSettings } from '../ledger/records.ts';
 import { serviceDays } from './end-of-service/award.rules.ts';
@@ -101,11 +102,9 @@ export const set = (d?: Pick<CompanyData, 'hrSet'> & Partial<Pick<CompanyData, '
 
 export const country = (d: CompanyData): string => d.settings.company.country || 'SA';
 
-export const emp = (d: CompanyData, id: string | undefined): Employee | undefined =>
-  d.employees?.find((employee) => employee.id === id);
+export const emp = (d: CompanyData, id: string | undefined): Employee | undefined => byId(d.employees ?? [], id);
 
-export const dept = (d: CompanyData, id: string | undefined): Department | undefined =>
-  d.departments?.find((department) => department.id === id);
+export const dept = (d: CompanyData, id: string | undefined): Department | undefined => byId(d.departments ?? [], id);
 
 /** The monthly gross wage. */
 export const wage = ({ basic, housing, transport, other }: Employee): number =>

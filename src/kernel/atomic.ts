@@ -7,10 +7,14 @@ import { fail } from './texts.ts';
  */
 let kept: Map<object, Kept> | null = null;
 
-let heard: (target: object) => void = () => {};
-/** Sets a listener for every call of `keep` and `append`. Tests use it to find changes without them. */
-export const onKeep = (listener: typeof heard): void => {
-  heard = listener;
+const listeners: ((target: object) => void)[] = [];
+/** Adds a listener for every call of `keep` and `append`, and for every object that a failed `atomic` restores. */
+export const onKeep = (listener: (target: object) => void): void => {
+  listeners.push(listener);
+};
+
+const announce = (target: object): void => {
+  for (const listener of listeners) listener(target);
 };
 
 /** A copy of the object before its change. For a list that has only grown, its earlier length is enough. */
@@ -29,7 +33,7 @@ export function keep<T extends object>(target: Readonly<T>): T {
       'عدّل مستخدم آخر هذا السجل وهو مفتوح لديك. أغلق النافذة وافتحها من جديد لترى تعديله',
       'Another user has changed this record while you had it open. Close this window and open it again to see the change',
     );
-  heard(target);
+  announce(target);
   const before = kept?.get(target);
   if (kept && typeof before !== 'object') kept.set(target, Array.isArray(target) ? target.slice(0, before) : { ...target });
   return target;
@@ -37,7 +41,7 @@ export function keep<T extends object>(target: Readonly<T>): T {
 
 /** Adds a record to a long list. Remembers only the list's length, where `keep` would copy the whole list. */
 export function append<T>(list: T[], record: T): void {
-  heard(list);
+  announce(list);
   if (kept && !kept.has(list)) kept.set(list, list.length);
   list.push(record);
 }
@@ -98,6 +102,7 @@ function handOn(outer: Map<object, Kept>, target: object, copy: Kept): void {
 }
 
 function restore(target: object, copy: Kept): void {
+  announce(target);
   if (Array.isArray(target)) {
     target.length = typeof copy === 'number' ? copy : 0;
     if (typeof copy !== 'number') for (const record of copy as unknown[]) target.push(record);

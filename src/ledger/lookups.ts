@@ -2,6 +2,7 @@ import { listOf, S } from '../kernel/state.ts';
 import { fail, nm } from '../kernel/texts.ts';
 import { type AnyRecord, type Books, booksOf, type ListName, type RecordOf } from './books.ts';
 import { TYPES } from './chart.ts';
+import { groupedBy } from './groups.ts';
 import type {
   Account,
   AssetCategory,
@@ -44,7 +45,7 @@ function finder<K extends string>(key: K): <T extends Record<K, string>>(list: r
   };
 }
 
-const byId = finder('id');
+export const byId = finder('id');
 const byCode = finder('code');
 
 /** Records of the open company by id. */
@@ -65,6 +66,11 @@ export const payrollRun = (id: Id): Readonly<PayrollRun> | undefined => byId(S.p
 
 export const acc = (code: Id): Readonly<Account> | undefined => byCode(S.accounts, code);
 
+const withRole = groupedBy((account: Readonly<Account>) => (account.role ? [account.role] : []));
+
+/** The accounts that carry a system role. */
+export const accountsFor = (role: string): readonly Readonly<Account>[] => withRole(S.accounts, role);
+
 /** `Books` of the open company. Always up to date. */
 export const openBooks: Books = {
   get settings() {
@@ -74,7 +80,7 @@ export const openBooks: Books = {
     (list === 'accounts' ? acc(key) : byId(listOf<AnyRecord & { id: string }>(S, list), key)) as
       | Readonly<RecordOf<L>>
       | undefined,
-  role: (name) => S.accounts.find((account) => account.role === name)?.code,
+  role: (name) => accountsFor(name)[0]?.code,
   sum: (name, key) => booksOf(S).sum(name, key),
 };
 

@@ -1,7 +1,7 @@
 import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
 import { audit } from './audit.ts';
-import { acc } from './lookups.ts';
+import { acc, accountsFor } from './lookups.ts';
 import type { Account, AccountType, CompanyData } from './records.ts';
 
 /** Opens an account that can be posted to, with the first free code from `first` on. Returns the code. */
@@ -29,7 +29,7 @@ function freeCodeBelow(parent: string): string {
  * For modules that need an account of their own. It changes the books: call it from operations, not from views.
  */
 export function xAcc(role: string, parent: string, type: AccountType, ar: string, en: string): string {
-  const found = S.accounts.find((account) => account.role === role && account.postable);
+  const found = accountsFor(role).find(({ postable }) => postable);
   if (found) return found.code;
 
   const code = freeCodeBelow(parent);

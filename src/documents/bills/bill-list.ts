@@ -2,7 +2,6 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { billBalance, billState } from '../../ledger/documents/bills.ts';
-import { type Settled, settled } from '../../ledger/documents/settled.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -15,10 +14,10 @@ import { inState, newButton, newestFirst, paymentFilters } from '../document-lis
 /** The list of supplier bills. */
 
 /** The state as it is shown: a bill that only tax has been withheld from is open, as nobody has paid anything yet. */
-export function shownState(bill: Readonly<Bill>, paid: Settled = settled()): string {
-  const state = billState(bill, undefined, paid);
+export function shownState(bill: Readonly<Bill>): string {
+  const state = billState(bill);
   const unpaid = docTotals(bill).total - (bill.wht ?? 0) - halfUnit();
-  return state === 'partial' && billBalance(bill, paid) >= unpaid ? 'open' : state;
+  return state === 'partial' && billBalance(bill) >= unpaid ? 'open' : state;
 }
 
 interface Row extends Bill {
@@ -29,10 +28,9 @@ interface Row extends Bill {
 
 function billRows(): Row[] {
   const filter = fv('bills', 'all');
-  const paid = settled();
   return newestFirst(S.bills)
     .filter((bill) => match('bills', bill.no, bill.supRef, nm(contact(bill.ct))))
-    .map((bill) => ({ ...bill, state: shownState(bill, paid), total: docTotals(bill), balance: billBalance(bill, paid) }))
+    .map((bill) => ({ ...bill, state: shownState(bill), total: docTotals(bill), balance: billBalance(bill) }))
     .filter((row) => inState(row.state, filter));
 }
 

@@ -1,7 +1,8 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { saleBalance, saleCredited, saleState } from '../../ledger/documents/sales.ts';
+import { saleBalance, saleState } from '../../ledger/documents/sales.ts';
+import { creditedFor } from '../../ledger/documents/settled.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -56,7 +57,7 @@ const creditButton = (id: string): Html => html`
 
 /** A paid invoice as well: the refusal then names the receipts to cancel. */
 const mayCredit = (document: Readonly<Sale>): boolean =>
-  document.kind === 'inv' && document.status === 'issued' && saleCredited(document) < docTotals(document).total - halfUnit();
+  document.kind === 'inv' && document.status === 'issued' && creditedFor(document.id) < docTotals(document).total - halfUnit();
 
 export function saleView(id: string): void {
   const document = sale(id);

@@ -3,7 +3,6 @@ import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { saleBalance, saleState } from '../../ledger/documents/sales.ts';
-import { settled } from '../../ledger/documents/settled.ts';
 import { contact, project, sale } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -24,13 +23,12 @@ interface Row extends Sale {
 function rowsOf(kind: Sale['kind'], key: string): Row[] {
   const filter = fv(key, 'all');
   const today = todayISO();
-  const paid = settled();
   return newestFirst(S.sales.filter((sale) => sale.kind === kind))
     .filter((sale) => match(key, sale.no, nm(contact(sale.ct)), sale.date, nm(project(sale.proj))))
     .map((sale) => {
       const total = docTotals(sale);
-      const balance = saleBalance(sale, paid, total.total);
-      return { ...sale, total, balance, state: saleState(sale, today, paid, total.total) };
+      const balance = saleBalance(sale, total.total);
+      return { ...sale, total, balance, state: saleState(sale, today, total.total) };
     })
     .filter((row) => inState(row.state, filter));
 }

@@ -4,7 +4,6 @@ import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
 import { addDays, addMonths, monthEnd, quarterOf, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
-import type { Settled } from '../../ledger/documents/settled.ts';
 import { contact, openBooks, role } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
@@ -35,9 +34,9 @@ const termsOf = (party: string): number => contact(party)?.terms || 30;
 const dueOf = ({ due, date, ct }: { due?: string; date: string; ct: string }): string => due || addDays(date, termsOf(ct));
 
 /** Open invoices on their due dates. Of those overdue, the expected part comes in over the two weeks after this one. */
-export function* collections({ today, from }: Horizon, expected: number, paid: Settled): Generator<CashFlow> {
+export function* collections({ today, from }: Horizon, expected: number): Generator<CashFlow> {
   for (const sale of S.sales) {
-    const balance = saleBalance(sale, paid);
+    const balance = saleBalance(sale);
     if (balance <= 0) continue;
     const date = dueOf(sale);
     if (date >= today) {
@@ -69,9 +68,9 @@ export function* contracts({ to }: Horizon): Generator<CashFlow> {
 }
 
 /** Open bills on their due dates; those overdue are paid this week. */
-export function* payments({ today, from }: Horizon, paid: Settled): Generator<CashFlow> {
+export function* payments({ today, from }: Horizon): Generator<CashFlow> {
   for (const bill of S.bills) {
-    const balance = billBalance(bill, paid);
+    const balance = billBalance(bill);
     const date = dueOf(bill);
     if (balance > 0) yield { source: 'ap', date: date < today ? from : date, amount: -balance };
   }

@@ -5,7 +5,6 @@ import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { type BalanceMap, balMap, signed } from '../../ledger/balances/balances.ts';
 import { addDays, daysBetween, todayISO } from '../../ledger/dates.ts';
-import { settled } from '../../ledger/documents/settled.ts';
 import { cashAccounts } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { xMonday } from '../../shell/module-kit.ts';
@@ -67,11 +66,10 @@ function contractFlows(horizon: Horizon): CashFlow[] {
 }
 
 function flows(horizon: Horizon, balances: BalanceMap): CashFlow[] {
-  const paid = settled();
   return [
-    ...collections(horizon, cfSet().odue, paid),
+    ...collections(horizon, cfSet().odue),
     ...contractFlows(horizon),
-    ...payments(horizon, paid),
+    ...payments(horizon),
     ...salaries(),
     ...vat(horizon, balances),
     ...manualItems(horizon),

@@ -1,4 +1,5 @@
 import { monthEnd } from '../../ledger/dates.ts';
+import { byId } from '../../ledger/lookups.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { activeOn, mins, number, r2, set } from '../basics.rules.ts';
 import { datesFrom, isOff, leavesOf, shiftOf } from '../leave/leave.rules.ts';
@@ -6,10 +7,8 @@ import type { AttendanceMonth, Leave } from '../records.rules.ts';
 
 export const attId = (period: string, employeeId: string): string => `${period}|${employeeId}`;
 
-export function attRec(d: CompanyData, employeeId: string, period: string): AttendanceMonth | undefined {
-  const wanted = attId(period, employeeId);
-  return d.attendance?.find(({ id }) => id === wanted);
-}
+export const attRec = (d: CompanyData, employeeId: string, period: string): AttendanceMonth | undefined =>
+  byId(d.attendance ?? [], attId(period, employeeId));
 
 const covering = (leaves: readonly Leave[], date: string): Leave | undefined =>
   leaves.find(({ from, to }) => from <= date && to >= date);

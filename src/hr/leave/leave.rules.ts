@@ -1,4 +1,5 @@
 import { addDays, daysBetween } from '../../ledger/dates.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import { roundTo } from '../../ledger/money.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { addYears, country, dow, hcFail, hcSum, isDate, number, r2, service, set } from '../basics.rules.ts';
@@ -76,15 +77,16 @@ export function accrued(d: CompanyData, employee: Employee, date: string): numbe
   return roundTo((before * base + after * after5) / 365, 100);
 }
 
+const leavesBy = groupedBy(({ emp }: Leave) => [emp]);
+const requestsBy = groupedBy(({ emp }: HrRequest) => [emp]);
+
 export const leavesOf = (d: CompanyData, employeeId: string, type?: string): Leave[] =>
-  (d.leaves ?? []).filter(
-    (leave) => leave.emp === employeeId && leave.status === 'approved' && (type === undefined || leave.type === type),
+  leavesBy(d.leaves ?? [], employeeId).filter(
+    (leave) => leave.status === 'approved' && (type === undefined || leave.type === type),
   );
 
 const openLeaveRequests = (d: CompanyData, employeeId: string): HrRequest[] =>
-  (d.hrReqs ?? []).filter(
-    ({ emp, type, status }) => emp === employeeId && type === 'leave' && (status === 'mgr' || status === 'hr'),
-  );
+  requestsBy(d.hrReqs ?? [], employeeId).filter(({ type, status }) => type === 'leave' && (status === 'mgr' || status === 'hr'));
 
 export interface LeaveBalance {
   /** The entitlement a year. */

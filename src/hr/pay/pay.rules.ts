@@ -1,10 +1,11 @@
 import { monthEnd } from '../../ledger/dates.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import { DP3, roundTo } from '../../ledger/money.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { type AttendanceSummary, attSum } from '../attendance/attendance.rules.ts';
 import { emp, hcSum, isDate, number, r2, set, wage } from '../basics.rules.ts';
 import { datesFrom, leavesOf, sickRates } from '../leave/leave.rules.ts';
-import type { HrRequest, Leave, Loan } from '../records.rules.ts';
+import type { HrRequest, Leave, Loan, PayItem } from '../records.rules.ts';
 import { LT, own } from '../tables.rules.ts';
 import { daysEmployed, daysForPayroll } from './salary-days.rules.ts';
 
@@ -44,6 +45,9 @@ export function leavesWithoutPay(d: CompanyData, employeeId: string, from: strin
 /** An amount with the decimals of the company's currency, so that the accounts of employees end at zero. */
 const inCurrency = (d: CompanyData, amount: number): number => roundTo(amount, DP3.includes(d.settings.currency) ? 1000 : 100);
 
+const itemsBy = groupedBy(({ emp }: PayItem) => [emp]);
+const loansBy = groupedBy(({ emp }: Loan) => [emp]);
+
 /** A month is paid as 30 days, whatever its length. */
 export function payAdj(d: CompanyData, employee: Employee, period: string, flags: AdjustmentFlags): MonthlyPay {
   const settings = set(d);
@@ -75,7 +79,7 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
     Object.assign(pay.info, { unpaid, sick: r2(sick) });
   }
   if (flags.var) {
-    const items = (d.payItems ?? []).filter((item) => item.emp === employee.id && item.period === period);
+    const items = itemsBy(d.payItems ?? [], employee.id).filter((item) => item.period === period);
     pay.pen = hcSum(items, ({ kind, amount }) => (kind === 'ded' ? amount : 0));
     pay.add = hcSum(items, ({ kind, amount }) => (kind === 'ded' ? 0 : amount));
   }
@@ -126,7 +130,7 @@ function advancesHeld(d: CompanyData, loans: readonly Loan[]): Map<string, numbe
  * account holds. What was repaid without a payroll or settlement, such as in cash, counts towards the oldest ones.
  */
 export function loansLeft(d: CompanyData, employeeId?: string): Map<string, number> {
-  const loans = (d.loans ?? []).filter(({ emp }) => !employeeId || emp === employeeId);
+  const loans = employeeId ? loansBy(d.loans ?? [], employeeId) : (d.loans ?? []);
   const recovered = loansRecovered(d);
   const held = advancesHeld(d, loans);
   const left = new Map<string, number>();
@@ -147,7 +151,7 @@ function recoverable(
   period: string,
   known?: ReadonlyMap<string, number>,
 ): (readonly [loan: Loan, left: number])[] {
-  const due = (d.loans ?? []).filter((loan) => loan.emp === employeeId && isPaidOut(loan) && loan.start <= period);
+  const due = loansBy(d.loans ?? [], employeeId).filter((loan) => isPaidOut(loan) && loan.start <= period);
   if (!due.length) return [];
   const left = known ?? loansLeft(d, employeeId);
   return due.map((loan) => [loan, left.get(loan.id) ?? 0]);

@@ -1,5 +1,6 @@
 import { addSum, joined, parted } from '../../ledger/books.ts';
 import { daysBetween, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import type { CompanyData, Employee, PayLine } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import '../records.rules.ts';
@@ -47,9 +48,11 @@ export function daysPaid({ basic, housing, transport, other, proDed = 0, gross }
   return gross > 0 && wage > 0 ? Math.round(MONTH * (1 - proDed / wage)) : 0;
 }
 
+const settlementsBy = groupedBy(({ emp }: FinalSettlement) => [emp]);
+
 /** The salary days of a month that are left for its payroll. */
 export function daysForPayroll(d: CompanyData, employee: Employee, period: string): number {
-  const settlement = d.settlements?.find(({ emp, status }) => emp === employee.id && status === 'posted');
+  const settlement = settlementsBy(d.settlements ?? [], employee.id).find(({ status }) => status === 'posted');
   const settled = (settlement && settledDays(settlement).find(([month]) => month === period)?.[1]) ?? 0;
   return settled >= daysEmployed(employee, period) ? 0 : payDays(employee, period) - settled;
 }

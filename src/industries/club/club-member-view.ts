@@ -4,7 +4,8 @@ import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
 import { localTime, todayISO } from '../../ledger/dates.ts';
-import { receiptsFor, saleBalance } from '../../ledger/documents/sales.ts';
+import { saleBalance } from '../../ledger/documents/sales.ts';
+import { paymentsOf } from '../../ledger/documents/settled.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
@@ -161,7 +162,7 @@ function afterCancelling(invoice: Readonly<Sale> | undefined): string {
       'أُلغي الاشتراك. فاتورته لم تصدر بعد: احذف مسودتها',
       'Subscription cancelled. Its invoice is not issued yet: delete the draft',
     );
-  const receipts = receiptsFor(invoice.id).map(({ no }) => no);
+  const receipts = paymentsOf(invoice.id).map(({ no }) => no);
   if (!receipts.length || saleBalance(invoice) > halfUnit())
     return L(
       'أُلغي الاشتراك. لرد مبلغ للعضو أصدر إشعاراً دائناً على فاتورته',

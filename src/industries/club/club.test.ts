@@ -4,7 +4,8 @@ import { S, setCURU, type User } from '../../kernel/state.ts';
 import { ltr } from '../../kernel/texts.ts';
 import { bal, contactBal } from '../../ledger/balances/balances.ts';
 import { monthEnd, ymAdd } from '../../ledger/dates.ts';
-import { deleteSale, issueSale, newCreditNoteFrom, receiptsFor, saveSale } from '../../ledger/documents/sales.ts';
+import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
+import { paymentsOf } from '../../ledger/documents/settled.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { contact, sale, voucher } from '../../ledger/lookups.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
@@ -165,7 +166,7 @@ describe('a gym of fifty members', () => {
         expect(refusal(() => credit(c, 2890))).toBe(
           'The invoice has no remaining balance. To refund what is paid, first cancel receipt RV-00042',
         );
-        const [paid] = receiptsFor(c.sale);
+        const [paid] = paymentsOf(c.sale ?? '');
         const cash = bal('1101');
         cancelVoucher(paid?.id ?? '');
         credit(c, 2890);

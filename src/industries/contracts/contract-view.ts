@@ -4,7 +4,6 @@ import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
-import { settled } from '../../ledger/documents/settled.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
@@ -47,10 +46,9 @@ const lines = (contract: Contract): Html =>
   );
 
 function invoices(contract: Contract): Html {
-  const paid = settled();
   const sales = newestFirst(S.sales.filter((sale) => sale.contract === contract.id));
   const state = (sale: Sale): string =>
-    sale.status !== 'issued' ? sale.status : saleBalance(sale, paid) > halfUnit() ? 'open' : 'paid';
+    sale.status !== 'issued' ? sale.status : saleBalance(sale) > halfUnit() ? 'open' : 'paid';
   return html`
     <section class="panel">
       <header class="ph">
@@ -61,7 +59,7 @@ function invoices(contract: Contract): Html {
           { h: L('الفاتورة', 'Invoice'), f: (sale) => docNo(sale.no) },
           { h: L('التاريخ', 'Date'), f: (sale) => D(sale.date) },
           { h: L('الإجمالي', 'Total'), n: true, f: (sale) => M(docTotals(sale).total) },
-          { h: L('الرصيد', 'Balance'), n: true, f: (sale) => M(saleBalance(sale, paid)) },
+          { h: L('الرصيد', 'Balance'), n: true, f: (sale) => M(saleBalance(sale)) },
           { h: L('الحالة', 'Status'), f: (sale) => pill(state(sale)) },
         ],
         sales,

@@ -5,7 +5,6 @@ import { daysBetween } from '../../ledger/dates.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
-import { settled } from '../../ledger/documents/settled.ts';
 import { halfUnit, r2 } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/written-values.rules.ts';
@@ -69,11 +68,10 @@ function usedByOthers(lines: readonly Readonly<BankLine>[]): Map<string, number>
 }
 
 function* openDocuments(received: boolean, used: ReadonlyMap<string, number>): Generator<void, OpenDocument[]> {
-  const paid = settled();
   const open: OpenDocument[] = [];
   for (const document of received ? S.sales : S.bills) {
     yield;
-    const balance = 'kind' in document ? saleBalance(document, paid) : billBalance(document, paid);
+    const balance = 'kind' in document ? saleBalance(document) : billBalance(document);
     if (balance > halfUnit()) open.push({ document, balance: r2(Math.max(0, balance - (used.get(document.id) ?? 0))) });
   }
   return open;

@@ -3,7 +3,7 @@ import { r2, sum } from '../money.ts';
 import type { Bill, Sale, Voucher } from '../records.ts';
 import { billBalance } from './bills.ts';
 import { saleBalance } from './sales.ts';
-import { settled } from './settled.ts';
+import { appliedTo } from './settled.ts';
 import { openDocsFor } from './vouchers.ts';
 
 /** Applies the amount of a receipt or a payment to the open documents of its party. */
@@ -13,18 +13,13 @@ export interface OpenDocument {
   balance: number;
 }
 
-/** The amount that a voucher applies to a document. */
-export const appliedTo = (document: string, voucher: Readonly<Voucher> | undefined): number =>
-  sum(voucher?.alloc ?? [], (part) => (part.doc === document ? part.amt : 0));
-
 /**
  * The open documents of a party, oldest first. The balances are those before the voucher that is being edited, so
  * documents that it has settled are included.
  */
 export function openDocuments(party: string, kind: Voucher['kind'], edited?: Readonly<Voucher>): OpenDocument[] {
-  const paid = settled();
   const receipt = kind === 'rcpt';
-  const open: Readonly<Sale | Bill>[] = openDocsFor(party, kind, paid);
+  const open: Readonly<Sale | Bill>[] = openDocsFor(party, kind);
   for (const { doc: id } of (edited?.ct === party && edited.alloc) || []) {
     const closed = receipt ? sale(id) : bill(id);
     if (closed && !open.includes(closed)) open.push(closed);
@@ -32,7 +27,7 @@ export function openDocuments(party: string, kind: Voucher['kind'], edited?: Rea
   return open
     .sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0))
     .map((document) => {
-      const balance = receipt ? saleBalance(document as Sale, paid) : billBalance(document as Bill, paid);
+      const balance = receipt ? saleBalance(document as Sale) : billBalance(document as Bill);
       return { document, balance: r2(balance + appliedTo(document.id, edited)) };
     });
 }

@@ -1,4 +1,4 @@
-import { atomic, keep } from '../../kernel/atomic.ts';
+import { append, atomic, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { operation, optional } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
@@ -16,7 +16,7 @@ import { checkLines, docTotals, lineCalc, withRates } from '../posting/lines.ts'
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Bill, BillLine, FixedAsset } from '../records.ts';
-import { type Settled, settled } from './settled.ts';
+import { paidFor } from './settled.ts';
 
 export type BillInput = Partial<Omit<Bill, 'lines'>> & { ct: string; date: string; lines: BillLine[] };
 
@@ -46,7 +46,7 @@ export const saveBill = operation(
         return draft;
       }
       const draft: Bill = { ...input, id: uid(), no: '', status: 'draft', created: nowISO(), lines };
-      keep(S.bills).push(draft);
+      append(S.bills, draft);
       audit('create', 'bill draft', draft.id);
       return draft;
     }),
@@ -126,7 +126,7 @@ export const voidBill = operation('voidBill', (id: string, date?: string): void 
   atomic(() => {
     const document = bill(id);
     if (document?.status !== 'approved') fail('الفاتورة غير معتمدة', 'Bill is not approved');
-    if (billPaid(document) !== 0)
+    if (paidFor(document.id) !== 0)
       fail(
         'لا يمكن إلغاء فاتورة عليها مدفوعات. ألغِ سند الصرف أولاً',
         'Cannot cancel a bill with payments. Cancel the payment voucher first',
@@ -147,16 +147,14 @@ export const voidBill = operation('voidBill', (id: string, date?: string): void 
   }),
 );
 
-const billPaid = (document: Bill, by: Settled = settled()): number => r2(by.paid.get(document.id) ?? 0);
-
 /** The unpaid amount of an approved bill. */
-export const billBalance = (document: Bill, by?: Settled): number =>
-  document.status === 'approved' ? r2(docTotals(document).total - (document.wht ?? 0) - billPaid(document, by)) : 0;
+export const billBalance = (document: Bill): number =>
+  document.status === 'approved' ? r2(docTotals(document).total - (document.wht ?? 0) - paidFor(document.id)) : 0;
 
-export function billState(document: Bill, asOf: string = todayISO(), by?: Settled): string {
+export function billState(document: Bill, asOf: string = todayISO()): string {
   if (document.status === 'draft') return document.pending ? 'pending' : 'draft';
   if (document.status === 'void') return 'void';
-  const balance = billBalance(document, by);
+  const balance = billBalance(document);
   if (balance <= halfUnit()) return 'paid';
   if ((document.due || document.date) < asOf) return 'overdue';
   return balance < docTotals(document).total ? 'partial' : 'open';

@@ -1,4 +1,4 @@
-import { atomic, keep } from '../../kernel/atomic.ts';
+import { append, atomic, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid, uuid } from '../../kernel/random.ts';
@@ -14,9 +14,9 @@ import { checkLines, docTotals, withRates } from '../posting/lines.ts';
 import { cancelDate, checkDate, postEntry } from '../posting/posting.ts';
 import { saleLines } from '../posting/sale-entry.ts';
 import { isOfOther } from '../posting/same-party.ts';
-import type { Sale, SaleLine, Voucher } from '../records.ts';
+import type { Sale, SaleLine } from '../records.ts';
 import { tax } from '../taxes.ts';
-import { type Settled, settled } from './settled.ts';
+import { creditedFor, paidFor, paymentsOf } from './settled.ts';
 
 export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: string; lines: SaleLine[] };
 
@@ -48,7 +48,7 @@ export const saveSale = operation('saveSale', (input: SaleInput): Sale => {
     return draft;
   }
   const draft: Sale = { ...input, id: uid(), no: '', kind: input.kind ?? 'inv', status: 'draft', created: nowISO(), lines };
-  keep(S.sales).push(draft);
+  append(S.sales, draft);
   audit('create', `${noun(draft.kind)} draft`, draft.id);
   return draft;
 });
@@ -126,7 +126,7 @@ function postSale(draft: Readonly<Sale>, no: string, title: string): Sale {
 /** Allows the delivery of an invoice to be invoiced again after the invoice was credited in full. */
 function freeDelivery(invoice: Readonly<Sale>): void {
   const delivery = stockDoc(invoice.dn);
-  if (delivery?.invoiced === invoice.id && saleCredited(invoice) >= docTotals(invoice).total - halfUnit())
+  if (delivery?.invoiced === invoice.id && creditedFor(invoice.id) >= docTotals(invoice).total - halfUnit())
     delete keep(delivery).invoiced;
 }
 
@@ -142,25 +142,16 @@ export const deleteSale = operation('deleteSale', (id: string): void => {
   audit('delete', 'sales draft', id);
 });
 
-/** The amounts received and credited for an invoice. */
-export const saleReceived = (document: Sale, by: Settled = settled()): number => r2(by.paid.get(document.id) ?? 0);
-export const saleCredited = (document: Sale, by: Settled = settled()): number => r2(by.credited.get(document.id) ?? 0);
-
-/** The posted receipts that pay an invoice. */
-export const receiptsFor = (invoice: string | undefined): Readonly<Voucher>[] =>
-  S.vouchers.filter(({ status, alloc }) => status === 'posted' && alloc?.some(({ doc }) => doc === invoice));
-
 /** The open balance of an issued invoice. Pass its total if it is known. */
-export const saleBalance = (document: Sale, by?: Settled, total?: number): number => {
-  if (document.kind !== 'inv' || document.status !== 'issued') return 0;
-  const found = by ?? settled();
-  return r2((total ?? docTotals(document).total) - saleReceived(document, found) - saleCredited(document, found));
-};
+export const saleBalance = (document: Sale, total?: number): number =>
+  document.kind === 'inv' && document.status === 'issued'
+    ? r2((total ?? docTotals(document).total) - paidFor(document.id) - creditedFor(document.id))
+    : 0;
 
-export function saleState(document: Sale, asOf: string = todayISO(), by?: Settled, total = docTotals(document).total): string {
+export function saleState(document: Sale, asOf: string = todayISO(), total = docTotals(document).total): string {
   if (document.status === 'draft') return document.pending ? 'pending' : 'draft';
   if (document.kind === 'cn') return 'issued';
-  const balance = saleBalance(document, by, total);
+  const balance = saleBalance(document, total);
   if (balance <= halfUnit()) return 'paid';
   if ((document.due || document.date) < asOf) return 'overdue';
   return balance < total ? 'partial' : 'open';
@@ -168,7 +159,7 @@ export function saleState(document: Sale, asOf: string = todayISO(), by?: Settle
 
 /** A sentence for refusals to credit a paid invoice: it tells which receipts to cancel first. */
 function receiptsToCancel(invoice: Readonly<Sale> | undefined): readonly [ar: string, en: string] {
-  const numbers = receiptsFor(invoice?.id).map(({ no }) => no);
+  const numbers = paymentsOf(invoice?.id ?? '').map(({ no }) => no);
   if (!numbers.length) return ['', ''];
   return [
     `. لرد المدفوع ألغِ أولاً سند القبض ${ltr(numbers.join('، '))}`,

@@ -1,23 +1,23 @@
 import { S } from '../../kernel/state.ts';
+import { groupedBy } from '../groups.ts';
+import { sum } from '../money.ts';
 import { docTotals } from '../posting/lines.ts';
+import type { Sale, Voucher } from '../records.ts';
 
-/** Amounts paid and credited by document id. */
-export interface Settled {
-  paid: ReadonlyMap<string, number>;
-  credited: ReadonlyMap<string, number>;
-}
+/** What has settled invoices and bills: vouchers and credit notes. */
 
-/** One pass over vouchers and credit notes. For many documents, compute it once and pass it on. */
-export function settled(): Settled {
-  const paid = new Map<string, number>();
-  const credited = new Map<string, number>();
-  for (const voucher of S.vouchers) {
-    if (voucher.status === 'posted')
-      for (const part of voucher.alloc ?? []) paid.set(part.doc, (paid.get(part.doc) ?? 0) + part.amt);
-  }
-  for (const sale of S.sales) {
-    if (sale.kind === 'cn' && sale.status === 'issued' && sale.orig)
-      credited.set(sale.orig, (credited.get(sale.orig) ?? 0) + docTotals(sale).total);
-  }
-  return { paid, credited };
-}
+export const vouchersFor = groupedBy(({ alloc = [] }: Readonly<Voucher>) => alloc.map(({ doc }) => doc));
+const creditNotesFor = groupedBy(({ orig }: Readonly<Sale>) => (orig ? [orig] : []));
+
+/** The amount that a voucher applies to a document. */
+export const appliedTo = (document: string, voucher: Readonly<Voucher> | undefined): number =>
+  sum(voucher?.alloc ?? [], (part) => (part.doc === document ? part.amt : 0));
+
+/** The posted vouchers that settle a document, or a part of it. */
+export const paymentsOf = (document: string): Readonly<Voucher>[] =>
+  vouchersFor(S.vouchers, document).filter(({ status }) => status === 'posted');
+
+export const paidFor = (document: string): number => sum(paymentsOf(document), (voucher) => appliedTo(document, voucher));
+
+export const creditedFor = (invoice: string): number =>
+  sum(creditNotesFor(S.sales, invoice), (note) => (note.kind === 'cn' && note.status === 'issued' ? docTotals(note).total : 0));

@@ -1,4 +1,4 @@
-import { atomic, keep } from '../../kernel/atomic.ts';
+import { append, atomic, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
@@ -15,7 +15,6 @@ import { HIGH_FEE, isFeeLower, voucherLines } from '../posting/voucher-entry.ts'
 import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from '../records.ts';
 import { billBalance } from './bills.ts';
 import { saleBalance } from './sales.ts';
-import { type Settled, settled } from './settled.ts';
 
 export type VoucherInput = Partial<Voucher> & Pick<Voucher, 'kind' | 'date' | 'method' | 'amount'>;
 
@@ -48,11 +47,10 @@ function counterLines(voucher: VoucherInput, amount: number): VoucherLine[] {
 function checkAlloc(voucher: VoucherInput, alloc: readonly VoucherAlloc[], most: number): void {
   if (sum(alloc, (part) => part.amt) > most + halfUnit())
     fail('المبالغ الموزعة على الفواتير أكبر من مبلغ السند', 'Allocated amounts exceed the voucher amount');
-  const paid = settled();
   for (const { doc } of alloc) {
     const document = isReceipt(voucher.kind) ? sale(doc) : bill(doc);
     if (!document || document.ct !== voucher.ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
-    const balance = isReceipt(voucher.kind) ? saleBalance(document as Sale, paid) : billBalance(document as Bill, paid);
+    const balance = isReceipt(voucher.kind) ? saleBalance(document as Sale) : billBalance(document as Bill);
     // Several allocations to one document count together.
     if (sum(alloc, (part) => (part.doc === doc ? part.amt : 0)) > balance + halfUnit())
       fail(
@@ -121,7 +119,7 @@ export const postVoucher = operation(
         lines: voucherLines(stored, openBooks),
       }).id;
       if (edited) return replaceVoucher(edited, stored);
-      keep(S.vouchers).push(stored);
+      append(S.vouchers, stored);
       audit('post', noun(voucher.kind), no);
       return stored;
     }),
@@ -200,10 +198,10 @@ export const editVoucher = operation(
 );
 
 /** The open documents of a party, oldest first. */
-export function openDocsFor(ct: string, kind: Voucher['kind'], paid: Settled = settled()): (Sale | Bill)[] {
+export function openDocsFor(ct: string, kind: Voucher['kind']): (Sale | Bill)[] {
   const open: (Sale | Bill)[] = isReceipt(kind)
-    ? S.sales.filter((sale) => sale.ct === ct && saleBalance(sale, paid) > halfUnit())
-    : S.bills.filter((bill) => bill.ct === ct && billBalance(bill, paid) > halfUnit());
+    ? S.sales.filter((sale) => sale.ct === ct && saleBalance(sale) > halfUnit())
+    : S.bills.filter((bill) => bill.ct === ct && billBalance(bill) > halfUnit());
   return open.sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0));
 }
 

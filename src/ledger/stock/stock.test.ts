@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { bal, invGL } from '../balances/balances.ts';
 import { entry, item, role } from '../lookups.ts';
@@ -261,6 +262,6 @@ test('a refused document leaves no trace in the books and takes no number', () =
   const closed = S.accounts.find((account) => account.code === '5206');
   if (closed) closed.active = false;
   const found = S.accounts.find((account) => account.code === role('grni'));
-  if (found) found.role = null;
+  if (found) keep(found).role = null;
   expect(cases.map(([, run]) => refusal(run))).toEqual(cases.map(([text]) => text));
 });

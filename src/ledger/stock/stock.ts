@@ -191,7 +191,7 @@ export const postStockDoc = operation(
 /** Stores the document with its moves and its entry. The moves of each line are added before the next line is valued. */
 function storeStockDoc(given: StockInput, valued: (d: StockDoc, line: StockDocLine) => void = () => {}): StockDoc {
   const d: StockDoc = { ...given, id: uid(), no: nextNo(given.kind), status: 'posted', created: nowISO(), total: 0 };
-  keep(S.stockDocs).push(d);
+  append(S.stockDocs, d);
   for (const line of d.lines) {
     valued(d, line);
     moveLine(d, line);

@@ -2,6 +2,8 @@ import { S } from '../../kernel/state.ts';
 import { accumDep } from '../assets/assets.ts';
 import { balMap, contactBal, eachLine, invGL, signed } from '../balances/balances.ts';
 import { billBalAsOf, saleBalAsOf, settledAsOf } from '../balances/past-balances.ts';
+import { billBalance } from '../documents/bills.ts';
+import { saleBalance } from '../documents/sales.ts';
 import { bill, entry, role, sale } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { isManual } from '../posting/collections.ts';
@@ -55,6 +57,20 @@ const assetAccounts = (): Set<string> => {
   return new Set([...categories, ...own]);
 };
 
+const AFTER_ALL = '2999-12-31';
+
+/** Whether the open balances of documents, which follow each change, are those of a count from scratch. */
+function openDifference(): number {
+  const counted = settledAsOf(AFTER_ALL);
+  return sum(
+    [
+      ...S.sales.map((d) => saleBalance(d) - saleBalAsOf(d, AFTER_ALL, counted)),
+      ...S.bills.map((d) => billBalance(d) - billBalAsOf(d, AFTER_ALL, counted)),
+    ],
+    Math.abs,
+  );
+}
+
 /** Differences between accounts and documents, by name. Empty when everything agrees. */
 export function reconcile(asOf: string): Record<string, number> {
   const map = balMap();
@@ -72,11 +88,12 @@ export function reconcile(asOf: string): Record<string, number> {
     ),
     customer: partyDifference('cust', 'rcpt', asOf),
     supplier: partyDifference('sup', 'pay', asOf),
+    'open documents': openDifference(),
     stock: sum([...stockMap().values()], (stock) => stock.value) - invGL(),
     'received, not billed': of(role('grni')) - received + billed,
     assets: sum([...assetAccounts()].filter(own), of) - registered(),
     VAT:
-      vatReturn('1900-01-01', '2999-12-31').net -
+      vatReturn('1900-01-01', AFTER_ALL).net -
       sum(S.vatReturns, (settlement) => settlement.net) -
       of(role('vat_out')) +
       of(role('vat_in')),

@@ -1,6 +1,5 @@
 import { S } from '../../kernel/state.ts';
-import { saleReceived } from '../../ledger/documents/sales.ts';
-import { settled } from '../../ledger/documents/settled.ts';
+import { paidFor } from '../../ledger/documents/settled.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
 import type { Project, Sale } from '../../ledger/records.ts';
@@ -41,7 +40,6 @@ export const projectInvoices = (id: string): Sale[] =>
 
 /** What was billed for each project, from one pass over all invoices. Without a date, all of them count. */
 export function billedByProject(asOf?: string): Map<string, Billed> {
-  const paid = settled();
   const billed = new Map<string, Billed>();
   for (const sale of S.sales) {
     if (sale.status !== 'issued' || (asOf && sale.date > asOf)) continue;
@@ -55,7 +53,7 @@ export function billedByProject(asOf?: string): Map<string, Billed> {
       sums.net += sign * own;
       sums.gross += (sign * total * own) / net;
       if (sale.kind === 'inv') {
-        sums.coll += (saleReceived(sale, paid) * own) / net;
+        sums.coll += (paidFor(sale.id) * own) / net;
         sums.n++;
       }
       billed.set(id, sums);

@@ -3,7 +3,6 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
-import { settled } from '../../ledger/documents/settled.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -92,7 +91,6 @@ function revenuePanel(m: ProjectMetrics): Html {
 }
 
 function invoicesPanel({ p }: ProjectMetrics): Html {
-  const paid = settled();
   return html`
     <section class="panel">
       <header class="ph">
@@ -104,7 +102,7 @@ function invoicesPanel({ p }: ProjectMetrics): Html {
           { h: L('التاريخ', 'Date'), f: ({ date }) => D(date) },
           { h: L('النوع', 'Type'), f: ({ kind }) => (kind === 'cn' ? L('إشعار دائن', 'Credit note') : L('فاتورة', 'Invoice')) },
           { h: L('الإجمالي', 'Total'), n: true, f: (sale) => M(docTotals(sale).total) },
-          { h: L('المتبقي', 'Balance'), n: true, f: (sale) => M(saleBalance(sale, paid)) },
+          { h: L('المتبقي', 'Balance'), n: true, f: (sale) => M(saleBalance(sale)) },
         ],
         newestFirst(projectInvoices(p.id)),
         { emptyT: L('لا توجد فواتير على المشروع', 'No invoices on this project') },

@@ -16,7 +16,7 @@ import { activeAdmin, openAsSupport } from '../../tenancy/support.ts';
 import { subscriber } from '../subscribers.ts';
 import { BIL, billCur, keepBIL } from './billing.ts';
 import { booksLink, withBooks } from './own-books.ts';
-import { type Posted, postingMarks, postPending, writeMarks } from './postings.ts';
+import { NOTHING, type Posted, postingMarks, postPending, writeMarks } from './postings.ts';
 
 /** Keeps the operator's own books in step with the billing of subscribers. */
 
@@ -31,7 +31,18 @@ async function inFullBooks<T>(run: () => T): Promise<T | undefined> {
   return withBooks(run);
 }
 
-const NOTHING: Posted = { n: 0, months: [], errs: [] };
+/** How many documents are posted before the page gets its turn. */
+const AT_ONCE = 500;
+
+/** Posts everything pending, a part at a time. */
+async function postAll(): Promise<Posted> {
+  let posted = (await inFullBooks(() => postPending(NOTHING, AT_ONCE))) ?? NOTHING;
+  while (posted.more) {
+    await new Promise((resume) => setTimeout(resume));
+    posted = withBooks(() => postPending(posted, AT_ONCE)) ?? NOTHING;
+  }
+  return posted;
+}
 
 /**
  * Posts everything pending in the operator's books. The billing records are marked only when the books are stored: if
@@ -39,8 +50,8 @@ const NOTHING: Posted = { n: 0, months: [], errs: [] };
  */
 export const syncBooks = (): Promise<Posted> =>
   inTurn(async () => {
-    let posted = (await inFullBooks(() => postPending())) ?? NOTHING;
-    if (posted.n && !(await EDITION.storage.stored())) posted = (await inFullBooks(() => postPending())) ?? NOTHING;
+    let posted = await postAll();
+    if (posted.n && !(await EDITION.storage.stored())) posted = await postAll();
     if (!(await EDITION.storage.stored())) return posted;
     const marks = withBooks(() => postingMarks(posted.months));
     if (

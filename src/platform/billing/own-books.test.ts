@@ -18,7 +18,7 @@ import {
 } from './billing.ts';
 import { withBooks } from './own-books.ts';
 import { createBooks, syncBooks } from './own-books-sync.ts';
-import { postPending } from './postings.ts';
+import { NOTHING, postPending } from './postings.ts';
 
 vi.mock('../../shell/messages.ts');
 
@@ -112,6 +112,24 @@ test('a document that is refused leaves no draft, is named, and is posted later'
   });
   expect((await syncBooks()).errs).toEqual([]);
   expect(locked.bk?.no).toBe('INV-00002');
+});
+
+test('posting in parts gets everything done, and tries what fails once', () => {
+  const locked = issue({ date: '2026-01-01' });
+  issue({ date: '2026-07-01' });
+  pay(1000);
+  const posted = withBooks(() => {
+    S.settings.lockDate = '2026-05-31';
+    let part = postPending(NOTHING, 1);
+    while (part.more) part = postPending(part, 1);
+    return part;
+  });
+  // The other invoice, the receipt, and the revenue of the months before the invoice.
+  expect([posted?.n, posted?.errs]).toEqual([
+    3,
+    [`${locked.no}: The period is locked through 2026-05-31. Cannot post on 2026-01-01`],
+  ]);
+  expect(withBooks(() => postPending().n)).toBe(0);
 });
 
 test('an invoice without an amount is not posted, nor reported as a failure', async () => {

@@ -5,6 +5,7 @@ import { joined } from '../../ledger/books.ts';
 import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import { role } from '../../ledger/lookups.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import type { Sale, Voucher } from '../../ledger/records.ts';
@@ -33,18 +34,23 @@ export interface Posted {
   months: string[];
   /** One text for each failure. */
   errs: string[];
+  /** The names of what has failed. */
+  failed: ReadonlySet<string>;
+  /** Whether there is more to post, see `postPending`. */
+  more: boolean;
 }
 
-/** The posted documents by the ids of their billing records. */
-function postedDocuments() {
-  const invoices = new Map<string, Readonly<Sale>>();
-  const credits = new Map<string, Readonly<Sale>>();
-  const receipts = new Map<string, Readonly<Voucher>>();
-  for (const sale of S.sales)
-    if (sale.subInvoice && sale.status === 'issued') (sale.kind === 'cn' ? credits : invoices).set(sale.subInvoice, sale);
-  for (const voucher of S.vouchers) if (voucher.subReceipt) receipts.set(voucher.subReceipt, voucher);
-  return { invoices, credits, receipts };
-}
+export const NOTHING: Posted = { n: 0, months: [], errs: [], failed: new Set(), more: false };
+
+const salesFor = groupedBy(({ subInvoice }: Readonly<Sale>) => (subInvoice ? [subInvoice] : []));
+const vouchersFor = groupedBy(({ subReceipt }: Readonly<Voucher>) => (subReceipt ? [subReceipt] : []));
+
+/** The sales invoice, or the credit note, of a subscription invoice. */
+const saleFor = ({ id }: Pick<SubscriptionInvoice, 'id'>, kind: Sale['kind'] = 'inv'): Readonly<Sale> | undefined =>
+  salesFor(S.sales, id).find((sale) => sale.kind === kind && sale.status === 'issued');
+
+/** The voucher of a subscriber's receipt; it may be cancelled. */
+const voucherFor = ({ id }: SubscriptionPayment): Readonly<Voucher> | undefined => vouchersFor(S.vouchers, id)[0];
 
 const customerOf = (tid: string): string =>
   booksContact(tenantRec(tid) ?? fail('لم يعد هذا المشترك موجوداً', 'This subscriber no longer exists')).id;
@@ -70,7 +76,7 @@ function creditInvoice({ id, voidAt = todayISO() }: SubscriptionInvoice, posted:
   issueSale(saveSale({ ...newCreditNoteFrom(posted.id), date, subInvoice: id }).id);
 }
 
-function postReceipt(payment: SubscriptionPayment, invoices: ReadonlyMap<string, Readonly<Sale>>): void {
+function postReceipt(payment: SubscriptionPayment): void {
   checkCurrency(billCur());
   const { id, no, tid, date, amount, method, ref, alloc } = payment;
   postVoucher({
@@ -82,7 +88,7 @@ function postReceipt(payment: SubscriptionPayment, invoices: ReadonlyMap<string,
     ref: ref || no,
     memo: no,
     alloc: alloc.flatMap(({ inv, amt }) => {
-      const invoice = invoices.get(inv);
+      const invoice = saleFor({ id: inv });
       return invoice ? [{ doc: invoice.id, amt }] : [];
     }),
     subReceipt: id,
@@ -121,11 +127,14 @@ function recognisedRevenue(): Recognised {
 }
 
 /** The revenue of an invoice in those of the months for which none was recognised yet. */
-const dueRevenue = (invoice: SubscriptionInvoice, months: readonly string[], recognised: Recognised): RecognisedRevenue[] =>
-  months.flatMap((month) => {
-    const amt = recognised.has(joined(invoice.id, month)) ? 0 : monthRevenue(invoice, month);
+const dueRevenue = (invoice: SubscriptionInvoice, months: readonly string[], recognised: Recognised): RecognisedRevenue[] => {
+  const [first, last] = [ymOf(invoice.from), ymOf(invoice.to)];
+  return months.flatMap((month) => {
+    if (month < first || month > last || recognised.has(joined(invoice.id, month))) return [];
+    const amt = monthRevenue(invoice, month);
     return amt > 0 ? [{ inv: invoice.id, month, amt }] : [];
   });
+};
 
 /** The past months since the first subscription. */
 function closedMonths(today: string): string[] {
@@ -135,43 +144,37 @@ function closedMonths(today: string): string[] {
   return first ? monthsBetween(first, ymAdd(ymOf(today), -1)) : [];
 }
 
-/** Runs one posting. Returns whether it succeeded; a failure is reported under the name. */
-type Attempt = (name: string, post: () => void) => boolean;
+/** Runs a posting of so many parts. Returns whether it succeeded; a failure is reported under the name. */
+type Attempt = (name: string, post: () => void, parts?: number) => boolean;
 
 function cancelReceipts(attempt: Attempt, today: string): void {
-  const { receipts } = postedDocuments();
   for (const payment of BIL().payments) {
-    const voucher = receipts.get(payment.id);
+    const voucher = voucherFor(payment);
     if (payment.void && voucher?.status === 'posted')
       attempt(payment.no, () => cancelVoucher(voucher.id, payment.voidAt ?? today));
   }
 }
 
 function postInvoices(attempt: Attempt): void {
-  const posted = postedDocuments().invoices;
-  const pending = BIL().invoices.filter(({ id, status }) => status !== 'void' && !posted.has(id));
+  const pending = BIL().invoices.filter((invoice) => invoice.status !== 'void' && !saleFor(invoice));
   // An invoice without an amount, such as one with a discount of 100 percent, has nothing to post.
   for (const invoice of pending) if (bTotals(invoice).total > 0) attempt(invoice.no, () => postInvoice(invoice));
 }
 
 function creditInvoices(attempt: Attempt): void {
-  const { invoices, credits } = postedDocuments();
   for (const invoice of BIL().invoices) {
-    const sale = invoices.get(invoice.id);
-    if (invoice.status === 'void' && sale && !credits.has(invoice.id)) attempt(invoice.no, () => creditInvoice(invoice, sale));
+    const sale = invoice.status === 'void' && saleFor(invoice);
+    if (sale && !saleFor(invoice, 'cn')) attempt(invoice.no, () => creditInvoice(invoice, sale));
   }
 }
 
 function postReceipts(attempt: Attempt): void {
-  const { invoices, receipts } = postedDocuments();
   for (const payment of BIL().payments)
-    if (!payment.void && !receipts.has(payment.id)) attempt(payment.no, () => postReceipt(payment, invoices));
+    if (!payment.void && !voucherFor(payment)) attempt(payment.no, () => postReceipt(payment));
 }
 
-function postedInvoices(): SubscriptionInvoice[] {
-  const { invoices } = postedDocuments();
-  return BIL().invoices.filter(({ id, status }) => status !== 'void' && invoices.has(id));
-}
+const postedInvoices = (): SubscriptionInvoice[] =>
+  BIL().invoices.filter((invoice) => invoice.status !== 'void' && saleFor(invoice));
 
 /** Posts the revenue of each closed month. Returns the months that are done; after a failure, the later ones have to wait. */
 function recogniseMonths(attempt: Attempt, today: string): string[] {
@@ -185,7 +188,7 @@ function recogniseMonths(attempt: Attempt, today: string): string[] {
     const dated = isDone ? [] : invoices.filter(({ date }) => date <= end);
     const revenue = dated.flatMap((invoice) => dueRevenue(invoice, [month], recognised));
     const memo = L('الاعتراف بإيراد اشتراكات شهر ', 'Subscription revenue recognised for ') + monLabel(month, true);
-    if (revenue.length && !attempt(month, () => postRevenue(end, MONTH_REF + month, memo, revenue))) break;
+    if (revenue.length && !attempt(month, () => postRevenue(end, MONTH_REF + month, memo, revenue), revenue.length)) break;
     done.push(month);
   }
   return done;
@@ -200,17 +203,27 @@ function recogniseLateRevenue(attempt: Attempt, recognised: Recognised, closed: 
 
 /** Reverses the recognised revenue of credited invoices. */
 function reverseRevenue(attempt: Attempt, recognised: Recognised, today: string): void {
-  const { credits } = postedDocuments();
-  const credited = [...recognised.values()].filter(({ inv, amt }) => amt > 0 && credits.has(inv));
+  const credited = [...recognised.values()].filter(({ inv, amt }) => amt > 0 && saleFor({ id: inv }, 'cn'));
   const reversed = credited.map((part) => ({ ...part, amt: -part.amt }));
   const memo = L('عكس إيراد فواتير اشتراك ملغاة', 'Revenue of voided subscription invoices taken back');
   if (reversed.length) attempt('REV-ADJ', () => postRevenue(today, 'REV-ADJ', memo, reversed));
 }
 
-/** Posts everything that is pending. Each document is posted by itself; a failed one is tried again the next time. */
-export function postPending(today = todayISO()): Posted {
-  const posted: Posted = { n: 0, months: [], errs: [] };
-  const attempt: Attempt = (name, post) => {
+/** The documents in the order of their postings: what is cancelled releases balances that others may need. */
+const DOCUMENTS = [cancelReceipts, postInvoices, creditInvoices, postReceipts];
+
+/**
+ * Posts what is pending. Each document is posted by itself; a failed one is tried again the next time. With a limit, it
+ * stops after so many postings and has to be called again with its result until there is no more.
+ */
+export function postPending({ n, errs, failed }: Posted = NOTHING, most = Number.POSITIVE_INFINITY): Posted {
+  const today = todayISO();
+  const posted = { n, months: [] as string[], errs: [...errs], failed: new Set(failed), more: false };
+  let tries = 0;
+  const attempt: Attempt = (name, post, parts = 1) => {
+    posted.more ||= tries >= most;
+    if (posted.more || failed.has(name)) return false;
+    tries += parts;
     try {
       atomic(post);
       posted.n++;
@@ -218,18 +231,18 @@ export function postPending(today = todayISO()): Posted {
     } catch (error) {
       if (!(error instanceof TErr)) console.error(error);
       posted.errs.push(`${name}: ${errMsg(error)}`);
+      posted.failed.add(name);
       return false;
     }
   };
   booksAccounts();
 
-  // Cancelled receipts go first: credit notes and other receipts may need the balance that they release.
-  cancelReceipts(attempt, today);
-  postInvoices(attempt);
-  creditInvoices(attempt);
-  postReceipts(attempt);
-
+  for (const post of DOCUMENTS) {
+    post(attempt, today);
+    if (posted.more) return posted;
+  }
   posted.months = recogniseMonths(attempt, today);
+  if (posted.more) return posted;
   const recognised = recognisedRevenue();
   recogniseLateRevenue(attempt, recognised, posted.months, today);
   reverseRevenue(attempt, recognised, today);
@@ -247,21 +260,20 @@ const numbered = (document: { id: string; no: string } | undefined) => document 
 
 /** The marks that match the books. `months` are those whose revenue is posted. */
 export function postingMarks(months: readonly string[]): PostingMarks {
-  const { invoices, credits, receipts } = postedDocuments();
   const recognised = recognisedRevenue();
   const entries = monthEntries();
   return {
     invoices: new Map(
       BIL().invoices.map((invoice) => {
-        const bk = numbered(invoices.get(invoice.id));
+        const bk = numbered(saleFor(invoice));
         const caught = bk && !dueRevenue(invoice, months, recognised).length ? 1 : undefined;
-        return [invoice.id, { bk, bkVoid: credits.get(invoice.id)?.no, caught }];
+        return [invoice.id, { bk, bkVoid: saleFor(invoice, 'cn')?.no, caught }];
       }),
     ),
     payments: new Map(
-      BIL().payments.map(({ id }) => {
-        const voucher = receipts.get(id);
-        return [id, { bk: numbered(voucher), bkVoid: voucher?.status === 'cancelled' ? 1 : undefined }];
+      BIL().payments.map((payment) => {
+        const voucher = voucherFor(payment);
+        return [payment.id, { bk: numbered(voucher), bkVoid: voucher?.status === 'cancelled' ? 1 : undefined }];
       }),
     ),
     recog: Object.fromEntries(months.map((month) => [month, entries.get(month) ?? '-'])),
@@ -269,9 +281,10 @@ export function postingMarks(months: readonly string[]): PostingMarks {
 }
 
 /** Sets fields of a record. Returns whether they have changed. */
-function mark<T extends object>(record: T, fields: Partial<T> | undefined): boolean {
-  const next = { ...record, ...fields };
-  if (JSON.stringify(next) === JSON.stringify(record)) return false;
+function mark<T extends object>(record: T, fields: Partial<T> = {}): boolean {
+  const hasChanged = (name: string): boolean =>
+    JSON.stringify(fields[name as keyof T]) !== JSON.stringify(record[name as keyof T]);
+  if (!Object.keys(fields).some(hasChanged)) return false;
   Object.assign(keep(record), fields);
   return true;
 }

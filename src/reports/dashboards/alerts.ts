@@ -8,7 +8,6 @@ import { addDays, fyStartFor, monLabel, monthEnd } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { isFx } from '../../ledger/documents/exchange.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
-import { type Settled, settled } from '../../ledger/documents/settled.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, halfUnit, sum } from '../../ledger/money.ts';
 import type { Approvable, Bill, JournalEntry, Sale } from '../../ledger/records.ts';
@@ -92,10 +91,10 @@ interface Open<T> {
 const openDocuments = <T extends Sale | Bill>(documents: readonly T[], balanceOf: (document: T) => number): Open<T>[] =>
   documents.map((document) => ({ document, balance: balanceOf(document) })).filter(({ balance }) => balance > halfUnit());
 
-function overdueSales(asOf: string, paid: Settled): Alerts {
+function overdueSales(asOf: string): Alerts {
   const late = openDocuments(
     S.sales.filter((document) => dueOf(document) < asOf),
-    (document) => saleBalance(document, paid),
+    (document) => saleBalance(document),
   );
   return late.length
     ? {
@@ -253,11 +252,11 @@ function drafts(): Alerts {
   return alerts;
 }
 
-function billsDue(asOf: string, paid: Settled): Alerts {
+function billsDue(asOf: string): Alerts {
   const horizon = addDays(asOf, 7);
   const due = openDocuments(
     S.bills.filter((document) => dueOf(document) <= horizon),
-    (document) => billBalance(document, paid),
+    (document) => billBalance(document),
   );
   return due.length
     ? {
@@ -315,15 +314,14 @@ function projectBudgets(): Alerts {
 
 /** Alerts from the ledger and its documents. */
 function fromBooks(asOf: string): DashboardAlert[] {
-  const paid = settled();
   return [
-    overdueSales(asOf, paid),
+    overdueSales(asOf),
     creditLimits(),
     reorderLevels(),
     unbilledStock(),
     depreciationDue(asOf),
     drafts(),
-    billsDue(asOf, paid),
+    billsDue(asOf),
     vatUnsettled(asOf),
     projectBudgets(),
   ].flatMap((alerts) => alerts ?? []);
@@ -359,10 +357,9 @@ function fromCurrencies(asOf: string): Alerts {
   const foreign = (document: Sale | Bill): boolean => isFx(document);
   const [sales, bills] = asOf.slice(8) < MONTH_END ? [[], []] : [S.sales.filter(foreign), S.bills.filter(foreign)];
   if (!sales.length && !bills.length) return undefined;
-  const paid = settled();
   const count =
-    openDocuments(sales, (document) => saleBalance(document, paid)).length +
-    openDocuments(bills, (document) => billBalance(document, paid)).length;
+    openDocuments(sales, (document) => saleBalance(document)).length +
+    openDocuments(bills, (document) => billBalance(document)).length;
   return count
     ? {
         s: 'info',

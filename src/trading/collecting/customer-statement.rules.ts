@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
-import { saleBalance, saleReceived } from '../../ledger/documents/sales.ts';
-import { settled } from '../../ledger/documents/settled.ts';
+import { saleBalance } from '../../ledger/documents/sales.ts';
+import { paidFor } from '../../ledger/documents/settled.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { curDP, halfUnit, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -77,19 +77,18 @@ function payAddress({ pay }: Readonly<Sale>, balance: number, page: PaymentPage 
 export function customerStatement(id: string, today: string, pages: ReadonlyMap<string, PaymentPage>): CustomerStatement {
   const customer = statementCustomer(id);
   const { company, currency } = S.settings;
-  const payments = settled();
   const open: OpenInvoice[] = [];
   const paid: PaidInvoice[] = [];
   for (const invoice of S.sales) {
     if (invoice.ct !== id || invoice.kind !== 'inv' || invoice.status !== 'issued') continue;
     const { no, date, due } = invoice;
     const { total } = docTotals(invoice);
-    const balance = saleBalance(invoice, payments, total);
+    const balance = saleBalance(invoice, total);
     const facts = { no, date, due: due || date, total };
     const pay = payAddress(invoice, balance, pages.get(invoice.id));
     if (balance > halfUnit()) open.push({ ...facts, balance, ...(pay && { pay }) });
     // An invoice that was credited in full was not paid.
-    else if (saleReceived(invoice, payments) > 0) paid.push(facts);
+    else if (paidFor(invoice.id) > 0) paid.push(facts);
   }
   const byDate = (a: PaidInvoice, b: PaidInvoice): number => a.date.localeCompare(b.date);
   return {

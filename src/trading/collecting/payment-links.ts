@@ -7,7 +7,6 @@ import { audit } from '../../ledger/audit.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { advanceOf } from '../../ledger/documents/allocation.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
-import { settled } from '../../ledger/documents/settled.ts';
 import { cancelVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { acc, contact, sale, voucher } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
@@ -105,9 +104,8 @@ export function payStatusT({ status, paid }: PaymentLink): string {
 
 /** Issued invoices that are not paid in full, with their balances. */
 export function openInvoices(): [invoice: Readonly<Sale>, balance: number][] {
-  const paid = settled();
   return S.sales
-    .map((invoice): [Readonly<Sale>, number] => [invoice, saleBalance(invoice, paid)])
+    .map((invoice): [Readonly<Sale>, number] => [invoice, saleBalance(invoice)])
     .filter(([, balance]) => balance > halfUnit());
 }
 

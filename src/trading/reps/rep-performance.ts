@@ -1,6 +1,5 @@
 import { S, UI } from '../../kernel/state.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
-import { settled } from '../../ledger/documents/settled.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -84,10 +83,9 @@ function measure(from: string, to: string): (id: string) => Measured {
 
 /** What is owed on the invoices through a day, by representative. */
 function owedAt(to: string): Map<string, number> {
-  const paid = settled();
   const owed = new Map<string, number>();
   for (const document of S.sales) {
-    const balance = document.date <= to ? saleBalance(document, paid) : 0;
+    const balance = document.date <= to ? saleBalance(document) : 0;
     if (balance) owed.set(saleRep(document), (owed.get(saleRep(document)) ?? 0) + balance);
   }
   return owed;
