@@ -161,6 +161,24 @@ test('documents of the former customer or supplier are given up with a notice', 
   ]);
 });
 
+test('the cost of received goods follows the currency of their bill until a price is typed', async ({ page }) => {
+  await openBooks(page, 'grn', {
+    change(d) {
+      parties(d);
+      d.settings.fx = { list: [{ code: 'USD', ar: 'دولار', en: 'US dollar', rate: 4, on: true }], at: '' };
+    },
+  });
+  await page.getByRole('row', { name: 'GRN-00001' }).click();
+  await button(page, 'Create supplier bill').click();
+  await page.getByLabel('Currency').selectOption('USD');
+  await expect(page.getByLabel('Price, line 1')).toHaveValue('2.5');
+  await page.getByLabel('Rate (SAR per unit)').fill('5');
+  await expect(page.getByLabel('Price, line 1')).toHaveValue('2');
+  await page.getByLabel('Price, line 1').fill('3');
+  await page.getByLabel('Rate (SAR per unit)').fill('4');
+  await expect(page.getByLabel('Price, line 1')).toHaveValue('3');
+});
+
 test('a payment is applied as far as its amount goes; what was cleared stays empty', async ({ page }) => {
   await openBooks(page, 'bills', {
     change(d) {

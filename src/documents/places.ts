@@ -39,6 +39,9 @@ export const VIEW_MORE = slot<Viewed, Html>();
 /** Fields at the end of the first form grid of a document's editor. The record is what the editor holds. */
 export const EDITOR_FIELDS = slot<[kind: Kind, record: unknown], Html>();
 
+/** The number of what an invoice draft bills, such as a service contract. The customer of such a draft can't be changed. */
+export const BILLED = slot<[draft: Partial<Sale>], string>();
+
 /**
  * Called with every record that an editor has saved: files, orders and counts link to it. A document
  * without a draft that needs an approval is saved as its `request`.

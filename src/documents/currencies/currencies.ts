@@ -14,7 +14,7 @@ import { ROW_MARKS } from '../../shell/tables.ts';
 import { type GridLine, linesTotal } from '../lines/line-columns.ts';
 import { LCOLS, moneyTotals } from '../lines/line-kinds.ts';
 import { cleanLines, redrawLines } from '../lines/lines.ts';
-import { refill } from '../lines/refill.ts';
+import { isTyped, refill } from '../lines/refill.ts';
 import { EDITOR_FIELDS, VIEW_PANELS } from '../places.ts';
 import { fxList, fxOn, fxRate, inOwnCurrency } from './currency-settings.ts';
 
@@ -44,9 +44,30 @@ function enteredPrice(price: GridLine['price']): number {
   return rate ? foreignPrice(Number(price), rate) : Number(price);
 }
 
+/** The prices of lines that were made from records of the books, in the books' own currency. */
+const given = new WeakMap<GridLine, GridLine['price']>();
+
+/** Notes that the lines of a new document were made from the books: until a price is typed, it follows the currency. */
+export function notePrices(lines: readonly GridLine[]): void {
+  for (const line of lines) given.set(line, line.price);
+}
+
 /** Lines made from records of the books, as they stand in the edited document. */
 export const enteredPrices = (lines: readonly GridLine[]): GridLine[] =>
-  lines.map((line) => ({ ...line, price: enteredPrice(line.price) }));
+  lines.map((line) => {
+    const entered = { ...line, price: enteredPrice(line.price) };
+    given.set(entered, line.price);
+    return entered;
+  });
+
+/** Changes the currency or its rate. Prices follow, apart from those that were typed. */
+function changeCurrency(doc: EditedDocument, change: () => void): void {
+  const isGiven = (line: GridLine): boolean => given.has(line) && line.price === enteredPrice(given.get(line));
+  const lines = doc.lines.filter((line) => isGiven(line) && !isTyped(line, 'price'));
+  refill(doc.lines, change);
+  for (const line of lines) line.price = enteredPrice(given.get(line));
+  redrawLines();
+}
 
 /**
  * The lines of the edited document in the money of the books, with the currency in which they were
@@ -161,22 +182,21 @@ export function install(): void {
   });
   ON.add({
     fxcur(field, _argument, kind) {
-      if (!DOC || kind !== 'change') return;
+      const doc = DOC;
+      if (!doc || kind !== 'change') return;
       const code = field.value;
-      const rate = DOC.fc?.cur === code ? DOC.fc.rate : fxRate(code);
-      refill(DOC.lines, () => {
-        (DOC as EditedDocument).fc = code === cur() ? null : { cur: code, rate };
+      const rate = doc.fc?.cur === code ? doc.fc.rate : fxRate(code);
+      changeCurrency(doc, () => {
+        doc.fc = code === cur() ? null : { cur: code, rate };
       });
       redraw('fxhead', fxHead(), true);
-      redrawLines();
     },
     fxrate(field) {
-      const { fc, lines = [] } = DOC ?? {};
-      if (!fc) return;
-      refill(lines, () => {
+      const { fc } = DOC ?? {};
+      if (!DOC || !fc) return;
+      changeCurrency(DOC, () => {
         fc.rate = figure(field.value);
       });
-      redrawLines();
     },
   });
 }

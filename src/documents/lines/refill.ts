@@ -18,6 +18,8 @@ const typed = new WeakMap<GridLine, Set<string>>();
 
 export const noteTyped = (line: GridLine, name: string): unknown => typed.set(line, (typed.get(line) ?? new Set()).add(name));
 
+export const isTyped = (line: GridLine, name: string): boolean => !!typed.get(line)?.has(name);
+
 /**
  * Makes a change on which the content of lines depends, such as another item or customer. What was filled in before
  * follows it; what was typed stays. Of a stored document, everything that differs from the usual content was typed.
@@ -30,7 +32,7 @@ export function refill(lines: readonly GridLine[], change: () => void): void {
     const { item: _, qty: __, ...filled } = filledIn(doc, line) ?? {};
     const former = before[index] as GridLine;
     const names = (Object.keys(filled) as (keyof typeof filled)[]).filter(
-      (name) => line[name] === former[name] && !typed.get(line)?.has(name),
+      (name) => line[name] === former[name] && !isTyped(line, name),
     );
     // The English text translates the earlier description.
     if (names.includes('desc') && line.desc !== filled.desc) delete line.descEn;

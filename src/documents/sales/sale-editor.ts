@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, listOf, S, setDOC } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
@@ -21,7 +21,7 @@ import { linesBox, redrawLines } from '../lines/lines.ts';
 import { dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
 import { refill } from '../lines/refill.ts';
 import { changeParty } from '../party-change.ts';
-import { EDITOR_FIELDS, finishDraft } from '../places.ts';
+import { BILLED, EDITOR_FIELDS, finishDraft } from '../places.ts';
 
 /** The editor of invoices and credit notes. */
 
@@ -89,13 +89,15 @@ function invoiceFields(record: Partial<Sale>): Html {
 
 function editorBody(record: Partial<Sale>): Html {
   const note = isNote(record.kind);
-  const customers = recordSel('s_ct', OPT.customers(), record.ct, contact, { ph: '—', ro: note, on: 'salect' });
+  const [billed] = BILLED(record);
+  const customers = recordSel('s_ct', OPT.customers(), record.ct, contact, { ph: '—', ro: note || !!billed, on: 'salect' });
   const { date = '', due } = record;
   const projects = recordSel('s_proj', OPT.projects(), record.proj, project, {
     ph: '—',
     follows: (record.proj ?? '') === (stockDoc(record.dn)?.proj ?? ''),
   });
   return html`
+    ${billed && html`<p class="note">${L(`الفاتورة عن ${ltr(billed)}، فلا يتغير عميلها`, `The invoice is for ${billed}, so its customer stays`)}</p>`}
     <div class="fgrid">
       ${fld(L('العميل', 'Customer'), partyChoice('customer', customers, leaveEditor), 'span2', true)}
       ${fld(L('التاريخ', 'Date'), inp('s_date', date, { type: 'date', on: 'saledate' }), '', true)}

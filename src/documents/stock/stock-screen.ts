@@ -10,6 +10,7 @@ import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { request } from '../../tenancy/approvals.ts';
 import { billEditor, linesOfReceipt } from '../bills/bill-editor.ts';
+import { notePrices } from '../currencies/currencies.ts';
 import type { GridLine } from '../lines/line-columns.ts';
 import { redrawLines } from '../lines/lines.ts';
 import { changeParty } from '../party-change.ts';
@@ -39,6 +40,7 @@ function billReceipt(id: string): void {
     proj: '',
     lines: linesOfReceipt(receipt),
   });
+  notePrices(DOC?.lines ?? []);
 }
 
 function invoiceDelivery(id: string): void {
@@ -54,6 +56,7 @@ function invoiceDelivery(id: string): void {
     dn: note.id,
     lines: linesOfDelivery(note),
   });
+  notePrices(DOC?.lines ?? []);
 }
 
 export function install(): void {

@@ -1,3 +1,5 @@
+import { BILLED } from '../../documents/places.ts';
+import { S } from '../../kernel/state.ts';
 import { IC } from '../../shell/icons.ts';
 import { xGroup } from '../../shell/module-kit.ts';
 import type { NavItem } from '../../shell/registries.ts';
@@ -15,6 +17,7 @@ const SCREENS: readonly NavItem[] = [
 ];
 
 export function install(): void {
+  BILLED.add('storage', ({ id }) => S.wmsBills.find(({ sale, status }) => sale === id && status !== 'void')?.no);
   Object.assign(IC, {
     snow: 'M12 3v18M4.2 7.5l15.6 9M19.8 7.5l-15.6 9M9.5 4.5 12 7l2.5-2.5M9.5 19.5 12 17l2.5 2.5',
     pallet: 'M5.5 5h13v11h-13zM10 5v4h4V5M3.5 16h17M3.5 20.5h17M5.5 16v4.5M12 16v4.5M18.5 16v4.5',

@@ -1,4 +1,5 @@
 import { billEditor, linesOfReceipt } from '../../documents/bills/bill-editor.ts';
+import { notePrices } from '../../documents/currencies/currencies.ts';
 import { blankLine } from '../../documents/lines/line-kinds.ts';
 import { saleEditor } from '../../documents/sales/sale-editor.ts';
 import { type StockSeed, stockEditor } from '../../documents/stock/stock-editor.ts';
@@ -86,7 +87,9 @@ export function openFollower(id: string, follower: Document): void {
     const source = storedOrder(id);
     checkFollower(source, follower);
     OPEN[follower](source);
-    if (DOC) DOC.fromOrder = id;
+    if (!DOC) return;
+    DOC.fromOrder = id;
+    notePrices(DOC.lines);
   } catch (error) {
     merr(error);
   }
