@@ -31,7 +31,8 @@ export function install({ db, schedule }: Pick<Server, 'db' | 'schedule'>): void
   schedule.add('clean-up', async () => {
     const oldestError = new Date(nowMs() - ERROR_DAYS * DAY).toISOString();
     await db.run`DELETE FROM token WHERE until < ${nowMs()}`;
-    await db.run`DELETE FROM attempt WHERE until < ${nowMs()}`;
+    // No count lasts longer than a day: a later time was stored while the machine's clock was ahead.
+    await db.run`DELETE FROM attempt WHERE until < ${nowMs()} OR until > ${nowMs() + 2 * DAY}`;
     await db.run`DELETE FROM error WHERE at < ${oldestError}`;
     await db.run`DELETE FROM error WHERE at < (SELECT at FROM error ORDER BY at DESC LIMIT 1 OFFSET ${MOST_ERRORS})`;
     await cleanFiles(db);

@@ -165,13 +165,14 @@ export function install(endpoint: Endpoint, server: Server): void {
   const report = async (): Promise<void> =>
     mailOperators(server, 'ترقل: زيارات الأسبوع · Tarqel: visits of the week', reportOf(await statsOf(db, 7)));
 
+  const nextReport = (after: number): number => nextTime(after, REPORTED, 0);
   schedule.add(
     'visits report',
     async () => {
       await report();
-      return nextTime(nowMs(), REPORTED, 0);
+      return nextReport(nowMs());
     },
-    nextTime(nowMs(), REPORTED, 0),
+    nextReport,
   );
 
   const OPERATOR = ['owner'] as const;

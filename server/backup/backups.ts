@@ -132,6 +132,7 @@ export function install(endpoint: Endpoint, { schedule }: Server, { folder, offs
     }
   }
 
+  const nextNight = (after: number): number => nextTime(after, NIGHTLY);
   schedule.add(
     'backup',
     async (signal) => {
@@ -140,9 +141,9 @@ export function install(endpoint: Endpoint, { schedule }: Server, { folder, offs
       // The backup itself was made, so only report the error. The next nightly backup sends the missing files.
       const error = copy?.error ?? files?.error;
       if (error && !signal.aborted) await report(new Error(`Off-site copy: ${error}`));
-      return nextTime(nowMs(), NIGHTLY);
+      return nextNight(nowMs());
     },
-    nextTime(nowMs(), NIGHTLY),
+    nextNight,
   );
 
   const OPERATOR = ['owner'] as const;

@@ -28,6 +28,11 @@ test('neither backups by hand nor a long stop push out older days', () => {
   expect(kept([...old, ...byHand], '2026-06-10T12:00Z')).toHaveLength(22);
 });
 
+test('backups from a time when the clock was ahead replace none of the last days', () => {
+  const ahead = Array.from({ length: 14 }, (_, n) => `2029-01-${n + 10}T01:00Z`);
+  expect(kept([...ahead, '2026-06-09T01:00Z', '2026-06-10T01:00Z'], '2026-06-10T12:00Z')).toHaveLength(16);
+});
+
 test.each([
   ['2026-03-01T00:59Z', 4, undefined, '2026-03-01T01:00'],
   ['2026-03-01T01:00Z', 4, undefined, '2026-03-02T01:00'],

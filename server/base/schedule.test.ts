@@ -75,6 +75,27 @@ test('another server takes over from one that died, at once from one that was st
   await heir.stop();
 });
 
+test('a clock that was once ahead stops no job', async () => {
+  const today = now;
+  const runs: number[] = [];
+  const work = async () => {
+    runs.push(now);
+    return now + HOUR;
+  };
+  now += 1000 * 24 * HOUR;
+  const ahead = await start('after the future', work);
+  await ahead.look();
+  // As if the server had been killed at work.
+  await db.run`UPDATE job SET until = ${now + 60_000} WHERE name = 'after the future'`;
+  await ahead.stop();
+  now = today;
+  const server = await start('after the future', work);
+  await server.look();
+  await server.look();
+  expect(runs).toEqual([today + 1000 * 24 * HOUR, today]);
+  await server.stop();
+});
+
 test('a job that fails is reported and tried again later', async () => {
   const work = vi.fn<Job>().mockRejectedValueOnce(new Error('no disk')).mockResolvedValue(Number.MAX_SAFE_INTEGER);
   const server = await start('failing', work);

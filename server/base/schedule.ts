@@ -6,6 +6,9 @@ const MINUTE = 60_000;
 /** A server that hasn't renewed its claim to a job for so long counts as crashed. */
 const LEASE = MINUTE;
 const RETRY = 5 * MINUTE;
+const HOUR = 60 * MINUTE;
+/** How far the clocks of two servers may be apart. */
+const APART = 5 * MINUTE;
 
 /**
  * Runs a job and returns the time at which it is due next. The signal is aborted when the server stops or another one
@@ -13,26 +16,36 @@ const RETRY = 5 * MINUTE;
  */
 export type Job = (signal: AbortSignal) => Promise<number>;
 
+/** The next regular time of a job after a moment. */
+type NextTime = (after: number) => number;
+
 /**
  * Scheduled jobs. Each runs on one of the servers that share the database, and another server takes over when that one
  * crashes. Jobs that were due while no server was running start at the next start.
  */
 export function createSchedule(db: Database, report: (job: string, error: unknown) => void) {
   const server = randomUUID();
-  const jobs = new Map<string, { work: Job; due: number }>();
+  const jobs = new Map<string, { work: Job; next: NextTime | undefined }>();
   const running = new Map<string, Promise<void>>();
   const stopping = new AbortController();
   let timer: NodeJS.Timeout | undefined;
 
-  const take = async (name: string): Promise<boolean> =>
-    (await db.run`UPDATE job SET holder = ${server}, until = ${nowMs() + LEASE}
-      WHERE name = ${name} AND due <= ${nowMs()} AND until <= ${nowMs()}`) > 0;
+  /**
+   * Claims a job that is due. A due time after the next regular one, or a claim that is longer than a lease, was stored
+   * while the machine's clock was ahead: it doesn't count.
+   */
+  async function take(name: string, next: NextTime = (after) => after + HOUR): Promise<boolean> {
+    const now = nowMs();
+    const taken = await db.run`UPDATE job SET holder = ${server}, until = ${now + LEASE} WHERE name = ${name}
+      AND (due <= ${now} OR due > ${next(now + APART)}) AND (until <= ${now} OR until > ${now + LEASE + APART})`;
+    return taken > 0;
+  }
 
   const keep = async (name: string): Promise<boolean> =>
     (await db.run`UPDATE job SET until = ${nowMs() + LEASE} WHERE name = ${name} AND holder = ${server}`) > 0;
 
-  async function run(name: string, work: Job): Promise<void> {
-    if (!(await take(name))) return;
+  async function run(name: string, work: Job, next: NextTime | undefined): Promise<void> {
+    if (!(await take(name, next))) return;
     const lost = new AbortController();
     const beat = setInterval(() => {
       keep(name).then(
@@ -59,7 +72,7 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
     if (!job || !timer || stopping.signal.aborted) return Promise.resolve();
     const current =
       running.get(name) ??
-      run(name, job.work)
+      run(name, job.work, job.next)
         .catch((error) => report(name, error))
         .finally(() => running.delete(name));
     running.set(name, current);
@@ -71,15 +84,19 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
   };
 
   return {
-    /** Adds a job; call it before `start`. A new job is first due at the given time, or at once. */
-    add(name: string, work: Job, due = 0): void {
+    /**
+     * Adds a job; call it before `start`. A new job is first due at its next regular time. Without regular times it is due
+     * at once, and later at least every hour.
+     */
+    add(name: string, work: Job, next?: NextTime): void {
       if (jobs.has(name)) throw new Error(`There is already a job ${name}`);
-      jobs.set(name, { work, due });
+      jobs.set(name, { work, next });
     },
     async start(): Promise<void> {
       timer = setInterval(lookAtAll, MINUTE).unref();
-      for (const [name, { due }] of jobs)
-        await db.run`INSERT INTO job (name, due, holder, until) VALUES (${name}, ${due}, '', 0) ON CONFLICT (name) DO NOTHING`;
+      for (const [name, { next }] of jobs)
+        await db.run`INSERT INTO job (name, due, holder, until) VALUES (${name}, ${next?.(nowMs()) ?? 0}, '', 0)
+          ON CONFLICT (name) DO NOTHING`;
       lookAtAll();
     },
     look,

@@ -78,7 +78,8 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
     const giveUp = nowMs() + TURN_MS;
     const take = (now: number): Promise<number> => db.run`
       INSERT INTO pay_link (company, sale, id, url, amount, at, taken) VALUES (${company}, ${id}, '', '', 0, '', ${now + TURN_MS})
-      ON CONFLICT (company, sale) DO UPDATE SET taken = excluded.taken WHERE pay_link.taken < ${now}`;
+      ON CONFLICT (company, sale) DO UPDATE SET taken = excluded.taken
+      WHERE pay_link.taken < ${now} OR pay_link.taken > ${now + 2 * TURN_MS}`;
     while (!(await take(nowMs()))) {
       if (nowMs() > giveUp) throw busy();
       await wait(200);

@@ -87,7 +87,7 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
       });
       return;
     }
-    const since = failing || now;
+    const since = Math.min(failing || now, now);
     const isOver = now - since >= PATIENCE;
     // Double the time since the first failure with every try.
     const next = now + Math.min(Math.max(now - since, MINUTE), LONGEST_PAUSE);
@@ -102,8 +102,11 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
     const sending = new Map<string, Promise<void>>();
     let failure: unknown;
     while (!signal.aborted && !failure) {
+      // A time after the longest pause was stored while the machine's clock was ahead.
+      const now = nowMs();
       const due = await db.all<Hook>`
-        SELECT id, company, url, secret, failing FROM webhook WHERE active = 1 AND next <= ${nowMs()}
+        SELECT id, company, url, secret, failing FROM webhook
+        WHERE active = 1 AND (next <= ${now} OR next > ${now + 2 * LONGEST_PAUSE})
         AND EXISTS (SELECT 1 FROM webhook_event WHERE webhook = webhook.id)`;
       for (const hook of due) {
         if (sending.has(hook.id) || sending.size >= AT_ONCE) continue;
