@@ -25,6 +25,7 @@ function isCorrected(before: Voucher, after: Voucher): boolean {
   const { history = [] } = before;
   const [first, ...earlier] = (after.history ?? []).slice(0, history.length + 1).reverse();
   return (
+    after.status !== 'editing' &&
     !UNCORRECTABLE.some(([field]) => before[field]) &&
     !['id', 'no', 'kind', 'created'].some((field) => differ(before as never, after as never, field)) &&
     first?.je === before.je &&
@@ -37,7 +38,7 @@ function isCorrected(before: Voucher, after: Voucher): boolean {
 function isKept(before: AnyRecord, after: AnyRecord, { changes = [], additions = [] }: Lasting): boolean {
   const mayChange = (field: string): boolean =>
     changes.includes(field) ||
-    (additions.includes(field) && before[field] === undefined) ||
+    (additions.includes(field) && (before[field] ?? null) === null) ||
     (field === 'status' && isOver(after));
   const stays = !isDraft(after) && !(isOver(before) && !isOver(after));
   return stays && Object.keys({ ...before, ...after }).every((field) => mayChange(field) || !differ(before, after, field));

@@ -10,7 +10,7 @@ import { acc, openBooks } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { normLines, postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
-import type { Account, ItemCategory, JournalLine, Sale, Voucher } from '../../src/ledger/records.ts';
+import type { Account, ItemCategory, JournalEntry, JournalLine, Sale, Voucher } from '../../src/ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals.ts';
 import type { ApprovalRequest } from '../../src/tenancy/requests.rules.ts';
@@ -77,6 +77,13 @@ function sellAtTill(delivered = 1, paid = 100, more: Partial<Voucher> = {}): voi
   const posPay = { cash: 100, card: 0, recv: 100, change: 0, by: 'sales' };
   const { id } = issueSale(saveSale({ kind: 'inv', ct: 'cust', date, dn, pos: true, posPay, lines: [line] }).id);
   if (paid) receipt(paid, { pos: 'cash', alloc: [{ doc: id, amt: Math.min(paid, 100) }], ...more });
+}
+/** Sells one pipe for nothing, which pages refuse. */
+function giveAway(): void {
+  sellAtTill(1, 0);
+  const [sale, entry] = [S.sales.at(-1) as Sale, S.entries.at(-1) as JournalEntry];
+  for (const line of sale.lines) line.price = 0;
+  for (const line of entry.lines) Object.assign(line, { dr: 0, cr: 0 });
 }
 /** Adds a fee to a posted receipt, as no page does. */
 function addFee(voucher: Voucher, fee: number): void {
@@ -240,6 +247,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'a sale at the till with more money than it cost', () => sellAtTill(1, 900), NO_RIGHT],
   ['sales', 'a sale at the till with a bank fee', () => sellAtTill(1, 100, { fee: 99 }), NO_RIGHT],
   ['sales', 'a sale at the till with more goods than were sold', () => sellAtTill(50), NO_RIGHT],
+  ['sales', 'goods given away at the till', giveAway, NO_RIGHT],
   ['sales', 'a receipt at the till for an invoice of before', () => receipt(100, { pos: 'cash', alloc: [{ doc: S.sales[0]?.id ?? '', amt: 100 }] }), NO_RIGHT],
   ['sales', 'a delivery', () => postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] }), NO_RIGHT],
   ['store', 'landed costs that the bank pays', () => landFrom('1102'), NO_COST_ACCOUNT[1]],

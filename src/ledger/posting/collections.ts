@@ -54,7 +54,7 @@ export interface Collection {
   follows?: (before: never, after: never, booksBefore: Books, booksAfter: Books) => boolean;
   /** Whether records have no entries, by the record if needed. Cancelling such a record only needs the right to create it. */
   unposted?: true | ((record: never) => boolean);
-  /** The field with the author's user name. Only the author can delete the record. */
+  /** The field with the author's user name. Only the author can change or delete the record. */
   author?: string;
   /** The module whose right to post is needed to make a record valid, by the record if needed. */
   gate?: DocumentModule | ((record: Readonly<Record<string, unknown>>) => DocumentModule | undefined);

@@ -83,7 +83,8 @@ export const isTillSale = (sale: Readonly<Sale>): boolean => !!sale.pos && sale.
 /** A new sale at the till that is paid in full: nobody could have paid it before it was issued. */
 const isPaidSale = (id: string, booksBefore: Books, booksAfter: Books): boolean => {
   const sale = booksAfter.find('sales', id);
-  return !!sale && isTillSale(sale) && !booksBefore.find('sales', id) && booksAfter.sum('open', id) <= halfUnit();
+  if (!sale || !isTillSale(sale) || booksBefore.find('sales', id)) return false;
+  return docTotals(sale).total > 0 && booksAfter.sum('open', id) <= halfUnit();
 };
 
 /** The invoice that a receipt at the till pays. All of the money goes to it. */
@@ -96,7 +97,7 @@ function paidBy({ kind, pos, ct, amount, alloc = [], fee, fxAdj }: Readonly<Vouc
 /** Whether the delivery holds the goods of the invoice, and no more of them. */
 function deliversGoodsOf({ dn, lines: sold }: Readonly<Sale>, { id, kind, lines }: Readonly<StockDoc>): boolean {
   const quantity = (all: readonly { item?: string; qty: number }[], item: string): number =>
-    all.reduce((total, line) => total + (line.item === item ? line.qty : 0), 0);
+    all.reduce((total, line) => total + (line.item === item ? Math.abs(line.qty) : 0), 0);
   return kind === 'dn' && dn === id && lines.every(({ item }) => quantity(lines, item) <= quantity(sold, item) + SAME_QTY);
 }
 
