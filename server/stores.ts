@@ -265,7 +265,7 @@ export function changeStore(
     } catch (error) {
       throw refusalOf(error, { latest: store, version }) ?? error;
     }
-    await tx.run`INSERT INTO earlier (doc, member, until, text) VALUES (${tenant}, '', ${version}, ${cjs(stored)})`;
+    await keepEarlier(tx, tenant, version, stored);
     await tx.run`UPDATE tenant SET roles = ${cjs(rolesIn(next))}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;
     for (const [id, user] of Object.entries(next.users)) {
       if (cjs(user) === cjs(stored.users[id])) continue;
@@ -277,6 +277,23 @@ export function changeStore(
   });
 }
 
+/** Keeps a version of the store, so that changes by pages that still have it can be merged. */
+const keepEarlier = async (tx: Queries, tenant: string, version: number, stored: Changeable): Promise<void> => {
+  await tx.run`INSERT INTO earlier (doc, member, until, text) VALUES (${tenant}, '', ${version}, ${cjs(stored)})`;
+};
+
+/** Changes the e-mail address of a user at the user's own request. */
+export const changeEmail = (db: Database, { id, tenant }: Account, email: string): Promise<void> =>
+  db.atomic(async (tx) => {
+    if (!tenant) throw notYours();
+    await tx.lock(tenant, 'tenant');
+    await emailRule(tx, email, id);
+    const { store, version } = await storeOf(tx, tenant);
+    await keepEarlier(tx, tenant, version, changeable(store));
+    await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
+    await tx.run`UPDATE account SET email = ${email} WHERE id = ${id}`;
+  });
+
 async function changeProfile(tx: Queries, id: string, fields: object): Promise<void> {
   const row = await tx.get<{ profile: string }>`SELECT profile FROM account WHERE id = ${id}`;
   if (row) await tx.run`UPDATE account SET profile = ${cjs({ ...JSON.parse(row.profile), ...fields })} WHERE id = ${id}`;
@@ -286,6 +303,8 @@ async function checkStore(tx: Queries, { id: self }: Account, stored: Changeable
   const [before, after] = [stored.users[self], next.users[self]];
   if (before && (before.role !== after?.role || !after.active))
     throw new Refusal(422, 'لا يمكنك إيقاف حسابك أو تغيير دورك بنفسك', 'You cannot deactivate yourself or change your own role');
+  if (before && before.email !== after?.email)
+    throw new Refusal(422, 'لتغيير بريدك الإلكتروني أدخل كلمة المرور', 'To change your own email, enter your password');
   const users = Object.entries(next.users);
   if (!users.some(([, user]) => user.role === 'admin' && user.active))
     throw new Refusal(422, 'يجب أن يبقى مدير نظام نشط واحد على الأقل', 'At least one active administrator must remain');

@@ -117,6 +117,12 @@ test('the operator adds, supports and deletes the first subscriber in the server
     await expect(page.locator('#toast')).toHaveText('تم تغيير كلمة المرور');
     await button(page, 'تغيير كلمة المرور').click();
     await button(page, 'رمز استرداد جديد').click();
+    const confirmation = page.getByRole('dialog', { name: 'أدخل كلمة المرور للمتابعة' });
+    await confirmation.getByLabel('كلمة المرور').fill('salman-2026');
+    await page.keyboard.press('Enter');
+    await expect(confirmation.getByRole('alert')).toHaveText('كلمة المرور الحالية غير صحيحة');
+    await confirmation.getByLabel('كلمة المرور').fill('salman-2027');
+    await page.keyboard.press('Enter');
     await expect(page.locator('#reccode')).toBeVisible();
     // Escape doesn't close the dialog.
     await page.keyboard.press('Escape');

@@ -48,7 +48,7 @@ test('after a session expires, the open editor stays and only the same account c
   const post = async (path: string, data: object) =>
     (await page.request.post(`${server.url}/api/auth/${path}`, { data, headers: { 'X-Tarqel': '1' } })).json();
   await post('login', { login: 'cfo', password: PASSWORD });
-  const { secret } = await post('mfa/setup', {});
+  const { secret } = await post('mfa/setup', { password: PASSWORD });
   await post('mfa/enable', { code: codeAt(secret, Date.now()) });
   await context.clearCookies();
   await look(page);
@@ -328,6 +328,8 @@ test('required two-step verification is set up before anything else', async ({ p
   const gate = gated.getByRole('dialog', { name: 'فعّل التحقق بخطوتين' });
   await gated.keyboard.press('Escape');
   await gate.getByRole('button', { name: 'تفعيل التحقق بخطوتين' }).click();
+  await gated.getByLabel('كلمة المرور', { exact: true }).fill(PASSWORD);
+  await gated.keyboard.press('Enter');
   const key = (await gate.locator('code').innerText()).replaceAll(' ', '');
   await gate.getByLabel('الرمز').fill('000000');
   await gated.keyboard.press('Enter');
@@ -361,6 +363,29 @@ test('the page opens offline and says so', async ({ page }) => {
   await server.start();
   await button(page, 'إعادة المحاولة').click();
   await expect(page.locator('#lform')).toBeVisible();
+});
+
+test('administrators change their own address with their password, and get a new recovery code', async ({ page }) => {
+  await enter(page, 'admin', 'users');
+  await saved(page);
+  await page.getByRole('row', { name: 'admin@example.com' }).click();
+  await page.getByLabel('البريد الإلكتروني').fill('boss@example.com');
+  await button(page, 'حفظ').click();
+  const confirmation = page.getByRole('dialog', { name: 'أدخل كلمة المرور للمتابعة' });
+  await confirmation.getByLabel('كلمة المرور').fill('a-guess-2026');
+  await page.keyboard.press('Enter');
+  await expect(confirmation.getByRole('alert')).toHaveText('كلمة المرور الحالية غير صحيحة');
+  // What was typed is still there after Cancel.
+  await confirmation.getByRole('button', { name: 'إلغاء' }).click();
+  await expect(page.getByLabel('البريد الإلكتروني')).toHaveValue('boss@example.com');
+  await button(page, 'حفظ').click();
+  await confirmation.getByLabel('كلمة المرور').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  await expect(page.locator('#reccode')).toHaveText(/^[A-Z2-9]{4}(-[A-Z2-9]{4}){2}$/);
+  await button(page, 'حفظته، متابعة').click();
+  await saved(page);
+  await page.reload();
+  await expect(page.getByRole('row', { name: 'boss@example.com' })).toHaveCount(1);
 });
 
 test('a new user gets a recovery code; a forgotten password is reset by code or mailed link', async ({ page, browser }) => {

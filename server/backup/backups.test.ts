@@ -115,7 +115,7 @@ test('on the server itself a restored backup takes back changes, and leaves what
 
 test('a key that was revoked after the backup does not work again', async () => {
   const user = await server.as('admin');
-  const { key } = await user.call('POST /api/devkeys', { company: COMPANY, name: 'Shop', scope: 'read' });
+  const { key } = await user.call('POST /api/devkeys', { company: COMPANY, name: 'Shop', scope: 'read', password: 'tarqel2026' });
   const read = () => told(server.visitor().ask('GET', '/api/v1/company', undefined, { Authorization: `Bearer ${key}` }));
   const owner = await server.as('operator');
   const backup = await exported(owner);

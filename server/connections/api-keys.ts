@@ -8,6 +8,7 @@ import type { ApiKey, Webhook } from '../../src/platform/developers/developers.r
 import type { Database } from '../database/database.ts';
 import { type Endpoint, NOT_STAFF, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
+import { checkPassword } from '../sign-in/own-account.ts';
 import { hashOf } from '../sign-in/tokens.ts';
 
 /** API keys, which give other systems access to a company's books. A key is shown once; only its hash is stored. */
@@ -36,7 +37,9 @@ export async function keyHolder(db: Database, c: Context): Promise<KeyHolder> {
   return { company: row.company, name: row.name, mayWrite: row.scopes !== 'read' };
 }
 
-export function install(endpoint: Endpoint, { db }: Server): void {
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db } = server;
+
   endpoint('GET /api/devkeys', { for: SIGNED_IN, right: 'setup.view' }, async ({ company }) => {
     const keys = await db.all<ApiKey>`
       SELECT id, name, prefix, scopes, last_used, active FROM api_key WHERE company = ${company} ORDER BY created, id`;
@@ -48,9 +51,10 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     };
   });
 
-  const newKey = z.object({ company: text, name: text.max(100), scope: z.enum(['read', 'write']) });
-  endpoint('POST /api/devkeys', { for: NOT_STAFF, right: 'setup.manage', body: newKey }, async ({ company, body }) => {
-    const { name, scope } = body;
+  const newKey = z.object({ company: text, name: text.max(100), scope: z.enum(['read', 'write']), password: text });
+  endpoint('POST /api/devkeys', { for: NOT_STAFF, right: 'setup.manage', body: newKey }, async ({ account, company, body }) => {
+    const { name, scope, password } = body;
+    await checkPassword(server, account, password);
     const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM api_key WHERE company = ${company} AND active = 1`;
     if ((row?.n ?? 0) >= MOST_KEYS) fail('ألغِ مفتاحاً لا تستخدمه أولاً', 'First revoke a key that you no longer use');
 
@@ -62,7 +66,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
 
   const companyOf = async (id: string): Promise<string | undefined> =>
     (await db.get<{ company: string }>`SELECT company FROM api_key WHERE id = ${id}`)?.company;
-  endpoint('DELETE /api/devkeys/:id', { for: SIGNED_IN, right: 'setup.manage', company: companyOf }, async ({ id }) => {
+  endpoint('DELETE /api/devkeys/:id', { for: NOT_STAFF, right: 'setup.manage', company: companyOf }, async ({ id }) => {
     await db.run`UPDATE api_key SET active = 0 WHERE id = ${id}`;
     return {};
   });

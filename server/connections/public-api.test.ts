@@ -26,7 +26,7 @@ beforeAll(async () => {
   });
   await page.exchange();
   for (const scope of ['read', 'write'] as const)
-    keys[scope] = (await admin.call('POST /api/devkeys', { company, name: ` ${scope} `, scope })).key;
+    keys[scope] = (await admin.call('POST /api/devkeys', { company, name: ` ${scope} `, scope, password: 'tarqel2026' })).key;
 });
 
 const ask = async (key: string, path: string, body?: object): Promise<Response> =>
@@ -40,7 +40,7 @@ test('a key opens one company until it is revoked, and is stored as a hash', asy
   expect(await (await ask(keys.read, 'company')).json()).toMatchObject({ id: company, currency: 'SAR' });
   expect(await textOfStorage(server.storage)).not.toContain(keys.read);
 
-  const lost = await admin.call('POST /api/devkeys', { company, name: '', scope: 'write' });
+  const lost = await admin.call('POST /api/devkeys', { company, name: '', scope: 'write', password: 'tarqel2026' });
   const list = async () => (await (await admin.ask('GET', `/api/devkeys?company=${company}`)).json()).keys;
   expect(await list()).toMatchObject([
     { name: 'read', scopes: 'read', prefix: keys.read.slice(0, 10), last_used: expect.stringMatching(/^\d{4}-/), active: true },
@@ -55,7 +55,10 @@ test('a key opens one company until it is revoked, and is stored as a hash', asy
 test('making and revoking keys takes the right to change the settings', async () => {
   const viewer = await server.as('auditor');
   const [{ id }] = (await (await admin.ask('GET', `/api/devkeys?company=${company}`)).json()).keys;
-  expect(await told(viewer.ask('POST', '/api/devkeys', { company, name: 'x', scope: 'read' }))).toEqual([403, expect.anything()]);
+  expect(await told(viewer.ask('POST', '/api/devkeys', { company, name: 'x', scope: 'read', password: 'tarqel2026' }))).toEqual([
+    403,
+    expect.anything(),
+  ]);
   expect(await told(viewer.ask('DELETE', `/api/devkeys/${id}`))).toEqual([403, expect.anything()]);
 });
 

@@ -51,7 +51,7 @@ async function addCustomer(code: string): Promise<void> {
 
 test('every event that was chosen arrives once, in order and signed', async () => {
   const chosen = ['invoice.issued', 'receipt.posted', 'contact.created'];
-  const { secret } = await admin.call('POST /api/webhooks', { company, url, events: chosen });
+  const { secret } = await admin.call('POST /api/webhooks', { company, url, events: chosen, password: 'tarqel2026' });
   await addCustomer('C-001');
   page.work(() => {
     const lines = [{ desc: 'Work', qty: 1, price: 100, tax: 'S', acc: '4101' }];
@@ -127,7 +127,7 @@ test('webhooks reach public addresses alone, whatever a name leads to when they 
   await offline.check('https://store.example/');
   await expect(offline.check('https://localhost/')).rejects.toThrow();
   expect(received).toEqual([]);
-  expect(await told(admin.ask('POST', '/api/webhooks', { company, url, events: [] }))).toEqual([
+  expect(await told(admin.ask('POST', '/api/webhooks', { company, url, events: [], password: 'tarqel2026' }))).toEqual([
     422,
     'Choose at least one event',
   ]);

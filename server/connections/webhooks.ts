@@ -8,7 +8,8 @@ import { fail } from '../../src/kernel/texts.ts';
 import { type Books, withSettings } from '../../src/ledger/books.ts';
 import { WEBHOOK_EVENTS, type WebhookEvent } from '../../src/platform/developers/developers.rules.ts';
 import { StoredBooks } from '../books/stored-books.ts';
-import { type Endpoint, NOT_STAFF, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { type Endpoint, NOT_STAFF, type Server, text } from '../endpoint.ts';
+import { checkPassword } from '../sign-in/own-account.ts';
 import { billOut, contactOut, invoiceOut, voucherOut } from './public-records.ts';
 
 /**
@@ -44,7 +45,9 @@ interface Hook {
   failing: number;
 }
 
-export function install(endpoint: Endpoint, { db, companies, schedule, secrets, outside }: Server): void {
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, companies, schedule, secrets, outside } = server;
+
   companies.stored.add('webhooks', async ({ id: company, changes, version, tx, written }) => {
     const events = changes.flatMap((change) => {
       const found = eventOf(change);
@@ -127,13 +130,14 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
     return nowMs();
   });
 
-  const newHook = z.object({ company: text, url: text, events: z.array(text).max(50) });
-  endpoint('POST /api/webhooks', { for: NOT_STAFF, right: 'setup.manage', body: newHook }, async ({ company, body }) => {
+  const newHook = z.object({ company: text, url: text, events: z.array(text).max(50), password: text });
+  endpoint('POST /api/webhooks', { for: NOT_STAFF, right: 'setup.manage', body: newHook }, async ({ account, company, body }) => {
     const events = WEBHOOK_EVENTS.map(({ key }) => key).filter((key) => body.events.includes(key));
     if (!events.length || events.length < new Set(body.events).size)
       fail('اختر حدثاً واحداً على الأقل', 'Choose at least one event');
     const url = body.url.trim();
     await outside.check(url);
+    await checkPassword(server, account, body.password);
     const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM webhook WHERE company = ${company}`;
     if ((row?.n ?? 0) >= MOST_HOOKS)
       fail(`لا يمكن إضافة أكثر من ${MOST_HOOKS} رابطاً`, `There can be no more than ${MOST_HOOKS} webhooks`);
@@ -146,7 +150,7 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
 
   const companyOf = async (id: string): Promise<string | undefined> =>
     (await db.get<{ company: string }>`SELECT company FROM webhook WHERE id = ${id}`)?.company;
-  endpoint('DELETE /api/webhooks/:id', { for: SIGNED_IN, right: 'setup.manage', company: companyOf }, async ({ id }) => {
+  endpoint('DELETE /api/webhooks/:id', { for: NOT_STAFF, right: 'setup.manage', company: companyOf }, async ({ id }) => {
     await db.run`DELETE FROM webhook WHERE id = ${id}`;
     return {};
   });

@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { ANYBODY, type Endpoint, type Server, text, twoStepDemand } from '../endpoint.ts';
+import { ANYBODY, type Endpoint, type Server, SIGNED_IN, text, twoStepDemand } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
-import { tenantRow, writerIn } from '../stores.ts';
-import { type Account, emailRule, newRecovery, setPassword, useCode } from './accounts.ts';
+import { changeEmail, tenantRow, writerIn } from '../stores.ts';
+import { type Account, newRecovery, setPassword, useCode } from './accounts.ts';
 import { secretFits } from './passwords.ts';
 import { tokenOf } from './sessions.ts';
 import { wrongCode } from './sign-in.ts';
@@ -10,34 +10,37 @@ import { keyUri, newKey } from './two-step.ts';
 
 /** Changes by users to their own account. */
 
-export function install(endpoint: Endpoint, server: Server): void {
-  const { db, attempts, hashCost } = server;
+/**
+ * Refuses a wrong password. Whatever gives access beyond the session takes the password, so that nobody gets it at a
+ * computer that was left open.
+ */
+export async function checkPassword({ attempts }: Server, account: Account, password: string): Promise<void> {
+  const fits = () => secretFits(password, account.password);
+  if (!(await attempts.guess(`own ${account.id}`, account.id, fits)))
+    throw new Refusal(422, 'كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');
+}
 
-  async function checkPassword(account: Account, password: string): Promise<void> {
-    const fits = () => secretFits(password, account.password);
-    if (!(await attempts.guess(`own ${account.id}`, account.id, fits)))
-      throw new Refusal(422, 'كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');
-  }
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, hashCost } = server;
 
   const passwords = z.object({ current: text, next: text });
   endpoint('POST /api/auth/password', { for: ANYBODY, right: null, body: passwords }, async ({ account, body, c }) => {
-    await checkPassword(account, body.current);
+    await checkPassword(server, account, body.current);
     await setPassword(db, account.id, body.next, hashCost, { stays: tokenOf(c) });
     return {};
   });
 
-  endpoint('POST /api/auth/recovery-code', { for: ANYBODY, right: null }, async ({ account }) => ({
-    code: await newRecovery(db, account.id, hashCost),
-  }));
+  const confirmation = z.object({ password: text });
+  // Employees have no recovery codes.
+  endpoint('POST /api/auth/recovery-code', { for: SIGNED_IN, right: null, body: confirmation }, async ({ account, body }) => {
+    await checkPassword(server, account, body.password);
+    return { code: await newRecovery(db, account.id, hashCost) };
+  });
 
-  const newEmail = z.object({ email: text });
+  const newEmail = z.object({ email: text, password: text });
   endpoint('POST /api/auth/security', { for: ['user'], right: null, body: newEmail }, async ({ account, body }) => {
-    const email = body.email.trim().toLowerCase();
-    await db.atomic(async (tx) => {
-      await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${account.tenant}`;
-      await emailRule(tx, email, account.id);
-      await tx.run`UPDATE account SET email = ${email} WHERE id = ${account.id}`;
-    });
+    await checkPassword(server, account, body.password);
+    await changeEmail(db, account, body.email.trim().toLowerCase());
     return { code: await newRecovery(db, account.id, hashCost) };
   });
 
@@ -53,13 +56,18 @@ export function install(endpoint: Endpoint, server: Server): void {
     };
   });
 
-  endpoint('POST /api/auth/mfa/setup', { for: ANYBODY, right: null, early: true }, async ({ account }) => {
-    // To replace the key, users first have to switch off two-step verification, which needs the password.
-    if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
-    const secret = newKey();
-    await db.run`UPDATE account SET two_step_new = ${secret} WHERE id = ${account.id}`;
-    return { uri: keyUri(account.username, secret), secret };
-  });
+  endpoint(
+    'POST /api/auth/mfa/setup',
+    { for: ANYBODY, right: null, early: true, body: confirmation },
+    async ({ account, body }) => {
+      // To replace the key, users first have to switch off two-step verification.
+      if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
+      await checkPassword(server, account, body.password);
+      const secret = newKey();
+      await db.run`UPDATE account SET two_step_new = ${secret} WHERE id = ${account.id}`;
+      return { uri: keyUri(account.username, secret), secret };
+    },
+  );
 
   endpoint(
     'POST /api/auth/mfa/enable',
@@ -73,11 +81,11 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint(
     'POST /api/auth/mfa/disable',
-    { for: ANYBODY, right: null, early: true, body: z.object({ password: text }) },
+    { for: ANYBODY, right: null, early: true, body: confirmation },
     async ({ account, body }) => {
       if (await twoStepDemand(server, account))
         throw new Refusal(403, 'التحقق بخطوتين إلزامي على هذا الحساب', 'Two-step verification is required for this account');
-      await checkPassword(account, body.password);
+      await checkPassword(server, account, body.password);
       await db.run`UPDATE account SET two_step = NULL WHERE id = ${account.id}`;
       return {};
     },

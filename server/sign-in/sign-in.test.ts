@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { setClock } from '../../src/kernel/clock.ts';
+import type { User } from '../../src/kernel/state.ts';
 import { createApp } from '../app.ts';
-import { TENANT, visitor } from '../testing/seed.ts';
+import { COMPANY, TENANT, visitor } from '../testing/seed.ts';
 import { demo, newStorage, textOfStorage, told } from '../testing/testing.ts';
 import { hashSecret, secretFits } from './passwords.ts';
 import { codeAt } from './two-step.ts';
@@ -72,7 +73,7 @@ describe('signing in', () => {
   test('no secret is stored, and no script or other site gets the cookie', async () => {
     const somebody = server.visitor();
     const answer = await somebody.ask('POST', '/api/auth/login', { login: 'sales', password: 'tarqel2026' });
-    const { code } = await somebody.call('POST /api/auth/recovery-code');
+    const { code } = await somebody.call('POST /api/auth/recovery-code', { password: 'tarqel2026' });
     expect(answer.headers.get('Set-Cookie')).toMatch(/^(?=.*; HttpOnly)(?=.*; SameSite=(Lax|Strict))/);
     const stored = await textOfStorage(server.storage);
     expect(stored).toContain('sales@example.com');
@@ -118,7 +119,7 @@ test('of two who set up the platform at once, one becomes its owner', async () =
 describe('two-step verification', () => {
   test('is asked for at every sign-in once it is on; each code counts once, a ticket five times', async () => {
     const sales = await server.as('sales');
-    const { secret } = await sales.call('POST /api/auth/mfa/setup');
+    const { secret } = await sales.call('POST /api/auth/mfa/setup', { password: 'tarqel2026' });
     await sales.call('POST /api/auth/mfa/enable', { code: ` ${codeAt(secret, now)} ` });
     expect(await sales.call('GET /api/auth/mfa')).toMatchObject({
       enabled: true,
@@ -142,7 +143,10 @@ describe('two-step verification', () => {
     expect((await second('000000', await ticketOf()))[0]).toBe(429);
     now += MINUTE + 1;
     expect(await second(codeAt(secret, now), other)).toEqual([401, 'The time to enter the code is up. Please sign in again']);
-    expect(await told(sales.ask('POST', '/api/auth/mfa/setup', {}))).toEqual([422, 'Two-step verification is already on']);
+    expect(await told(sales.ask('POST', '/api/auth/mfa/setup', { password: 'x' }))).toEqual([
+      422,
+      'Two-step verification is already on',
+    ]);
     await sales.call('POST /api/auth/mfa/disable', { password: 'tarqel2026' });
     expect(await again.signIn(server.signIn('sales'))).toHaveProperty('boot');
   });
@@ -159,12 +163,12 @@ describe('two-step verification', () => {
       },
     ]);
     expect(await store.call('GET /api/bootstrap')).toMatchObject({ mfaGate: true });
-    const { secret } = await store.call('POST /api/auth/mfa/setup');
+    const { secret } = await store.call('POST /api/auth/mfa/setup', { password: 'tarqel2026' });
     await store.call('POST /api/auth/mfa/enable', { code: codeAt(secret, now) });
     expect((await store.ask('GET', '/api/versions')).status).toBe(200);
     expect((await store.ask('POST', '/api/auth/mfa/disable', { password: 'tarqel2026' })).status).toBe(403);
 
-    const own = await admin.call('POST /api/auth/mfa/setup');
+    const own = await admin.call('POST /api/auth/mfa/setup', { password: 'tarqel2026' });
     await admin.call('POST /api/auth/mfa/enable', { code: codeAt(own.secret, now) });
     await admin.call('POST /api/tenant/mfa-policy', { on: false });
     await admin.call('POST /api/auth/mfa/disable', { password: 'tarqel2026' });
@@ -222,7 +226,7 @@ describe('a forgotten password', () => {
 
   test('is replaced with the recovery code, however it is typed, which another one follows', async () => {
     const admin = await server.as('admin');
-    const { code } = await admin.call('POST /api/auth/recovery-code');
+    const { code } = await admin.call('POST /api/auth/recovery-code', { password: 'tarqel2026' });
     const recover = (typed: string) =>
       server.visitor().ask('POST', '/api/auth/recover', { login: 'admin', code: typed, password: 'tarqel2026' });
     expect(await told(recover('AAAA-BBBB-CCCC'))).toEqual([422, 'Recovery code is incorrect']);
@@ -230,6 +234,45 @@ describe('a forgotten password', () => {
     expect(reply).toEqual({ username: 'admin', code: expect.stringMatching(/^(\w{4}-){2}\w{4}$/) });
     expect((await recover(code)).status).toBe(422);
     expect((await recover(reply.code)).status).toBe(200);
+  });
+});
+
+describe('at an open page', () => {
+  const wrong = [422, 'Current password is incorrect'];
+  // biome-ignore format: a table
+  test.each([
+    ['another e-mail address and recovery code', 'auth/security', { email: 'thief@example.com' }],
+    ['a new recovery code', 'auth/recovery-code', {}],
+    ['two-step verification on another phone', 'auth/mfa/setup', {}],
+    ['another password', 'auth/password', { next: 'thief2026' }],
+    ['an API key', 'devkeys', { company: COMPANY, name: 'x', scope: 'read' }],
+    ['a webhook', 'webhooks', { company: COMPANY, url: 'https://example.com', events: ['invoice.issued'] }],
+  ])('%s takes the password', async (_, path, body) => {
+    const admin = await server.as('admin');
+    const sent = { ...body, password: 'guess2026', current: 'guess2026' };
+    expect(await told(admin.ask('POST', `/api/${path}`, sent))).toEqual(wrong);
+    expect((await admin.ask('POST', `/api/${path}`, body)).status).toBe(422);
+  });
+
+  test('administrators change how they sign in with their password alone, not as that of another user', async () => {
+    const admin = await server.as('admin');
+    const { store, version } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+    const self = store.users.find(({ username }) => username === 'admin') as User;
+    for (const [path, body] of Object.entries({ password: { password: 'thief2026' }, 'recovery-code': {}, 'mfa-reset': {} }))
+      expect((await admin.ask('POST', `/api/users/${self.id}/${path}`, body)).status).toBe(422);
+
+    const withEmail = (email: string, role = 'sales') => ({
+      ...store,
+      version,
+      users: store.users.map((user) => ({ ...user, ...(user === self ? { email } : user.username === 'store' && { role }) })),
+    });
+    const upload = (sent: object) => told(admin.ask('PUT', `/api/tenants/${TENANT}/store`, sent));
+    expect(await upload(withEmail('thief@example.com'))).toEqual([422, 'To change your own email, enter your password']);
+    await admin.call('POST /api/auth/security', { email: 'New@example.com', password: 'tarqel2026' });
+    // A page that still has the earlier address changes something else.
+    expect(await upload(withEmail(self.email ?? '', 'store'))).toEqual([200]);
+    expect((await admin.call('GET /api/bootstrap')).me.email).toBe('new@example.com');
+    await admin.call('POST /api/auth/security', { email: 'admin@example.com', password: 'tarqel2026' });
   });
 });
 

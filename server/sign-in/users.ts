@@ -1,17 +1,21 @@
 import { z } from 'zod';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
-import { badRequest, notYours } from '../refusals.ts';
+import { badRequest, notYours, Refusal } from '../refusals.ts';
 import { mayIn, storeOf } from '../stores.ts';
 import { type Account, accountById, newRecovery, prepareAccount, resetTwoStep, seenAccount, setPassword } from './accounts.ts';
-import { tokenOf } from './sessions.ts';
 
 /** Passwords and codes of a subscriber's users. Their other fields are in the subscriber's store. */
 
 export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
-  /** The user, if the caller manages the users of that subscriber. */
+  /**
+   * Another user, if the caller manages the users of that subscriber. Changes to one's own account take the password and
+   * have their own endpoints.
+   */
   async function managed(caller: Account, id: string): Promise<Account> {
     const user = await accountById(db, id);
     if (user?.kind !== 'user' || !user.tenant || !(await mayIn(db, caller, user.tenant, 'users.manage'))) throw notYours();
+    if (user.id === caller.id)
+      throw new Refusal(422, 'لتغيير بيانات دخولك أدخل كلمة المرور', 'To change how you sign in, enter your password');
     return user;
   }
 
@@ -45,10 +49,8 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   endpoint(
     'POST /api/users/:id/password',
     { for: SIGNED_IN, right: null, body: z.object({ password: text }) },
-    async ({ account, body, id, c }) => {
-      const user = await managed(account, id);
-      const isOwn = user.id === account.id;
-      await setPassword(db, user.id, body.password, hashCost, isOwn ? { stays: tokenOf(c) } : { temporary: true });
+    async ({ account, body, id }) => {
+      await setPassword(db, (await managed(account, id)).id, body.password, hashCost, { temporary: true });
       return {};
     },
   );

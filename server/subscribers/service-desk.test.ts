@@ -90,15 +90,21 @@ test("an accountant gives nobody access to a client's books", async () => {
   await serve(noura);
   const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
   const [user] = store.users as [User];
+  const [company, password] = [COMPANY, 'tarqel2026'];
+  await admin.call('POST /api/devkeys', { company, name: 'Shop', scope: 'read', password });
+  await admin.call('POST /api/webhooks', { company, url: 'https://1.1.1.1', events: ['invoice.issued'], password });
+  const { keys, hooks } = await (await admin.ask('GET', `/api/devkeys?company=${company}`)).json();
   const newUser = { ar: 'x', en: 'x', username: 'friend', email: 'friend@example.com', role: 'admin', active: true };
   const portalAccount = { emp: 'E-01', company: COMPANY, username: 'friend', email: newUser.email, password: PASSWORD };
-  const REFUSED: [path: string, body: object, method?: string][] = [
+  const REFUSED: [path: string, body: object | undefined, method?: string][] = [
     ['/api/users', { ...newUser, password: PASSWORD, tenant: TENANT }],
     [`/api/users/${user.id}/password`, { password: PASSWORD }],
     [`/api/users/${user.id}/recovery-code`, {}],
     [`/api/users/${user.id}/mfa-reset`, {}],
-    ['/api/devkeys', { company: COMPANY, name: 'x', scope: 'read' }],
-    ['/api/webhooks', { company: COMPANY, url: 'https://example.com', events: ['invoice.issued'] }],
+    ['/api/devkeys', { company: COMPANY, name: 'x', scope: 'read', password: PASSWORD }],
+    ['/api/webhooks', { company: COMPANY, url: 'https://example.com', events: ['invoice.issued'], password: PASSWORD }],
+    [`/api/devkeys/${keys[0]?.id}`, undefined, 'DELETE'],
+    [`/api/webhooks/${hooks[0]?.id}`, undefined, 'DELETE'],
     ['/api/ess/accounts', { ...portalAccount, name: 'x', nameEn: 'x' }],
     ['/api/pay/config', { company: COMPANY, key: '' }, 'PUT'],
   ];
@@ -136,7 +142,7 @@ test('an accountant begins with a temporary password, and sees clients only with
   await layla.somebody.call('POST /api/auth/password', { current: PASSWORD, next: 'own-secret-2026' });
   expect((await layla.somebody.call('GET /api/bootstrap')).me).not.toHaveProperty('mustChange');
 
-  const { secret } = await layla.somebody.call('POST /api/auth/mfa/setup');
+  const { secret } = await layla.somebody.call('POST /api/auth/mfa/setup', { password: 'own-secret-2026' });
   await layla.somebody.call('POST /api/auth/mfa/enable', { code: codeAt(secret, nowMs()) });
   await operator.call('POST /api/owner/staff/:id/mfa-reset', {}, layla.id);
   expect(await layla.somebody.call('GET /api/auth/mfa')).toMatchObject({ enabled: false });

@@ -118,6 +118,7 @@ import { install as settings } from '../shell/settings/settings.ts';
 import { install as approvals } from '../tenancy/approvals-screen.ts';
 import { install as companies } from '../tenancy/companies.ts';
 import { install as damagedRecords } from '../tenancy/damaged-banner.ts';
+import { install as ownPassword } from '../tenancy/own-password.ts';
 import { install as passwordReset } from '../tenancy/password-reset.ts';
 import { install as recovery } from '../tenancy/recovery.ts';
 import { install as signIn } from '../tenancy/sign-in.ts';
@@ -170,6 +171,7 @@ const MODULES: readonly (() => void)[] = [
   countries,
   backup,
   auditTrail,
+  ownPassword,
   recovery,
   userBox,
   signIn,

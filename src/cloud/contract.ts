@@ -293,10 +293,10 @@ export interface Endpoints {
     reply: { code: string; username: string };
   };
   'POST /api/auth/password': { body: { current: string; next: string }; reply: Nothing };
-  'POST /api/auth/recovery-code': { body: Nothing; reply: { code: string } };
-  'POST /api/auth/security': { body: { email: string }; reply: { code: string } };
+  'POST /api/auth/recovery-code': { body: { password: string }; reply: { code: string } };
+  'POST /api/auth/security': { body: { email: string; password: string }; reply: { code: string } };
   'GET /api/auth/mfa': { reply: MfaStatus };
-  'POST /api/auth/mfa/setup': { body: Nothing; reply: { uri: string; secret: string } };
+  'POST /api/auth/mfa/setup': { body: { password: string }; reply: { uri: string; secret: string } };
   'POST /api/auth/mfa/enable': { body: { code: string }; reply: Nothing };
   'POST /api/auth/mfa/disable': { body: { password: string }; reply: Nothing };
   'POST /api/tenant/mfa-policy': { body: { on: boolean }; reply: Nothing };

@@ -1,6 +1,6 @@
 import { nowISO } from '../kernel/clock.ts';
 import { uid } from '../kernel/random.ts';
-import { CURU, PLAT, type PlatformOwner, type PlatformStore, UI, type User } from '../kernel/state.ts';
+import { CURU, OWNER, PLAT, type PlatformOwner, type PlatformStore, UI, type User } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { closeModal } from '../shell/dialog.ts';
@@ -13,6 +13,11 @@ import { closeBooks, pAudit, save, savePlat, setSession } from '../tenancy/store
 import { newPassword, newRecovery, passwordFits } from './credentials.ts';
 import { renderForgot } from './password-reset.ts';
 import { enterAccount, signIn } from './sign-in.ts';
+
+async function checkPassword(password: string): Promise<void> {
+  if (!(await passwordFits((CURU ?? OWNER) as User | PlatformOwner, password)))
+    fail('كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');
+}
 
 /** Accounts whose passwords and recovery codes this browser keeps. */
 export const accounts: Edition['accounts'] = {
@@ -60,14 +65,18 @@ export const accounts: Edition['accounts'] = {
   resetPassword: (_user, password) => newPassword(password),
 
   async changePassword(current, choose) {
-    if (!(await passwordFits(CURU as User, current))) fail('كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');
+    await checkPassword(current);
     return newPassword(choose());
   },
 
-  newRecoveryCode: newRecovery,
+  async newRecoveryCode(_account, password) {
+    if (password !== undefined) await checkPassword(password);
+    return newRecovery();
+  },
 
-  async secure(email) {
+  async secure(email, password) {
     emailRule(email, CURU?.id);
+    await checkPassword(password);
     return newRecovery();
   },
 

@@ -64,10 +64,10 @@ interface Accounts {
   resetPassword(user: User, password: string): Promise<Partial<User>>;
   /** Replaces the password of whoever is signed in; `choose` reads the new one and refuses a bad one. */
   changePassword(current: string, choose: () => string): Promise<Partial<User>>;
-  /** Gives an account a new recovery code; the code before no longer counts. */
-  newRecoveryCode(account: User | PlatformOwner): Promise<NewCode>;
-  /** The same for the signed-in user, together with an e-mail address. */
-  secure(email: string): Promise<NewCode>;
+  /** Gives an account a new recovery code; the code before no longer counts. One's own account takes the password. */
+  newRecoveryCode(account: User | PlatformOwner, password?: string): Promise<NewCode>;
+  /** Gives whoever is signed in an e-mail address and a new recovery code. */
+  secure(email: string, password: string): Promise<NewCode>;
   /** Draws the card for a forgotten password. */
   renderForgot(): void;
 }

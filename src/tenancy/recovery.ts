@@ -10,6 +10,7 @@ import { attempt, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { EDITION } from './edition.ts';
+import { isOwnAccount, withPassword } from './own-password.ts';
 import { emailForm } from './passwords.rules.ts';
 import type { AccountRecord } from './records.ts';
 import { hasServer } from './server-calls.ts';
@@ -130,8 +131,8 @@ export function install(): void {
       attempt(button, async () => {
         const email = v('sc_email').toLowerCase();
         emailForm(email);
-        const { code, fields } = await EDITION.accounts.secure(email);
-        if (CURU) showNewCode(CURU, code, { ...fields, email }, 'edit', 'security');
+        const secured = await withPassword((password) => EDITION.accounts.secure(email, password));
+        if (CURU && secured) showNewCode(CURU, secured.code, { ...secured.fields, email }, 'edit', 'security');
       }),
   });
   // Everybody may renew their own code.
@@ -143,9 +144,10 @@ export function install(): void {
           CURU ? (S.users.find((user) => user.id === idOf(button)) ?? null) : (OWNER ?? STAFF);
         const user = find();
         if (!user) return;
-        const { code, fields } = await EDITION.accounts.newRecoveryCode(user);
+        const renew = (password?: string) => EDITION.accounts.newRecoveryCode(user, password);
+        const renewed = await (isOwnAccount(user.id) ? withPassword(renew) : renew());
         const now = find();
-        if (now) showNewCode(now, code, fields, 'reset', 'recovery code');
+        if (now && renewed) showNewCode(now, renewed.code, renewed.fields, 'reset', 'recovery code');
       }),
   });
 }

@@ -10,6 +10,7 @@ import { attempt } from '../shell/guard.ts';
 import { ico, iconButton } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
+import { isOwnAccount, withPassword } from './own-password.ts';
 import { api, CLOUD_ON } from './server-calls.ts';
 import { FOOT_BUTTONS } from './user-box.ts';
 
@@ -139,7 +140,7 @@ export const securityButton = (): Html => iconButton('mfaopen', ico('shield', 16
 export function install(): void {
   FOOT_BUTTONS.add('two-step', () => (CLOUD_ON() ? securityButton() : undefined));
   FORM_BUTTONS.add('two-step', (form, user) =>
-    form === 'user' && user && CLOUD_ON()
+    form === 'user' && user && CLOUD_ON() && !isOwnAccount((user as User).id)
       ? html`
         <button
           class="btn"
@@ -169,7 +170,9 @@ export function install(): void {
     },
     mfaset: (button) =>
       attempt(button, async () => {
-        const { uri, secret } = (await api('POST', '/api/auth/mfa/setup', {})) as { uri: string; secret: string };
+        const set = await withPassword(async (password) => api('POST', '/api/auth/mfa/setup', { password }));
+        if (!set) return;
+        const { uri, secret } = set as { uri: string; secret: string };
         const image = await qrDataURL(uri);
         const place = box();
         if (place) morph(place, setUp(image, secret));

@@ -16,6 +16,7 @@ import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tabs, tbl } from '../shell/tables.ts';
 import { emailRule, usernameRule } from './accounts.ts';
 import { EDITION, type UserFields } from './edition.ts';
+import { isOwnAccount, withPassword } from './own-password.ts';
 import { pwRule } from './passwords.rules.ts';
 import { showRecoveryCode } from './recovery.ts';
 import { RTYPES } from './requests.rules.ts';
@@ -178,19 +179,42 @@ function enteredUser(user: User | undefined): { fields: UserFields; password: st
   };
 }
 
+/**
+ * Changes how a user signs in, as far as the form says so. One's own address and password take the present password, and
+ * a new recovery code comes with the new address. Returns undefined when the user cancels.
+ */
+async function changeCredentials(
+  user: User,
+  email: string,
+  password: string,
+): Promise<{ fields?: Partial<User>; code?: string } | undefined> {
+  const { accounts } = EDITION;
+  if (!isOwnAccount(user.id)) return password ? { fields: await accounts.resetPassword(user, password) } : {};
+  const isMoved = email !== user.email?.toLowerCase();
+  if (!password && !isMoved) return {};
+  return withPassword(async (current) => {
+    const secured = isMoved ? await accounts.secure(email, current) : undefined;
+    const changed = password && (await accounts.changePassword(current, () => password));
+    return { ...secured, fields: { ...secured?.fields, ...changed } };
+  });
+}
+
 async function saveUser(id: string | undefined): Promise<void> {
   const find = (): User | undefined => S.users.find((user) => user.id === id);
   const known = find();
   const { fields, password } = enteredUser(known);
   if (known) {
-    const secret = password && (await EDITION.accounts.resetPassword(known, password));
+    const changed = await changeCredentials(known, fields.email, password);
+    if (!changed) return;
     const done = finish(() => {
       // The books may have been replaced while the request was running.
-      Object.assign(keep(find() as User), fields, secret);
-      if (secret) audit('reset', 'password', fields.username);
+      Object.assign(keep(find() as User), fields, changed.fields);
+      if (password) audit('reset', 'password', fields.username);
       audit('edit', 'user', fields.username);
     });
-    if (done && (await EDITION.storage.stored())) toast(L('تم حفظ المستخدم', 'User saved'));
+    if (!done) return;
+    if (changed.code) showRecoveryCode(changed.code, fields);
+    if (await EDITION.storage.stored()) toast(L('تم حفظ المستخدم', 'User saved'));
     return;
   }
   const { user, code } = await EDITION.accounts.createUser(fields, password);

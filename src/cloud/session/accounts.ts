@@ -1,10 +1,10 @@
-import { SUPPORT, TEN, type TenantStore, type User } from '../../kernel/state.ts';
+import { TEN, type TenantStore, type User } from '../../kernel/state.ts';
 import { renderLogin } from '../../shell/frame.ts';
 import type { Edition, UserFields } from '../../tenancy/edition.ts';
 import { showRecoveryCode } from '../../tenancy/recovery.ts';
 import { TKEY } from '../../tenancy/storage.ts';
 import { call } from '../connection.ts';
-import { CLOUD, unsaved } from '../state.ts';
+import { unsaved } from '../state.ts';
 import { prepLogin } from '../sync/hydration.ts';
 import { flushNow } from '../sync/queue.ts';
 import { takeStore } from '../sync/stores.ts';
@@ -44,7 +44,7 @@ export const accounts: Edition['accounts'] = {
 
   async resetPassword(user, password) {
     await call('POST /api/users/:id/password', { password }, user.id);
-    return { mustChange: user.id !== CLOUD.me?.id };
+    return { mustChange: true };
   },
 
   async changePassword(current, choose) {
@@ -52,13 +52,17 @@ export const accounts: Edition['accounts'] = {
     return {};
   },
 
-  async newRecoveryCode({ id }) {
-    const own = id === CLOUD.me?.id && !SUPPORT;
-    const { code } = await call(own ? 'POST /api/auth/recovery-code' : 'POST /api/users/:id/recovery-code', {}, id);
+  async newRecoveryCode({ id }, password) {
+    const { code } = await (password === undefined
+      ? call('POST /api/users/:id/recovery-code', {}, id)
+      : call('POST /api/auth/recovery-code', { password }));
     return { code, fields: HAS_CODE };
   },
 
-  secure: async (email) => ({ ...(await call('POST /api/auth/security', { email })), fields: HAS_CODE }),
+  secure: async (email, password) => ({
+    ...(await call('POST /api/auth/security', { email, password })),
+    fields: HAS_CODE,
+  }),
 
   renderForgot,
 };

@@ -13,6 +13,7 @@ import { toast } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { button } from '../../shell/settings/settings.ts';
 import { tbl } from '../../shell/tables.ts';
+import { withPassword } from '../../tenancy/own-password.ts';
 import { api } from '../../tenancy/server-calls.ts';
 import { type ApiKey, type DeveloperLists, WEBHOOK_EVENTS, type Webhook } from './developers.rules.ts';
 
@@ -60,7 +61,7 @@ const keysTable = (keys: readonly ApiKey[]): Html =>
       {
         h: '',
         f: ({ id, active }) =>
-          active && html`<button class="btn sm danger" data-a="akdel" data-id="${id}">${L('إلغاء', 'Revoke')}</button>`,
+          active && !STAFF && html`<button class="btn sm danger" data-a="akdel" data-id="${id}">${L('إلغاء', 'Revoke')}</button>`,
       },
     ],
     keys,
@@ -96,7 +97,9 @@ const hooksTable = (hooks: readonly Webhook[]): Html =>
       { h: L('آخر إرسال', 'Last delivery'), f: lastDelivery },
       {
         h: '',
-        f: ({ id }) => html`
+        f: ({ id }) =>
+          !STAFF &&
+          html`
           <button class="btn sm danger" data-a="whdel" data-id="${id}" aria-label="${L('حذف', 'Delete')}">${ico('trash', 16)}</button>
         `,
       },
@@ -154,7 +157,7 @@ export function developerSection(): Html {
       STAFF &&
       html`
         <p class="hint">
-          ${L('المفاتيح والإشعارات الجديدة يضيفها العميل بنفسه.', 'Only the client can add keys and webhooks.')}
+          ${L('المفاتيح والإشعارات يديرها العميل بنفسه.', 'Only the client can manage keys and webhooks.')}
         </p>
       `
     }
@@ -209,23 +212,27 @@ async function ask(from: HTMLElement, run: () => Promise<unknown>): Promise<void
 
 async function createKey(): Promise<void> {
   const scope = v('ak_scope') === 'read' ? 'read' : 'write';
-  const { key } = await call('POST /api/devkeys', { company: CO_ID, name: v('ak_name') || 'API', scope });
+  const body = { company: CO_ID, name: v('ak_name') || 'API', scope } as const;
+  const made = await withPassword((password) => call('POST /api/devkeys', { ...body, password }));
+  if (!made) return;
   put('ak_name');
   showSecret(
     L('مفتاح ربط جديد', 'New API key'),
     L('انسخ المفتاح الآن، لن يظهر مرة أخرى.', 'Copy the key now; it will not be shown again.'),
-    key,
+    made.key,
   );
 }
 
 async function createHook(): Promise<void> {
   const events = WEBHOOK_EVENTS.map(({ key }) => key).filter((key) => ticked(`wh_${key}`));
-  const { secret } = await call('POST /api/webhooks', { company: CO_ID, url: v('wh_url'), events });
+  const body = { company: CO_ID, url: v('wh_url'), events };
+  const made = await withPassword((password) => call('POST /api/webhooks', { ...body, password }));
+  if (!made) return;
   put('wh_url');
   showSecret(
     L('المفتاح السري للإشعارات', 'Webhook secret'),
     L('استخدمه للتحقق من توقيع الإشعارات. لن يظهر مرة أخرى.', 'Use it to verify signatures. It will not be shown again.'),
-    secret,
+    made.secret,
   );
 }
 

@@ -48,10 +48,16 @@ declare module '../../cloud/contract.ts' {
     /** With `?company=` and its id. */
     'GET /api/devkeys': { reply: DeveloperLists };
     /** The reply is the only place where the whole key appears. */
-    'POST /api/devkeys': { body: { company: string; name: string; scope: 'read' | 'write' }; reply: { key: string } };
+    'POST /api/devkeys': {
+      body: { company: string; name: string; scope: 'read' | 'write'; password: string };
+      reply: { key: string };
+    };
     'DELETE /api/devkeys/:id': { reply: Record<string, never> };
     /** The reply is the only place where the signing secret appears. */
-    'POST /api/webhooks': { body: { company: string; url: string; events: string[] }; reply: { secret: string } };
+    'POST /api/webhooks': {
+      body: { company: string; url: string; events: string[]; password: string };
+      reply: { secret: string };
+    };
     'DELETE /api/webhooks/:id': { reply: Record<string, never> };
   }
 }
