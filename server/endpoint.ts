@@ -78,6 +78,12 @@ export const text = z
 /** An id that a page has made. */
 export const newId = z.string().regex(/^\w{4,40}$/);
 
+/** The version of a document. */
+export const versionForm = z.int32().min(0);
+
+/** The version up to which the page has a document, from the query `?since=`. */
+export const sinceIn = (c: Context): number | undefined => versionForm.safeParse(Number(c.req.query('since') || Number.NaN)).data;
+
 /** What is known of a request before its body is read. */
 export interface Head<A> {
   account: A;

@@ -1,12 +1,15 @@
 import { isClient, isServedBy, type PlatformAccountant } from '../src/bookkeeping/clients.rules.ts';
-import type { SessionKind, StoreUpload, UserFields } from '../src/cloud/contract.ts';
+import type { PlatformUpload, SessionKind, StoreUpload, UserFields } from '../src/cloud/contract.ts';
 import { cjs } from '../src/cloud/merging/hash.rules.ts';
 import { largest, merge3 } from '../src/cloud/merging/merge.rules.ts';
 import type { PortalAccount } from '../src/hr/portal/portal-calls.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import type { PlatformStore, TenantRecord, TenantStore, User } from '../src/kernel/state.ts';
 import type { Right } from '../src/ledger/rights.ts';
+import type { PlatformBilling } from '../src/platform/billing/billing.rules.ts';
 import { type ApprovalRule, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
+import { JsonText } from './base/json.ts';
+import { type BILLED, putBilling } from './database/billing-rows.ts';
 import type { Database, Queries } from './database/database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
 import type { Writer } from './rules/rights.ts';
@@ -43,19 +46,43 @@ export async function platformRow(db: Queries): Promise<{ version: number; data:
   return { version, data: JSON.parse(data) };
 }
 
-const recordOf = async (db: Queries, { id, record }: TenantRow): Promise<TenantRecord> => ({
-  id,
-  ...JSON.parse(record),
-  companies: await db.all`SELECT id, ar, en, created FROM company WHERE tenant = ${id} ORDER BY place, id`,
-});
+/** The records of subscribers with their companies. */
+export async function recordsOf(db: Queries, tenants: readonly TenantRow[]): Promise<TenantRecord[]> {
+  const companies = await inTenants<TenantRecord['companies'][number] & { tenant: string }>(
+    tenants,
+    (id) => db.all`SELECT id, ar, en, created, tenant FROM company WHERE tenant = ${id} ORDER BY place, id`,
+    () => db.all`SELECT id, ar, en, created, tenant FROM company ORDER BY place, id`,
+  );
+  return tenants.map(({ id, record }) => ({
+    id,
+    ...JSON.parse(record),
+    companies: (companies.get(id) ?? []).map(({ tenant: _tenant, ...company }) => company),
+  }));
+}
+
+/** Rows by their subscriber: those of one, or of many with a single statement. */
+async function inTenants<T extends { tenant: string }>(
+  [first, ...others]: readonly { id: string }[],
+  ofOne: (id: string) => Promise<T[]>,
+  ofAll: () => Promise<T[]>,
+): Promise<Map<string, T[]>> {
+  const rows = new Map<string, T[]>();
+  if (first)
+    for (const row of await (others.length ? ofAll() : ofOne(first.id))) {
+      const own = rows.get(row.tenant);
+      if (own) own.push(row);
+      else rows.set(row.tenant, [row]);
+    }
+  return rows;
+}
 
 /**
  * The subscribers that an account works for: all for the operator, the assigned clients for an accountant, the own one
  * for others.
  */
 export async function tenantsFor(db: Queries, { id, kind, tenant }: Account): Promise<TenantRow[]> {
-  const rows = await db.all<TenantRow>`
-    SELECT * FROM tenant WHERE id = ${tenant} OR ${kind} IN ('owner', 'staff') ORDER BY place, id`;
+  if (kind !== 'owner' && kind !== 'staff') return db.all<TenantRow>`SELECT * FROM tenant WHERE id = ${tenant}`;
+  const rows = await db.all<TenantRow>`SELECT * FROM tenant ORDER BY place, id`;
   return kind === 'staff' ? rows.filter((row) => isServedBy(JSON.parse(row.record), id)) : rows;
 }
 
@@ -65,15 +92,27 @@ const clientRecord = (tenant: TenantRecord): TenantRecord => {
   return { id, code, ar, en, contact, companies, created, notes: '', bkPlan, bkAcct, bkAcctName, bkSince };
 };
 
-/** The platform store as an account may see it. Accountants see their clients, other users only their own subscriber. */
-export async function platformFor(db: Queries, account: Account): Promise<{ data: PlatformStore; version: number }> {
+/** The lists of the billing as they are stored: only records that have changed after a version. */
+async function billedSince(db: Queries, since: number): Promise<Record<(typeof BILLED)[number], JsonText>> {
+  const lists = await db.all<{ kind: string; text: string }>`
+    SELECT kind, string_agg(text, ',' ORDER BY place) AS text FROM billing WHERE version > ${since} GROUP BY kind`;
+  const listOf = (name: string): JsonText => new JsonText(['[', lists.find(({ kind }) => kind === name)?.text ?? '', ']']);
+  return { invoices: listOf('invoices'), payments: listOf('payments') };
+}
+
+/**
+ * The platform store as an account may see it. Accountants see their clients, other users only their own subscriber.
+ * Operators who have the store up to a version get only the invoices and receipts that have changed since.
+ */
+export async function platformFor(db: Queries, account: Account, since = -1): Promise<{ data: PlatformStore; version: number }> {
   const { kind } = account;
   const { version, data } = await platformRow(db);
-  const tenants = await Promise.all((await tenantsFor(db, account)).map((row) => recordOf(db, row)));
+  const tenants = await recordsOf(db, await tenantsFor(db, account));
   if (kind === 'owner') {
     const owners = (await accountsOf(db, null, 'owner')).map(seenAccount);
     const staff = (await accountsOf(db, null, 'staff')).map((row) => seenAccount<PlatformAccountant>(row));
-    return { version, data: { ...data, owners, staff, tenants } };
+    const billing = data.billing && ({ ...data.billing, ...(await billedSince(db, since)) } as unknown as PlatformBilling);
+    return { version, data: { ...data, owners, staff, tenants, ...(billing && { billing }) } };
   }
   const { v, created, plans = [] } = data;
   const seen = { v, owners: [], audit: [], seq: {}, created, migrated: true };
@@ -82,23 +121,33 @@ export async function platformFor(db: Queries, account: Account): Promise<{ data
   return { version, data: { ...seen, plans: plans.filter(({ id }) => id === own[0]?.bkPlan), tenants: own } };
 }
 
-/** Stores the platform data that the operator's page sends. Accounts, subscribers and companies have their own endpoints. */
-export function changePlatform(db: Database, account: Account, sent: { data: PlatformStore; version: number }): Promise<number> {
+/**
+ * Stores the platform data that the operator's page sends. Its lists hold at least the records that have changed. Accounts,
+ * subscribers and companies have their own endpoints.
+ */
+export function changePlatform(db: Database, account: Account, sent: PlatformUpload): Promise<number> {
   const { owners: _owners, staff: _staff, tenants, ...rest } = sent.data;
   return db.atomic(async (tx) => {
     await tx.lock('', 'platform');
-    const latest = await platformFor(tx, account);
-    if (sent.version !== latest.version)
+    const { version, data: stored } = await platformRow(tx);
+    if (sent.version !== version) {
+      const latest = await platformFor(tx, account, sent.partial ? sent.version : undefined);
       throw new Refusal(409, 'تم تحديث بيانات المنصة من جلسة أخرى', 'Platform data was updated from another session', {
         code: 'conflict',
         latest: latest.data,
-        version: latest.version,
+        version,
       });
-    for (const { id, companies: _companies, ...record } of tenants)
-      await tx.run`UPDATE tenant SET record = ${cjs(record)} WHERE id = ${id}`;
-    const { version, data: stored } = await platformRow(tx);
-    const next = { ...rest, seq: largest(stored.seq, rest.seq), audit: joined(stored.audit, rest.audit) };
-    await tx.run`UPDATE platform SET version = ${version + 1}, data = ${cjs(next)}`;
+    }
+    await Promise.all(
+      tenants.map(
+        ({ id, companies: _companies, ...record }) => tx.run`UPDATE tenant SET record = ${cjs(record)} WHERE id = ${id}`,
+      ),
+    );
+    // Servers of the previous release may have put invoices there.
+    await putBilling(tx, stored.billing, version + 1);
+    const billing = await putBilling(tx, rest.billing, version + 1);
+    const [seq, audit] = [largest(stored.seq, rest.seq), joined(stored.audit, rest.audit)];
+    await tx.run`UPDATE platform SET version = ${version + 1}, data = ${cjs({ ...rest, seq, audit, billing })}`;
     return version + 1;
   });
 }
@@ -126,15 +175,33 @@ export async function tenantRow(db: Queries, id: string): Promise<TenantRow> {
 
 /** The accounts of a subscriber; those of the operator when `tenant` is null. */
 const accountsOf = (db: Queries, tenant: string | null, kind: SessionKind): Promise<Account[]> =>
-  db.all<Account>`
-    SELECT * FROM account WHERE coalesce(tenant, '') = ${tenant ?? ''} AND kind = ${kind} ORDER BY place, id`;
+  tenant === null
+    ? db.all<Account>`SELECT * FROM account WHERE tenant IS NULL AND kind = ${kind} ORDER BY place, id`
+    : db.all<Account>`SELECT * FROM account WHERE tenant = ${tenant} AND kind = ${kind} ORDER BY place, id`;
 
-export async function storeOf(db: Queries, tenant: string): Promise<{ store: TenantStore; version: number }> {
-  const { roles, rules, version } = await tenantRow(db, tenant);
-  const users = (await accountsOf(db, tenant, 'user')).map((user) => seenAccount(user));
-  const ess = await portalAccountsOf(db, tenant);
-  return { store: { id: tenant, users, roles: JSON.parse(roles), approvalRules: JSON.parse(rules), ess }, version };
+interface StoredStore {
+  store: TenantStore;
+  version: number;
 }
+
+const storeFrom = ({ id, roles, rules, version }: TenantRow, accounts: readonly Account[]): StoredStore => {
+  const users = accounts.filter(({ kind }) => kind === 'user').map((user) => seenAccount(user));
+  const ess = accounts.filter(({ kind }) => kind === 'emp').map((account) => seenAccount<PortalAccount>(account));
+  return { store: { id, users, roles: JSON.parse(roles), approvalRules: JSON.parse(rules), ess }, version };
+};
+
+/** The stores of subscribers, in their order. */
+export async function storesOf(db: Queries, tenants: readonly TenantRow[]): Promise<StoredStore[]> {
+  const accounts = await inTenants<Account & { tenant: string }>(
+    tenants,
+    (id) => db.all`SELECT * FROM account WHERE tenant = ${id} ORDER BY place, id`,
+    () => db.all`SELECT * FROM account WHERE tenant IS NOT NULL ORDER BY place, id`,
+  );
+  return tenants.map((tenant) => storeFrom(tenant, accounts.get(tenant.id) ?? []));
+}
+
+export const storeOf = async (db: Queries, tenant: string): Promise<StoredStore> =>
+  (await storesOf(db, [await tenantRow(db, tenant)]))[0] as StoredStore;
 
 /** The employees of a subscriber who can sign in to the portal. */
 export const portalAccountsOf = async (db: Queries, tenant: string): Promise<PortalAccount[]> =>
@@ -179,12 +246,18 @@ export const mayIn = async (db: Queries, account: Account, tenant: string, right
 /** The only companies that an account may open without the right to manage users; none for all of them. */
 const limitsOf = ({ profile }: Account): readonly string[] => (JSON.parse(profile) as { companies?: string[] }).companies ?? [];
 
-/** The companies of a subscriber that an account may open. */
-export async function companiesFor(db: Queries, account: Account, tenant: string): Promise<CompanyRow[]> {
-  const rows = await db.all<CompanyRow>`SELECT id, tenant, version FROM company WHERE tenant = ${tenant} ORDER BY place, id`;
+/** The companies of subscribers that an account may open. */
+export async function companiesFor(db: Queries, account: Account, tenants: readonly { id: string }[]): Promise<CompanyRow[]> {
+  const rows = await inTenants<CompanyRow>(
+    tenants,
+    (id) => db.all`SELECT id, tenant, version FROM company WHERE tenant = ${id} ORDER BY place, id`,
+    () => db.all`SELECT id, tenant, version FROM company ORDER BY place, id`,
+  );
+  const all = tenants.flatMap(({ id }) => rows.get(id) ?? []);
   const limits = limitsOf(account);
-  if (!limits.length || (await mayIn(db, account, tenant, 'users.manage'))) return rows;
-  return rows.filter(({ id }) => limits.includes(id));
+  // Only users of a subscriber are limited.
+  if (!limits.length || !account.tenant || (await mayIn(db, account, account.tenant, 'users.manage'))) return all;
+  return all.filter(({ id }) => limits.includes(id));
 }
 
 /** A company with what an account may do there. */

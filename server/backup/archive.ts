@@ -30,6 +30,7 @@ export interface Archived {
  */
 export const ARCHIVED = {
   platform: { columns: 'data' },
+  billing: { columns: 'kind, id, tenant, place, text' },
   tenant: { columns: 'id, record, roles, rules, two_step, place' },
   account: { columns: '*', of: 'tenant' },
   company: { columns: 'id, tenant, ar, en, created, place' },

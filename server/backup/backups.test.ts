@@ -52,6 +52,12 @@ function contentOf({ tables, companies }: Awaited<ReturnType<typeof exported>>) 
   return { ...tables, platform: { ...JSON.parse(data), audit: [] }, account: accounts, visit: [], companies };
 }
 
+interface BillingRow {
+  kind: string;
+  place: number;
+  text: string;
+}
+
 /** Adds an attachment with its record, as a page does. */
 async function attach(id: string, bytes: Uint8Array): Promise<void> {
   await admin.ask('PUT', `/api/files/${id}?company=${COMPANY}`, bytes, {
@@ -66,6 +72,16 @@ const fileOf = async (somebody: typeof operator, id: string): Promise<number[]> 
 
 test('a full export makes an empty server the same platform, with its attachments from the off-site store', async () => {
   await attach('receipt1', new Uint8Array([1, 0, 255]));
+  const { data, version } = await operator.call('GET /api/platform');
+  const billing = {
+    seq: { inv: 2 },
+    invoices: [
+      { id: 'I2', tid: TENANT },
+      { id: 'I1', tid: TENANT },
+    ],
+    payments: [{ id: 'P1', tid: TENANT }],
+  };
+  await operator.call('PUT /api/platform', { data: { ...data, billing }, version });
   expect(await operator.call('POST /api/owner/backups/run', {})).toEqual({
     companies: 1,
     offsite: { ok: true },
@@ -111,6 +127,21 @@ test('on the server itself a restored backup takes back changes, and leaves what
   // Pages that go on working on the lost state are told.
   const upload = { version: restored.version + 5, patch: { ops: [], keys: [], audit: [], seq: {} }, expectHash: '' };
   expect(await told(user.ask('PUT', `/api/companies/${COMPANY}`, { ...upload, books: before.data?.created }))).toContain(409);
+});
+
+test('the invoices to subscribers come back from a backup of an earlier release', async () => {
+  const owner = await server.as('operator');
+  const backup = await exported(owner);
+  const { platform, billing, ...tables } = backup.tables;
+  const inOrder = billing.toSorted((a: BillingRow, b: BillingRow) => a.place - b.place);
+  const records = (list: string) => inOrder.flatMap(({ kind, text }: BillingRow) => (kind === list ? [JSON.parse(text)] : []));
+  const data = JSON.parse(platform[0].data);
+  Object.assign(data.billing, { invoices: records('invoices'), payments: records('payments') });
+  const earlier = { ...tables, platform: [{ data: JSON.stringify(data) }] };
+  expect(billing).toHaveLength(3);
+  await owner.call('POST /api/owner/import', { ...backup, tables: earlier, confirm: 'RESTORE' });
+  const restored = await exported(await server.as('operator'));
+  expect(restored.tables.billing).toEqual(billing);
 });
 
 test('a key that was revoked after the backup does not work again', async () => {

@@ -5,6 +5,7 @@ import { nowMs } from '../../src/kernel/clock.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
 import { storeDocument } from '../books/record-rows.ts';
 import { totalsOf } from '../books/totals.ts';
+import { putBilling } from '../database/billing-rows.ts';
 import type { Queries } from '../database/database.ts';
 import { addRow, dropRows, putRow, type Row } from '../database/transfer.ts';
 import type { Endpoint, Server } from '../endpoint.ts';
@@ -46,13 +47,18 @@ const nextVersion = (present = 0): number => Math.max(present + 1, Math.floor(no
 const versionsIn = (rows: readonly { id: string; version: number }[]): Map<string, number> =>
   new Map(rows.map(({ id, version }) => [id, version]));
 
-async function restorePlatform(tx: Queries, text: string): Promise<void> {
+async function restorePlatform(tx: Queries, { platform = [], billing: records = [] }: Tables): Promise<void> {
   await tx.lock('', 'platform');
   const present = await platformRow(tx);
-  const data = JSON.parse(text);
+  const version = nextVersion(present.version);
+  const data = JSON.parse(String(platform[0]?.['data']));
+  await tx.run`DELETE FROM billing`;
+  // Archives of earlier releases have the invoices in the platform's row.
+  const billing = await putBilling(tx, data.billing, version);
+  for (const record of records) await addRow(tx, 'billing', { ...record, version });
   // Subscribers that are not in the archive keep their numbers.
-  const next = { ...data, seq: largest(present.data.seq, data.seq) };
-  await tx.run`UPDATE platform SET data = ${cjs(next)}, version = ${nextVersion(present.version)}`;
+  const next = { ...data, billing, seq: largest(present.data.seq, data.seq) };
+  await tx.run`UPDATE platform SET data = ${cjs(next)}, version = ${version}`;
 }
 
 async function restoreTenants(tx: Queries, tenants: readonly Row[]): Promise<void> {
@@ -115,7 +121,7 @@ async function restoreCompanies(
 async function restoreRows(tx: Queries, tables: Tables, companies: ReadonlySet<string>): Promise<void> {
   for (const [name, { of }] of Object.entries<Archived>(ARCHIVED)) {
     const table = name as ArchivedTable;
-    if (['platform', 'tenant', 'account', 'company'].includes(table)) continue;
+    if (['platform', 'billing', 'tenant', 'account', 'company'].includes(table)) continue;
     if (of) for (const company of companies) await dropRows(tx, table, of, company);
     for (const { ...row } of tables[table] ?? []) {
       if ('company' in row && !companies.has(String(row['company']))) continue;
@@ -132,12 +138,12 @@ export function install(endpoint: Endpoint, { db, schedule }: Server): void {
     { for: ['owner'], most: LARGEST, longest: LONGEST_MS, body: archive },
     async ({ account, body }) => {
       const { tables, companies: documents, exportedAt } = body as unknown as { tables: Tables } & z.infer<typeof archive>;
-      const { platform = [], tenant = [], account: accounts = [], company = [] } = tables;
+      const { tenant = [], account: accounts = [], company = [] } = tables;
       if (!accounts.some(({ kind, active }) => kind === 'owner' && active))
         throw new Refusal(422, 'لا يوجد في الملف مالك نشط للمنصة', 'The file holds no active owner of the platform');
 
       const result = await db.atomic(async (tx) => {
-        await restorePlatform(tx, String(platform[0]?.['data']));
+        await restorePlatform(tx, tables);
         await restoreTenants(tx, tenant);
         await restoreAccounts(tx, tenant, accounts);
         const restored = await restoreCompanies(tx, company, documents);

@@ -3,7 +3,7 @@ import type { PlatformStore } from '../../src/kernel/state.ts';
 import type { AuditRecord } from '../../src/ledger/records.ts';
 import type { ApprovalRule, Role } from '../../src/tenancy/roles.rules.ts';
 import type { Queries } from '../database/database.ts';
-import { type Endpoint, type Head, newId, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { type Endpoint, type Head, newId, type Server, SIGNED_IN, sinceIn, text, versionForm } from '../endpoint.ts';
 import { partOf } from '../forms/form.ts';
 import { companyForm, counters } from '../forms/index.ts';
 import { notYours } from '../refusals.ts';
@@ -28,8 +28,6 @@ const LARGEST = { document: 100e6, patch: 10e6, fromReader: 1e6 };
 
 /** A restored backup of a large company takes a minute, on a slow server several. */
 const LONGEST_MS = 10 * 60_000;
-
-const versionForm = z.int32().min(0);
 
 const patchForm = z.object({
   ops: z.array(
@@ -85,6 +83,8 @@ const platformForm = partOf<PlatformStore>({
   seq: counters,
 });
 
+const platformUpload = z.object({ data: platformForm, version: z.number(), partial: z.literal(true).optional() });
+
 const versionsOf = (rows: readonly { id: string; version: number }[]): Record<string, number> =>
   Object.fromEntries(rows.map(({ id, version }) => [id, version]));
 
@@ -93,21 +93,18 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('GET /api/versions', { for: SIGNED_IN, right: null }, async ({ account }) => {
     const tenants = await tenantsFor(db, account);
-    const documents = await Promise.all(tenants.map(({ id }) => companiesFor(db, account, id)));
     return {
       plat: (await db.get<{ version: number }>`SELECT version FROM platform`)?.version ?? 0,
       stores: versionsOf(tenants),
-      companies: versionsOf(documents.flat()),
+      companies: versionsOf(await companiesFor(db, account, tenants)),
     };
   });
 
-  endpoint('GET /api/platform', { for: SIGNED_IN, right: null }, ({ account }) => platformFor(db, account));
+  endpoint('GET /api/platform', { for: SIGNED_IN, right: null }, ({ account, c }) => platformFor(db, account, sinceIn(c)));
 
-  endpoint(
-    'PUT /api/platform',
-    { for: ['owner'], most: LARGEST.document, body: z.object({ data: platformForm, version: z.number() }) },
-    async ({ account, body }) => ({ version: await changePlatform(db, account, body) }),
-  );
+  endpoint('PUT /api/platform', { for: ['owner'], most: LARGEST.document, body: platformUpload }, async ({ account, body }) => ({
+    version: await changePlatform(db, account, body),
+  }));
 
   endpoint('GET /api/tenants/:id/store', { for: SIGNED_IN, right: null }, async ({ account, id }) => {
     await writerIn(db, account, id);
@@ -119,8 +116,7 @@ export function install(endpoint: Endpoint, server: Server): void {
   );
 
   endpoint('GET /api/companies/:id', { for: SIGNED_IN, right: 'open', company: (id) => id }, ({ id, c }) => {
-    const since = versionForm.safeParse(Number(c.req.query('since') || Number.NaN));
-    return companies.present(id, since.data);
+    return companies.present(id, sinceIn(c));
   });
 
   /** Users who may restore a backup or add a company can upload whole documents. Users who can only read need little. */

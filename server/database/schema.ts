@@ -1,4 +1,5 @@
 import { nowISO } from '../../src/kernel/clock.ts';
+import { putBilling } from './billing-rows.ts';
 import { PLACE_OF_MEMBER } from './company-copies.ts';
 import type { Statements } from './database.ts';
 
@@ -173,11 +174,15 @@ DROP TABLE piece;
 `,
 ];
 
+type Execute = (script: string) => Promise<void>;
+/** A migration that SQL alone can't do. */
+type Step = (tx: Statements, execute: Execute) => Promise<void>;
+
 /**
  * Migrations from the version of SCHEMA to the current one. Never change or remove a step. Servers of the previous release
  * may still be running, so each step has to keep their statements working.
  */
-const STEPS = [
+const STEPS: (string | Step)[] = [
   // Whether the operator has been mailed about the error.
   'ALTER TABLE error ADD COLUMN told INTEGER NOT NULL DEFAULT 1;',
   `
@@ -301,17 +306,43 @@ CREATE TABLE chat_event (
 CREATE INDEX chat_event_at ON chat_event (at);
 `,
   'CREATE INDEX upload_version ON upload (company, version);',
+  async (tx, execute) => {
+    await execute(`
+-- Invoices to subscribers and their receipts: the kind is the name of their list. The version is the platform's one that
+-- wrote the row; the text is the record.
+CREATE TABLE billing (
+  kind TEXT NOT NULL,
+  id TEXT NOT NULL,
+  tenant TEXT NOT NULL,
+  place INTEGER NOT NULL,
+  version INTEGER NOT NULL,
+  text TEXT NOT NULL,
+  PRIMARY KEY (kind, id)
+);
+CREATE INDEX billing_tenant ON billing (tenant);
+CREATE INDEX billing_version ON billing (version);
+`);
+    const platform = await tx.get<{ version: number; data: string }>`SELECT version, data FROM platform`;
+    if (!platform) return;
+    const data = JSON.parse(platform.data);
+    if (!data.billing) return;
+    // The pages of operators have to load the store again.
+    const version = platform.version + 1;
+    const text = JSON.stringify({ ...data, billing: await putBilling(tx, data.billing, version) });
+    await tx.run`UPDATE platform SET version = ${version}, data = ${text}`;
+  },
 ];
 
 const FIRST = EARLIER.length + 1;
 export const SCHEMA_VERSION = FIRST + STEPS.length;
 
 /** Migrates a database of any earlier version to the current one. An empty database has version 0. */
-export async function migrate(tx: Statements, version: number, execute: (script: string) => Promise<void>): Promise<void> {
+export async function migrate(tx: Statements, version: number, execute: Execute): Promise<void> {
   if (!version) {
     await execute(SCHEMA);
     const data = { v: 1, audit: [], seq: {}, created: nowISO(), migrated: true };
     await tx.run`INSERT INTO platform (version, data) VALUES (1, ${JSON.stringify(data)})`;
   }
-  for (const step of [...EARLIER, ...STEPS].slice((version || FIRST) - 1)) await execute(step);
+  for (const step of [...EARLIER, ...STEPS].slice((version || FIRST) - 1))
+    await (typeof step === 'string' ? execute(step) : step(tx, execute));
 }

@@ -52,6 +52,8 @@ test('a database of an earlier release is brought up to date with everything in 
   const database = new DatabaseSync(join(data, 'tarqel.db'));
   for (const table of ['tenant', 'account', 'company']) database.exec(`ALTER TABLE ${table} DROP COLUMN place`);
   database.exec(`
+    UPDATE platform SET data = json_set(data, '$.billing', json('{"invoices":[{"id":"I1","tid":"${TENANT}"}],"payments":[]}'));
+    DROP TABLE billing;
     DROP INDEX file_facts;
     DROP INDEX file_awaited;
     DROP INDEX upload_version;
@@ -92,6 +94,10 @@ test('a database of an earlier release is brought up to date with everything in 
   expect(await operator.call('GET /api/owner/errors')).toEqual([expect.objectContaining({ id: '7', msg: 'broken', n: 2 })]);
   const { store } = await operator.call('GET /api/tenants/:id/store', undefined, TENANT);
   expect(store.users.map((user) => user.role)).toEqual(people.slice(1).map((one) => one.role));
+
+  const admin = visitor(app);
+  await admin.signIn(people[1] as SignIn);
+  expect((await admin.call('GET /api/billing/mine')).invoices).toEqual([{ id: 'I1', tid: TENANT, by: '' }]);
 
   // The first change finds the records in lists that the earlier release stored as one value.
   const page = await new Page(operator, people[0] as unknown as User).load();

@@ -5,6 +5,7 @@ import { openDatabase, textOf } from './open-database.ts';
 /** The tables with their keys, ordered so that rows are copied before others refer to them. */
 export const TABLES = {
   platform: [],
+  billing: ['kind', 'id'],
   tenant: ['id'],
   account: ['id'],
   token: ['hash'],

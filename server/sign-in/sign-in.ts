@@ -8,7 +8,7 @@ import { addressOf } from '../base/addresses.ts';
 import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, mustSwitchOn, type Server, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
-import { companiesFor, logPlatform, platformFor, storeOf } from '../stores.ts';
+import { companiesFor, logPlatform, platformFor, storesOf, tenantsFor } from '../stores.ts';
 import { countSignIn } from '../visits.ts';
 import {
   type Account,
@@ -37,14 +37,14 @@ const stores: Begin = async (server, account) => {
   const { db } = server;
   const { data: plat, version: platVersion } = await platformFor(db, account);
   const boot = { plat, platVersion, stores: {}, storeVer: {}, companies: {}, companyVer: {} } as BootstrapReply;
-  for (const { id } of plat.tenants) {
-    const { store, version } = await storeOf(db, id);
-    boot.stores[id] = store;
-    boot.storeVer[id] = version;
-    const companies = await companiesFor(db, account, id);
-    if (account.kind === 'owner') for (const company of companies) boot.companies[company.id] = { _stub: true };
-    else Object.assign(boot, await server.companies.documents(companies, seenAccount(account)));
+  const tenants = await tenantsFor(db, account);
+  for (const { store, version } of await storesOf(db, tenants)) {
+    boot.stores[store.id] = store;
+    boot.storeVer[store.id] = version;
   }
+  const companies = await companiesFor(db, account, tenants);
+  if (account.kind === 'owner') for (const { id } of companies) boot.companies[id] = { _stub: true };
+  else Object.assign(boot, await server.companies.documents(companies, seenAccount(account)));
   return boot;
 };
 
@@ -125,7 +125,7 @@ export function install(endpoint: Endpoint, server: Server): void {
   endpoint('POST /api/auth/login', { for: null, body: z.object({ login: text, password: text }) }, async ({ body, c }) => {
     const account = await guess(c, body.login, body.password, 'password');
     if (!account) throw new Refusal(422, 'اسم المستخدم أو كلمة المرور غير صحيحة', 'Incorrect username or password');
-    if (account.kind === 'user' && !(await companiesFor(db, account, account.tenant ?? '')).length)
+    if (account.kind === 'user' && !(await companiesFor(db, account, [{ id: account.tenant ?? '' }])).length)
       throw new Refusal(
         403,
         'لا توجد شركة مسموح لك بها. تواصل مع مدير النظام',

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { PlatformAccountant } from '../../src/bookkeeping/clients.rules.ts';
 import type { PlatformReply } from '../../src/cloud/contract.ts';
 import type { Queries } from '../database/database.ts';
-import { type Endpoint, mustSwitchOn, type Server, text } from '../endpoint.ts';
+import { type Endpoint, type Head, mustSwitchOn, type Server, sinceIn, text } from '../endpoint.ts';
 import { notYours } from '../refusals.ts';
 import { type Account, accountById, prepareAccount, resetTwoStep, seenAccount, setPassword } from '../sign-in/accounts.ts';
 import { BEGIN } from '../sign-in/sign-in.ts';
@@ -25,13 +25,13 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     if ((await accountById(tx, id))?.kind !== 'staff') throw notYours();
   }
 
-  async function platformNow(account: Account): Promise<PlatformReply> {
-    const { data: plat, version: platVersion } = await platformFor(db, account);
+  async function platformNow({ account, c }: Head<Account>): Promise<PlatformReply> {
+    const { data: plat, version: platVersion } = await platformFor(db, account, sinceIn(c));
     return { plat, platVersion };
   }
 
   const newAccountant = z.object({ name: text.trim().min(1), username: text, email: text, password: text });
-  endpoint('POST /api/owner/staff', { for: OPERATOR, body: newAccountant }, async ({ account, body }) => {
+  endpoint('POST /api/owner/staff', { for: OPERATOR, body: newAccountant }, async ({ body, ...head }) => {
     const name = body.name.trim();
     const { code, enter } = await prepareAccount(
       { ...body, kind: 'staff', profile: { ar: name, en: name }, mustChange: true },
@@ -43,17 +43,18 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
       return id;
     });
     const added = seenAccount<PlatformAccountant>((await accountById(db, id)) as Account);
-    return { ...(await platformNow(account)), account: added, code };
+    return { ...(await platformNow(head)), account: added, code };
   });
 
   const newPassword = z.object({ password: text });
-  endpoint('POST /api/owner/staff/:id/password', { for: OPERATOR, body: newPassword }, async ({ account, body, id }) => {
+  endpoint('POST /api/owner/staff/:id/password', { for: OPERATOR, body: newPassword }, async ({ body, ...head }) => {
+    const { id } = head;
     const check = async (tx: Queries): Promise<void> => {
       await checkAccountant(tx, id);
       await platformChanged(tx);
     };
     await setPassword(db, id, body.password, hashCost, { temporary: true, check });
-    return platformNow(account);
+    return platformNow(head);
   });
 
   endpoint('POST /api/owner/staff/:id/mfa-reset', { for: OPERATOR }, async ({ id }) => {
@@ -63,13 +64,14 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   });
 
   const activity = z.object({ active: z.boolean() });
-  endpoint('POST /api/owner/staff/:id/active', { for: OPERATOR, body: activity }, async ({ account, body, id }) => {
+  endpoint('POST /api/owner/staff/:id/active', { for: OPERATOR, body: activity }, async ({ body, ...head }) => {
+    const { id } = head;
     await db.atomic(async (tx) => {
       await checkAccountant(tx, id);
       await tx.run`UPDATE account SET active = ${body.active ? 1 : 0} WHERE id = ${id}`;
       if (!body.active) await endTokens(tx, id);
       await platformChanged(tx);
     });
-    return platformNow(account);
+    return platformNow(head);
   });
 }

@@ -1,6 +1,11 @@
 import type {} from '../../src/cloud/contract.ts';
 import type { TenantRecord } from '../../src/kernel/state.ts';
-import { newSeller } from '../../src/platform/billing/billing.rules.ts';
+import {
+  newSeller,
+  type PlatformBilling,
+  type SubscriptionInvoice,
+  type SubscriptionPayment,
+} from '../../src/platform/billing/billing.rules.ts';
 import type { Endpoint, Server } from '../endpoint.ts';
 import { notYours } from '../refusals.ts';
 import { mayIn, platformRow, tenantRow } from '../stores.ts';
@@ -11,13 +16,15 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     const { tenant } = account;
     if (!tenant || !(await mayIn(db, account, tenant, 'setup.manage'))) throw notYours();
     const { ar, code } = JSON.parse((await tenantRow(db, tenant)).record) as TenantRecord;
-    const { invoices = [], payments = [], seller = newSeller() } = (await platformRow(db)).data.billing ?? {};
+    const { seller = newSeller() } = (await platformRow(db)).data.billing ?? {};
+    const rows = await db.all<{ kind: string; text: string }>`
+      SELECT kind, text FROM billing WHERE tenant = ${tenant} ORDER BY place`;
     // Don't show subscribers the user names of operators.
-    const own = <T extends { tid: string; by: string }>(records: readonly T[]): T[] =>
-      records.filter(({ tid }) => tid === tenant).map((record) => ({ ...record, by: '' }));
+    const own = <T extends SubscriptionInvoice | SubscriptionPayment>(list: keyof PlatformBilling): T[] =>
+      rows.filter(({ kind }) => kind === list).map(({ text }) => ({ ...JSON.parse(text), by: '' }));
     return {
-      invoices: own(invoices).filter(({ status }) => status !== 'void'),
-      payments: own(payments),
+      invoices: own<SubscriptionInvoice>('invoices').filter(({ status }) => status !== 'void'),
+      payments: own<SubscriptionPayment>('payments'),
       seller,
       buyer: { ar, code },
     };

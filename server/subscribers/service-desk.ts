@@ -2,7 +2,7 @@ import { isClient } from '../../src/bookkeeping/clients.rules.ts';
 import { svcOf } from '../../src/bookkeeping/packages.rules.ts';
 import { type BkSummary, summary } from '../../src/bookkeeping/records/summary.rules.ts';
 import type { Endpoint, Server } from '../endpoint.ts';
-import { platformFor } from '../stores.ts';
+import { platformRow, recordsOf, tenantsFor } from '../stores.ts';
 import { openedBooks } from './subscribers.ts';
 
 /** The bookkeeping service's desk: the figures of all clients, and the books of one of them. */
@@ -12,7 +12,8 @@ export function install(endpoint: Endpoint, server: Server): void {
   const SERVICE = ['owner', 'staff'] as const;
 
   endpoint('GET /api/bk/desk', { for: SERVICE, right: null }, async ({ account }) => {
-    const { tenants, plans = [] } = (await platformFor(db, account)).data;
+    const tenants = await recordsOf(db, await tenantsFor(db, account));
+    const { plans = [] } = (await platformRow(db)).data;
     const sums: Record<string, BkSummary> = {};
     for (const client of tenants.filter(isClient)) {
       const services = svcOf(plans.find(({ id }) => id === client.bkPlan));

@@ -7,7 +7,7 @@ import type { TenantRecord } from '../../src/kernel/state.ts';
 import type {} from '../../src/platform/billing/billing.rules.ts';
 import { BOOKS_ADMIN } from '../../src/tenancy/roles.rules.ts';
 import type { Queries } from '../database/database.ts';
-import { type Endpoint, newId, type Server, text } from '../endpoint.ts';
+import { type Endpoint, newId, type Server, sinceIn, text } from '../endpoint.ts';
 import { companyForm } from '../forms/index.ts';
 import { approvalRule, role, tenantRecord } from '../forms/new-subscriber.ts';
 import { badRequest, Refusal } from '../refusals.ts';
@@ -55,7 +55,7 @@ export async function openedBooks(
   const { store, version: storeVersion } = await storeOf(db, id);
   // The page opens the books as this user.
   const admin = store.users.find((user) => user.role === 'admin' && user.active !== false);
-  return { store, storeVersion, ...(await companies.documents(await companiesFor(db, account, id), admin)) };
+  return { store, storeVersion, ...(await companies.documents(await companiesFor(db, account, [{ id }]), admin)) };
 }
 
 /**
@@ -144,22 +144,22 @@ export function install(endpoint: Endpoint, server: Server): void {
     });
 
   const newSubscriber = { for: OPERATOR, most: 5e6, body: z.union([newTenant, ownBooks]) };
-  endpoint('POST /api/owner/tenants', newSubscriber, async ({ account, body }) => {
+  endpoint('POST /api/owner/tenants', newSubscriber, async ({ account, body, c }) => {
     const added = 'billing' in body ? { companyVersion: await addOwnBooks(account, body) } : await addSubscriber(account, body);
-    const { data: plat, version: platVersion } = await platformFor(db, account);
+    const { data: plat, version: platVersion } = await platformFor(db, account, sinceIn(c));
     const { store, version: storeVersion } = await storeOf(db, body.tenant.id);
     return { platVersion, plat, store, storeVersion, ...added };
   });
 
-  endpoint('DELETE /api/owner/tenants/:id', { for: OPERATOR }, async ({ account, id }) => {
+  endpoint('DELETE /api/owner/tenants/:id', { for: OPERATOR }, async ({ account, id, c }) => {
     await tenantRow(db, id);
     await db.atomic(async (tx) => {
-      for (const company of await companiesFor(tx, account, id)) await tx.lock(company.id);
+      for (const company of await companiesFor(tx, account, [{ id }])) await tx.lock(company.id);
       await tx.run`DELETE FROM earlier WHERE doc = ${id}`;
       await tx.run`DELETE FROM tenant WHERE id = ${id}`;
       await platformChanged(tx);
     });
-    const { data: plat, version: platVersion } = await platformFor(db, account);
+    const { data: plat, version: platVersion } = await platformFor(db, account, sinceIn(c));
     return { platVersion, plat };
   });
 

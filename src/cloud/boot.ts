@@ -12,6 +12,7 @@ import { renderReset, resetToken, watchResetLinks } from './session/password-res
 import { drawLoading, finishSignOut } from './session/session.ts';
 import { afterBoot, hydrate, prepLogin } from './sync/hydration.ts';
 import { startPolling } from './sync/live-updates.ts';
+import { watchPlatform } from './sync/platform.ts';
 import { watchLeaving } from './sync/queue.ts';
 import { startReplicas } from './sync/replicas.ts';
 
@@ -64,6 +65,7 @@ export async function cloudBoot(): Promise<void> {
   loadPrefs();
   applyLangTheme();
   loadFonts();
+  watchPlatform();
   watchLeaving();
   watchResetLinks();
   try {

@@ -129,7 +129,8 @@ export async function call<E extends keyof Endpoints>(
   options?: CallOptions,
 ): Promise<Reply<E>> {
   const [method, path] = endpoint.split(' ') as [string, string];
-  return ofServer(await api(method, path.replace(':id', encodeURIComponent(id)), body, options)) as Reply<E>;
+  const query = options?.since === undefined ? '' : `?since=${options.since}`;
+  return ofServer(await api(method, path.replace(':id', encodeURIComponent(id)) + query, body, options)) as Reply<E>;
 }
 
 export function install(): void {

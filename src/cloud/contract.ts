@@ -138,6 +138,15 @@ export interface OwnBooks extends Omit<NewTenant, 'admin' | 'seq'> {
   billing: { books: { tid: string; cid: string } };
 }
 
+export interface PlatformUpload {
+  /** Its lists hold at least the records that have changed. */
+  data: PlatformStore;
+  /** The version on which the changes are based. */
+  version: number;
+  /** After a conflict, the answer needs only the invoices and receipts that have changed since that version. */
+  partial?: true;
+}
+
 /** The platform store after a change by the server. It replaces the page's copy. */
 export interface PlatformReply {
   platVersion: number;
@@ -313,8 +322,9 @@ export interface Endpoints {
   'POST /api/users/:id/recovery-code': { body: Nothing; reply: { code: string } };
   'POST /api/users/:id/mfa-reset': { body: Nothing; reply: Nothing };
   'GET /api/versions': { reply: { plat: number; stores: Record<string, number>; companies: Record<string, number> } };
+  /** With `?since=` and a version, an operator gets only the invoices and receipts that have changed since then. */
   'GET /api/platform': { reply: { data: PlatformStore; version: number } };
-  'PUT /api/platform': { body: { data: PlatformStore; version: number }; reply: { version: number } };
+  'PUT /api/platform': { body: PlatformUpload; reply: { version: number } };
   'GET /api/tenants/:id/store': { reply: { store: TenantStore; version: number } };
   'PUT /api/tenants/:id/store': { body: StoreUpload; reply: { store: TenantStore; version: number } };
   /** With `?since=` and a version, the reply has `news` since then in place of `data`, if the server still has them. */

@@ -8,9 +8,10 @@ import { nextPlatCode } from '../tenancy/stores.ts';
 import { call } from './connection.ts';
 import { unsaved } from './state.ts';
 import { hydCompany, supportHydrate } from './sync/hydration.ts';
+import { changePlatform, platformSince, takePlatformNews } from './sync/platform.ts';
 import { flushNow } from './sync/queue.ts';
 import { storage } from './sync/storage.ts';
-import { changePlatform, hydStore, takePlatform } from './sync/stores.ts';
+import { hydStore } from './sync/stores.ts';
 
 /** The operator's customers on the server. */
 
@@ -32,15 +33,9 @@ export const subscribers: Edition['subscribers'] = {
     await sendFirst();
     const seq = { ...(PLAT as PlatformStore).seq };
     const tenant = { ...record, code: nextPlatCode(seq) };
-    const reply = await call('POST /api/owner/tenants', {
-      tenant,
-      admin,
-      company,
-      roles: defaultRoles(),
-      approvalRules: defaultRules(),
-      seq,
-    });
-    takePlatform(reply.plat, reply.platVersion);
+    const subscriber = { tenant, admin, company, roles: defaultRoles(), approvalRules: defaultRules(), seq };
+    const reply = await call('POST /api/owner/tenants', subscriber, '', platformSince());
+    takePlatformNews(reply.plat, reply.platVersion);
     hydStore(record.id, reply.store, reply.storeVersion);
     for (const { id } of record.companies) hydCompany(id, company, reply.companyVersion);
     return reply.recoveryCode ?? '';
@@ -48,23 +43,18 @@ export const subscribers: Edition['subscribers'] = {
 
   async remove({ id, companies }) {
     await sendFirst();
-    const { plat, platVersion } = await call('DELETE /api/owner/tenants/:id', undefined, id);
-    takePlatform(plat, platVersion);
+    const { plat, platVersion } = await call('DELETE /api/owner/tenants/:id', undefined, id, platformSince());
+    takePlatformNews(plat, platVersion);
     for (const key of [TKEY(id), ...companies.map((company) => CKEY(company.id))]) storage.drop(key);
   },
 
   async addBooks(record, company) {
     await sendFirst();
     const books = { tid: record.id, cid: record.companies[0]?.id ?? '' };
-    const reply = await call('POST /api/owner/tenants', {
-      tenant: record,
-      admin: { linkOwner: true },
-      company,
-      roles: defaultRoles(),
-      approvalRules: rulesOff(),
-      billing: { books },
-    });
-    takePlatform(reply.plat, reply.platVersion);
+    const admin = { linkOwner: true } as const;
+    const ownBooks = { tenant: record, admin, company, roles: defaultRoles(), approvalRules: rulesOff(), billing: { books } };
+    const reply = await call('POST /api/owner/tenants', ownBooks, '', platformSince());
+    takePlatformNews(reply.plat, reply.platVersion);
     hydStore(record.id, reply.store, reply.storeVersion);
     for (const { id } of record.companies) hydCompany(id, company, reply.companyVersion);
   },

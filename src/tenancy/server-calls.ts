@@ -10,6 +10,8 @@ export interface CallOptions {
   blob?: boolean;
   /** Milliseconds that the server may work on the answer; a minute without it. */
   patience?: number;
+  /** The version up to which the page has what it asks for: the answer can leave that out. */
+  since?: number;
 }
 
 /** Calls the server. A refusal is a `TErr` with the `status` of the reply. */

@@ -1,7 +1,7 @@
 import { call } from '../../cloud/connection.ts';
 import type { PlatformReply } from '../../cloud/contract.ts';
 import { sendFirst } from '../../cloud/subscribers.ts';
-import { takePlatform } from '../../cloud/sync/stores.ts';
+import { platformSince, takePlatformNews } from '../../cloud/sync/platform.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { PLAT, type TenantRecord } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
@@ -104,7 +104,7 @@ const bkCredBox = ({ username }: PlatformAccountant, password: string, code?: st
     code,
   });
 
-const take = ({ plat, platVersion }: PlatformReply): void => takePlatform(plat, platVersion);
+const take = ({ plat, platVersion }: PlatformReply): void => takePlatformNews(plat, platVersion);
 
 async function create(): Promise<void> {
   const account = {
@@ -118,7 +118,7 @@ async function create(): Promise<void> {
   emailForm(account.email);
   pwRule(account.password);
   await sendFirst();
-  const reply = await call('POST /api/owner/staff', account);
+  const reply = await call('POST /api/owner/staff', account, '', platformSince());
   take(reply);
   pAudit('create accountant', account.username);
   savePlat();
@@ -163,7 +163,7 @@ async function setPassword(id: string): Promise<void> {
   const password = v('bs_pw');
   pwRule(password);
   await sendFirst();
-  take(await call('POST /api/owner/staff/:id/password', { password }, id));
+  take(await call('POST /api/owner/staff/:id/password', { password }, id, platformSince()));
   closeModal();
   refresh();
   bkCredBox(accountant(id), password);
@@ -182,7 +182,7 @@ async function resetTwoStep(id: string): Promise<void> {
 
 async function setActive(id: string, active: boolean): Promise<void> {
   await sendFirst();
-  take(await call('POST /api/owner/staff/:id/active', { active }, id));
+  take(await call('POST /api/owner/staff/:id/active', { active }, id, platformSince()));
   closeModal();
   refresh();
   toast(active ? L('تمت إعادة التفعيل', 'Reactivated') : L('تم إيقاف الحساب', 'Account deactivated'));

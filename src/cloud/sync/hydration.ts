@@ -32,8 +32,9 @@ import {
 import { call } from '../connection.ts';
 import type { BootstrapReply, Stub } from '../contract.ts';
 import { CLOUD, unsaved } from '../state.ts';
+import { takePlatform } from './platform.ts';
 import { flushNow } from './queue.ts';
-import { hydStore, takePlatform } from './stores.ts';
+import { hydStore } from './stores.ts';
 
 /** The start of a session: loads the server's stores into memory and opens the first screen. */
 

@@ -10,8 +10,9 @@ import { syncChip } from '../indicator.ts';
 import { dialogOpen, whenFree } from '../notices.ts';
 import { CLOUD, SESSION_LOST, unsaved } from '../state.ts';
 import { takeNews } from './company-sync.ts';
+import { platformSince, takePlatformNews } from './platform.ts';
 import { flush, sessionLost } from './queue.ts';
-import { takePlatform, takeStore } from './stores.ts';
+import { takeStore } from './stores.ts';
 
 /** Polling: asks the server every few seconds for the versions of the page's stores and fetches the newer ones. */
 
@@ -38,11 +39,11 @@ const isNews = (key: string, version: number | undefined): boolean =>
 
 async function pollPlatform(): Promise<void> {
   const known = CLOUD.ver.get(PK);
-  const { data, version } = await call('GET /api/platform');
+  const { data, version } = await call('GET /api/platform', undefined, '', platformSince());
   if (unsaved(PK) || known !== CLOUD.ver.get(PK)) return;
   // An open dialog of the console uses the data that it was opened with: poll again when it is closed.
   if (OWNER && dialogOpen()) whenFree(pollOnce);
-  else takePlatform(data, version);
+  else takePlatformNews(data, version);
 }
 
 async function pollStore(id: string): Promise<void> {

@@ -5,7 +5,8 @@ import { CallError } from '../connection.ts';
 import { syncChip } from '../indicator.ts';
 import { CLOUD, hasUnsent, keyKind, unsaved } from '../state.ts';
 import { putCompany } from './company-sync.ts';
-import { putPlatform, putStore } from './stores.ts';
+import { putPlatform } from './platform.ts';
+import { putStore } from './stores.ts';
 
 /** The upload queue: uploads stores with local changes one after the other, and keeps those that failed. */
 

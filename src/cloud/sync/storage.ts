@@ -1,7 +1,7 @@
 import type { CompanyData } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import type { Edition } from '../../tenancy/edition.ts';
-import { CKEY } from '../../tenancy/storage.ts';
+import { CKEY, PK } from '../../tenancy/storage.ts';
 import { CallError } from '../connection.ts';
 import type { Stub } from '../contract.ts';
 import { cclone } from '../merging/hash.rules.ts';
@@ -27,7 +27,8 @@ export const storage: Edition['storage'] = {
       CLOUD.cache.set(key, { ...(value as object) });
       // One snapshot per save, taken after the screen is drawn.
       setTimeout(() => CLOUD.open.get(key) === sync && sync.takeSnapshot());
-    } else CLOUD.cache.set(key, cclone(value));
+    } else if (key === PK) CLOUD.cache.set(key, value);
+    else CLOUD.cache.set(key, cclone(value));
     if (!CLOUD.kind) return;
     CLOUD.dirty.add(key);
     schedFlush();
