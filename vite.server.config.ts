@@ -13,6 +13,7 @@ export default defineConfig({
         'server/thread.ts',
         'server/ai/pdf-thread.ts',
         'server/backup/archive-thread.ts',
+        'server/backup/restore-thread.ts',
         'server/database/transfer.ts',
         'server/testing/seed.ts',
         'server/testing/stand-in-model.ts',

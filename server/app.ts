@@ -13,7 +13,6 @@ import { install as assistantUse } from './assistant/assistant-use.ts';
 import { install as awaitedFiles } from './backup/awaited-files.ts';
 import { install as backups } from './backup/backups.ts';
 import { createOffsite } from './backup/offsite.ts';
-import { install as restore } from './backup/restore.ts';
 import { textOfReply } from './base/json.ts';
 import { createMail } from './base/mail.ts';
 import { createOutside } from './base/outside.ts';
@@ -159,7 +158,6 @@ export async function createApp({
     websiteForms,
     apiKeys,
     webhooks,
-    restore,
     visits,
   ])
     install(endpoint, server);

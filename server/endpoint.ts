@@ -117,6 +117,8 @@ interface Rule<E extends keyof Endpoints, A> {
   compressed?: true;
   /** The milliseconds that a large body may take; without it, `LONGEST_MS`. */
   longest?: number;
+  /** `work` reads the body itself, as a stream of any length. */
+  stream?: true;
 }
 
 /** A right in a company; `open` is for everybody who may open it. */
@@ -219,7 +221,7 @@ export function endpoints(app: Hono, server: Server) {
       if (!text.safeParse(head.id).success) throw notYours();
       const most = typeof rule.most === 'function' ? await rule.most(head) : (rule.most ?? 100_000);
       const lane = account?.tenant ?? account?.id ?? '';
-      return withBody(c, { most, lane }, async (bytes) => {
+      const answer = async (bytes: Uint8Array<ArrayBuffer>): Promise<Response> => {
         const isCompressed = !!rule.compressed && c.req.header('Content-Encoding') === 'gzip';
         if (rule.body && server.threads && (isCompressed || bytes.length > QUICK))
           return server.threads(c, bytes, lane, rule.longest);
@@ -229,7 +231,8 @@ export function endpoints(app: Hono, server: Server) {
         const inCompany = rule.right ? await companyOf(server.db, rule, head, body as Body<E>) : ({} as InCompany);
         const reply = await work({ ...head, ...inCompany, body: body as Body<E>, bytes });
         return reply instanceof Response ? reply : send(c, textsOfReply(reply), account?.id ?? '');
-      });
+      };
+      return rule.stream ? answer(new Uint8Array()) : withBody(c, { most, lane }, answer);
     });
   }
   return endpoint;

@@ -10,3 +10,19 @@ export function startThread(file: string, options: WorkerOptions): Worker {
   const register = `data:text/javascript,import { register } from 'node:module'; register('${hook}')`;
   return new Worker(address, { ...options, execArgv: ['--import', register] });
 }
+
+/** Runs a file in a worker thread and returns the message that it posts when it has finished. The signal stops it early. */
+export async function resultOf<T>(file: string, options: WorkerOptions, signal?: AbortSignal): Promise<T> {
+  const thread = startThread(file, options);
+  try {
+    return await new Promise<T>((resolve, reject) => {
+      thread.once('message', resolve);
+      thread.once('error', reject);
+      const stop = (): void => reject(new Error(`${file} was interrupted`));
+      if (signal?.aborted) stop();
+      signal?.addEventListener('abort', stop, { once: true });
+    });
+  } finally {
+    await thread.terminate();
+  }
+}

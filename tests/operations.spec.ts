@@ -31,7 +31,7 @@ test('a downloaded backup takes back the loss of a subscriber', async ({ page })
     await tab('الإعدادات');
     const chooser = page.waitForEvent('filechooser');
     await button(page, 'استعادة نسخة كاملة').click();
-    await (await chooser).setFiles({ name: 'backup.json', mimeType: 'application/json', buffer: readFileSync(file) });
+    await (await chooser).setFiles({ name: 'backup.json.gz', mimeType: 'application/gzip', buffer: readFileSync(file) });
     await page.getByLabel('اكتب RESTORE للتأكيد').fill('restore');
     await button(page, 'استعادة').click();
     await expect(page.getByRole('alert')).toHaveText('اكتب RESTORE بالأحرف الكبيرة');

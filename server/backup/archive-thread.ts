@@ -1,11 +1,20 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { openDatabase } from '../database/open-database.ts';
-import { packPlatform } from './archive.ts';
+import type { AppOptions } from '../settings.ts';
+import { type ArchiveHead, packPlatform } from './archive.ts';
 import { keepContents } from './backup-contents.ts';
-import type { ArchiveWork } from './write-archive.ts';
 
-/** Writes an archive in a thread, see `writeArchive`. The database is only read: its connections end with the thread. */
+/** Writes an archive in a worker thread, so that the server keeps answering. */
 
+export interface ArchiveWork extends Pick<AppOptions, 'data' | 'database'> {
+  /** The file to write. */
+  path: string;
+  /** The folder for the contents of attachments; without it, they are left out. */
+  contents?: string;
+  head: Pick<ArchiveHead, 'exportedAt' | 'why'>;
+}
+
+// The database is only read: its connections end with the thread.
 const { data, database, path, contents, head } = workerData as ArchiveWork;
 const db = await openDatabase(data, database);
 await db.snapshot(async (snapshot) => {

@@ -1,11 +1,11 @@
-import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { nowMs } from '../../src/kernel/clock.ts';
 import type { Queries } from '../database/database.ts';
+import { contentsIn } from './archive.ts';
 
 /**
  * The contents of attachments and CVs, which backups keep in a folder beside the archives. Each content has a name of
- * its own and never changes, so all backups share one file. The file's time is that of the latest backup that needs it.
+ * its own and never changes, so all archives that name it share one file.
  */
 
 /** The folder of the contents within that of the backups. */
@@ -31,29 +31,32 @@ async function bytesOf(queries: Queries, { source, id }: ContentRow): Promise<Ui
   return row?.bytes ?? new Uint8Array();
 }
 
-/** Writes missing contents, and updates the time of all that are needed. */
+/** Writes the contents that the folder doesn't have yet. */
 export async function keepContents(snapshot: Queries, folder: string): Promise<void> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const present = new Set(await readdir(folder));
-  const now = new Date(nowMs());
   for (const row of await contentRows(snapshot)) {
+    // After a restore, the content may not have been fetched yet.
+    if (present.has(row.content) || row.awaited) continue;
     const path = join(folder, row.content);
-    if (!present.has(row.content)) {
-      // After a restore, the content may not have been fetched yet.
-      if (row.awaited) continue;
-      await writeFile(path + PART, await bytesOf(snapshot, row), { mode: 0o600 });
-      await rename(path + PART, path);
-    }
-    await utimes(path, now, now);
+    await writeFile(path + PART, await bytesOf(snapshot, row), { mode: 0o600 });
+    await rename(path + PART, path);
   }
 }
 
-/** Deletes the contents that no backup since `oldest` has needed. */
-export async function dropContents(folder: string, oldest: number): Promise<void> {
-  for (const name of await readdir(folder).catch(() => [])) {
-    const path = join(folder, name);
-    if ((await stat(path)).mtimeMs < oldest) await rm(path, { force: true });
+/**
+ * Deletes the contents that some archives name and the `kept` ones don't. Contents that no archive names stay: they may
+ * have been copied here for a backup that is still to be restored.
+ */
+export async function dropContents(folder: string, archives: readonly string[], kept: readonly string[]): Promise<void> {
+  const unneeded = new Set<string>();
+  // An archive that can't be read any more: keep its contents.
+  for (const path of archives) for (const name of await contentsIn(path).catch(() => [])) unneeded.add(name);
+  for (const path of kept) {
+    if (!unneeded.size) return;
+    for (const name of await contentsIn(path).catch(() => unneeded)) unneeded.delete(name);
   }
+  for (const name of unneeded) await rm(join(folder, name), { force: true });
 }
 
 export const readContent = (folder: string, content: string): Promise<Buffer | undefined> =>

@@ -1,5 +1,6 @@
 import { cpSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { gunzipSync } from 'node:zlib';
 import { afterAll, expect, test, vi } from 'vitest';
 import type { BackupInfo } from '../../src/cloud/contract.ts';
 import { nowISO, nowMs, setClock } from '../../src/kernel/clock.ts';
@@ -43,7 +44,17 @@ async function emptyServer(options: Partial<AppOptions> = {}) {
   };
 }
 
-const exported = async (somebody: typeof operator) => (await somebody.ask('GET', '/api/owner/export')).json();
+const bytesOf = async (response: Promise<Response>) => new Uint8Array(await (await response).arrayBuffer());
+const unpacked = (file: Uint8Array) => JSON.parse(gunzipSync(file).toString());
+const exported = async (somebody: typeof operator) => unpacked(await bytesOf(somebody.ask('GET', '/api/owner/export')));
+
+/** Restores a file as it lies on the disk, or its content as JSON text. */
+const restore = (somebody: typeof operator, file: Uint8Array | object) =>
+  somebody.ask(
+    'POST',
+    '/api/owner/import?confirm=RESTORE',
+    file instanceof Uint8Array ? file : new TextEncoder().encode(JSON.stringify(file)),
+  );
 
 /** What an export holds, without what signing in and restoring themselves change. */
 function contentOf({ tables, companies }: Awaited<ReturnType<typeof exported>>) {
@@ -87,13 +98,18 @@ test('a full export makes an empty server the same platform, with its attachment
     offsite: { ok: true },
     files: { total: 1, pending: 0 },
   });
-  const backup = await exported(operator);
+  const file = await bytesOf(operator.ask('GET', '/api/owner/export'));
+  const backup = unpacked(file);
   const other = await emptyServer({ offsite });
-  const restore = (file: object) => other.owner.ask('POST', '/api/owner/import', { ...file, confirm: 'RESTORE' });
-  expect(await told(restore({ ...backup, format: 'other' }))).toContain(422);
   const withoutOwner = backup.tables.account.filter(({ kind }: { kind: string }) => kind !== 'owner');
-  expect(await told(restore({ ...backup, tables: { ...backup.tables, account: withoutOwner } }))).toContain(422);
-  expect(await (await restore(backup)).json()).toEqual({ companies: 1, failed: [] });
+  for (const [odd, reason] of [
+    [{ ...backup, format: 'other' }, 'This is not a full Tarqel export'],
+    [{ ...backup, schema: 999 }, 'The file is from a newer release of Tarqel. Update this server first'],
+    [{ ...backup, tables: { ...backup.tables, account: withoutOwner } }, 'The file holds no active owner of the platform'],
+    [file.subarray(0, file.length - 1000), 'The file is damaged or incomplete. Use another backup'],
+  ] as const)
+    expect(await told(restore(other.owner, odd))).toEqual([422, reason]);
+  expect(await (await restore(other.owner, file)).json()).toEqual({ companies: 1, failed: [] });
 
   // The operator who has restored it is not in the backup.
   expect(await told(other.owner.ask('GET', '/api/owner/errors'))).toContain(401);
@@ -117,7 +133,7 @@ test('on the server itself a restored backup takes back changes, and leaves what
   data.settings.company.ar = 'اسم خاطئ';
   await admin.call('PUT /api/companies/:id', { data, version: before.version, books: before.data?.created }, COMPANY);
 
-  await operator.call('POST /api/owner/import', { ...backup, confirm: 'RESTORE' });
+  expect(await told(restore(operator, backup))).toEqual([200]);
   const user = await server.as('admin');
   const restored = await user.call('GET /api/companies/:id', undefined, COMPANY);
   expect(restored.data).toEqual(before.data);
@@ -139,7 +155,7 @@ test('the invoices to subscribers come back from a backup of an earlier release'
   Object.assign(data.billing, { invoices: records('invoices'), payments: records('payments') });
   const earlier = { ...tables, platform: [{ data: JSON.stringify(data) }] };
   expect(billing).toHaveLength(3);
-  await owner.call('POST /api/owner/import', { ...backup, tables: earlier, confirm: 'RESTORE' });
+  expect(await told(restore(owner, { ...backup, tables: earlier }))).toEqual([200]);
   const restored = await exported(await server.as('operator'));
   expect(restored.tables.billing).toEqual(billing);
 });
@@ -153,7 +169,7 @@ test('a key that was revoked after the backup does not work again', async () => 
   expect(await read()).toEqual([200]);
   const { keys } = await (await user.ask('GET', `/api/devkeys?company=${COMPANY}`)).json();
   await user.call('DELETE /api/devkeys/:id', undefined, keys.at(-1).id);
-  await owner.call('POST /api/owner/import', { ...backup, confirm: 'RESTORE' });
+  expect(await told(restore(owner, backup))).toEqual([200]);
   expect(await read()).toContain(401);
 });
 
@@ -173,10 +189,9 @@ test('every night there is a backup, also after a night without a server, and a 
 
   const { name, size, offsite: copied } = await newest();
   expect([copied, size > 1000]).toEqual([undefined, true]);
-  const file = await owner.ask('GET', `/api/owner/backups/${name}`);
-  expect(await file.json()).toMatchObject({ format: 'tarqel-export', companies: { [COMPANY]: {}, Clater1: {} } });
-  const packed = await owner.ask('GET', `/api/owner/backups/${name}`, undefined, { 'Accept-Encoding': 'gzip, br' });
-  expect([packed.headers.get('Content-Encoding'), (await packed.arrayBuffer()).byteLength]).toEqual(['gzip', size]);
+  const file = await bytesOf(owner.ask('GET', `/api/owner/backups/${name}`));
+  expect(file).toHaveLength(size);
+  expect(unpacked(file)).toMatchObject({ format: 'tarqel-export', companies: { [COMPANY]: {}, Clater1: {} } });
   for (const other of ['..%2Ftarqel.db', 'files'])
     expect(await told(owner.ask('GET', `/api/owner/backups/${other}`))).toContain(403);
   expect(await told((await server.as('admin')).ask('GET', '/api/owner/backups'))).toContain(403);
@@ -185,7 +200,7 @@ test('every night there is a backup, also after a night without a server, and a 
 test('attachments come back from a copied folder, whenever it arrives', async () => {
   const owner = await server.as('operator');
   const other = await emptyServer();
-  await other.owner.call('POST /api/owner/import', { ...(await exported(owner)), confirm: 'RESTORE' });
+  expect(await told(restore(other.owner, await exported(owner)))).toEqual([200]);
   const user = other.visitor();
   await user.signIn(server.signIn('admin'));
   expect(await fileOf(user, 'receipt1')).toEqual([]);

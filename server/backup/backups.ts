@@ -1,56 +1,39 @@
-import { createReadStream } from 'node:fs';
-import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pipeline, Readable } from 'node:stream';
-import { constants, createGunzip, gunzipSync } from 'node:zlib';
-import type { Context } from 'hono';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream as NodeStream } from 'node:stream/web';
 import type { BackupInfo, BackupRunResult } from '../../src/cloud/contract.ts';
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { fileTime, nextTime } from '../../src/kernel/riyadh.ts';
 import type { Endpoint, Server } from '../endpoint.ts';
-import { notYours } from '../refusals.ts';
-import type { ArchiveHead } from './archive.ts';
+import { badRequest, notYours, Refusal } from '../refusals.ts';
+import { resultOf } from '../start-thread.ts';
+import { type ArchiveHead, headOf } from './archive.ts';
+import type { ArchiveWork } from './archive-thread.ts';
+import { RESTORED_FILES } from './awaited-files.ts';
 import { CONTENTS, dropContents, PART } from './backup-contents.ts';
 import { keptBackups } from './kept-backups.ts';
 import type { Offsite } from './offsite.ts';
-import { type ArchiveWork, writeArchive } from './write-archive.ts';
+import type { RestoreResult, RestoreWork } from './restore-thread.ts';
 
 /** Nightly and manual backups: archives in a folder, with the contents of attachments beside them. */
 
 const NAME = /^tarqel-[\d-]+(manual)?\.json\.gz$/;
+const UNFINISHED = /^(tarqel|export|restore)-.+\.part$/;
 /** Hour in Riyadh. */
 const NIGHTLY = 4;
 const DAY = 24 * 3_600_000;
 /** A manual backup stops sending attachments off-site after this time. The nightly one sends the others. */
 const PATIENCE = 20_000;
 
-/** Reads the head of an archive; undefined if the file isn't an archive. */
-async function headOf(path: string): Promise<ArchiveHead | undefined> {
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(4096));
-    const text = gunzipSync(buffer.subarray(0, bytesRead), { finishFlush: constants.Z_SYNC_FLUSH }).toString();
-    return JSON.parse(`${text.slice(0, text.indexOf(',"tables"'))}}`);
-  } catch {
-    return undefined;
-  } finally {
-    await file.close();
-  }
-}
-
-/** Sends an archive as JSON text, compressed if the browser can unpack it. */
-function download(c: Context, path: string, onEnd: () => void = () => {}): Response {
+/** Sends an archive as the file that it is: browsers would unpack one that is declared as compressed text. */
+function download(path: string, onEnd: () => void = () => {}): Response {
   const file = createReadStream(path);
   file.once('close', onEnd);
-  const isPacked = /\bgzip\b/.test(c.req.header('Accept-Encoding') ?? '');
-  // A client that disconnects mid-download is not an error.
-  const sent = isPacked ? file : pipeline(file, createGunzip(), () => {});
-  return new Response(Readable.toWeb(sent) as ReadableStream, {
-    headers: {
-      'Content-Type': 'application/json',
-      'Content-Disposition': 'attachment',
-      ...(isPacked && { 'Content-Encoding': 'gzip' }),
-    },
+  return new Response(Readable.toWeb(file) as ReadableStream, {
+    headers: { 'Content-Type': 'application/gzip', 'Content-Disposition': 'attachment' },
   });
 }
 
@@ -61,7 +44,7 @@ interface Options extends Pick<ArchiveWork, 'data' | 'database'> {
   report: (error: Error) => Promise<void>;
 }
 
-export function install(endpoint: Endpoint, { schedule }: Server, { folder, offsite, report, ...storage }: Options): void {
+export function install(endpoint: Endpoint, { db, schedule }: Server, { folder, offsite, report, ...storage }: Options): void {
   async function list(): Promise<BackupInfo[]> {
     const names = (await readdir(folder).catch(() => [])).filter((name) => NAME.test(name));
     const sent = await offsite?.sentNames();
@@ -81,9 +64,14 @@ export function install(endpoint: Endpoint, { schedule }: Server, { folder, offs
   async function write(name: string, why: ArchiveHead['why'], signal?: AbortSignal): Promise<string> {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const path = join(folder, name + PART);
-    const head = { format: 'tarqel-export', exportedAt: nowISO(), why } as const;
+    const work: ArchiveWork = {
+      ...storage,
+      path,
+      head: { exportedAt: nowISO(), why },
+      ...(why !== 'export' && { contents: join(folder, CONTENTS) }),
+    };
     try {
-      await writeArchive({ ...storage, path, head, ...(why !== 'export' && { contents: join(folder, CONTENTS) }) }, signal);
+      await resultOf('backup/archive-thread', { workerData: work }, signal);
     } catch (error) {
       await rm(path, { force: true });
       throw error;
@@ -91,18 +79,21 @@ export function install(endpoint: Endpoint, { schedule }: Server, { folder, offs
     return path;
   }
 
-  /** Deletes old backups and the contents that only they needed. */
+  /** Deletes old backups and the contents that only they need. */
   async function tidy(): Promise<void> {
     const backups = await list();
     const kept = keptBackups(
       backups.map(({ at }) => Date.parse(at)),
       nowMs(),
     );
-    for (const { name, at } of backups) if (!kept.has(Date.parse(at))) await rm(join(folder, name), { force: true });
+    const isKept = ({ at }: BackupInfo): boolean => kept.has(Date.parse(at));
+    const pathOf = ({ name }: BackupInfo): string => join(folder, name);
+    const old = backups.filter((backup) => !isKept(backup)).map(pathOf);
+    await dropContents(join(folder, CONTENTS), old, backups.filter(isKept).map(pathOf));
+    for (const path of old) await rm(path, { force: true });
     // Delete unfinished files of a server that crashed.
     for (const name of await readdir(folder))
-      if (name.endsWith(PART) && (await stat(join(folder, name))).mtimeMs < Date.now() - DAY) await rm(join(folder, name));
-    if (kept.size) await dropContents(join(folder, CONTENTS), Math.min(...kept));
+      if (UNFINISHED.test(name) && (await stat(join(folder, name))).mtimeMs < Date.now() - DAY) await rm(join(folder, name));
   }
 
   async function backUp(why: BackupInfo['why'], signal?: AbortSignal): Promise<BackupInfo | undefined> {
@@ -157,14 +148,30 @@ export function install(endpoint: Endpoint, { schedule }: Server, { folder, offs
     };
   });
 
-  endpoint('GET /api/owner/backups/:id', { for: OPERATOR }, async ({ id, c }) => {
+  endpoint('GET /api/owner/backups/:id', { for: OPERATOR }, async ({ id }) => {
     const backup = (await list()).find(({ name }) => name === id);
     if (!backup) throw notYours();
-    return download(c, join(folder, backup.name));
+    return download(join(folder, backup.name));
   });
 
-  endpoint('GET /api/owner/export', { for: OPERATOR }, async ({ account, c }) => {
+  endpoint('GET /api/owner/export', { for: OPERATOR }, async ({ account }) => {
     const path = await write(`export-${account.id}-${nowMs()}`, 'export');
-    return download(c, path, () => void rm(path, { force: true }));
+    return download(path, () => void rm(path, { force: true }));
+  });
+
+  endpoint('POST /api/owner/import', { for: OPERATOR, stream: true }, async ({ account: { id, username }, c }) => {
+    if (c.req.query('confirm') !== 'RESTORE' || !c.req.raw.body) throw badRequest();
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const path = join(folder, `restore-${id}-${nowMs()}${PART}`);
+    try {
+      await pipeline(Readable.fromWeb(c.req.raw.body as NodeStream), createWriteStream(path, { mode: 0o600 }));
+      const workerData: RestoreWork = { ...storage, path, username };
+      const result = await db.handOver(() => resultOf<RestoreResult>('backup/restore-thread', { workerData }));
+      if ('refused' in result) throw new Refusal(422, result.refused.ar, result.refused.en);
+      void schedule.look(RESTORED_FILES);
+      return result;
+    } finally {
+      await rm(path, { force: true });
+    }
   });
 }

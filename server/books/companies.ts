@@ -1,4 +1,3 @@
-import './collections.ts';
 import '../../src/ledger/rules/rules.ts';
 import type { BootstrapReply, CompanyReply, CompanyUpload } from '../../src/cloud/contract.ts';
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';

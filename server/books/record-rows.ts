@@ -1,3 +1,4 @@
+import './collections.ts';
 import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
@@ -143,35 +144,50 @@ export async function storeChanges(
   }
 }
 
-const isList = (member: string): boolean => member === 'audit' || COLLECTIONS.some(({ name }) => name === member);
+/** Whether a member of a company document is a list of records, each with a row of its own. */
+export const isList = (member: string): boolean => member === 'audit' || COLLECTIONS.some(({ name }) => name === member);
 
-async function storeList(place: Place, member: string, records: readonly AnyRecord[]): Promise<void> {
-  const rows = records.map((value, at) => ({
+/** Stores records of a list from a place on. */
+async function storeList(place: Place, member: string, records: readonly AnyRecord[], from = 0): Promise<void> {
+  const rows = records.map((value, n) => ({
     member,
-    key: member === 'audit' ? String(at) : keyIn(member, value),
-    place: at,
+    key: member === 'audit' ? String(from + n) : keyIn(member, value),
+    place: from + n,
     value,
   }));
-  await put(place, [{ member, key: ITSELF, place: PLACE_OF_MEMBER, value: [] }, ...rows]);
+  await put(place, [...(from ? [] : [{ member, key: ITSELF, place: PLACE_OF_MEMBER, value: [] }]), ...rows]);
 }
 
-/** Replaces the whole stored document, as its next version. */
-export async function storeDocument(
+/**
+ * Starts a new document in place of the stored one, as its next version. The returned function stores a member; lists can
+ * be passed in parts. The totals are counted with the next upload, unless the caller counts them.
+ */
+export async function startDocument(
   tx: Queries,
   { id: company, version }: Pick<CompanyRow, 'id' | 'version'>,
-  doc: CompanyData,
-): Promise<void> {
+): Promise<(member: string, value: unknown) => Promise<void>> {
   const place = { tx, company, version: version + 1 };
   await tx.run`DELETE FROM record WHERE company = ${company}`;
   await tx.run`DELETE FROM history WHERE company = ${company}`;
-  for (const [name, value] of Object.entries(doc)) {
-    if (value === undefined || TENANT_MEMBERS.includes(name)) continue;
-    if (name === 'audit') await storeList(place, name, (value as AnyRecord[]).slice(-AUDIT_LONGEST));
-    else if (isList(name)) await storeList(place, name, value as AnyRecord[]);
-    else await put(place, [{ member: name, key: ITSELF, place: PLACE_OF_MEMBER, value }]);
-  }
-  await countTotals(tx, company, doc);
-  await tx.run`UPDATE company SET version = ${version + 1}, replaced = ${version + 1} WHERE id = ${company}`;
+  await tx.run`UPDATE company SET version = ${version + 1}, replaced = ${version + 1}, totals = '' WHERE id = ${company}`;
+
+  const lengths = new Map<string, number>();
+  return async (member, value) => {
+    if (TENANT_MEMBERS.includes(member)) return;
+    if (!isList(member)) return put(place, [{ member, key: ITSELF, place: PLACE_OF_MEMBER, value }]);
+    const records = value as readonly AnyRecord[];
+    const from = lengths.get(member) ?? 0;
+    lengths.set(member, from + records.length);
+    await storeList(place, member, records, from);
+  };
+}
+
+/** Replaces the whole stored document, as its next version. */
+export async function storeDocument(tx: Queries, row: Pick<CompanyRow, 'id' | 'version'>, doc: CompanyData): Promise<void> {
+  const add = await startDocument(tx, row);
+  for (const [name, value] of Object.entries(doc))
+    if (value !== undefined) await add(name, name === 'audit' ? (value as AnyRecord[]).slice(-AUDIT_LONGEST) : value);
+  await countTotals(tx, row.id, doc);
 }
 
 /**

@@ -75,6 +75,8 @@ export async function openSqlite(folder: string): Promise<Engine> {
         connection.exec('BEGIN');
         return await work(statementsOn(connection));
       } finally {
+        // Closing alone would keep the transaction, and with it the log, until the statements are collected.
+        connection.exec('COMMIT');
         connection.close();
       }
     },

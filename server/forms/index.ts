@@ -181,13 +181,16 @@ export function misshapen({ records, members, audit }: Changeset): Refused[] {
   ];
 }
 
-/** The envelope of a whole document. `misshapenIn` checks the records. */
-export const companyForm = partOf<CompanyData>({
+/** What every whole document has. */
+export const ENVELOPE = {
   created: text.min(1),
   settings: z.looseObject({}),
   accounts: z.array(z.looseObject({})),
   seq: counters,
-});
+};
+
+/** The envelope of a whole document. `misshapenIn` checks the records. */
+export const companyForm = partOf<CompanyData>(ENVELOPE);
 
 /** A whole document without members that no part of the application has. Stored books may hold some. */
 export const withKnownMembers = (doc: CompanyData): CompanyData =>

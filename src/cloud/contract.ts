@@ -370,17 +370,16 @@ export interface Endpoints {
   'POST /api/support/ticket': { body: SupportTicket; reply: Nothing };
   /** With `?days=`: 7, 30 or 90. */
   'GET /api/owner/chat': { reply: ChatStats };
-  /** Answers with an archive: a JSON document with `format`, `exportedAt`, `tables` and `companies`. */
+  /** Answers with a backup: a compressed JSON document with `format`, `exportedAt`, `tables` and `companies`. */
   'GET /api/owner/export': { reply: never };
-  /** The body is an archive with `confirm`. */
+  /** With `?confirm=RESTORE`. The body is the file of a backup, compressed or not. */
   'POST /api/owner/import': {
-    body: { format: 'tarqel-export'; exportedAt: string; confirm: 'RESTORE'; tables: object; companies: object };
     /** `failed` has the ids of companies whose books could not be restored. */
     reply: { companies: number; failed: string[] };
   };
   'GET /api/owner/backups': { reply: BackupInfo[] };
   'POST /api/owner/backups/run': { body: Nothing; reply: BackupRunResult };
-  /** Answers with the archive of that name. */
+  /** Answers with the file of that name. */
   'GET /api/owner/backups/:id': { reply: never };
   /** With `?days=`: 7, 30, 90 or 365. */
   'GET /api/owner/visits': { reply: VisitStats };

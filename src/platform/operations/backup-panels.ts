@@ -1,5 +1,5 @@
-import { call } from '../../cloud/connection.ts';
-import type { BackupInfo, BackupRunResult, Body } from '../../cloud/contract.ts';
+import { call, ofServer } from '../../cloud/connection.ts';
+import type { BackupInfo, BackupRunResult, Reply } from '../../cloud/contract.ts';
 import { CLOUD } from '../../cloud/state.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { morph } from '../../kernel/morph.ts';
@@ -34,7 +34,7 @@ const exportPanel = (): Html => html`
     <div class="row">
       <button class="btn primary" data-a="pexport">${ico('dl', 16)}${L('تنزيل نسخة كاملة', 'Download full backup')}</button>
       <button class="btn" data-a="pimport">${ico('import', 16)}${L('استعادة نسخة كاملة', 'Restore a full backup')}</button>
-      <input type="file" id="pimpfile" accept=".json,application/json" data-on="pimpfile" hidden>
+      <input type="file" id="pimpfile" accept=".gz,.json" data-on="pimpfile" hidden>
     </div>
   </section>
 `;
@@ -70,7 +70,7 @@ function backupList(): Html {
         {
           h: '',
           f: ({ name }) => html`
-            <a class="btn sm" href="/api/owner/backups/${encodeURIComponent(name)}" download="${name.replace(/\.gz$/, '')}">
+            <a class="btn sm" href="/api/owner/backups/${encodeURIComponent(name)}" download="${name}">
               ${ico('dl', 14)}${L('تنزيل', 'Download')}
             </a>
           `,
@@ -150,28 +150,28 @@ async function backUpNow(): Promise<void> {
 async function exportPlatform(): Promise<void> {
   toast(L('جارٍ تجهيز النسخة…', 'Preparing the backup…'));
   const file = await api('GET', '/api/owner/export', undefined, { blob: true, patience: PATIENCE });
-  await deliverFile(`tarqel-backup-${todayISO()}.json`, file as Blob);
+  await deliverFile(`tarqel-backup-${todayISO()}.json.gz`, file as Blob);
 }
 
-type Archive = Omit<Body<'POST /api/owner/import'>, 'confirm'>;
+/** When a backup was made and how many companies it has; undefined if the file isn't a backup. Reads only its beginning. */
+async function headOf(file: Blob): Promise<{ at: string; companies: number } | undefined> {
+  const isPacked = new Uint8Array(await file.slice(0, 2).arrayBuffer()).join() === '31,139';
+  const content = isPacked ? file.stream().pipeThrough(new DecompressionStream('gzip')) : file.stream();
+  const reader = content.getReader();
+  const { value } = await reader.read().catch(() => ({ value: undefined }));
+  await reader.cancel().catch(() => {});
+  const text = new TextDecoder().decode(value?.subarray(0, 1000));
+  const [, at] = /^\s*\{\s*"format"\s*:\s*"tarqel-export".*?"exportedAt"\s*:\s*"([^"]+)"/s.exec(text) ?? [];
+  return at ? { at, companies: Number(/"count"\s*:\s*(\d+)/.exec(text)?.[1] ?? 0) } : undefined;
+}
 
 /** The file that the open dialog describes. */
-let chosen: Archive | undefined;
+let chosen: File | undefined;
 
-function archiveIn(text: string): Archive {
-  let content: Archive | null;
-  try {
-    content = JSON.parse(text);
-  } catch {
-    return fail('الملف ليس JSON صالحاً', 'The file is not valid JSON');
-  }
-  if (content?.format !== 'tarqel-export') fail('الملف ليس نسخة كاملة من ترقل', 'This is not a full Tarqel export');
-  return content as Archive;
-}
-
-function askRestore(archive: Archive): void {
-  chosen = archive;
-  const count = Object.keys(archive.companies ?? {}).length;
+async function askRestore(file: File): Promise<void> {
+  const head = await headOf(file);
+  if (!head) return fail('الملف ليس نسخة كاملة من ترقل', 'This is not a full Tarqel export');
+  chosen = file;
   openModal({
     cls: 'mid',
     title: L('استعادة نسخة كاملة', 'Restore a full backup'),
@@ -180,9 +180,9 @@ function askRestore(archive: Archive): void {
         ${html.join(
           [
             L('ستُستبدل بيانات المنصة ودفاتر', 'The platform data and the books of'),
-            html`<b class="num">${count}</b>`,
+            html`<b class="num">${head.companies}</b>`,
             L('شركة بما في الملف المؤرخ', 'companies will be replaced with the file dated'),
-            html`${stamp(archive.exportedAt)}.`,
+            html`${stamp(head.at)}.`,
             L(
               'الشركات غير الموجودة في الملف لا تتأثر. المرفقات (صور الفواتير والعقود) محفوظة في التخزين ولا تتأثر.',
               'Companies not in the file are left as they are. Attachments stay in storage untouched.',
@@ -205,9 +205,8 @@ async function restore(): Promise<void> {
   if (v('pimpword') !== 'RESTORE') fail('اكتب RESTORE بالأحرف الكبيرة', 'Type RESTORE in capitals');
   if (!chosen) return;
   toast(L('جارٍ الاستعادة…', 'Restoring…'));
-  const { companies, failed } = await call('POST /api/owner/import', { ...chosen, confirm: 'RESTORE' }, '', {
-    patience: PATIENCE,
-  });
+  const reply = await api('POST', '/api/owner/import?confirm=RESTORE', chosen, { raw: true, patience: PATIENCE });
+  const { companies, failed } = ofServer(reply) as Reply<'POST /api/owner/import'>;
   chosen = undefined;
   closeModal();
   const done = L(
@@ -229,7 +228,7 @@ export function install(): void {
     pimpfile(field, _argument, kind) {
       const file = (field as HTMLInputElement).files?.[0];
       if (kind !== 'change' || !file) return;
-      void attempt(field, async () => askRestore(archiveIn(await file.text())));
+      void attempt(field, () => askRestore(file));
       // Allows choosing the same file again.
       field.value = '';
     },

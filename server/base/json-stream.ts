@@ -1,0 +1,99 @@
+/** Reads a large JSON document piece by piece, so that only one piece is in memory. */
+
+export interface Piece {
+  /** The names of the members that lead to the value. */
+  path: readonly string[];
+  /** Some elements of a list, or the whole value. An empty list or object is one empty piece. */
+  value: unknown;
+}
+
+/** The least number of bytes in a piece of a list, unless it is the last one. */
+const PIECE = 256_000;
+
+const [QUOTE, BACKSLASH, COMMA, COLON] = [0x22, 0x5c, 0x2c, 0x3a];
+/** The only bit in which brackets and braces differ. */
+const BRACE = 0x20;
+const [LIST, LIST_END, OBJECT, OBJECT_END] = [0x5b, 0x5d, 0x7b, 0x7d];
+
+const isSpace = (byte: number): boolean => byte === 0x20 || (byte >= 0x09 && byte <= 0x0d);
+
+/** A stream of bytes and the position in it. */
+class Source {
+  /** The bytes after the position that have been read so far. */
+  #bytes = Buffer.alloc(0);
+  readonly #chunks: AsyncIterator<Uint8Array>;
+  constructor(chunks: AsyncIterable<Uint8Array>) {
+    this.#chunks = chunks[Symbol.asyncIterator]();
+  }
+
+  async #readMore(): Promise<void> {
+    const { done, value } = await this.#chunks.next();
+    if (done) throw new SyntaxError('The document is incomplete');
+    this.#bytes = Buffer.concat([this.#bytes, value]);
+  }
+
+  /** Moves to the next byte that isn't white space and returns it. */
+  async next(): Promise<number> {
+    for (let at = 0; ; at++) {
+      while (at >= this.#bytes.length) await this.#readMore();
+      const byte = this.#bytes[at] as number;
+      if (isSpace(byte)) continue;
+      this.#bytes = this.#bytes.subarray(at);
+      return byte;
+    }
+  }
+
+  /** Moves past the next byte if it is this one, and returns whether it was. */
+  async skip(byte: number): Promise<boolean> {
+    const found = (await this.next()) === byte;
+    if (found) this.#bytes = this.#bytes.subarray(1);
+    return found;
+  }
+
+  async expect(byte: number): Promise<void> {
+    if (!(await this.skip(byte))) throw new SyntaxError(`Expected "${String.fromCharCode(byte)}"`);
+  }
+
+  /** Moves to the next comma after `least` bytes, or to the end of the object or list, and returns the text in between. */
+  async text(least = 0): Promise<string> {
+    let [depth, quoted] = [0, false];
+    for (let at = 0; ; at++) {
+      while (at >= this.#bytes.length) await this.#readMore();
+      const byte = this.#bytes[at] as number;
+      if (byte === QUOTE) quoted = !quoted;
+      else if (quoted) at += Number(byte === BACKSLASH);
+      else if ((byte | BRACE) === OBJECT) depth++;
+      else if (depth) depth -= Number((byte | BRACE) === OBJECT_END);
+      else if ((byte | BRACE) === OBJECT_END || byte === COLON || (byte === COMMA && at >= least)) {
+        const text = this.#bytes.toString('utf8', 0, at);
+        this.#bytes = this.#bytes.subarray(at);
+        return text;
+      }
+    }
+  }
+}
+
+type IsOpened = (path: readonly string[]) => boolean;
+
+async function* piecesAt(source: Source, path: readonly string[], isOpened: IsOpened): AsyncGenerator<Piece> {
+  const first = await source.next();
+  if (first === LIST && isOpened(path)) {
+    await source.expect(LIST);
+    do yield { path, value: JSON.parse(`[${await source.text(PIECE)}]`) };
+    while (await source.skip(COMMA));
+    await source.expect(LIST_END);
+  } else if (first === OBJECT && isOpened(path)) {
+    await source.expect(OBJECT);
+    if (await source.skip(OBJECT_END)) return yield { path, value: {} };
+    do {
+      const name: string = JSON.parse(await source.text());
+      await source.expect(COLON);
+      yield* piecesAt(source, [...path, name], isOpened);
+    } while (await source.skip(COMMA));
+    await source.expect(OBJECT_END);
+  } else yield { path, value: JSON.parse(await source.text()) };
+}
+
+/** Reads a document. Objects and lists come in pieces if `isOpened` says so for their path, otherwise as one value. */
+export const piecesOf = (document: AsyncIterable<Uint8Array>, isOpened: IsOpened): AsyncGenerator<Piece> =>
+  piecesAt(new Source(document), [], isOpened);
