@@ -10,7 +10,7 @@ import { install as aiBankLines } from './ai/ai-bank-lines.ts';
 import { install as aiReading } from './ai/ai-reading.ts';
 import { install as assistant } from './assistant/assistant.ts';
 import { install as assistantUse } from './assistant/assistant-use.ts';
-import { install as awaitedFiles } from './backup/awaited-files.ts';
+import { createContents } from './backup/awaited-files.ts';
 import { install as backups } from './backup/backups.ts';
 import { createOffsite } from './backup/offsite.ts';
 import { textOfReply } from './base/json.ts';
@@ -96,6 +96,7 @@ export async function createApp({
   const mail = createMail(data, options);
   const schedule = createSchedule(db, (job, error) => logError(job, error as Error));
   const errors = createErrorLog({ db, mail, schedule });
+  const offsite = store && createOffsite(db, store);
   const server: Server = {
     db,
     companies: createCompanies(db),
@@ -106,12 +107,25 @@ export async function createApp({
     secrets: createSecrets(data, secret),
     outside: createOutside({ anywhere: webhooksAnywhere }),
     schedule,
+    contentOf: createContents({ db, schedule }, folder, offsite),
     hashCost,
     url: 'http://localhost/',
     proxies: new BlockList(),
     placeHeaders: PLACE_HEADERS,
     ...options,
-    ...(!isThread && { threads: createThreads(db, { data, database, hashCost, ai: model, gateway, secret, ...options }) }),
+    ...(!isThread && {
+      threads: createThreads(db, {
+        data,
+        database,
+        backups: folder,
+        offsite: store,
+        hashCost,
+        ai: model,
+        gateway,
+        secret,
+        ...options,
+      }),
+    }),
   };
   async function logError(path: string, error: Error, callerOf?: () => Promise<Account | undefined>): Promise<void> {
     console.error(path, error);
@@ -162,10 +176,8 @@ export async function createApp({
   ])
     install(endpoint, server);
   publicApi(app, server);
-  const offsite = store && createOffsite(db, store);
   const report = (error: Error): Promise<void> => logError('backup', error);
   backups(endpoint, server, { data, database, folder, offsite, report });
-  awaitedFiles(server, folder, offsite);
   errorEndpoints(endpoint, db, errors);
   cleanUp(server);
   app.all('/api/*', () => {

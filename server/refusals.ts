@@ -26,6 +26,12 @@ export function refusalOf(error: unknown, more: Refusal['more'] = {}): Refusal |
 /** The same answer for records that don't exist and records of others, so that nobody learns which ids exist. */
 export const notYours = (): Refusal =>
   new Refusal(403, 'لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
+export const notHereYet = (): Refusal =>
+  new Refusal(
+    404,
+    'الملف لم يصل إلى الخادم بعد. حاول بعد دقيقة',
+    'The file has not arrived on the server yet. Try again in a minute',
+  );
 export const noSession = (): Refusal =>
   new Refusal(401, 'انتهت الجلسة. سجّل الدخول من جديد', 'Your session has ended. Please sign in again');
 /** The account of the session was deactivated. */

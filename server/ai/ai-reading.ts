@@ -135,7 +135,7 @@ async function readStatement(model: Model, { bytes }: StoredFile, company: strin
 
 const notReadable = (): Refusal => new Refusal(422, 'يُقرأ ملف PDF أو صورة فقط', 'Only PDF or image files can be read');
 
-export function install(endpoint: Endpoint, { db, ai }: Server): void {
+export function install(endpoint: Endpoint, { db, ai, contentOf }: Server): void {
   const body = z.object({
     company: text,
     file: text,
@@ -146,10 +146,11 @@ export function install(endpoint: Endpoint, { db, ai }: Server): void {
     'POST /api/ai/doc',
     { for: SIGNED_IN, right: ({ mode }) => (mode === 'doc' ? 'purch.create' : 'gl.create'), body, most: MOST_ASKED },
     async ({ company, body: { file, mode, ctx } }) => {
-      const stored = await db.get<StoredFile>`SELECT type, bytes FROM file WHERE id = ${file} AND company = ${company}`;
-      if (!stored) throw notYours();
-      const isPdf = stored.type === 'application/pdf';
-      if (!(mode === 'doc' ? AI_FILES.includes(stored.type) : isPdf)) throw notReadable();
+      const row = await db.get<{ type: string }>`SELECT type FROM file WHERE id = ${file} AND company = ${company}`;
+      if (!row) throw notYours();
+      const isPdf = row.type === 'application/pdf';
+      if (!(mode === 'doc' ? AI_FILES.includes(row.type) : isPdf)) throw notReadable();
+      const stored: StoredFile = { ...row, bytes: await contentOf('file', file) };
       const model = ai.forCompany(company);
       return mode === 'doc'
         ? { result: await readInvoice(model, stored, company, ctx) }

@@ -3,10 +3,11 @@ import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { afterAll, expect, test, vi } from 'vitest';
 import type { BackupInfo } from '../../src/cloud/contract.ts';
-import { nowISO, nowMs, setClock } from '../../src/kernel/clock.ts';
-import { nextTime } from '../../src/kernel/riyadh.ts';
+import { nowISO, setClock } from '../../src/kernel/clock.ts';
+import { dayOf, nextTime } from '../../src/kernel/riyadh.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
 import { createApp } from '../app.ts';
+import { LOST_KEY } from '../base/secrets.ts';
 import type { AppOptions } from '../settings.ts';
 import { COMPANY, newTenant, TENANT, visitor } from '../testing/seed.ts';
 import { startStore } from '../testing/stand-in-store.ts';
@@ -70,8 +71,8 @@ interface BillingRow {
 }
 
 /** Adds an attachment with its record, as a page does. */
-async function attach(id: string, bytes: Uint8Array): Promise<void> {
-  await admin.ask('PUT', `/api/files/${id}?company=${COMPANY}`, bytes, {
+async function attach(id: string, bytes: Uint8Array, by = admin): Promise<void> {
+  await by.ask('PUT', `/api/files/${id}?company=${COMPANY}`, bytes, {
     'X-File-Name': `${id}.png`,
     'Content-Type': 'image/png',
   });
@@ -195,18 +196,44 @@ test('every night there is a backup, also after a night without a server, and a 
   for (const other of ['..%2Ftarqel.db', 'files'])
     expect(await told(owner.ask('GET', `/api/owner/backups/${other}`))).toContain(403);
   expect(await told((await server.as('admin')).ask('GET', '/api/owner/backups'))).toContain(403);
+
+  expect(await owner.call('GET /api/owner/notices')).toEqual([]);
+  setClock(() => night + 3 * 86_400_000);
+  expect((await owner.call('GET /api/owner/notices')).map(({ en }) => en)).toEqual([
+    `The last backup is from ${dayOf(night)}. Make one under Settings, and look for the reason under System errors`,
+  ]);
+  setClock();
 });
 
-test('attachments come back from a copied folder, whenever it arrives', async () => {
+test('the console says what a restored server still lacks: its old key, and attachments until their folder is copied', async () => {
   const owner = await server.as('operator');
+  const key = { company: COMPANY, key: 'sk_test_0123456789abcdef' };
+  const somebody = await server.as('admin');
+  await somebody.call('PUT /api/pay/config', key);
+  await attach('receipt2', new Uint8Array([7]), somebody);
+  await owner.call('POST /api/owner/backups/run', {});
   const other = await emptyServer();
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(await told(restore(other.owner, await exported(owner)))).toEqual([200]);
   const user = other.visitor();
   await user.signIn(server.signIn('admin'));
-  expect(await fileOf(user, 'receipt1')).toEqual([]);
-  const now = nowMs();
+  expect(await told(user.ask('GET', '/api/files/receipt1'))).toEqual([
+    404,
+    'The file has not arrived on the server yet. Try again in a minute',
+  ]);
+  for (let look = 0; look < 2; look++)
+    expect(await (await user.ask('GET', `/api/pay/config?company=${COMPANY}`)).json()).toMatchObject({ configured: false });
+  expect(said.mock.calls).toEqual([[`${LOST_KEY.en}.`]]);
+  said.mockRestore();
+  const again = other.visitor();
+  await again.signIn(server.signIn('operator'));
+  const notices = async () => (await again.call('GET /api/owner/notices')).map(({ en }) => en);
+  expect(await notices()).toEqual([LOST_KEY.en, expect.stringContaining('have not arrived yet: 2.')]);
+
   cpSync(join(folder, 'files'), join(other.storage.data, 'backups', 'files'), { recursive: true });
-  setClock(() => now + 2 * 3_600_000);
+  expect(await fileOf(user, 'receipt1')).toEqual([1, 0, 255]);
+  // The others come without anybody opening them.
   await other.restart();
-  await vi.waitFor(async () => expect(await fileOf(user, 'receipt1')).toEqual([1, 0, 255]), 20_000);
+  await vi.waitFor(async () => expect(await notices()).toEqual([LOST_KEY.en]), 20_000);
+  expect(await fileOf(user, 'receipt2')).toEqual([7]);
 });

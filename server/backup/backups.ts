@@ -15,6 +15,7 @@ import type { ArchiveWork } from './archive-thread.ts';
 import { RESTORED_FILES } from './awaited-files.ts';
 import { CONTENTS, dropContents, PART } from './backup-contents.ts';
 import { keptBackups } from './kept-backups.ts';
+import { noticesOf } from './notices.ts';
 import type { Offsite } from './offsite.ts';
 import type { RestoreResult, RestoreWork } from './restore-thread.ts';
 
@@ -44,7 +45,9 @@ interface Options extends Pick<ArchiveWork, 'data' | 'database'> {
   report: (error: Error) => Promise<void>;
 }
 
-export function install(endpoint: Endpoint, { db, schedule }: Server, { folder, offsite, report, ...storage }: Options): void {
+export function install(endpoint: Endpoint, server: Server, { folder, offsite, report, ...storage }: Options): void {
+  const { db, schedule } = server;
+
   async function list(): Promise<BackupInfo[]> {
     const names = (await readdir(folder).catch(() => [])).filter((name) => NAME.test(name));
     const sent = await offsite?.sentNames();
@@ -139,6 +142,12 @@ export function install(endpoint: Endpoint, { db, schedule }: Server, { folder, 
 
   const OPERATOR = ['owner'] as const;
   endpoint('GET /api/owner/backups', { for: OPERATOR }, list);
+  endpoint('GET /api/owner/notices', { for: OPERATOR }, async () =>
+    noticesOf(
+      server,
+      (await list()).map(({ at }) => Date.parse(at)),
+    ),
+  );
 
   endpoint('POST /api/owner/backups/run', { for: OPERATOR }, async () => {
     const backup = await backUp('manual');

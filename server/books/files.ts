@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
 import { ATT_MAX } from '../../src/output/attachments/attachments.rules.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN } from '../endpoint.ts';
-import { notYours, Refusal } from '../refusals.ts';
+import { notHereYet, notYours, Refusal } from '../refusals.ts';
 import { rightsOf } from '../rules/rights.ts';
 import type { Account } from '../sign-in/accounts.ts';
 import { companyFor, writerIn } from '../stores.ts';
@@ -15,12 +15,6 @@ interface Owned {
   account: string | null;
 }
 
-interface StoredFile extends Owned {
-  name: string;
-  type: string;
-  bytes: Uint8Array<ArrayBuffer>;
-}
-
 const plainName = (sent: string | undefined): string => {
   try {
     return decodeURIComponent(sent ?? '').slice(0, 200) || 'file';
@@ -31,8 +25,13 @@ const plainName = (sent: string | undefined): string => {
 
 const companyOf = (c: Context): string => c.req.query('company') ?? '';
 
-export function install(endpoint: Endpoint, { db }: Server): void {
+export function install(endpoint: Endpoint, { db, contentOf }: Server): void {
   const ownedFile = (id: string): Promise<Owned | undefined> => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
+
+  /** Whether a document has an attachment with this id. */
+  const isAttached = async (company: string, id: string): Promise<boolean> =>
+    !!(await db.get`
+      SELECT 1 FROM record WHERE company = ${company} AND member = 'attachments' AND key = ${id} AND text <> ''`);
 
   /** An existing file can be changed only by its uploader and by administrators. */
   async function checkWriter(account: Account, company: string, file: Owned | undefined): Promise<void> {
@@ -63,11 +62,14 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     return {};
   });
 
-  const companyOfFile = async (id: string): Promise<string | undefined> => (await ownedFile(id))?.company;
-  endpoint('GET /api/files/:id', { for: SIGNED_IN, right: 'open', company: companyOfFile }, async ({ id }) => {
-    const file = await db.get<StoredFile>`SELECT * FROM file WHERE id = ${id} AND awaited = 0`;
-    if (!file) throw notYours();
-    return new Response(file.bytes, {
+  endpoint('GET /api/files/:id', { for: SIGNED_IN, right: null }, async ({ account, id, c }) => {
+    const file = await db.get<{ company: string; name: string; type: string }>`
+      SELECT company, name, type FROM file WHERE id = ${id}`;
+    const company = file?.company ?? companyOf(c);
+    await companyFor(db, account, company);
+    // The page that has added the attachment may still be uploading its file.
+    if (!file) throw (await isAttached(company, id)) ? notHereYet() : notYours();
+    return new Response(await contentOf('file', id), {
       headers: {
         'Content-Type': file.type,
         'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(file.name)}`,
@@ -80,9 +82,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     if (!file) return {};
     await checkWriter(account, file.company, file);
     // The page has to delete the attachment's record first, as that may be refused.
-    const isAttached = await db.get`
-      SELECT 1 FROM record WHERE company = ${file.company} AND member = 'attachments' AND key = ${id} AND text <> ''`;
-    if (isAttached) throw new Refusal(409, 'الملف مرفق بمستند', 'The file is attached to a document');
+    if (await isAttached(file.company, id)) throw new Refusal(409, 'الملف مرفق بمستند', 'The file is attached to a document');
     await db.run`DELETE FROM file WHERE id = ${id}`;
     return {};
   });

@@ -6,7 +6,7 @@ import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { uid } from '../../src/kernel/random.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import { type Books, withSettings } from '../../src/ledger/books.ts';
-import { WEBHOOK_EVENTS, type WebhookEvent } from '../../src/platform/developers/developers.rules.ts';
+import { NO_KEY, WEBHOOK_EVENTS, type WebhookEvent } from '../../src/platform/developers/developers.rules.ts';
 import { StoredBooks } from '../books/stored-books.ts';
 import { type Endpoint, NOT_STAFF, type Server, text } from '../endpoint.ts';
 import { checkPassword } from '../sign-in/own-account.ts';
@@ -77,11 +77,17 @@ export function install(endpoint: Endpoint, server: Server): void {
       SELECT version, n, body FROM webhook_event WHERE webhook = ${id} ORDER BY version, n LIMIT 1`;
     if (!event) return;
     const { version, n, body } = event;
-    const send = async (): Promise<number> => {
-      const signature = createHmac('sha256', secrets.open(secret, company)).update(body).digest('hex');
-      return outside.post(url, { 'Content-Type': 'application/json', 'X-Tarqel-Signature': signature }, body);
-    };
-    const status = await send().then(String, (error) => String(error.code ?? error.name));
+    const key = secrets.open(secret, company);
+    if (key === undefined) {
+      // The events wait until the server has its old key again, or the user adds the webhook again.
+      await db.run`UPDATE webhook SET last_status = ${NO_KEY}, last_at = ${nowISO()}, next = ${nowMs() + LONGEST_PAUSE}
+        WHERE id = ${id}`;
+      return;
+    }
+    const signature = createHmac('sha256', key).update(body).digest('hex');
+    const status = await outside
+      .post(url, { 'Content-Type': 'application/json', 'X-Tarqel-Signature': signature }, body)
+      .then(String, (error) => String(error.code ?? error.name));
     const now = nowMs();
     if (status.startsWith('2')) {
       await db.atomic(async (tx) => {

@@ -42,11 +42,9 @@ export function install(endpoint: Endpoint, { db, companies, secrets, proxies, u
         ON CONFLICT (company, contact) DO NOTHING`;
       const link = await db.get<{ sealed: string }>`
         SELECT sealed FROM portal_link WHERE company = ${company} AND contact = ${contact}`;
-      try {
-        if (link) return secrets.open(link.sealed, owner);
-      } catch {
-        // The server's secret has changed, so the old link can't be decrypted: make a new one.
-      }
+      // If the old link can't be decrypted, because the server has another key, make a new one.
+      const known = link && secrets.open(link.sealed, owner);
+      if (known) return known;
     }
     await db.run`INSERT INTO portal_link (company, contact, hash, sealed) VALUES (${company}, ${contact}, ${hash}, ${sealed})
       ON CONFLICT (company, contact) DO UPDATE SET hash = excluded.hash, sealed = excluded.sealed`;

@@ -69,7 +69,7 @@ const recordOf = <T>({ data, ...row }: Row): T => ({ ...JSON.parse(data), ...row
 
 const LONGEST_LIST = 2000;
 
-export function install(endpoint: Endpoint, { db }: Server): void {
+export function install(endpoint: Endpoint, { db, contentOf }: Server): void {
   const OPERATOR = ['owner'] as const;
   const notes = z.string().max(5000);
   const form = <T extends string>(states: Record<T, unknown>) =>
@@ -98,11 +98,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     checkFound(await db.run`UPDATE applicant SET status = ${body.status}, notes = ${body.notes} WHERE id = ${id}`),
   );
   endpoint('GET /api/owner/jobs/:id/cv', { for: OPERATOR }, async ({ id }) => {
-    // After a restore, the file may not have been fetched yet.
-    const cv = await db.get<{ bytes: Uint8Array<ArrayBuffer> }>`SELECT bytes FROM applicant WHERE id = ${id} AND awaited = 0`;
-    if (!cv) throw notYours();
-    return new Response(cv.bytes, {
-      headers: { 'Content-Type': 'application/octet-stream', 'Content-Disposition': 'attachment' },
-    });
+    const headers = { 'Content-Type': 'application/octet-stream', 'Content-Disposition': 'attachment' };
+    return new Response(await contentOf('applicant', id), { headers });
   });
 }

@@ -262,6 +262,11 @@ export interface VisitStats {
   loginCities: Ranked[];
 }
 
+export interface Notice {
+  ar: string;
+  en: string;
+}
+
 export interface BackupInfo {
   name: string;
   at: string;
@@ -377,6 +382,8 @@ export interface Endpoints {
     /** `failed` has the ids of companies whose books could not be restored. */
     reply: { companies: number; failed: string[] };
   };
+  /** What operators have to know about the service, such as a backup that is overdue. */
+  'GET /api/owner/notices': { reply: Notice[] };
   'GET /api/owner/backups': { reply: BackupInfo[] };
   'POST /api/owner/backups/run': { body: Nothing; reply: BackupRunResult };
   /** Answers with the file of that name. */

@@ -34,13 +34,11 @@ export const files: Edition['files'] = {
     const known = CLOUD.files.get(id);
     if (known) return known;
     const { files: ofSession } = CLOUD;
-    try {
-      const file = (await api('GET', address(id), undefined, { blob: true })) as Blob;
-      ofSession.set(id, file);
-      return file;
-    } catch {
-      return null;
-    }
+    const file = (await api('GET', `${address(id)}?company=${encodeURIComponent(CO_ID ?? '')}`, undefined, {
+      blob: true,
+    })) as Blob;
+    ofSession.set(id, file);
+    return file;
   },
   async remove(id) {
     CLOUD.files.delete(id);

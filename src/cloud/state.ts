@@ -1,6 +1,6 @@
 import type { PlatformOwner, User } from '../kernel/state.ts';
 import type { ChatStats } from '../widget/chat.rules.ts';
-import type { BackupInfo, JobApplication, LoggedError, SessionKind, VisitStats, WebsiteRequest } from './contract.ts';
+import type { BackupInfo, JobApplication, LoggedError, Notice, SessionKind, VisitStats, WebsiteRequest } from './contract.ts';
 import type { CompanySync } from './merging/company-sync.rules.ts';
 
 /** The page's copy of the server's stores, and the state of their uploads. Cleared at sign-out. */
@@ -46,6 +46,8 @@ interface CloudState {
   visits: VisitStats | null;
   chat: ChatStats | null;
   backups: BackupInfo[] | null;
+  /** What the console says above its tabs. */
+  notices: Notice[] | null;
 }
 
 const empty = () => ({
@@ -66,6 +68,7 @@ const empty = () => ({
   visits: null,
   chat: null,
   backups: null,
+  notices: null,
 });
 
 export const CLOUD: CloudState = {

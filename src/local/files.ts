@@ -1,3 +1,4 @@
+import { fail } from '../kernel/texts.ts';
 import { storageFull } from '../shell/guard.ts';
 import type { Edition } from '../tenancy/edition.ts';
 
@@ -43,12 +44,18 @@ async function put(id: string, file: Blob): Promise<void> {
   });
 }
 
-async function get(id: string): Promise<Blob | null> {
+async function get(id: string): Promise<Blob> {
   const db = await database();
   const found = db
     ? await transact<Blob | undefined>(db, 'readonly', (store) => store.get(id)).catch(() => null)
     : memory.get(id);
-  return found ?? null;
+  return (
+    found ??
+    fail(
+      'الملف غير موجود على هذا الجهاز. المرفقات تُحفظ في المتصفح الذي رُفعت منه',
+      'The file is not on this device. Attachments are stored in the browser they were uploaded from',
+    )
+  );
 }
 
 async function remove(id: string): Promise<void> {

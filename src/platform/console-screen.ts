@@ -7,7 +7,14 @@ import { ico } from '../shell/icons.ts';
 import { actionsOnDemand, lateTab } from '../shell/on-demand.ts';
 import { ACT } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
-import { type ConsoleTab, drawConsole, OPERATOR_BUTTONS, OPERATOR_SETTINGS, PTAB_X } from '../tenancy/console.ts';
+import {
+  type ConsoleTab,
+  drawConsole,
+  OPERATOR_BUTTONS,
+  OPERATOR_NOTICES,
+  OPERATOR_SETTINGS,
+  PTAB_X,
+} from '../tenancy/console.ts';
 import type { AccountRecord } from '../tenancy/records.ts';
 import { hasServer } from '../tenancy/server-calls.ts';
 import { tenantRec, tenantStore } from '../tenancy/stores.ts';
@@ -174,6 +181,7 @@ export function install(): void {
         ${OPERATOR_BUTTONS()}
         <button class="btn sm" data-a="pmyco">${ico('book', 15)}${L('حسابات شركتي', 'My company books')}</button>
       `,
+      notices: OPERATOR_NOTICES(),
       who: nm(OWNER as AccountRecord),
     });
   });

@@ -7,12 +7,13 @@ import { L } from '../kernel/texts.ts';
 import { refresh } from '../shell/frame.ts';
 import { tell } from '../shell/messages.ts';
 
-/** Lists that a tab of the operator's console loads when it is drawn. */
+/** Lists that the operator's console loads when it draws them. */
 
 const LISTS = {
   leads: 'GET /api/owner/leads',
   jobs: 'GET /api/owner/jobs',
   errs: 'GET /api/owner/errors',
+  notices: 'GET /api/owner/notices',
 } as const satisfies Record<string, keyof Endpoints>;
 type List = keyof typeof LISTS;
 

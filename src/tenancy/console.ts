@@ -46,6 +46,8 @@ const PTAB_IC: Record<string, string> = {
 
 /** Buttons in the header of the operator's console. */
 export const OPERATOR_BUTTONS = slot<[], Html>();
+/** What it says above every tab. */
+export const OPERATOR_NOTICES = slot<[], Html>();
 /** Panels on its settings tab. */
 export const OPERATOR_SETTINGS = slot<[], Html>();
 /** Blocks on a subscriber's card. */
@@ -74,11 +76,13 @@ interface ConsoleOptions {
   /** The action of the tabs. */
   action: string;
   buttons?: Piece;
+  /** What stands above the tab. */
+  notices?: Piece;
   /** The name of the signed-in person. */
   who: string;
 }
 
-export function drawConsole({ title, tabs, current, action, buttons, who }: ConsoleOptions): void {
+export function drawConsole({ title, tabs, current, action, buttons, notices, who }: ConsoleOptions): void {
   const tab = tabs.find((tab) => tab.id === current) ?? (tabs[0] as ConsoleTab);
   const root = document.getElementById('root') as HTMLElement;
   const moved = !root.querySelector(`.ptop + [data-key="${tab.id}"]`);
@@ -120,6 +124,7 @@ export function drawConsole({ title, tabs, current, action, buttons, who }: Cons
           <span class="sp"></span>
           ${tab.acts?.()}
         </div>
+        ${notices}
         ${bodyOf(tab)}
       </main>
     `,

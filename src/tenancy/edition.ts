@@ -92,8 +92,8 @@ interface Subscribers {
 interface Files {
   /** Stores the content, or fails. */
   put(id: string, file: Blob): Promise<void>;
-  /** The content; null when it is missing or can't be read. */
-  get(id: string): Promise<Blob | null>;
+  /** The content. Fails with the reason when it is missing or can't be read. */
+  get(id: string): Promise<Blob>;
   /** Removes the content; a failure is ignored. */
   remove(id: string): Promise<void>;
 }

@@ -2,7 +2,7 @@ import { keep } from '../../kernel/atomic.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { elementOf, redraw } from '../../kernel/morph.ts';
 import { UI } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { errMsg, L } from '../../kernel/texts.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
 import { attGet } from '../../output/attachments/attachment-files.ts';
 import { attPreview } from '../../output/attachments/attachment-viewer.ts';
@@ -42,13 +42,18 @@ let release: () => void = () => {};
 /** Shows the file of a document in the open dialog. */
 async function aiPreview(document: Document): Promise<void> {
   const attachment = aiAtt(document);
-  const file = attachment && (await attGet(attachment.id));
+  let why = L('تعذر عرض الملف', 'Cannot show the file');
+  const file =
+    attachment &&
+    (await attGet(attachment.id).catch((error) => {
+      why = errMsg(error);
+    }));
   const preview = file ? await attPreview(attachment, file) : undefined;
   release();
   release = preview?.release ?? (() => {});
   // The page takes the whole width, without the list of pages beside it.
   if (preview?.element instanceof HTMLIFrameElement) preview.element.src += '#navpanes=0&view=FitH';
-  const none = html`<p class="muted">${L('تعذر عرض الملف', 'Cannot show the file')}</p>`;
+  const none = html`<p class="muted">${why}</p>`;
   window.document.querySelector(`.sheet[data-id="${document.id}"]`)?.replaceChildren(preview?.element ?? elementOf(none));
 }
 

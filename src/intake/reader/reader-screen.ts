@@ -9,7 +9,7 @@ import { attAdd } from '../../output/attachments/attachments.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
-import { toast } from '../../shell/messages.ts';
+import { tell, toast } from '../../shell/messages.ts';
 import { ACT, act, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { can, NO_RIGHT } from '../../tenancy/rights.ts';
 import { aiAvailText, aiCanUse, aiStatus } from '../ai/ai.ts';
@@ -46,8 +46,8 @@ function dismiss(id: string): void {
 /** Attaches a copy of the file to what was made from it. */
 async function aiCopyFile(document: Readonly<AiDocument>, kind: string, id: string): Promise<void> {
   const attachment = aiAtt(document);
-  const file = attachment && (await attGet(attachment.id));
-  if (!file) return;
+  if (!attachment) return;
+  const file = await attGet(attachment.id);
   const note = L('من قارئ المستندات الذكي', 'From the smart document reader');
   await attAdd(kind, id, [new File([file], attachment.name, { type: attachment.type })], note);
   attRefresh();
@@ -74,7 +74,7 @@ function make(approve: boolean): void {
   closeModal();
   refresh();
   act(`${out.t}view`, { id: out.id });
-  aiCopyFile(found(), out.t, out.id).catch(console.error);
+  aiCopyFile(found(), out.t, out.id).catch(tell);
 }
 
 function takeFiles(files: readonly File[]): void {

@@ -5,8 +5,8 @@ import { drawn, reduced } from '../pictures.ts';
 
 /** Stores the content, or fails. */
 export const attPut = (id: string, file: Blob): Promise<void> => EDITION.files.put(id, file);
-/** The content; null when it is missing or can't be read. */
-export const attGet = (id: string): Promise<Blob | null> => EDITION.files.get(id);
+/** The content. Fails with the reason when it is missing or can't be read. */
+export const attGet = (id: string): Promise<Blob> => EDITION.files.get(id);
 /** Removes the content; a failure is ignored. */
 export const attDelFile = (id: string): Promise<void> => EDITION.files.remove(id);
 

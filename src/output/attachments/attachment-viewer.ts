@@ -5,9 +5,8 @@ import { stamp } from '../../shell/cells.ts';
 import { deliverFile } from '../../shell/deliver.ts';
 import { IN_FRAME } from '../../shell/host.ts';
 import { ico } from '../../shell/icons.ts';
-import { toast } from '../../shell/messages.ts';
+import { tell } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { hasServer } from '../../tenancy/server-calls.ts';
 import { dataAddress } from '../pictures.ts';
 import { attGet } from './attachment-files.ts';
 import { attById } from './attachment-panel.ts';
@@ -118,27 +117,19 @@ async function shownAs(attachment: Readonly<Attachment>, file: Blob): Promise<HT
   return elementOf(html`<iframe src="${address}" title="${attachment.name}"></iframe>`);
 }
 
-/** The content of a file, or null after a message to the user. */
-async function contentOf(attachment: Attachment, more = ''): Promise<Blob | null> {
-  const file = await attGet(attachment.id);
-  if (!file)
-    toast(
-      hasServer()
-        ? L('تعذر جلب الملف من الخادم. حاول مرة أخرى', 'Could not get the file from the server. Try again')
-        : L('الملف غير موجود على هذا الجهاز', 'The file is not on this device') + more,
-      true,
-    );
-  return file;
+/** The content of a file, or undefined after a message to the user. */
+async function contentOf({ id }: Attachment): Promise<Blob | undefined> {
+  try {
+    return await attGet(id);
+  } catch (error) {
+    tell(error);
+    return undefined;
+  }
 }
 
 async function attOpen(id: string | undefined): Promise<void> {
   const attachment = attById(id);
-  const file =
-    attachment &&
-    (await contentOf(
-      attachment,
-      L('. المرفقات تُحفظ في المتصفح الذي رُفعت منه', '. Attachments are stored in the browser they were uploaded from'),
-    ));
+  const file = attachment && (await contentOf(attachment));
   if (!file) return;
   const shown = await attPreview(attachment, file);
   attCloseViewer();

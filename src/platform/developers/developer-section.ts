@@ -15,7 +15,7 @@ import { button } from '../../shell/settings/settings.ts';
 import { tbl } from '../../shell/tables.ts';
 import { withPassword } from '../../tenancy/own-password.ts';
 import { api } from '../../tenancy/server-calls.ts';
-import { type ApiKey, type DeveloperLists, WEBHOOK_EVENTS, type Webhook } from './developers.rules.ts';
+import { type ApiKey, type DeveloperLists, NO_KEY, WEBHOOK_EVENTS, type Webhook } from './developers.rules.ts';
 
 declare module '../../kernel/state.ts' {
   interface UiState {
@@ -72,6 +72,17 @@ function lastDelivery({ last_status, last_at, active }: Webhook): Html {
   const status = last_status && html`<b class="num ${last_status.startsWith('2') ? 'good' : 'bad'}">${last_status}</b> `;
   return html`
     ${status}${stamp(last_at)}
+    ${
+      last_status === NO_KEY &&
+      html`
+        <div class="bad">
+          ${L(
+            'لا يستطيع الخادم توقيع ما يرسله. احذف الرابط وأضفه من جديد',
+            'The server can no longer sign what it sends. Delete the webhook and add it again',
+          )}
+        </div>
+      `
+    }
     ${
       !active &&
       html`

@@ -27,6 +27,9 @@ export interface Webhook {
   active: boolean;
 }
 
+/** The status of a webhook whose secret the server can't decrypt any more. */
+export const NO_KEY = 'NO_KEY';
+
 export interface DeveloperLists {
   keys: ApiKey[];
   hooks: Webhook[];

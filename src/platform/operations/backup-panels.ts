@@ -15,6 +15,7 @@ import { errorBox, toast } from '../../shell/messages.ts';
 import { ACT, ON } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
 import { api } from '../../tenancy/server-calls.ts';
+import { reload } from '../loaded-lists.ts';
 import { riyadhTime, shortName, sizeText } from './backups.rules.ts';
 
 /** Full export, restore and the automatic backups, on the settings tab of the console. */
@@ -144,7 +145,8 @@ async function backUpNow(): Promise<void> {
   toast(L('جارٍ أخذ نسخة…', 'Backing up…'));
   const result = await call('POST /api/owner/backups/run', {}, '', { patience: PATIENCE });
   toast(resultText(result), result.offsite?.ok === false || !!result.files?.error);
-  await bkLoad();
+  // Draws the list of backups again, too.
+  reload('notices')();
 }
 
 async function exportPlatform(): Promise<void> {

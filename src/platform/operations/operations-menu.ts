@@ -1,9 +1,11 @@
 import { CLOUD } from '../../cloud/state.ts';
-import type { Html } from '../../kernel/html.ts';
+import { type Html, html } from '../../kernel/html.ts';
+import { UI } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { refresh } from '../../shell/frame.ts';
 import { lateTab } from '../../shell/on-demand.ts';
-import { OPERATOR_SETTINGS, PTAB_X } from '../../tenancy/console.ts';
+import { OPERATOR_NOTICES, OPERATOR_SETTINGS, PTAB_X } from '../../tenancy/console.ts';
+import { rowsOf } from '../loaded-lists.ts';
 
 /** Tabs and panels of the operator's console that exist only with the server. */
 
@@ -55,6 +57,11 @@ export function install(): void {
       label: () => L('زيارات الموقع', 'Site visits'),
       body: late('visits', (screens) => screens.visitsTab()),
     },
+  );
+  OPERATOR_NOTICES.add('operations', () =>
+    show()
+      ? html`${rowsOf('notices', UI.pt)?.map(({ ar, en }) => html`<p class="warn" role="status">${L(ar, en)}.</p>`)}`
+      : undefined,
   );
   const panels = late('backups', (screens) => screens.backupPanels());
   OPERATOR_SETTINGS.add('backups', () => (show() && CLOUD.patchMode ? panels() : undefined));
