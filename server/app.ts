@@ -41,6 +41,7 @@ import { install as ownAccount } from './sign-in/own-account.ts';
 import { callerOf } from './sign-in/sessions.ts';
 import { install as signIn } from './sign-in/sign-in.ts';
 import { install as users } from './sign-in/users.ts';
+import { createSlowAnswers } from './slow-answers.ts';
 import { install as accountants } from './subscribers/accountants.ts';
 import { install as billing } from './subscribers/billing.ts';
 import { install as serviceDesk } from './subscribers/service-desk.ts';
@@ -108,6 +109,7 @@ export async function createApp({
     outside: createOutside({ anywhere: webhooksAnywhere }),
     schedule,
     contentOf: createContents({ db, schedule }, folder, offsite),
+    slowly: createSlowAnswers(answerTo),
     hashCost,
     url: 'http://localhost/',
     proxies: new BlockList(),
@@ -135,6 +137,17 @@ export async function createApp({
     } catch (second) {
       console.error('Error log', second);
     }
+  }
+  async function answerTo(error: Error, c: Context): Promise<Response> {
+    const refused = refusalOf(error);
+    if (refused) return answer(c, refused.status, refused, refused.more);
+    await logError(`${c.req.method} ${withoutPortalToken(c.req.path)}`, error, () => callerOf(db, c));
+    return answer(
+      c,
+      500,
+      { ar: 'حدث خطأ في الخادم ولم يُحفظ شيء. حاول مرة أخرى', en: 'The server had an error and nothing was saved. Try again' },
+      { code: 'internal' },
+    );
   }
   const app = new Hono();
   // Replies are data: browsers must not run scripts in uploaded files, nor cache the replies.
@@ -193,17 +206,7 @@ export async function createApp({
     app.get('*', etag(), serveStatic({ root: page, precompressed: true, onFound }));
   }
 
-  app.onError(async (error, c) => {
-    const refused = refusalOf(error);
-    if (refused) return answer(c, refused.status, refused, refused.more);
-    await logError(`${c.req.method} ${withoutPortalToken(c.req.path)}`, error, () => callerOf(db, c));
-    return answer(
-      c,
-      500,
-      { ar: 'حدث خطأ في الخادم ولم يُحفظ شيء. حاول مرة أخرى', en: 'The server had an error and nothing was saved. Try again' },
-      { code: 'internal' },
-    );
-  });
+  app.onError(answerTo);
   if (!isThread) await schedule.start().catch((error) => logError('schedule', error));
   const close = async (): Promise<void> => {
     await schedule.stop();

@@ -189,6 +189,7 @@ test('every night there is a backup, also after a night without a server, and a 
   expect(readdirSync(join(folder, 'files'))).toHaveLength(1);
 
   const { name, size, offsite: copied } = await newest();
+  expect(await told(owner.ask('POST', `/api/owner/backups/${name}`, {}))).toContain(422);
   expect([copied, size > 1000]).toEqual([undefined, true]);
   const file = await bytesOf(owner.ask('GET', `/api/owner/backups/${name}`));
   expect(file).toHaveLength(size);
@@ -203,6 +204,8 @@ test('every night there is a backup, also after a night without a server, and a 
     `The last backup is from ${dayOf(night)}. Make one under Settings, and look for the reason under System errors`,
   ]);
   setClock();
+  const chosen = owner.ask('POST', `/api/owner/backups/${name}`, { confirm: 'RESTORE' });
+  expect(await (await chosen).json()).toEqual({ companies: 2, failed: [] });
 });
 
 test('the console says what a restored server still lacks: its old key, and attachments until their folder is copied', async () => {

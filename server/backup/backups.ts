@@ -4,11 +4,13 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream as NodeStream } from 'node:stream/web';
-import type { BackupInfo, BackupRunResult } from '../../src/cloud/contract.ts';
+import { z } from 'zod';
+import type { BackupInfo, BackupRunResult, RestoreResult } from '../../src/cloud/contract.ts';
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { fileTime, nextTime } from '../../src/kernel/riyadh.ts';
 import type { Endpoint, Server } from '../endpoint.ts';
 import { badRequest, notYours, Refusal } from '../refusals.ts';
+import type { Account } from '../sign-in/accounts.ts';
 import { resultOf } from '../start-thread.ts';
 import { type ArchiveHead, headOf } from './archive.ts';
 import type { ArchiveWork } from './archive-thread.ts';
@@ -17,11 +19,12 @@ import { CONTENTS, dropContents, PART } from './backup-contents.ts';
 import { keptBackups } from './kept-backups.ts';
 import { noticesOf } from './notices.ts';
 import type { Offsite } from './offsite.ts';
-import type { RestoreResult, RestoreWork } from './restore-thread.ts';
+import type { RestoreAnswer, RestoreWork } from './restore-thread.ts';
 
 /** Nightly and manual backups: archives in a folder, with the contents of attachments beside them. */
 
 const NAME = /^tarqel-[\d-]+(manual)?\.json\.gz$/;
+const CONTENT = /^[\w-]+$/;
 const UNFINISHED = /^(tarqel|export|restore)-.+\.part$/;
 /** Hour in Riyadh. */
 const NIGHTLY = 4;
@@ -38,6 +41,8 @@ function download(path: string, onEnd: () => void = () => {}): Response {
   });
 }
 
+const confirmed = z.object({ confirm: z.literal('RESTORE') });
+
 interface Options extends Pick<ArchiveWork, 'data' | 'database'> {
   /** Where the backups are kept. */
   folder: string;
@@ -46,7 +51,7 @@ interface Options extends Pick<ArchiveWork, 'data' | 'database'> {
 }
 
 export function install(endpoint: Endpoint, server: Server, { folder, offsite, report, ...storage }: Options): void {
-  const { db, schedule } = server;
+  const { db, schedule, slowly } = server;
 
   async function list(): Promise<BackupInfo[]> {
     const names = (await readdir(folder).catch(() => [])).filter((name) => NAME.test(name));
@@ -117,7 +122,7 @@ export function install(endpoint: Endpoint, server: Server, { folder, offsite, r
       return { offsite: { ok: false, error: textOf(error) } };
     }
     try {
-      const names = (await readdir(join(folder, CONTENTS))).filter((name) => !name.endsWith(PART));
+      const names = (await readdir(join(folder, CONTENTS))).filter((name) => CONTENT.test(name));
       const contents = names.map((name) => `${CONTENTS}/${name}`);
       const pending = await offsite.send(folder, contents, stop, enough);
       return { offsite: { ok: true }, files: { total: contents.length - pending, pending } };
@@ -149,38 +154,47 @@ export function install(endpoint: Endpoint, server: Server, { folder, offsite, r
     ),
   );
 
-  endpoint('POST /api/owner/backups/run', { for: OPERATOR }, async () => {
+  async function runNow(): Promise<BackupRunResult> {
     const backup = await backUp('manual');
-    return {
-      companies: backup?.companies ?? 0,
-      ...(await sendOffsite(new AbortController().signal, AbortSignal.timeout(PATIENCE))),
-    };
-  });
+    const copies = await sendOffsite(new AbortController().signal, AbortSignal.timeout(PATIENCE));
+    return { companies: backup?.companies ?? 0, ...copies };
+  }
+  endpoint('POST /api/owner/backups/run', { for: OPERATOR }, ({ c }) => slowly(c, runNow()));
 
-  endpoint('GET /api/owner/backups/:id', { for: OPERATOR }, async ({ id }) => {
-    const backup = (await list()).find(({ name }) => name === id);
-    if (!backup) throw notYours();
-    return download(join(folder, backup.name));
-  });
+  async function existing(name: string): Promise<string> {
+    if (!(await list()).some((backup) => backup.name === name)) throw notYours();
+    return join(folder, name);
+  }
+  endpoint('GET /api/owner/backups/:id', { for: OPERATOR }, async ({ id }) => download(await existing(id)));
 
   endpoint('GET /api/owner/export', { for: OPERATOR }, async ({ account }) => {
     const path = await write(`export-${account.id}-${nowMs()}`, 'export');
     return download(path, () => void rm(path, { force: true }));
   });
 
-  endpoint('POST /api/owner/import', { for: OPERATOR, stream: true }, async ({ account: { id, username }, c }) => {
+  async function restore(path: string, { username }: Account): Promise<RestoreResult> {
+    const workerData: RestoreWork = { ...storage, path, username };
+    const result = await db.handOver(() => resultOf<RestoreAnswer>('backup/restore-thread', { workerData }));
+    if ('refused' in result) throw new Refusal(422, result.refused.ar, result.refused.en);
+    void schedule.look(RESTORED_FILES);
+    return result;
+  }
+
+  endpoint('POST /api/owner/backups/:id', { for: OPERATOR, body: confirmed }, async ({ id, account, c }) =>
+    slowly(c, restore(await existing(id), account)),
+  );
+
+  endpoint('POST /api/owner/import', { for: OPERATOR, stream: true }, async ({ account, c }) => {
     if (c.req.query('confirm') !== 'RESTORE' || !c.req.raw.body) throw badRequest();
     await mkdir(folder, { recursive: true, mode: 0o700 });
-    const path = join(folder, `restore-${id}-${nowMs()}${PART}`);
+    const path = join(folder, `restore-${account.id}-${nowMs()}${PART}`);
+    const drop = (): Promise<void> => rm(path, { force: true });
     try {
       await pipeline(Readable.fromWeb(c.req.raw.body as NodeStream), createWriteStream(path, { mode: 0o600 }));
-      const workerData: RestoreWork = { ...storage, path, username };
-      const result = await db.handOver(() => resultOf<RestoreResult>('backup/restore-thread', { workerData }));
-      if ('refused' in result) throw new Refusal(422, result.refused.ar, result.refused.en);
-      void schedule.look(RESTORED_FILES);
-      return result;
-    } finally {
-      await rm(path, { force: true });
+    } catch (error) {
+      await drop();
+      throw error;
     }
+    return slowly(c, restore(path, account).finally(drop));
   });
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { RestoreResult } from '../../src/cloud/contract.ts';
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { largest } from '../../src/cloud/merging/merge.rules.ts';
 import { nowMs } from '../../src/kernel/clock.ts';
@@ -13,13 +14,6 @@ import { logPlatform, platformRow } from '../stores.ts';
 import { ARCHIVED, type Archived, type ArchivedTable, damaged, headOf, readArchive } from './archive.ts';
 
 /** Restores an archive: the platform, its subscribers and the books of their companies. Everything else is kept. */
-
-export interface Restored {
-  /** The number of companies. */
-  companies: number;
-  /** The ids of companies whose books can't be restored. */
-  failed: string[];
-}
 
 const row = z.record(z.string().regex(/^[a-z_]+$/), z.union([z.string(), z.number(), z.null()]));
 /** `content` becomes a file name, so it must not contain a path. */
@@ -154,7 +148,7 @@ async function replaceDocument(tx: Queries, company: string): ReturnType<typeof 
   return startDocument(tx, { id: company, version: nextVersion(present?.version) });
 }
 
-export async function restoreArchive(db: Database, path: string, username: string): Promise<Restored> {
+export async function restoreArchive(db: Database, path: string, username: string): Promise<RestoreResult> {
   const contents = await checked(path);
   const { sound, failed, exportedAt } = contents;
 

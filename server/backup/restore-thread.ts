@@ -1,8 +1,9 @@
 import { parentPort, workerData } from 'node:worker_threads';
+import type { RestoreResult } from '../../src/cloud/contract.ts';
 import { openDatabase } from '../database/open-database.ts';
 import { Refusal } from '../refusals.ts';
 import type { AppOptions } from '../settings.ts';
-import { type Restored, restoreArchive } from './restore-archive.ts';
+import { restoreArchive } from './restore-archive.ts';
 
 /** Restores an archive in a worker thread, so that the server keeps answering. */
 
@@ -13,13 +14,13 @@ export interface RestoreWork extends Pick<AppOptions, 'data' | 'database'> {
 }
 
 /** Errors lose their class on the way to another thread. */
-export type RestoreResult = Restored | { refused: Pick<Refusal, 'ar' | 'en'> };
+export type RestoreAnswer = RestoreResult | { refused: Pick<Refusal, 'ar' | 'en'> };
 
 const { data, database, path, username } = workerData as RestoreWork;
 const db = await openDatabase(data, database);
-const result = await restoreArchive(db, path, username).catch((error): RestoreResult => {
+const result = await restoreArchive(db, path, username).catch((error): RestoreAnswer => {
   if (error instanceof Refusal) return { refused: { ar: error.ar, en: error.en } };
   throw error;
 });
 await db.close();
-parentPort?.postMessage(result satisfies RestoreResult);
+parentPort?.postMessage(result satisfies RestoreAnswer);

@@ -331,6 +331,8 @@ CREATE INDEX billing_version ON billing (version);
     const text = JSON.stringify({ ...data, billing: await putBilling(tx, data.billing, version) });
     await tx.run`UPDATE platform SET version = ${version}, data = ${text}`;
   },
+  // The README used to advise that the off-site store deletes old files, which also deleted attachments: send them again.
+  "DELETE FROM offsite WHERE name LIKE 'files/%';",
 ];
 
 const FIRST = EARLIER.length + 1;

@@ -92,9 +92,9 @@ async function send(method: string, url: string, body?: unknown, options: CallOp
   const [{ ok, status }, answer] = await fetchWhole(url, request, options);
   if (typeof answer !== 'string') return answer;
   const reply = parsed(answer);
-  if (!ok) {
+  const data = (reply ?? {}) as Partial<Failure>;
+  if (!ok || data.error) {
     if (status === 401) await bridge?.clearToken();
-    const data = (reply ?? {}) as Partial<Failure>;
     // The answer of a proxy that can't reach the server.
     if (!data.error && status >= 502 && status <= 504) throw unreachable();
     throw new CallError(data.error ?? { ar: `خطأ ${status}`, en: `Error ${status}` }, status, data);

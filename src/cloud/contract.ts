@@ -13,7 +13,10 @@ import type { CompanyNews, CompanyPatch } from './merging/patch.rules.ts';
  * `X-Tarqel-Mobile: 1`, gets its token as `mobileToken` in the reply and sends it as `Authorization: Bearer`.
  */
 
-/** The body of every reply outside 200 to 299. A 401 means only that there is no session, or that a two-step ticket is dead. */
+/**
+ * The body of every reply outside 200 to 299, and of failures that took so long that the status was already sent. A 401
+ * means only that there is no session, or that a two-step ticket is dead.
+ */
 export interface Failure {
   error: { ar: string; en: string; code?: string };
   code?: FailureCode;
@@ -285,6 +288,12 @@ export interface BackupRunResult {
   files?: { total?: number; pending?: number; error?: string };
 }
 
+export interface RestoreResult {
+  companies: number;
+  /** The ids of companies whose books could not be restored. */
+  failed: string[];
+}
+
 type Nothing = Record<string, never>;
 type Signed = { boot: BootstrapReply; mobileToken?: string };
 
@@ -378,16 +387,15 @@ export interface Endpoints {
   /** Answers with a backup: a compressed JSON document with `format`, `exportedAt`, `tables` and `companies`. */
   'GET /api/owner/export': { reply: never };
   /** With `?confirm=RESTORE`. The body is the file of a backup, compressed or not. */
-  'POST /api/owner/import': {
-    /** `failed` has the ids of companies whose books could not be restored. */
-    reply: { companies: number; failed: string[] };
-  };
+  'POST /api/owner/import': { reply: RestoreResult };
   /** What operators have to know about the service, such as a backup that is overdue. */
   'GET /api/owner/notices': { reply: Notice[] };
   'GET /api/owner/backups': { reply: BackupInfo[] };
   'POST /api/owner/backups/run': { body: Nothing; reply: BackupRunResult };
   /** Answers with the file of that name. */
   'GET /api/owner/backups/:id': { reply: never };
+  /** Restores the backup of that name. */
+  'POST /api/owner/backups/:id': { body: { confirm: 'RESTORE' }; reply: RestoreResult };
   /** With `?days=`: 7, 30, 90 or 365. */
   'GET /api/owner/visits': { reply: VisitStats };
   /** `mail`: whether the report was sent. */

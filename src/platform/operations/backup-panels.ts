@@ -1,5 +1,5 @@
 import { call, ofServer } from '../../cloud/connection.ts';
-import type { BackupInfo, BackupRunResult, Reply } from '../../cloud/contract.ts';
+import type { BackupInfo, BackupRunResult, RestoreResult } from '../../cloud/contract.ts';
 import { CLOUD } from '../../cloud/state.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { morph } from '../../kernel/morph.ts';
@@ -12,7 +12,7 @@ import { fld, inp, v } from '../../shell/fields.ts';
 import { attempt } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { errorBox, toast } from '../../shell/messages.ts';
-import { ACT, ON } from '../../shell/registries.ts';
+import { ACT, idOf, ON } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
 import { api } from '../../tenancy/server-calls.ts';
 import { reload } from '../loaded-lists.ts';
@@ -74,6 +74,7 @@ function backupList(): Html {
             <a class="btn sm" href="/api/owner/backups/${encodeURIComponent(name)}" download="${name}">
               ${ico('dl', 14)}${L('تنزيل', 'Download')}
             </a>
+            <button class="btn sm" data-a="bkrestore" data-id="${name}">${L('استعادة', 'Restore')}</button>
           `,
         },
       ],
@@ -167,13 +168,11 @@ async function headOf(file: Blob): Promise<{ at: string; companies: number } | u
   return at ? { at, companies: Number(/"count"\s*:\s*(\d+)/.exec(text)?.[1] ?? 0) } : undefined;
 }
 
-/** The file that the open dialog describes. */
-let chosen: File | undefined;
+/** Restores the backup that the open dialog describes. */
+let restoreChosen: () => Promise<RestoreResult>;
 
-async function askRestore(file: File): Promise<void> {
-  const head = await headOf(file);
-  if (!head) return fail('الملف ليس نسخة كاملة من ترقل', 'This is not a full Tarqel export');
-  chosen = file;
+function askRestore({ at, companies }: Pick<BackupInfo, 'at' | 'companies'>, run: typeof restoreChosen): void {
+  restoreChosen = run;
   openModal({
     cls: 'mid',
     title: L('استعادة نسخة كاملة', 'Restore a full backup'),
@@ -182,9 +181,9 @@ async function askRestore(file: File): Promise<void> {
         ${html.join(
           [
             L('ستُستبدل بيانات المنصة ودفاتر', 'The platform data and the books of'),
-            html`<b class="num">${head.companies}</b>`,
+            html`<b class="num">${companies}</b>`,
             L('شركة بما في الملف المؤرخ', 'companies will be replaced with the file dated'),
-            html`${stamp(head.at)}.`,
+            html`${stamp(at)}.`,
             L(
               'الشركات غير الموجودة في الملف لا تتأثر. المرفقات (صور الفواتير والعقود) محفوظة في التخزين ولا تتأثر.',
               'Companies not in the file are left as they are. Attachments stay in storage untouched.',
@@ -205,11 +204,8 @@ async function askRestore(file: File): Promise<void> {
 
 async function restore(): Promise<void> {
   if (v('pimpword') !== 'RESTORE') fail('اكتب RESTORE بالأحرف الكبيرة', 'Type RESTORE in capitals');
-  if (!chosen) return;
   toast(L('جارٍ الاستعادة…', 'Restoring…'));
-  const reply = await api('POST', '/api/owner/import?confirm=RESTORE', chosen, { raw: true, patience: PATIENCE });
-  const { companies, failed } = ofServer(reply) as Reply<'POST /api/owner/import'>;
-  chosen = undefined;
+  const { companies, failed } = await restoreChosen();
   closeModal();
   const done = L(
     `تمت الاستعادة: ${companies} شركة. سجّل الدخول ببيانات المالك المحفوظة في النسخة`,
@@ -219,18 +215,34 @@ async function restore(): Promise<void> {
   setTimeout(() => location.reload(), 1500);
 }
 
+async function askRestoreFile(file: File): Promise<void> {
+  const head = await headOf(file);
+  if (!head) return fail('الملف ليس نسخة كاملة من ترقل', 'This is not a full Tarqel export');
+  askRestore(head, async () => {
+    const reply = await api('POST', '/api/owner/import?confirm=RESTORE', file, { raw: true, patience: PATIENCE });
+    return ofServer(reply) as RestoreResult;
+  });
+}
+
+function askRestoreListed(name: string | undefined): void {
+  const backup = CLOUD.backups?.find((row) => row.name === name);
+  if (backup)
+    askRestore(backup, () => call('POST /api/owner/backups/:id', { confirm: 'RESTORE' }, backup.name, { patience: PATIENCE }));
+}
+
 export function install(): void {
   ACT.add(null, {
     pexport: (button) => attempt(button, exportPlatform),
     pimport: () => document.getElementById('pimpfile')?.click(),
     pimpgo: (button) => attempt(button, restore),
+    bkrestore: (button) => askRestoreListed(idOf(button)),
     bkrun: (button) => attempt(button, backUpNow),
   });
   ON.add({
     pimpfile(field, _argument, kind) {
       const file = (field as HTMLInputElement).files?.[0];
       if (kind !== 'change' || !file) return;
-      void attempt(field, () => askRestore(file));
+      void attempt(field, () => askRestoreFile(file));
       // Allows choosing the same file again.
       field.value = '';
     },
