@@ -94,7 +94,11 @@ function prepareFolder(data: string): void {
   }
 }
 
-const isAddress = (text: string, schemes: RegExp): boolean => URL.canParse(text) && schemes.test(text);
+/** A password with a slash would otherwise end the host, and its rest would be taken for the path. */
+const isAddress = (text: string, schemes: RegExp): boolean =>
+  URL.canParse(text) && schemes.test(text) && !new URL(text).pathname.includes('@');
+
+const ENCODED = 'Write special characters of the password as codes: % as %25, @ as %40, / as %2F, # as %23, ? as %3F.';
 
 function modelFrom(env: NodeJS.ProcessEnv): ModelSettings | undefined {
   const [url, model] = [env['AI_URL'], env['AI_MODEL']];
@@ -143,12 +147,12 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   const database = env['DATABASE_URL'] || undefined;
   // Don't print the value: it contains a password.
   if (database && !isAddress(database, /^postgres(ql)?:/i))
-    refuse('DATABASE_URL must be an address such as postgres://name:password@db.example.com/tarqel.');
+    refuse(`DATABASE_URL must be an address such as postgres://name:password@db.example.com/tarqel. ${ENCODED}`);
   if (url && !isAddress(url, /^https?:/i))
     refuse(`PUBLIC_URL must be an address such as https://books.example.com, not "${url}".`);
   // Don't print the value: it contains a password.
   if (smtp && !isAddress(smtp, /^smtps?:/i))
-    refuse('SMTP_URL must be an address such as smtps://name:password@mail.example.com.');
+    refuse(`SMTP_URL must be an address such as smtps://name:password@mail.example.com. ${ENCODED}`);
   // Links to set a password need a configured address: the host name in a request can be forged.
   if (smtp && !url) refuse('Set PUBLIC_URL as well: the mails that SMTP_URL sends hold links to that address.');
   const gateway = env['PAYMENT_URL'] || undefined;
