@@ -6,7 +6,7 @@ import { openBooks } from './books.ts';
 /** Exported and imported workbooks. */
 
 const rowsOf = async (file: Download): Promise<unknown[][]> =>
-  readWorkbook(new Uint8Array(readFileSync(await file.path())))[0] ?? [];
+  readWorkbook(new Uint8Array(readFileSync(await file.path())))[0]?.rows ?? [];
 
 async function downloaded(page: Page, press: () => Promise<void>): Promise<Download> {
   const download = page.waitForEvent('download');
@@ -41,8 +41,12 @@ test('a template is filled in, checked and imported', async ({ page }) => {
     await (await chooser).setFiles({ name, mimeType: '', buffer: content });
   };
 
-  await upload('phones.csv', Buffer.from('الجوال\n0550001201'));
-  await expect(page.getByRole('alert')).toHaveText('Missing columns: الاسم بالعربية. Use the template');
+  // A title that isn't recognised is chosen by hand.
+  await upload('phones.csv', Buffer.from('الجوال,Who\n0550001201,Sara'));
+  await expect(page.getByRole('alert')).toContainText('Missing columns: Name (Arabic).');
+  await page.getByLabel('Name (Arabic)').selectOption('Who');
+  await expect(page.getByRole('row', { name: 'Sara' })).toContainText('✓');
+  await page.getByRole('button', { name: 'Cancel' }).click();
 
   await upload('customers.xlsx', readFileSync(await template.path()));
   const dialog = page.getByRole('dialog', { name: 'Import: Customers · customers.xlsx' });

@@ -17,8 +17,7 @@ import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/
 import { saveBom } from '../../src/management/production/bill-of-materials.ts';
 import { produce } from '../../src/management/production/production.ts';
 import { docPeople } from '../../src/output/forms/form.ts';
-import { impRun, templateOf } from '../../src/output/import/import.ts';
-import { impMap } from '../../src/output/import/import-rows.ts';
+import { impRun, pendingImport } from '../../src/output/import/import.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals.ts';
 import { type ApprovalRequest, RTYPES, serviceNames } from '../../src/tenancy/requests.rules.ts';
 import type { ApprovalType } from '../../src/tenancy/roles.rules.ts';
@@ -163,8 +162,8 @@ function makeFrame(): void {
 
 /** Imports a file with these rows. */
 function importFile(kind: string, ...rows: string[]): void {
-  const pending = { rows: rows.map((row) => row.split(',')), name: '', date, acc: '', issue: true, single: false };
-  expect(impRun({ ...pending, ...impMap(pending.rows, templateOf(kind).cols), k: kind })).toBe(rows.length - 1);
+  const sheet = { name: '', rows: rows.map((row) => row.split(',')) };
+  expect(impRun({ ...pendingImport(kind, '', [sheet]), date })).toBe(rows.length - 1);
 }
 
 // Every rule is switched on here, from an amount of 0.

@@ -3,7 +3,8 @@ import { redraw } from '../../kernel/morph.ts';
 import { CO_ID, UI } from '../../kernel/state.ts';
 import { errMsg, L } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
-import { bCSV, bReadFile } from '../../output/workbooks/table-file.ts';
+import { type DateOrder, dateOrder } from '../../output/import/written-values.rules.ts';
+import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
 import { D, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, type Option, raw, sel, v } from '../../shell/fields.ts';
@@ -21,8 +22,8 @@ import { signedAmount } from './bank-cells.ts';
 import { addStatement, newLines, sortOut } from './bank-import.ts';
 import { suggestionsFor } from './bank-matching.ts';
 import { bReady } from './bank-suggestion.ts';
-import { bDetect, type Rows, type StatementColumn, type StatementColumnMap } from './statement-columns.ts';
-import { bBuild, type DateOrder } from './statement-lines.ts';
+import { bDetect, type Rows, type StatementColumn, type StatementColumnMap, statementRows } from './statement-columns.ts';
+import { bBuild } from './statement-lines.ts';
 import { bPdf, type PdfStatement } from './statement-pdf.ts';
 
 /** The dialog that imports a bank statement: file, columns, preview. */
@@ -47,7 +48,7 @@ declare module '../../kernel/state.ts' {
   }
 }
 
-const FILES = '.xlsx,.csv,.txt,.pdf,application/pdf';
+const FILES = `${TABLE_FILES},.pdf,application/pdf`;
 const SHOWN = 8;
 
 const fileZone = (name = L('اختر ملف الكشف', 'Choose the statement file')): Html => html`
@@ -121,7 +122,7 @@ function readFile(file: File): void {
   redraw('bi_file', fileZone(file.name));
   const isPdf = /\.pdf$/i.test(file.name) || file.type === 'application/pdf';
   if (isPdf) void read(file.name, () => bPdf(file), readingPdf());
-  else void read(file.name, () => bReadFile(file));
+  else void read(file.name, async () => statementRows(await bReadFile(file)));
 }
 
 const readingPdf = (): string =>
@@ -159,6 +160,7 @@ const COLUMNS: readonly [StatementColumn, ar: string, en: string][] = [
   ['debit', 'مدين / سحب', 'Debit / out'],
   ['credit', 'دائن / إيداع', 'Credit / in'],
   ['amount', 'مبلغ بإشارة (بدل المدين والدائن)', 'Signed amount (instead of debit/credit)'],
+  ['side', 'مدين أو دائن (بجانب المبلغ)', 'Debit or credit (beside the amount)'],
   ['balance', 'الرصيد', 'Balance'],
 ];
 
@@ -206,7 +208,8 @@ function bMapUI(state: BankImportState): void {
     return;
   }
   const { header, map } = bDetect(state.rows);
-  Object.assign(state, { hdr: header, map });
+  const dates = state.rows.slice(header + 1).map((row) => row[map.date ?? -1]);
+  Object.assign(state, { hdr: header, map, order: dateOrder(dates) });
   redraw('bi_map', columnPanel(state), true);
   bPreviewBuild(state);
 }
@@ -262,6 +265,14 @@ function bPreview({ acc, parsed }: BankImportState): void {
     html`
       ${totals(parsed, fresh.length, known.length)}
       ${linesTable(parsed.slice(0, SHOWN))}
+      ${
+        parsed.length > SHOWN &&
+        html`
+          <p class="hint">
+            ${L(`أول ${SHOWN} حركات من ${parsed.length}`, `The first ${SHOWN} of ${parsed.length} lines`)}
+          </p>
+        `
+      }
       ${
         known.length > 0 &&
         html`
@@ -324,7 +335,7 @@ export function install(): void {
   ACT.add(null, {
     bipaste() {
       const text = raw('bi_text');
-      if (text.trim()) void read(L('ملصق', 'Pasted'), () => bCSV(text));
+      if (text.trim()) void read(L('ملصق', 'Pasted'), () => statementRows([{ name: '', rows: bCSV(text) }]));
     },
   });
   ON.add({

@@ -1,9 +1,9 @@
 import { bAmt, bDate, bNorm } from '../../output/import/written-values.rules.ts';
-import type { CellContent } from '../../output/workbooks/workbook-reader.ts';
+import type { CellContent, FileSheet } from '../../output/workbooks/workbook-reader.ts';
 
 /** Finds out what the columns of a bank statement hold. */
 
-export type StatementColumn = 'date' | 'desc' | 'ref' | 'debit' | 'credit' | 'amount' | 'balance';
+export type StatementColumn = 'date' | 'desc' | 'ref' | 'debit' | 'credit' | 'amount' | 'side' | 'balance';
 
 /** The position of each column; those that the statement lacks are absent. */
 export type StatementColumnMap = Partial<Record<StatementColumn, number>>;
@@ -11,7 +11,7 @@ export type StatementColumnMap = Partial<Record<StatementColumn, number>>;
 export type Rows = readonly (readonly CellContent[])[];
 
 /** Words in the headers of statements. A header that holds words of several columns belongs to the first. */
-const BK_KW: Readonly<Record<StatementColumn, readonly string[]>> = {
+const BK_KW: Readonly<Record<Exclude<StatementColumn, 'side'>, readonly string[]>> = {
   date: ['date', 'تاريخ', 'value date', 'posting', 'transaction date'],
   desc: [
     'description',
@@ -23,7 +23,11 @@ const BK_KW: Readonly<Record<StatementColumn, readonly string[]>> = {
     'التفاصيل',
     'بيان',
     'وصف',
+    'narration',
     'remarks',
+    'memo',
+    'الشرح',
+    'شرح',
     'تفاصيل العمليه',
     'نوع العمليه',
   ],
@@ -33,7 +37,7 @@ const BK_KW: Readonly<Record<StatementColumn, readonly string[]>> = {
   amount: ['amount', 'المبلغ', 'مبلغ', 'القيمه'],
   balance: ['balance', 'الرصيد', 'رصيد', 'running'],
 };
-const COLUMNS = Object.keys(BK_KW) as StatementColumn[];
+const COLUMNS = Object.keys(BK_KW) as (keyof typeof BK_KW)[];
 
 const HEADER_ROWS = 40;
 const HEADER_LENGTH = 40;
@@ -42,7 +46,7 @@ const GUESS_ROWS = 30;
 /** Words that keep a header from a column: the date of a balance is no date of a line, and a value date is no value. */
 const NOT_FOR: Partial<Record<StatementColumn, RegExp>> = { date: /balance|رصيد/, amount: /date|تاريخ/ };
 
-const isFor = (column: StatementColumn, header: string): boolean =>
+const isFor = (column: keyof typeof BK_KW, header: string): boolean =>
   BK_KW[column].some((word) => header.includes(bNorm(word))) && !NOT_FOR[column]?.test(header);
 
 function columnsNamed(row: readonly CellContent[]): StatementColumnMap {
@@ -80,15 +84,57 @@ function guessColumns(rows: Rows): StatementColumnMap {
   };
 }
 
-/** The header row, -1 without one, and what the columns hold. */
-export function bDetect(rows: Rows): { header: number; map: StatementColumnMap } {
-  let header = -1;
-  let map: StatementColumnMap = {};
-  rows.slice(0, HEADER_ROWS).forEach((row, at) => {
-    const named = columnsNamed(row);
-    if (!isUsable(named) || Object.keys(named).length <= Object.keys(map).length) return;
-    header = at;
-    map = named;
+interface StatementHead {
+  /** The position of the row with the titles; -1 without one. */
+  header: number;
+  map: StatementColumnMap;
+}
+
+function headOf(rows: Rows): StatementHead {
+  const found: StatementHead = { header: -1, map: {} };
+  rows.slice(0, HEADER_ROWS).forEach((row, header) => {
+    const map = columnsNamed(row);
+    if (isUsable(map) && Object.keys(map).length > Object.keys(found.map).length) Object.assign(found, { header, map });
   });
-  return header < 0 ? { header, map: guessColumns(rows) } : { header, map };
+  return found;
+}
+
+const DEBIT = /^(?:d|dr|db|debit|مدين|سحب)$/i;
+const CREDIT = /^(?:c|cr|credit|دائن|ايداع|إيداع)$/i;
+
+/** Whether a cell beside an amount says that it was paid out. */
+export const isDebit = (cell: CellContent | undefined): boolean => DEBIT.test(String(cell ?? '').trim());
+
+/** The column that only says on which side each amount stands, whatever its title is. */
+function sideColumn(lines: Rows): number {
+  const width = Math.max(0, ...lines.map((row) => row.length));
+  return Array.from({ length: width }, (_, at) => lines.map((row) => String(row[at] ?? '').trim()).filter(Boolean)).findIndex(
+    (cells) => cells.length * 2 > lines.length && cells.every((cell) => DEBIT.test(cell) || CREDIT.test(cell)),
+  );
+}
+
+/** The row with the titles, and what the columns hold. */
+export function bDetect(rows: Rows): StatementHead {
+  const { header, map } = headOf(rows);
+  const lines = rows.slice(header + 1, header + 1 + GUESS_ROWS);
+  const guess = guessColumns(lines);
+  const found: StatementColumnMap = header < 0 ? guess : { ...map };
+  const side = sideColumn(lines);
+  if (side >= 0) {
+    for (const column of COLUMNS) if (found[column] === side) delete found[column];
+    if (found.amount !== undefined) found.side = side;
+  }
+  // The longest texts are what the lines are about, whatever the bank calls them.
+  const isFree = guess.desc !== undefined && !Object.values(found).includes(guess.desc);
+  return { header, map: found.desc === undefined && isFree ? { ...found, desc: guess.desc } : found };
+}
+
+/** The rows of a statement file, without blank ones: those of the sheet with the most columns of a statement, or the longest. */
+export function statementRows(sheets: readonly FileSheet[]): Rows {
+  const tables = sheets
+    .map(({ rows }) => rows.filter((row) => row.length))
+    .map((rows) => ({ rows, columns: Object.keys(headOf(rows).map).length }));
+  return tables.reduce((best, table) =>
+    (table.columns - best.columns || table.rows.length - best.rows.length) > 0 ? table : best,
+  ).rows;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import { bReadFile } from '../../output/workbooks/table-file.ts';
-import { bDetect } from './statement-columns.ts';
+import { bDetect, statementRows } from './statement-columns.ts';
 import { bBuild, bHash } from './statement-lines.ts';
 
 openCompany();
@@ -55,7 +55,7 @@ Total,,,"1,256.25","12,500.00",`,
 };
 
 test.each(Object.entries(STATEMENTS))('%s', async (_, content) => {
-  const rows = await bReadFile(new File([content], 'statement.csv'));
+  const rows = statementRows(await bReadFile(new File([content], 'statement.csv')));
   const { header, map } = bDetect(rows);
   const lines = bBuild(rows, header, map);
   expect(lines.map(({ date, amt, bal }) => [date, amt, bal])).toEqual(LINES);

@@ -1,12 +1,10 @@
 import { r2 } from '../../ledger/money.ts';
-import { bAmt, bDate, bNorm } from '../../output/import/written-values.rules.ts';
+import { bAmt, bDate, bNorm, type DateOrder, hasDecimalCommas } from '../../output/import/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/workbook-reader.ts';
 import type { StatementLineDraft } from './bank.rules.ts';
-import { isUsable, type Rows, type StatementColumnMap } from './statement-columns.ts';
+import { isDebit, isUsable, type Rows, type StatementColumnMap } from './statement-columns.ts';
 
 /** Reads the lines of a bank statement from the rows of a table. */
-
-export type DateOrder = 'dmy' | 'mdy';
 
 /** The text of a cell in one line. */
 export const lineText = (cell: CellContent | null | undefined, longest: number): string =>
@@ -16,9 +14,16 @@ export const lineText = (cell: CellContent | null | undefined, longest: number):
     .slice(0, longest);
 
 /** The signed amount of a row; 0 when both sides are equal, null when there is none. */
-function amountOf(row: readonly CellContent[], { debit, credit, amount }: StatementColumnMap): number | null {
-  if (debit === undefined && credit === undefined) return bAmt(row[amount ?? -1]) || null;
-  const sideOf = (at: number | undefined): number => Math.abs(bAmt(row[at ?? -1]) ?? 0);
+function amountOf(
+  row: readonly CellContent[],
+  { debit, credit, amount, side }: StatementColumnMap,
+  figureAt: (row: readonly CellContent[], at: number | undefined) => number | null,
+): number | null {
+  if (debit === undefined && credit === undefined) {
+    const figure = figureAt(row, amount) || null;
+    return figure && side !== undefined ? Math.abs(figure) * (isDebit(row[side]) ? -1 : 1) : figure;
+  }
+  const sideOf = (at: number | undefined): number => Math.abs(figureAt(row, at) ?? 0);
   const [out, received] = [sideOf(debit), sideOf(credit)];
   return out || received ? received - out : null;
 }
@@ -49,9 +54,13 @@ export function bBuild(
   { order = 'dmy' }: { order?: DateOrder } = {},
 ): StatementLineDraft[] {
   if (!isUsable(map)) return [];
-  const lines = rows.slice(header + 1).flatMap((row): StatementLineDraft[] => {
+  const table = rows.slice(header + 1);
+  const figures = [map.debit, map.credit, map.amount, map.balance];
+  const withCommas = new Set(figures.filter((at) => at !== undefined && hasDecimalCommas(table.map((row) => row[at]))));
+  const figureAt = (row: readonly CellContent[], at = -1): number | null => bAmt(row[at], withCommas.has(at));
+  const lines = table.flatMap((row): StatementLineDraft[] => {
     const date = bDate(row[map.date ?? -1], order);
-    const amount = amountOf(row, map);
+    const amount = amountOf(row, map, figureAt);
     if (!date || amount === null) return [];
     return [
       {
@@ -59,7 +68,7 @@ export function bBuild(
         desc: lineText(row[map.desc ?? -1], 300),
         ref: lineText(row[map.ref ?? -1], 60),
         amt: r2(amount),
-        bal: bAmt(row[map.balance ?? -1]),
+        bal: figureAt(row, map.balance),
       },
     ];
   });

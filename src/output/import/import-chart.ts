@@ -7,18 +7,22 @@ import { type ImportedRow, importTemplate } from './import-kind.ts';
 import { type FileRow, once } from './import-rows.ts';
 import { bNorm } from './written-values.rules.ts';
 
-const TYPE_AR: Record<AccountType, readonly string[]> = {
-  asset: ['اصول', 'اصل', 'asset', 'assets'],
-  liability: ['خصوم', 'التزامات', 'التزام', 'liability', 'liabilities'],
-  equity: ['حقوق ملكيه', 'حقوق الملكيه', 'equity'],
-  revenue: ['ايرادات', 'ايراد', 'revenue', 'income'],
-  expense: ['مصروفات', 'مصروف', 'مصاريف', 'expense', 'expenses'],
-};
+/** The words for each type in the charts of other programs. The first that fits counts: cost of sales is an expense. */
+const TYPE_WORDS: readonly (readonly [AccountType, RegExp])[] = [
+  ['expense', /مصروف|مصاريف|تكلف|تكاليف|expense|cost/],
+  ['revenue', /ايراد|مبيعات|revenue|income|sales/],
+  ['equity', /حقوق|راس ?ال?مال|equity|capital/],
+  ['liability', /خصوم|التزام|مطلوبات|liabilit|payable/],
+  ['asset', /اصول|اصل|موجودات|asset|bank|cash|receivable|inventory/],
+];
 
 const typeIn = (row: FileRow): AccountType | undefined => {
-  const word = bNorm(row.text('type'));
-  return (Object.keys(TYPE_AR) as AccountType[]).find((type) => TYPE_AR[type].includes(word));
+  const words = bNorm(row.text('type'));
+  return TYPE_WORDS.find(([, pattern]) => pattern.test(words))?.[0];
 };
+
+/** Accounts that only sum up others. */
+const isHeader = (row: FileRow): boolean => row.no('postable') || /رئيسي|تجميعي|header|group|summary/i.test(row.text('postable'));
 
 interface NewAccount extends ImportedRow, Pick<Account, 'code' | 'type' | 'ar' | 'en' | 'postable'> {
   cash: boolean;
@@ -29,10 +33,29 @@ type Chart = ReadonlyMap<string, Account>;
 type Rows = ReadonlyMap<string, FileRow>;
 
 /** The type inherited from the parent account, in the chart or in the file. */
-function typeAbove(parent: string, chart: Chart, rows: Rows, met: readonly string[] = []): AccountType | undefined {
-  const row = rows.get(parent);
-  if (chart.has(parent) || !row || met.includes(parent)) return chart.get(parent)?.type;
-  return row.text('parent') ? typeAbove(row.text('parent'), chart, rows, [...met, parent]) : typeIn(row);
+function typeAbove(parent: string, chart: Chart, parents: ReadonlyMap<string, string>, rows: Rows): AccountType | undefined {
+  const met = new Set<string>();
+  let at = parent;
+  while (!chart.has(at) && parents.get(at) && !met.has(at)) {
+    met.add(at);
+    at = parents.get(at) ?? '';
+  }
+  const row = rows.get(at);
+  return chart.get(at)?.type ?? (row && !met.has(at) ? typeIn(row) : undefined);
+}
+
+/**
+ * Lists without parents, such as trial balances, number accounts by their headers: 1105 lies below 11. Finds the nearest
+ * header, in the chart or in the file, as long as it has the type that the row names.
+ */
+function headerByCode(code: string, type: AccountType | undefined, chart: Chart, rows: Rows): string {
+  for (let length = code.length - 1; length > 0; length--) {
+    const above = code.slice(0, length);
+    const [account, row] = [chart.get(above), rows.get(above)];
+    const aboveType = account?.type ?? (row && typeIn(row));
+    if ((account ? !account.postable : row) && (!type || !aboveType || type === aboveType)) return above;
+  }
+  return '';
 }
 
 export const chartImport = importTemplate<NewAccount>({
@@ -41,15 +64,23 @@ export const chartImport = importTemplate<NewAccount>({
   ic: 'tree',
   d: ['يضيف الحسابات الجديدة إلى الدليل (الموجود لا يتغير).', 'Adds new accounts to the chart (existing ones are kept).'],
   right: 'gl.create',
+  nouns: ['حساب', 'account', 'دليل', 'chart'],
   cols: [
-    { key: 'code', ar: 'الرمز', en: 'code', required: true },
-    { key: 'ar', ar: 'الاسم بالعربية', en: 'name_ar', required: true },
-    { key: 'en', ar: 'الاسم بالإنجليزية', en: 'name_en' },
-    { key: 'type', ar: 'النوع', en: 'type', required: true, words: ['أصول', 'خصوم', 'حقوق ملكية', 'إيرادات', 'مصروفات'] },
-    { key: 'parent', ar: 'الحساب الرئيسي', en: 'parent' },
-    { key: 'postable', ar: 'يقبل القيود', en: 'postable', words: ['نعم', 'لا'] },
+    { key: 'code', ar: 'الرمز', en: 'Code', required: true },
+    { key: 'ar', ar: 'الاسم بالعربية', en: 'Name (Arabic)', required: true, titles: ['الحساب', 'account'] },
+    { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
+    { key: 'type', ar: 'النوع', en: 'Type', words: ['أصول', 'خصوم', 'حقوق ملكية', 'إيرادات', 'مصروفات'] },
+    { key: 'parent', ar: 'الحساب الرئيسي', en: 'Parent account' },
+    { key: 'postable', ar: 'يقبل القيود', en: 'Takes entries', words: ['نعم', 'لا'] },
     // Bank accounts need this flag to be offered in receipts and payments.
-    { key: 'cash', ar: 'صندوق أو بنك', en: 'cash_or_bank', words: ['نعم', 'لا'] },
+    { key: 'cash', ar: 'صندوق أو بنك', en: 'Cash or bank', words: ['نعم', 'لا'] },
+  ],
+  elsewhere: [
+    [
+      /مدين|دائن|رصيد|حرك|debit|credit|\b[dc]r\b|balance|movement/,
+      'تُستورد من «الأرصدة الافتتاحية»، من الملف نفسه',
+      'import it with “Opening balances”, from this same file',
+    ],
   ],
   ex: [
     ['1111', 'البنك - حساب التحصيل', 'Bank - collection account', 'أصول', '11', 'نعم', 'نعم'],
@@ -58,19 +89,28 @@ export const chartImport = importTemplate<NewAccount>({
   check(rows) {
     const known = new Map(S.accounts.map((account) => [account.code, account]));
     const inFile = new Map(rows.map((row) => [row.text('code'), row]));
-    const headers = new Set(rows.map((row) => row.text('parent')));
+    const parentOf = (row: FileRow): string =>
+      row.has('parent') ? row.text('parent') : headerByCode(row.text('code'), typeIn(row), known, inFile);
+    const parents = new Map(rows.map((row) => [row.text('code'), parentOf(row)]));
+    const headers = new Set(parents.values());
     const seen = new Set<string>();
     return (row) => {
-      const [code, parent, ar] = [row.text('code'), row.text('parent'), row.text('ar')];
+      const [code, ar] = [row.code('code'), row.text('ar')];
       if (!/^[\dA-Za-z.-]{1,12}$/.test(code)) fail('رمز غير صالح', 'Invalid code');
       if (!ar) fail('الاسم مطلوب', 'Name is required');
-      const own =
-        typeIn(row) ?? fail('النوع: أصول/خصوم/حقوق ملكية/إيرادات/مصروفات', 'Type: asset/liability/equity/revenue/expense');
       once(seen, code);
+      const existing = known.get(code);
+      if (existing) return { ...existing, parent: '', cash: false, skip: L('موجود', 'Exists') };
+      const parent = parentOf(row);
+      const inherited = parent ? typeAbove(parent, known, parents, inFile) : undefined;
+      const own =
+        typeIn(row) ??
+        (row.has('type') ? undefined : inherited) ??
+        fail('النوع: أصول/خصوم/حقوق ملكية/إيرادات/مصروفات', 'Type: asset/liability/equity/revenue/expense');
       if (parent && !known.has(parent) && !inFile.has(parent))
         fail(`الحساب الرئيسي غير موجود: ${parent}`, `Parent not found: ${parent}`);
       if (known.get(parent)?.postable) fail('الحساب الرئيسي يجب أن يكون تجميعياً', 'Parent must be a header account');
-      const type = (parent && typeAbove(parent, known, inFile)) || own;
+      const type = inherited ?? own;
       const cash = row.yes('cash');
       if (cash && type !== 'asset') fail('حساب النقدية يجب أن يكون من الأصول', 'A cash account must be an asset');
       return {
@@ -79,9 +119,8 @@ export const chartImport = importTemplate<NewAccount>({
         type,
         ar,
         en: row.text('en') || ar,
-        postable: !headers.has(code) && (!row.text('postable') || row.yes('postable')),
+        postable: !headers.has(code) && !isHeader(row),
         cash,
-        ...(known.has(code) && { skip: L('موجود', 'Exists') }),
         ...(type !== own && { warn: L('النوع من الحساب الرئيسي: ', 'Type taken from the parent: ') + nm(TYPES[type]) }),
       };
     };

@@ -1,7 +1,7 @@
 import { keep } from '../../kernel/atomic.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
 import { vatCheck, vatNumber } from '../../ledger/countries.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import type { Contact } from '../../ledger/records.ts';
@@ -23,21 +23,36 @@ export const contactCodes = (kind: Contact['kind'], more: readonly { code: strin
 
 const template = (
   kind: Contact['kind'],
-  { cols, ...names }: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | 'd' | 'right' | 'ex'> & Partial<Pick<ImportTemplate, 'cols'>>,
+  {
+    cols,
+    ...names
+  }: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | 'd' | 'right' | 'ex' | 'nouns'> & Partial<Pick<ImportTemplate, 'cols'>>,
 ): ImportTemplate =>
   importTemplate<NewContact>({
     ...names,
     cols: [
-      { key: 'code', ar: 'الرمز', en: 'code' },
-      { key: 'ar', ar: 'الاسم بالعربية', en: 'name_ar', required: true },
-      { key: 'en', ar: 'الاسم بالإنجليزية', en: 'name_en' },
-      { key: 'vat', ar: 'الرقم الضريبي', en: 'vat' },
-      { key: 'cr', ar: 'السجل التجاري', en: 'cr' },
-      { key: 'phone', ar: 'الجوال', en: 'phone' },
-      { key: 'email', ar: 'البريد', en: 'email' },
-      { key: 'city', ar: 'المدينة', en: 'city' },
-      { key: 'terms', ar: 'مدة السداد (يوم)', en: 'terms' },
+      { key: 'code', ar: 'الرمز', en: 'Code', titles: ['رقم الحساب', 'account code', 'account no', 'account number'] },
+      { key: 'ar', ar: 'الاسم بالعربية', en: 'Name (Arabic)', required: true, titles: ['اسم الحساب', 'account name'] },
+      { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
+      { key: 'vat', ar: 'الرقم الضريبي', en: 'VAT number' },
+      { key: 'cr', ar: 'السجل التجاري', en: 'CR number' },
+      { key: 'phone', ar: 'الجوال', en: 'Mobile' },
+      { key: 'email', ar: 'البريد', en: 'Email' },
+      { key: 'city', ar: 'المدينة', en: 'City' },
+      { key: 'terms', ar: 'مدة السداد (يوم)', en: 'Payment terms (days)' },
       ...(cols ?? []),
+    ],
+    elsewhere: [
+      [
+        /رصيد|ارصده|مدين|دائن|مستحق|balance|debit|credit(?! limit)|\b[dc]r\b|outstanding|overdue/,
+        'يُستورد من «الفواتير المفتوحة»، من الملف نفسه',
+        'import it with “Open invoices”, from this same file',
+      ],
+      [
+        /عنوان|شارع|مبني|رمز بريدي|حد ائتمان|address|district|street|building|postal|limit/,
+        'يُكتب في بطاقته',
+        'enter it on the card',
+      ],
     ],
     check(rows) {
       const parties = contactsOf(kind);
@@ -51,7 +66,9 @@ const template = (
         rows.map((row) => ({ code: row.text('code') })),
       );
       return (row) => {
-        const [code, vat, ar] = [row.text('code'), vatNumber(row.text('vat')), row.text('ar')];
+        const [code, ar] = [row.code('code'), row.text('ar')];
+        // Some programs write zeros where there is no number.
+        const vat = vatNumber(row.code('vat')).replace(/^0+$/, '');
         if (!ar) fail('الاسم مطلوب', 'Name is required');
         vatCheck(vat);
         // Rows without code and VAT number are matched by name, so that a corrected file can be imported again.
@@ -63,13 +80,13 @@ const template = (
           ar,
           en: row.text('en'),
           vat,
-          cr: row.text('cr'),
-          phone: row.text('phone'),
+          cr: row.code('cr'),
+          phone: row.code('phone'),
           email: row.text('email'),
           city: row.text('city'),
           terms: Math.max(0, Math.round(terms)),
           iban: row.compact('iban').toUpperCase(),
-          ...(known && { skip: L(`موجود: ${known.code}`, `Exists: ${known.code}`) }),
+          ...(known && { skip: L('موجود: ', 'Exists: ') + (known.ar === ar ? known.code : `${known.code} ${nm(known)}`) }),
         };
       };
     },
@@ -88,6 +105,7 @@ export const customersImport = template('customer', {
     'Customer master data. Rows with an existing code or VAT number are skipped.',
   ],
   right: 'sales.create',
+  nouns: ['عميل', 'عملاء', 'زبون', 'زبائن', 'customer', 'client'],
   ex: [
     [
       'C-101',
@@ -109,7 +127,8 @@ export const suppliersImport = template('supplier', {
   ic: 'truck',
   d: ['بيانات الموردين مع الآيبان.', 'Supplier master data with IBAN.'],
   right: 'purch.create',
-  cols: [{ key: 'iban', ar: 'الآيبان', en: 'iban' }],
+  nouns: ['مورد', 'supplier', 'vendor'],
+  cols: [{ key: 'iban', ar: 'الآيبان', en: 'IBAN' }],
   ex: [
     [
       'S-101',

@@ -1,15 +1,20 @@
+import { keep } from '../../kernel/atomic.ts';
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
+import { joined } from '../../ledger/books.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { role } from '../../ledger/lookups.ts';
+import { contact, role } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
+import { normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { Bill, Contact, Sale } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
 import { gate } from '../../tenancy/approvals.ts';
 import { contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
+import { detailsCheck } from './opening-details.ts';
+import { bNorm } from './written-values.rules.ts';
 
 declare module '../../ledger/records.ts' {
   interface Sale {
@@ -24,77 +29,129 @@ declare module '../../ledger/records.ts' {
 interface OpenInvoice extends ImportedRow {
   supplier: boolean;
   ct: string;
+  /** Empty for the balance of a party as a whole. */
   no: string;
   date: string;
   due: string;
+  /** Negative when the company owes it to the customer, or the supplier owes it. */
   amount: number;
 }
 
 /** Party ids by code, VAT number and name. */
-function partiesByName(kind: Contact['kind']): Map<string, string> {
+function partiesByName(kind: Contact['kind']): (text: string) => string | undefined {
   const names = new Map<string, string>();
   for (const party of contactsOf(kind))
-    for (const name of [party.code, party.vat, nm(party)]) if (name && !names.has(name)) names.set(name, party.id);
-  return names;
+    for (const name of [party.code, party.vat, party.ar, party.en].map(bNorm))
+      if (name && !names.has(name)) names.set(name, party.id);
+  return (text) => names.get(bNorm(text));
 }
 
-/** Opening documents imported before, by party and number. A cancelled bill can be imported again. */
-const openingOf = (documents: readonly (Sale | Bill)[]): Set<string> =>
-  new Set(
-    documents.filter(({ opening, status }) => opening && status !== 'void').map((document) => `${document.ct} ${document.ref}`),
-  );
+/** Opening documents imported before, by party and number. A cancelled one can be imported again. */
+function importedBefore(documents: readonly (Sale | Bill)[]): Set<string> {
+  const credits = S.entries.filter((entry) => entry.opening && !entry.reversedBy && !entry.reversalOf);
+  return new Set([
+    ...documents
+      .filter(({ opening, status }) => opening && status !== 'void')
+      .map((document) => joined(document.ct, document.ref ?? '')),
+    ...credits.flatMap(({ ref, lines }) => lines.flatMap(({ ct }) => (ct ? joined(ct, ref) : []))),
+  ]);
+}
+
+const SUPPLIERS = /مورد|supplier|vendor/i;
+const CUSTOMERS = /عميل|عملاء|زبون|زبائن|customer|client/i;
+
+/** Whether a list that doesn't say it in each row is one of suppliers, by the first text that names only one side. */
+function isOfSuppliers(about: readonly string[]): boolean | undefined {
+  const telling = about.find((text) => SUPPLIERS.test(text) !== CUSTOMERS.test(text));
+  return telling === undefined ? undefined : SUPPLIERS.test(telling);
+}
+
+/** Posts a balance on the other side: what was paid in advance, or an open credit note. */
+function postCredit({ supplier, ct, no, date, amount }: OpenInvoice, memo: string): void {
+  const [party, opening] = [role(supplier ? 'ap' : 'ar'), role('opening')];
+  const [owed, offset] = [{ acc: party, ct }, { acc: opening }];
+  const [debited, credited] = supplier ? [owed, offset] : [offset, owed];
+  const lines = [
+    { ...debited, dr: r2(-amount), cr: 0 },
+    { ...credited, dr: 0, cr: r2(-amount) },
+  ];
+  const entry = saveJournalDraft({ date, memo, ref: no, lines: normLines(lines) });
+  keep(entry).opening = true;
+  gate('entries', entry, memo, () => postDraft(entry.id));
+}
 
 export const invoicesImport = importTemplate<OpenInvoice>({
   ar: 'الفواتير المفتوحة',
   en: 'Open invoices',
   ic: 'doc',
   d: [
-    'أرصدة العملاء والموردين فاتورةً فاتورة، لتعمل أعمار الديون والتحصيل من أول يوم.',
-    'Customer and supplier balances invoice by invoice, so ageing and collections work from day one.',
+    'أرصدة العملاء والموردين فاتورةً فاتورة، لتعمل أعمار الديون والتحصيل من أول يوم. وتُقبل قائمة بأرصدتهم أيضاً.',
+    'Customer and supplier balances invoice by invoice, so ageing and collections work from day one. A list of their balances will do, too.',
   ],
   right: 'gl.create',
+  date: ['تاريخ الأرصدة', 'Date of the balances'],
+  nouns: ['طرف', 'عميل', 'عملاء', 'مورد', 'زبون', 'customer', 'supplier', 'vendor', 'client'],
   cols: [
-    { key: 'kind', ar: 'النوع (عميل/مورد)', en: 'type', required: true, words: ['عميل', 'مورد'] },
-    { key: 'party', ar: 'رمز الطرف', en: 'party', required: true },
-    { key: 'no', ar: 'رقم الفاتورة', en: 'invoice_no', required: true },
-    { key: 'date', ar: 'التاريخ', en: 'date', required: true },
-    { key: 'due', ar: 'الاستحقاق', en: 'due' },
-    { key: 'amt', ar: 'المبلغ المتبقي', en: 'amount', required: true },
+    { key: 'kind', ar: 'النوع (عميل/مورد)', en: 'Type (customer/supplier)', words: ['عميل', 'مورد'] },
+    {
+      key: 'party',
+      ar: 'رمز الطرف',
+      en: 'Customer or supplier code',
+      required: true,
+      titles: ['رقم الحساب', 'account code', 'account no'],
+    },
+    { key: 'no', ar: 'رقم الفاتورة', en: 'Invoice number' },
+    { key: 'date', ar: 'التاريخ', en: 'Date' },
+    { key: 'due', ar: 'الاستحقاق', en: 'Due date' },
+    { key: 'amt', ar: 'المبلغ المتبقي', en: 'Open amount', required: true, n: 'amount', closing: true },
   ],
   ex: [
     ['عميل', 'C-101', 'INV-2291', '2026-11-02', '2026-12-02', '18400'],
     ['مورد', 'S-101', 'NR/774', '2026-11-18', '2027-01-02', '9200'],
   ],
-  check() {
+  check(_, choices) {
     const parties = { customer: partiesByName('customer'), supplier: partiesByName('supplier') };
-    const imported = { customer: openingOf(S.sales), supplier: openingOf(S.bills) };
+    const imported = { customer: importedBefore(S.sales), supplier: importedBefore(S.bills) };
     const seen = new Set<string>();
+    const ofSuppliers = isOfSuppliers(choices.about);
+    const checkOpening = detailsCheck();
     return (row) => {
-      const supplier = /مورد|supplier|vendor/i.test(row.text('kind'));
-      const side = supplier ? 'supplier' : 'customer';
-      const [party, no, date] = [row.text('party'), row.text('no'), row.date('date')];
+      const [party, no] = [row.code('party'), row.code('no')];
+      const isSupplier = row.has('kind')
+        ? SUPPLIERS.test(row.text('kind'))
+        : (ofSuppliers ?? (!parties.customer(party) && !!parties.supplier(party)));
+      const kind = isSupplier ? 'supplier' : 'customer';
+      const amount = row.amount('amt') ?? 0;
+      // Lists of balances have all parties, also those who owe nothing.
+      const isBalance = !row.has('no');
+      const date = row.has('date') ? row.date('date') : choices.date;
+      if (isBalance && !amount) return { supplier: isSupplier, ct: '', no, date, due: date, amount, skip: L('صفر', 'Zero') };
       const ct =
-        parties[side].get(party) ??
-        (supplier
+        parties[kind](party) ??
+        (isSupplier
           ? fail(`المورد غير موجود: ${party}`, `Supplier not found: ${party}`)
           : fail(`العميل غير موجود: ${party}`, `Customer not found: ${party}`));
-      if (!no) fail('رقم الفاتورة مطلوب', 'Invoice number required');
+      if (!isBalance && !no) fail('رقم الفاتورة مطلوب', 'Invoice number required');
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
-      const amount = row.amount('amt') ?? 0;
-      if (amount <= 0) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be above zero');
-      const invoice = `${ct} ${no}`;
+      if (!amount) fail('أدخل المبلغ المتبقي', 'Enter the open amount');
+      checkOpening(isSupplier ? 'ap' : 'ar');
+      const invoice = joined(ct, no);
       const repeated = seen.has(invoice);
       seen.add(invoice);
+      const warn = [
+        // The same invoice may be listed in two parts, so this is only a warning.
+        repeated && L('مكرر في الملف', 'Repeated in the file'),
+        amount < 0 && L('رصيد له', 'A balance in their favour'),
+      ].filter(Boolean);
       return {
-        supplier,
+        supplier: isSupplier,
         ct,
         no,
         date,
         due: row.date('due') || date,
         amount,
-        ...(imported[side].has(invoice) && { skip: L('مستوردة من قبل', 'Already imported') }),
-        // The same invoice may be listed in two parts, so this is only a warning.
-        ...(repeated && { warn: L('مكرر في الملف', 'Repeated in the file') }),
+        ...(imported[kind].has(invoice) && { skip: L('مستوردة من قبل', 'Already imported') }),
+        ...(warn.length && { warn: warn.join(' · ') }),
       };
     };
   },
@@ -108,8 +165,15 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   },
   post(rows) {
     const acc = role('opening');
-    eachRow(rows, ({ supplier, ct, no, date, due, amount }) => {
-      const desc = L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`);
+    eachRow(rows, (row) => {
+      const { supplier, ct, no, date, due, amount } = row;
+      const desc = no
+        ? L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`)
+        : L('رصيد افتتاحي', 'Opening balance');
+      if (amount < 0) {
+        postCredit(row, `${desc} · ${nm(contact(ct))}`);
+        return;
+      }
       const document = { ct, date, due, ref: no, opening: true, lines: [{ desc, qty: 1, price: r2(amount), tax: 'O', acc }] };
       if (supplier) {
         const bill = saveBill({ ...document, supRef: no });

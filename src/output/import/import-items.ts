@@ -2,17 +2,19 @@ import { keep } from '../../kernel/atomic.ts';
 import { html } from '../../kernel/html.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
 import { role } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
+import { r2, r4, sum } from '../../ledger/money.ts';
 import { checkDate } from '../../ledger/posting/posting.ts';
-import type { Item, StockDocLine } from '../../ledger/records.ts';
+import type { Item, StockDocLine, Warehouse } from '../../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { tax } from '../../ledger/taxes.ts';
 import { M } from '../../shell/cells.ts';
 import { gate } from '../../tenancy/approvals.ts';
 import { bcNextItemCode, bcTaken } from '../item-barcodes.rules.ts';
 import { type ImportedRow, importTemplate, numbering } from './import-kind.ts';
-import { byCodeOrName } from './import-rows.ts';
+import { byCodeOrName, type FileRow } from './import-rows.ts';
+import { detailsCheck } from './opening-details.ts';
 
 interface NewItem
   extends ImportedRow,
@@ -26,13 +28,31 @@ interface NewItem
   exp: string;
 }
 
-/** The warehouse named in the row, or the first one. */
-const warehouseOf = (text: string): string =>
-  (text ? byCodeOrName(S.warehouses, text) : S.warehouses[0])?.id ?? fail('المستودع غير موجود', 'Warehouse not found');
+/** The warehouse named in the row, or the first one. A company with a single one has no other. */
+function warehouseOf(text: string): Readonly<Warehouse> {
+  const [first, another] = S.warehouses;
+  return (
+    (text ? byCodeOrName(S.warehouses, text) : first) ??
+    (another ? undefined : first) ??
+    fail(`المستودع غير موجود: ${text}`, `Warehouse not found: ${text}`)
+  );
+}
 
-/** The category named in the row, or the general one, which a company may have deleted. */
-const categoryOf = (text: string): string =>
-  byCodeOrName(S.itemCats, text)?.id ?? fail(`التصنيف غير موجود: ${text}`, `Category not found: ${text}`);
+const SERVICE = /(?<!\p{L})(?:ال)?خدم(?:ة|ه|ات)(?!\p{L})|غير مخزني|services?\b|non-?(?: ?stock|inventory)/iu;
+
+/** Whether a row is a service: its type says so, or without type and quantity its unit. */
+const isService = (row: FileRow): boolean =>
+  SERVICE.test(row.text('type')) || (!row.text('type') && !row.amount('qty') && SERVICE.test(row.text('unit')));
+
+/** The unit cost of opening stock. The value of the whole is exact, while lists show rounded costs. */
+function unitCost(row: FileRow, qty: number): number {
+  const cost = row.amount('ucost') ?? row.amount('cost') ?? 0;
+  const exact = qty > 0 ? (row.amount('value') ?? 0) / qty : 0;
+  return exact > 0 && (!cost || Math.abs(exact - cost) < 0.01) ? exact : cost;
+}
+
+/** The price before VAT. */
+const netPrice = (price: number, gross: boolean): number => (gross ? r4(price / (1 + tax('S').rate / 100)) : price);
 
 function createItem({ code, ar, en, type, unit, price, cost, cat }: NewItem, barcode: string): Item {
   const item: Item = { id: uid(), code, ar, en, type, unit, unitAr: unit, price, cost, cat, tax: 'S', active: true, barcode };
@@ -49,65 +69,109 @@ export const itemsImport = importTemplate<NewItem>({
     'Items and services, with opening quantity and cost per warehouse.',
   ],
   right: 'inv.create',
+  nouns: [
+    'صنف',
+    'اصناف',
+    'منتج',
+    'مادة',
+    'مواد',
+    'بضاعة',
+    'خدمة',
+    'item',
+    'product',
+    'material',
+    'part',
+    'inventory',
+    'stock item',
+  ],
   date: ['تاريخ المخزون الافتتاحي', 'Opening stock date'],
   cols: [
-    { key: 'code', ar: 'الرمز', en: 'code', required: true },
-    { key: 'ar', ar: 'الاسم بالعربية', en: 'name_ar', required: true },
-    { key: 'en', ar: 'الاسم بالإنجليزية', en: 'name_en' },
-    { key: 'type', ar: 'النوع', en: 'type', words: ['مخزني', 'خدمة'] },
-    { key: 'unit', ar: 'الوحدة', en: 'unit' },
-    { key: 'price', ar: 'سعر البيع', en: 'price' },
-    { key: 'cost', ar: 'التكلفة', en: 'cost' },
-    { key: 'barcode', ar: 'الباركود', en: 'barcode' },
-    { key: 'cat', ar: 'التصنيف', en: 'category' },
-    { key: 'qty', ar: 'الكمية الافتتاحية', en: 'opening_qty' },
-    { key: 'ucost', ar: 'تكلفة الوحدة الافتتاحية', en: 'opening_cost' },
-    { key: 'wh', ar: 'المستودع', en: 'warehouse' },
-    { key: 'lot', ar: 'التشغيلة', en: 'lot' },
-    { key: 'exp', ar: 'الانتهاء', en: 'expiry' },
+    { key: 'code', ar: 'الرمز', en: 'Code', required: true, titles: ['stock code'] },
+    {
+      key: 'ar',
+      ar: 'الاسم بالعربية',
+      en: 'Name (Arabic)',
+      required: true,
+      titles: ['وصف #', '# description', 'الوصف', 'description', 'البيان'],
+    },
+    { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
+    { key: 'type', ar: 'النوع', en: 'Type', words: ['مخزني', 'خدمة'] },
+    { key: 'unit', ar: 'الوحدة', en: 'Unit' },
+    { key: 'price', ar: 'سعر البيع قبل الضريبة', en: 'Selling price before VAT', n: 'amount' },
+    { key: 'cost', ar: 'التكلفة', en: 'Cost', n: 'amount' },
+    { key: 'barcode', ar: 'الباركود', en: 'Barcode' },
+    { key: 'cat', ar: 'التصنيف', en: 'Category' },
+    { key: 'qty', ar: 'الكمية الافتتاحية', en: 'Opening quantity', n: 'quantity', closing: true },
+    { key: 'ucost', ar: 'تكلفة الوحدة الافتتاحية', en: 'Opening unit cost', n: 'amount' },
+    { key: 'value', ar: 'قيمة المخزون', en: 'Stock value', n: 'amount', extra: true },
+    { key: 'wh', ar: 'المستودع', en: 'Warehouse' },
+    { key: 'lot', ar: 'التشغيلة', en: 'Lot' },
+    { key: 'exp', ar: 'الانتهاء', en: 'Expiry' },
   ],
+  elsewhere: [[/اعاده طلب|حد ادني|reorder|minimum|\bmin\b/, 'يُكتب في بطاقة الصنف', 'enter it on the item card']],
+  beside() {
+    const { rate } = tax('S');
+    if (!rate) return undefined;
+    return { key: 'price', ar: 'السعر مع الضريبة', en: 'Price with VAT', value: ({ price }) => price * (1 + rate / 100) };
+  },
   ex: [
     ['ITM-101', 'أكواب ورقية 8 أونصة', 'Paper cups, 8 oz', 'مخزني', 'كرتون', '95', '62', '', 'GEN', '200', '60', 'WH-01', '', ''],
     ['SRV-101', 'توصيل داخل المدينة', 'City delivery', 'خدمة', 'مرة', '35', '', '', '', '', '', '', '', ''],
   ],
-  check() {
+  check(_, { gross }) {
     const items = new Map(S.items.flatMap((item) => [[item.id, item] as const, [item.code, item] as const]));
     const moved = new Set(S.moves.map((move) => move.item));
     const types = new Map<string, Item['type']>();
     const places = new Set<string>();
     const barcodes = new Map<string, string>();
+    const checkOpening = detailsCheck();
     return (row) => {
-      const [code, ar, barcode, lot] = [row.text('code'), row.text('ar'), row.text('barcode'), row.text('lot')];
+      const [code, ar, barcode, lot] = [row.code('code'), row.text('ar'), row.code('barcode'), row.text('lot')];
       if (!code) fail('الرمز مطلوب', 'Code is required');
       if (!ar) fail('الاسم مطلوب', 'Name is required');
       const known = items.get(code);
       if (barcode && ((barcodes.get(barcode) ?? code) !== code || bcTaken(barcode, known?.id)))
         fail('الباركود مستخدم', 'Barcode in use');
-      const type = known?.type ?? types.get(code) ?? (/خدم|service/i.test(row.text('type')) ? 'service' : 'stock');
+      const type = known?.type ?? types.get(code) ?? (isService(row) ? 'service' : 'stock');
       const qty = row.amount('qty') ?? 0;
-      const cost = row.amount('cost') ?? 0;
-      const ucost = row.amount('ucost') ?? cost;
+      const ucost = unitCost(row, qty);
       if (qty && type === 'service') fail('الخدمة لا تحتاج كمية', 'A service has no quantity');
       if (qty < 0) fail('الكمية سالبة', 'Negative quantity');
-      const wh = qty ? warehouseOf(row.text('wh')) : '';
-      const cat = known ? '' : categoryOf(row.text('cat') || 'GEN');
+      if (qty) checkOpening('inventory');
+      const warehouse = qty ? warehouseOf(row.text('wh')) : undefined;
+      const wh = warehouse?.id ?? '';
+      const category = row.text('cat');
+      const cat = byCodeOrName(S.itemCats, category || 'GEN');
       if (qty && known && moved.has(known.id)) fail('للصنف حركات مخزنية بالفعل', 'The item already has stock movements');
       // An item may be listed once for each warehouse and lot.
       const place = `${code} ${wh} ${lot}`;
       if (places.has(place) || (types.has(code) && !qty)) fail('مكرر في الملف', 'Repeated in the file');
+      // The company may have deleted the general category.
+      const general = cat ?? byCodeOrName(S.itemCats, 'GEN') ?? fail('التصنيف غير موجود', 'Category not found');
       places.add(place);
       types.set(code, type);
       barcodes.set(barcode, code);
+      const store = row.text('wh');
+      const warn = [
+        warehouse &&
+          store &&
+          !byCodeOrName([warehouse], store) &&
+          L(`مستودع غير معروف: ${store}، يُستخدم ${nm(warehouse)}`, `Unknown warehouse ${store}: takes ${nm(warehouse)}`),
+        qty && !ucost && L('كمية بلا تكلفة', 'Quantity without a cost'),
+        !known &&
+          !cat &&
+          L(`تصنيف غير معروف: ${category}، يُستخدم ${nm(general)}`, `Unknown category ${category}: takes ${nm(general)}`),
+      ].filter(Boolean);
       return {
         code,
         ar,
         en: row.text('en'),
         type,
         unit: row.text('unit') || L('حبة', 'pcs'),
-        price: row.amount('price') ?? 0,
-        cost,
+        price: netPrice(row.amount('price') ?? 0, gross),
+        cost: row.amount('cost') ?? 0,
         barcode,
-        cat,
+        cat: general.id,
         qty,
         ucost,
         wh,
@@ -115,12 +179,12 @@ export const itemsImport = importTemplate<NewItem>({
         exp: row.date('exp'),
         known,
         ...(known && !qty && { skip: L('موجود', 'Exists') }),
-        ...(qty && !ucost && { warn: L('كمية بلا تكلفة', 'Quantity without a cost') }),
+        ...(warn.length && { warn: warn.join(' · ') }),
       };
     };
   },
   totals: (rows) => html`
-    <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => row.qty * row.ucost))}</div>
+    <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => r2(row.qty * row.ucost)))}</div>
   `,
   post(rows, { date }) {
     const nextBarcode = numbering([...S.items, ...rows], bcNextItemCode, (code) => ({ barcode: code }));

@@ -1,7 +1,8 @@
 import type { Html } from '../../kernel/html.ts';
 import { TErr } from '../../kernel/texts.ts';
 import type { Right } from '../../ledger/rights.ts';
-import type { FileRow, ImportColumn } from './import-rows.ts';
+import type { Sought } from './import-columns.ts';
+import type { FileRow } from './import-rows.ts';
 
 /** A valid row. */
 export interface ImportedRow {
@@ -21,12 +22,16 @@ export interface ImportChoices {
   acc: string;
   issue: boolean;
   single: boolean;
+  /** Whether the prices of the file include VAT. */
+  gross: boolean;
+  /** What stands around the rows, from the closest: the name of the sheet, headings, titles, the name of the file. */
+  about: readonly string[];
   /** The number of the posted entry. */
   result?: string;
 }
 
 /** A kind of import. */
-export interface ImportTemplate<Row extends ImportedRow = ImportedRow> {
+export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends Sought {
   ar: string;
   en: string;
   ic: string;
@@ -34,7 +39,8 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> {
   d: readonly [ar: string, en: string];
   /** The right it needs. */
   right: Right;
-  cols: readonly ImportColumn[];
+  /** Where the columns go that this import doesn't read, by their title. */
+  elsewhere?: readonly (readonly [title: RegExp, ar: string, en: string])[];
   /** Example rows of the template. */
   ex: readonly (readonly string[])[];
   /** The caption of the date field, if the kind needs a date. */
@@ -42,7 +48,9 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> {
   /** Set for store orders, which have further options. */
   store?: boolean;
   /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */
-  check(rows: readonly FileRow[]): (row: FileRow) => Row;
+  check(rows: readonly FileRow[], choices: ImportChoices): (row: FileRow) => Row;
+  /** A figure that the preview shows beside a column. */
+  beside?(): { key: string; ar: string; en: string; value(row: Row): number } | undefined;
   /** Totals of the valid rows, to compare with the previous system. */
   totals?(rows: readonly Row[]): Html;
   /** Creates the records. */

@@ -1,228 +1,152 @@
 import { fail } from '../../kernel/texts.ts';
 import { isDay } from '../../ledger/dates.ts';
 import type { CellContent } from '../workbooks/workbook-reader.ts';
-import { bAmt, bDate, bDigits, bNorm } from './written-values.rules.ts';
+import { type ColumnMap, wordsOf } from './import-columns.ts';
+import {
+  bAmt,
+  bDate,
+  bDigits,
+  bNorm,
+  type DateOrder,
+  dateOrder,
+  hasDecimalCommas,
+  withoutMarks,
+} from './written-values.rules.ts';
 
-/** Finds the columns of an imported file and reads its cells. */
+/** Reads the rows of an imported table by column. */
 
-export interface ImportColumn {
-  key: string;
-  ar: string;
-  en: string;
-  required?: boolean;
-  /** The values offered in the template. */
-  words?: readonly string[];
+/** How the figures and dates of a column are written. */
+interface ColumnStyle {
+  decimalCommas: boolean;
+  order: DateOrder;
 }
 
-/** Other titles by which a column is recognised, in any kind of import. */
-const IMP_SYN: Record<string, readonly string[]> = {
-  code: [
-    'الرمز',
-    'رمز',
-    'code',
-    'رمز الحساب',
-    'account',
-    'account code',
-    'رقم الحساب',
-    'account number',
-    'account no',
-    'الكود',
-    'كود',
-    'كود الصنف',
-    'product code',
-    'رمز الصنف',
-    'item code',
-    'رمز العميل',
-    'customer code',
-    'رمز المورد',
-    'supplier code',
-  ],
-  ar: [
-    'الاسم بالعربية',
-    'الاسم',
-    'name_ar',
-    'name',
-    'اسم الحساب',
-    'account name',
-    'اسم الصنف',
-    'item name',
-    'اسم المنتج',
-    'product name',
-    'اسم العميل',
-    'customer name',
-    'اسم المورد',
-    'supplier name',
-    'اسم الشركة',
-    'company name',
-    'الاسم (عربي)',
-    'name (arabic)',
-  ],
-  en: ['الاسم بالإنجليزية', 'name_en', 'english name', 'الاسم (إنجليزي)', 'name (english)'],
-  type: ['النوع', 'type', 'النوع (عميل/مورد)', 'نوع الحساب', 'account type', 'نوع الصنف', 'item type'],
-  parent: ['الحساب الرئيسي', 'parent', 'الأب', 'الحساب الأب', 'parent account'],
-  postable: ['يقبل القيود', 'postable', 'فرعي'],
-  debit: ['مدين', 'debit', 'dr', 'الرصيد المدين', 'closing dr'],
-  credit: ['دائن', 'credit', 'cr', 'الرصيد الدائن', 'closing cr'],
-  cr: ['السجل التجاري', 'cr', 'commercial registration'],
-  vat: [
-    'الرقم الضريبي',
-    'vat',
-    'vat number',
-    'vat no',
-    'vat registration',
-    'tax number',
-    'رقم التسجيل الضريبي',
-    'tax registration',
-    'trn',
-  ],
-  phone: ['الجوال', 'phone', 'mobile', 'الهاتف', 'جوال العميل', 'telephone'],
-  email: ['البريد', 'email', 'البريد الإلكتروني', 'e-mail'],
-  city: ['المدينة', 'city'],
-  terms: ['مدة السداد (يوم)', 'مدة السداد', 'terms', 'payment terms'],
-  iban: ['الآيبان', 'iban', 'ايبان'],
-  unit: ['الوحدة', 'unit', 'وحدة القياس', 'unit of measure'],
-  price: ['سعر البيع', 'price', 'السعر', 'sales price', 'selling price', 'سعر الوحدة', 'unit price'],
-  cost: ['التكلفة', 'cost', 'تكلفة الوحدة', 'unit cost', 'سعر التكلفة', 'cost price', 'سعر الشراء', 'purchase price'],
-  barcode: ['الباركود', 'barcode', 'sku'],
-  cat: ['التصنيف', 'category'],
-  qty: ['الكمية الافتتاحية', 'opening_qty', 'الكمية', 'quantity', 'qty'],
-  ucost: ['تكلفة الوحدة الافتتاحية', 'opening_cost'],
-  wh: ['المستودع', 'warehouse'],
-  lot: ['التشغيلة', 'lot', 'lot number', 'batch number'],
-  exp: ['الانتهاء', 'expiry'],
-  kind: ['النوع (عميل/مورد)', 'النوع', 'type'],
-  party: [
-    'رمز الطرف',
-    'party',
-    'رمز العميل',
-    'customer code',
-    'رمز المورد',
-    'supplier code',
-    'اسم العميل',
-    'customer name',
-    'اسم المورد',
-    'supplier name',
-  ],
-  no: ['رقم الفاتورة', 'invoice_no', 'invoice', 'invoice number'],
-  date: ['التاريخ', 'date', 'تاريخ الطلب', 'order date', 'created at', 'تاريخ الإنشاء', 'تاريخ الفاتورة', 'invoice date'],
-  due: ['الاستحقاق', 'due', 'تاريخ الاستحقاق', 'due date'],
-  amt: ['المبلغ المتبقي', 'الرصيد المتبقي', 'المتبقي', 'balance due', 'amount due', 'الرصيد', 'balance', 'amount', 'المبلغ'],
-  order: ['رقم الطلب', 'order', 'order id', 'order number', 'order no', 'رقم الطلبية', 'reference id'],
-  name: ['اسم العميل', 'customer', 'customer name', 'العميل'],
-  total: [
-    'الإجمالي شامل الضريبة',
-    'grand total',
-    'total',
-    'الإجمالي',
-    'المجموع',
-    'order total',
-    'total amount',
-    'إجمالي الطلب',
-    'المبلغ الإجمالي',
-  ],
-  status: ['الحالة', 'status', 'حالة الطلب', 'order status'],
-};
+/** What people write into a cell that has no value. */
+const NOTHING = /^(?:[-–—]+|n\/?a|null|none|لا ?يوجد)$/i;
 
-/** Column positions by key. */
-export type ColumnMap = Readonly<Record<string, number>>;
-
-export interface ImportHeaderMap {
-  /** The position of the header row; -1 when there is none. */
-  hdr: number;
-  map: ColumnMap;
-  /** The Arabic titles of the missing required columns. */
-  miss: string[];
-}
-
-const wordsOf = (text: unknown): string =>
-  bNorm(text)
-    .replace(/[_.:*#-]/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
-
-/** Notes in brackets such as (SAR) don't matter, unless they tell two languages apart. */
-const withoutNote = (title: string): string => title.replace(/\((?!.*(عرب|نجليز|arab|engl))[^)]*\)/g, '').trim();
-
-/** Words that name the same column in any title. Most words don't: a postal code is no code, a unit cost no unit. */
-const CLEAR = new Set(
-  'مدين دائن debit credit phone mobile الجوال الهاتف email iban الآيبان barcode الباركود warehouse المستودع التشغيلة الانتهاء expiry'
-    .split(' ')
-    .map(wordsOf),
-);
-
-/** How a title may name a column, best first. A similar title must contain a known one: a clear word, or several words. */
-const MATCHES: readonly ((title: string, known: string) => boolean)[] = [
-  (title, known) => title === known,
-  (title, known) => withoutNote(title) === known || title.split('/').some((part) => part.trim() === known),
-  (title, known) => (known.includes(' ') || CLEAR.has(known)) && title.length < 40 && ` ${title} `.includes(` ${known} `),
-];
-
-/** The columns named by the titles in a row. All exact titles are assigned before similar ones. */
-function columnsIn(row: readonly CellContent[], cols: readonly ImportColumn[]): ColumnMap {
-  const titles = row.map(wordsOf);
-  const map: Record<string, number> = {};
-  const taken = new Set<number>();
-  for (const matches of MATCHES)
-    for (const { key, ar, en } of cols) {
-      if (map[key] !== undefined) continue;
-      // Earlier names are preferred: "remaining amount" before "amount".
-      for (const known of [ar, en, ...(IMP_SYN[key] ?? [])].map(wordsOf)) {
-        const at = titles.findIndex((title, i) => title && !taken.has(i) && matches(title, known));
-        if (at < 0) continue;
-        map[key] = at;
-        taken.add(at);
-        break;
-      }
-    }
-  return map;
-}
-
-/** Finds the header row among the first rows: the one that matches most columns. */
-export function impMap(rows: readonly (readonly CellContent[])[], cols: readonly ImportColumn[]): ImportHeaderMap {
-  let hdr = -1;
-  let map: ColumnMap = {};
-  rows.slice(0, 8).forEach((row, i) => {
-    const found = columnsIn(row, cols);
-    if (Object.keys(found).length <= Object.keys(map).length) return;
-    hdr = i;
-    map = found;
-  });
-  return { hdr, map, miss: cols.filter((column) => column.required && map[column.key] === undefined).map((column) => column.ar) };
-}
+/** A long number that a spreadsheet has shortened: 6.28101E+12. Its last digits are lost. */
+const SHORTENED = /^\d\.\d+E\+\d+$/i;
 
 /** A row of the file, read by column key. */
 export class FileRow {
   readonly #cells: readonly CellContent[];
   readonly #map: ColumnMap;
-  constructor(cells: readonly CellContent[], map: ColumnMap) {
+  readonly #styles: Readonly<Record<string, ColumnStyle>>;
+  constructor(cells: readonly CellContent[], map: ColumnMap, styles: Readonly<Record<string, ColumnStyle>> = {}) {
     this.#cells = cells;
     this.#map = map;
+    this.#styles = styles;
+  }
+  /** Whether the table has this column. */
+  has(key: string): boolean {
+    return this.#map[key] !== undefined;
   }
   #cell(key: string): CellContent {
     return this.#cells[this.#map[key] ?? -1] ?? '';
   }
-  /** The text of a cell, with Western digits in codes and numbers. */
+  /** The text of a cell in one line, with Western digits in codes and numbers. */
   text(key: string): string {
     const cell = this.#cell(key);
-    const text = cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim();
+    if (cell instanceof Date) return cell.toISOString().slice(0, 10);
+    const text = withoutMarks(String(cell)).replace(/\s+/g, ' ').trim();
+    if (NOTHING.test(text)) return '';
     return /[\u0621-\u064A]/.test(text) ? text : bDigits(text);
   }
-  /** The text without spaces, for VAT numbers and IBANs. */
+  /** A code or number, of which every digit counts. */
+  code(key: string): string {
+    const text = this.text(key);
+    if (SHORTENED.test(text))
+      fail(
+        `اختصر برنامج الجداول هذا الرقم: ${text}. اجعل العمود نصاً واحفظ الملف من جديد`,
+        `The spreadsheet has shortened this number: ${text}. Format the column as text and save the file again`,
+      );
+    return text;
+  }
+  /** A code without spaces, for VAT numbers and IBANs. */
   compact(key: string): string {
-    return this.text(key).replace(/\s/g, '');
+    return this.code(key).replace(/\s/g, '');
   }
   amount(key: string): number | null {
-    return bAmt(this.#cell(key));
+    return bAmt(this.#cell(key), this.#styles[key]?.decimalCommas);
   }
   /** The date of a cell; empty when it is missing or doesn't exist. */
   date(key: string): string {
-    const date = bDate(this.#cell(key));
+    const date = bDate(this.#cell(key), this.#styles[key]?.order);
     return date && isDay(date) ? date : '';
   }
   /** Whether the cell contains a word for yes. */
   yes(key: string): boolean {
     return ['1', 'y', 'yes', 'true', 'نعم', 'صح', '✓'].includes(this.text(key).toLowerCase());
   }
+  /** Whether the cell contains a word for no. */
+  no(key: string): boolean {
+    return ['0', 'n', 'no', 'false', 'لا', 'خطأ'].includes(this.text(key).toLowerCase());
+  }
+}
+
+/** A row of the table, or the reason why it holds no record. */
+export interface TableRow {
+  /** Its number in the file, from 1. */
+  i: number;
+  row: FileRow;
+  none?: 'total' | 'note';
+}
+
+const TOTAL = /^(?:grand |sub ?)?totals?$|^(?:اجمالي|مجموع)(?: (?:كلي|عام|نهائي))?$/;
+/** The label of a total that also says of what. The names of companies may begin with "Total". */
+const LONG_TOTAL =
+  /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit)\b|^(?:اجمالي|مجموع) /;
+const NOTE = /^(?:printed|generated|page|صفحه|طبع|تاريخ طباعه|صادر من)(?: |$)/;
+
+const isTotal = (cell: CellContent | undefined): boolean =>
+  typeof cell === 'string' && cell.length < 30 && TOTAL.test(wordsOf(cell));
+
+const isBlank = (cell: CellContent): boolean => typeof cell === 'string' && !cell.trim();
+
+/** Whether a cell that stands alone could be the code of a record that lacks the rest. */
+const isCode = (cell: CellContent | undefined): boolean => /^\S*\d\S*$/.test(String(cell).trim());
+
+/** Whether a row holds totals, whatever stands in its name column. A company named "Total" has more than its name. */
+function holdsTotals(cells: readonly CellContent[], row: FileRow, map: ColumnMap): boolean {
+  const [name = ''] = ['ar', 'name', 'party'].filter((key) => map[key] !== undefined);
+  const names = [map[name], map['en']];
+  if (cells.some((cell, at) => !names.includes(at) && isTotal(cell))) return true;
+  if (row.date('date') || ['vat', 'phone', 'email', 'cr'].some((key) => row.text(key).length > 5)) return false;
+  return isTotal(row.text(name)) || (!row.text('code') && LONG_TOTAL.test(wordsOf(row.text(name))));
+}
+
+/**
+ * The rows below the titles. Some hold no record: totals, headings, footers, and titles that are repeated on every page.
+ */
+export function tableRows(
+  rows: readonly (readonly CellContent[])[],
+  { hdr, map }: { hdr: number; map: ColumnMap },
+  required: readonly string[],
+): TableRow[] {
+  const below = rows.slice(hdr + 1);
+  const styles = Object.fromEntries(
+    Object.entries(map).map(([key, at]) => {
+      const cells = below.map((row) => row[at]);
+      return [key, { decimalCommas: hasDecimalCommas(cells), order: dateOrder(cells) }];
+    }),
+  );
+  const titles = rows[hdr] ?? [];
+  let isBelowTotal = false;
+  return below.flatMap((cells, at): TableRow[] => {
+    const filled = cells.filter((cell) => !isBlank(cell));
+    if (!filled.length) return [];
+    const row = new FileRow(cells, map, styles);
+    const found = { i: hdr + at + 2, row };
+    if (holdsTotals(cells, row, map)) {
+      isBelowTotal = true;
+      return [{ ...found, none: 'total' }];
+    }
+    const isRepeated = cells.length === titles.length && cells.every((cell, i) => cell === titles[i]);
+    const isNote =
+      filled.length === 1 &&
+      (isBelowTotal || NOTE.test(wordsOf(filled[0])) || (required.some((key) => !row.text(key)) && !isCode(filled[0])));
+    return [isRepeated || isNote ? { ...found, none: 'note' } : found];
+  });
 }
 
 /** Refuses a key that an earlier row has used. */

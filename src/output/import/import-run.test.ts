@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
+import { nm } from '../../kernel/texts.ts';
 import { voidBill } from '../../ledger/documents/bills.ts';
 import { acc, cashAccounts } from '../../ledger/lookups.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -8,8 +9,8 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
-import { impCheck, impRun, type PendingImport, templateOf } from './import.ts';
-import { impMap } from './import-rows.ts';
+import { impCheck, impRun, type PendingImport, pendingImport, templateOf } from './import.ts';
+import { impMap } from './import-columns.ts';
 
 beforeEach(() => {
   openCompany((d) => {
@@ -24,9 +25,7 @@ beforeEach(() => {
 
 /** A pending import of this text. */
 function file(k: string, text: string, choices: Partial<PendingImport> = {}): PendingImport {
-  const rows = bCSV(text);
-  const { hdr, map } = impMap(rows, templateOf(k).cols);
-  return { k, name: '', rows, hdr, map, date: TODAY, acc: '', issue: true, single: false, ...choices };
+  return { ...pendingImport(k, '', [{ name: '', rows: bCSV(text) }]), date: TODAY, ...choices };
 }
 
 const CHART = 'code,name,type,parent,postable\n';
@@ -61,7 +60,7 @@ test.each([
       'valid',
       'valid, Prefer “Open invoices” for customer and supplier balances',
       'A header account takes no entries',
-      'Account not found',
+      'Account not found: 9999. Add it with “Chart of accounts”, which reads this file as well',
       'Both debit and credit',
       'skip Zero',
       'valid, Prefer “Items & opening stock” for the stock balance',
@@ -72,8 +71,8 @@ test.each([
     `${CUSTOMERS}C-009,New,,\nC-010,Known,3102 4567 8900 003,\nC-001,Same code,,\nC-009,Again,,\n,,,\nC-011,,,\nC-012,Wrong,123,\n,عميل,,`,
     [
       'valid',
-      'skip Exists: C-001',
-      'skip Exists: C-001',
+      'skip Exists: C-001 Customer',
+      'skip Exists: C-001 Customer',
       'Repeated in the file',
       'Name is required',
       'A Saudi VAT number has 15 digits starting and ending with 3',
@@ -83,7 +82,15 @@ test.each([
   [
     'items',
     `${ITEMS}NEW,New,,123,5,2,WH-02\nTWIN,Twin,,123\nPIPE,Pipe,,,,,\nBOLT,Bolt,service,,3,1,\nX1,x,خدمة,,1\nX2,x,,,-1\nX3,x,,,1,1,WH-09`,
-    ['valid', 'Barcode in use', 'skip Exists', 'valid', 'A service has no quantity', 'Negative quantity', 'Warehouse not found'],
+    [
+      'valid',
+      'Barcode in use',
+      'skip Exists',
+      'valid',
+      'A service has no quantity',
+      'Negative quantity',
+      'Warehouse not found: WH-09',
+    ],
   ],
   [
     'openinv',
@@ -94,7 +101,7 @@ test.each([
       'Supplier not found: C-001',
       'Invoice number required',
       'Invalid date',
-      'Amount must be above zero',
+      'Enter the open amount',
       'valid, Repeated in the file',
     ],
   ],
@@ -119,15 +126,14 @@ test.each([
   expect(JSON.stringify(S)).toBe(before);
 });
 
-test('finds columns in any order below a title block and names missing ones in Arabic', () => {
-  const { cols } = templateOf('customers');
-  expect(impMap(bCSV('Customers 2025\nالجوال,Mobile no.,رقم الضريبة,الاسم\n'), cols)).toEqual({
+test('finds columns in any order below a title block and names missing ones', () => {
+  expect(impMap(bCSV('Customers 2025\nالجوال,Mobile no.,رقم الضريبة,الاسم\n'), templateOf('customers'))).toMatchObject({
     hdr: 1,
-    map: { ar: 3, phone: 0 },
+    map: { ar: 3, phone: 0, vat: 2 },
     miss: [],
   });
-  expect(impMap(bCSV('phone,city\n'), cols).miss).toEqual(['الاسم بالعربية']);
-  expect(impMap(bCSV(`${'x\n'.repeat(8)}name\n`), cols)).toEqual({ hdr: -1, map: {}, miss: ['الاسم بالعربية'] });
+  expect(impMap(bCSV('phone,city\n'), templateOf('customers')).miss.map(nm)).toEqual(['Name (Arabic)']);
+  expect(impMap(bCSV(`${'x\n'.repeat(40)}name\n`), templateOf('customers')).hdr).toBe(-1);
 });
 
 test.each([
@@ -142,10 +148,10 @@ test.each([
   ['customers', 'name,VAT status,credit,credit limit,VAT registration no.', { ar: 0, vat: 4 }],
   // Titles in the exports of other programs.
   ['coa', 'Account No.,Account Name,Account Type,Parent Account', { code: 0, ar: 1, type: 2, parent: 3 }],
-  ['ob', 'رقم الحساب,اسم الحساب,رصيد مدين,رصيد دائن', { code: 0, debit: 2, credit: 3 }],
+  ['ob', 'رقم الحساب,اسم الحساب,رصيد مدين,رصيد دائن', { code: 0, ar: 1, debit: 2, credit: 3 }],
   ['openinv', 'Type,Customer Name,Invoice No.,Invoice Date,Amount Due', { kind: 0, party: 1, no: 2, date: 3, amt: 4 }],
 ])('finds the right columns of %s in "%s"', (kind, titles, columns) => {
-  expect(impMap(bCSV(titles), templateOf(kind).cols).map).toEqual(columns);
+  expect(impMap(bCSV(titles), templateOf(kind)).map).toEqual(columns);
 });
 
 test('links accounts to their parents regardless of their order in the file', () => {
@@ -173,9 +179,6 @@ test('posts opening balances as one entry, with the difference in opening equity
     'Cr Share capital 300,000.00',
     'Cr Opening balance equity 30,000.00',
   ]);
-  expect(refusal(() => atomic(() => impRun(file('ob', `${BALANCES}1102,(500),`))))).toBe(
-    'Negative amounts are not allowed in a journal line',
-  );
   // A user without the right to post files approval requests.
   as('accountant');
   const asked = file('ob', `${BALANCES}1102,500,`);
@@ -210,17 +213,15 @@ test('takes opening stock of one item in several warehouses, and categories by n
   const titles = 'code,name,category,opening_qty,opening_cost,warehouse\n';
   const text = `${titles}A,A,General,10,2,WH-01\nA,A,عام,5,3,Branch\nA,A,,1,3,WH-02\nA,A,,,,\nB,B,Toys,,,`;
   const pending = file('items', text);
-  expect(impCheck(pending).map(({ err }) => err)).toEqual([
-    '',
-    '',
-    'Repeated in the file',
-    'Repeated in the file',
-    'Category not found: Toys',
-  ]);
+  expect(impCheck(pending).map(({ err }) => err)).toEqual(['', '', 'Repeated in the file', 'Repeated in the file', '']);
+  expect(impCheck(pending)[4]?.x?.warn).toBe('Unknown category Toys: takes General');
   impRun(pending);
-  expect(S.items.slice(2).map((item) => [item.code, item.cat])).toEqual([['A', 'GEN']]);
+  expect(S.items.slice(2).map((item) => [item.code, item.cat])).toEqual([
+    ['A', 'GEN'],
+    ['B', 'GEN'],
+  ]);
   S.itemCats = [];
-  expect(impCheck(file('items', `${titles}C,C,,,,`))[0]?.err).toBe('Category not found: GEN');
+  expect(impCheck(file('items', `${titles}C,C,,,,`))[0]?.err).toBe('Category not found');
   expect(S.stockDocs.map((doc) => [doc.wh, doc.total])).toEqual([
     ['WH-01', 20],
     ['WH-02', 15],
@@ -244,7 +245,7 @@ test('posts open invoices once', () => {
     ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
   ]);
   expect(impCheck(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
-  expect(impCheck(file('ob', `${BALANCES}1103,100,`))[0]?.x?.warn).toBe(
+  expect(impCheck(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe(
     'Would count twice: its balance came with “Open invoices”',
   );
   expect(checkBooks(S)).toEqual([]);

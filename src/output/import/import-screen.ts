@@ -1,28 +1,39 @@
 import { nowISO } from '../../kernel/clock.ts';
-import { type Html, html, type Piece } from '../../kernel/html.ts';
+import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
+import { redraw } from '../../kernel/morph.ts';
 import { GATE, P, S, UI } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
-import { todayISO } from '../../ledger/dates.ts';
-import { kpis, Q } from '../../shell/cells.ts';
+import { isolated, L, nm } from '../../kernel/texts.ts';
+import { kpis, M, Q, unitPrice } from '../../shell/cells.ts';
 import { deliverFile } from '../../shell/deliver.ts';
 import { openModal } from '../../shell/dialog.ts';
-import { chk, fld, inp, sel, ticked, v } from '../../shell/fields.ts';
+import { chk, fld, inp, type Option, sel, ticked, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { tell, toast } from '../../shell/messages.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { addRoute } from '../../shell/routes.ts';
-import { tbl } from '../../shell/tables.ts';
+import { fitTables, type TableColumn, tbl } from '../../shell/tables.ts';
 import { canRoute, ROUTE_PERM } from '../../tenancy/rights.ts';
 import { chooser } from '../attachments/attachment-panel.ts';
 import { argb, BRAND_DEF } from '../branding.ts';
-import { bReadFile } from '../workbooks/table-file.ts';
+import { bReadFile, TABLE_FILES } from '../workbooks/table-file.ts';
 import { loadWorkbookLibrary, workbookFile } from '../workbooks/workbook.ts';
-import { IMP, type ImportRowResult, impAllowed, impCheck, impRun, isValid, type PendingImport, templateOf } from './import.ts';
+import {
+  IMP,
+  type ImportRowResult,
+  impAllowed,
+  impCheck,
+  impRun,
+  isValid,
+  type PendingImport,
+  pendingImport,
+  templateOf,
+  withColumn,
+} from './import.ts';
+import { type ImportColumn, wordsOf } from './import-columns.ts';
 import type { ImportTemplate } from './import-kind.ts';
 import { storeRate } from './import-orders.ts';
-import { FileRow, impMap } from './import-rows.ts';
 
 /** The import screen. */
 
@@ -42,7 +53,7 @@ const kindCard = (kind: string, template: ImportTemplate): Html => html`
       <button class="btn sm" data-a="imptpl" data-k="${kind}">${ico('dl', 15)}${L('النموذج', 'Template')}</button>
       ${chooser(
         html`${ico('upload', 15)}${L('رفع ملف', 'Upload')}`,
-        html`<input type="file" accept=".xlsx,.csv,.txt" data-on="impin:${kind}" hidden>`,
+        html`<input type="file" accept="${TABLE_FILES}" data-on="impin:${kind}" hidden>`,
       )}
     </div>
   </div>
@@ -67,7 +78,8 @@ const importView = (): ViewResult => ({
 /** Downloads the template of a kind: its columns and example rows. */
 async function saveTemplate(kind: string): Promise<void> {
   try {
-    const { en, cols, ex } = templateOf(kind);
+    const { en, cols: all, ex } = templateOf(kind);
+    const cols = all.filter((column) => !column.extra);
     const { writeWorkbook } = await loadWorkbookLibrary();
     const head = { font: { bold: true, colour: 'FFFFFFFF' }, fill: argb(BRAND_DEF.color) };
     // Text format keeps leading zeros of codes and phone numbers.
@@ -81,10 +93,10 @@ async function saveTemplate(kind: string): Promise<void> {
           name: en.slice(0, 30),
           rtl: P.lang !== 'en',
           rows: [
-            { cells: cols.map(({ ar }) => [ar, head]) },
+            { cells: cols.map((column) => [nm(column), head]) },
             ...ex.map((row) => ({ cells: row.map((value) => [value, text] as const) })),
           ],
-          widths: cols.map(({ ar }) => Math.max(14, ar.length + 6)),
+          widths: cols.map((column) => Math.max(14, nm(column).length + 6)),
           blank: text,
           words: cols.map((column) => column.words),
         },
@@ -98,15 +110,13 @@ async function saveTemplate(kind: string): Promise<void> {
 
 async function upload(kind: string, file: File): Promise<void> {
   try {
-    const rows = await bReadFile(file);
-    const { hdr, map, miss } = impMap(rows, templateOf(kind).cols);
-    if (hdr < 0 || miss.length) {
-      const list = miss.join(L('، ', ', '));
+    const pending = pendingImport(kind, file.name, await bReadFile(file));
+    if (pending.hdr < 0) {
+      const list = pending.miss.map(nm).join(L('، ', ', '));
       toast(L(`أعمدة ناقصة: ${list}. استخدم النموذج`, `Missing columns: ${list}. Use the template`), true);
       return;
     }
-    UI.imp = { k: kind, name: file.name, rows, hdr, map, date: todayISO(), acc: '', issue: true, single: false };
-    impPreview(UI.imp);
+    openPreview(pending);
   } catch (error) {
     tell(error);
   }
@@ -149,58 +159,157 @@ const orderOptions = ({ acc, issue, single }: PendingImport): Html => html`
 `;
 
 /** The options of the import. */
-function optionsOf(pending: PendingImport): Piece {
-  const { date: caption, store } = templateOf(pending.k);
-  if (store) return orderOptions(pending);
-  const date = inp('im_date', pending.date, { type: 'date', on: 'imdate' });
-  return caption && html`<div class="fgrid">${fld(L(...caption), date, '', true)}</div>`;
+function optionsOf(pending: PendingImport): Html {
+  const { sheets, sheet, map } = pending;
+  const { date: caption, store, beside } = templateOf(pending.k);
+  const filled = sheets.flatMap(({ name, rows }, at): Option[] => (rows.length ? [[at, name]] : []));
+  return html`
+    <div class="fgrid">
+      ${filled.length > 1 && fld(L('ورقة العمل', 'Sheet'), sel('im_sheet', filled, sheet, { on: 'imsheet' }))}
+      ${caption && map['date'] === undefined && fld(L(...caption), inp('im_date', pending.date, { type: 'date', on: 'imdate' }), '', true)}
+      ${
+        beside?.() &&
+        map[beside()?.key ?? ''] !== undefined &&
+        chk('im_gross', pending.gross, L('أسعار الملف شاملة الضريبة', 'The prices in the file include VAT'), { on: 'imgross' })
+      }
+    </div>
+    ${store && orderOptions(pending)}
+  `;
 }
 
-/** The first 500 rows, with up to six columns of the file and the result of the check. */
-function resultTable({ k, rows, map }: PendingImport, results: readonly ImportRowResult[]): Html {
-  const columns = templateOf(k)
-    .cols.filter(({ key }) => map[key] !== undefined)
-    .slice(0, 6);
-  const text = (key: string, { i }: ImportRowResult): string => new FileRow(rows[i - 1] ?? [], map).text(key);
+/** The titles that no column of the import takes, by where their content can go. */
+function leftOut({ k, titles, map, rows, hdr }: PendingImport): Html | false {
+  const taken = new Set(Object.values(map));
+  const places = new Map<string, string[]>();
+  titles.forEach((title, at) => {
+    if (!title || taken.has(at) || !rows.slice(hdr + 1).some((row) => (row[at] ?? '') !== '')) return;
+    const [, ar = '', en = ''] = templateOf(k).elsewhere?.find(([pattern]) => pattern.test(wordsOf(title))) ?? [];
+    places.set(L(ar, en), [...(places.get(L(ar, en)) ?? []), isolated(title)]);
+  });
+  const list = [...places].map(([place, names]) => names.join(L('، ', ', ')) + (place && ` (${place})`));
+  return (
+    list.length > 0 && html`<p class="hint">${L('أعمدة لا تُستورد هنا: ', 'Columns not imported here: ')}${list.join(' · ')}</p>`
+  );
+}
+
+/** Which column of the file is read for each column of the import; to be corrected where a title was not recognised. */
+function columnPanel({ k, titles, map, miss }: PendingImport): Html {
+  const choices = titles.flatMap((title, at): Option[] => (title ? [[at, title]] : []));
+  return html`
+    ${
+      miss.length > 0 &&
+      html`
+        <p class="warn" role="alert">
+          ${L('أعمدة ناقصة: ', 'Missing columns: ')}${miss.map(nm).join(L('، ', ', '))}.
+          ${L('اخترها من أعمدة الملف، أو استخدم النموذج.', 'Choose them from the columns of the file, or use the template.')}
+        </p>
+      `
+    }
+    <details class="fold"${miss.length > 0 && html` open`}>
+      <summary>${L('ربط الأعمدة', 'Map the columns')}</summary>
+      <div class="fgrid map">
+        ${templateOf(k).cols.map((column) =>
+          fld(
+            nm(column),
+            sel(`im_col_${column.key}`, choices, map[column.key], { ph: '—', on: `immap:${column.key}`, plain: true }),
+          ),
+        )}
+      </div>
+    </details>
+  `;
+}
+
+const RANKS = [({ err }: ImportRowResult) => !!err, ({ x }: ImportRowResult) => !!x?.warn && !x.skip];
+
+/** Errors first, then warnings. */
+const rankOf = (result: ImportRowResult): number => (RANKS.findIndex((test) => test(result)) + 3) % 3;
+
+/** The rows as they will be read, with the column of the file behind each column. */
+function resultTable({ k, map, titles }: PendingImport, results: readonly ImportRowResult[]): Html {
+  const { cols, beside: besideOf } = templateOf(k);
+  const beside = besideOf?.();
+  const head = (column: ImportColumn): Html => {
+    const title = titles[map[column.key] ?? -1] ?? '';
+    return html`${nm(column)}${title !== nm(column) && html` <span class="s">${title}</span>`}`;
+  };
+  /** The figure that will be stored, or the one of a row that has an error. */
+  const figure = ({ key, n }: ImportColumn, { x, row }: ImportRowResult): Piece => {
+    const value = (x as Record<string, unknown> | undefined)?.[key] ?? row.amount(key);
+    return typeof value === 'number' && (n === 'quantity' ? Q : unitPrice)(value);
+  };
+  const columns = cols.flatMap((column): TableColumn<ImportRowResult>[] => {
+    if (map[column.key] === undefined) return [];
+    const shown: TableColumn<ImportRowResult> = column.n
+      ? { h: head(column), n: true, f: (result) => figure(column, result) }
+      : { h: head(column), f: ({ row }) => cellOf(row.text(column.key)) };
+    if (column.key !== beside?.key) return [shown];
+    return [shown, { h: nm(beside), n: true, f: ({ x }) => !!x && !x.skip && M(beside.value(x)) }];
+  });
   return tbl<ImportRowResult>(
     [
       { h: L('الصف', 'Row'), f: ({ i }) => html`<span class="num">${i}</span>` },
-      ...columns.map(({ key, ar }) => ({ h: ar, f: (result: ImportRowResult) => cellOf(text(key, result)) })),
       { h: L('النتيجة', 'Result'), f: outcome },
+      ...columns,
     ],
-    results.slice(0, 500),
+    [...results].sort((a, b) => rankOf(a) - rankOf(b)),
     { rowCls: ({ x, err }) => (err ? 'bad' : x?.skip ? 'sub' : '') },
   );
 }
 
-/** Shows the result for each row before importing. */
-function impPreview(pending: PendingImport): void {
-  const template = templateOf(pending.k);
-  const results = impCheck(pending);
+interface Preview {
+  body: Html;
+  foot: Html;
+}
+
+function previewOf(pending: PendingImport): Preview {
+  const results = pending.miss.length ? [] : impCheck(pending);
   const valid = results.filter(isValid);
   const wrong = results.filter((result) => result.err).length;
+  return {
+    body: html`
+      ${
+        results.length > 0 &&
+        kpis([
+          [L('صالحة', 'Valid'), Q(valid.length)],
+          [L('موجودة / متجاوزة', 'Existing / skipped'), Q(results.length - valid.length - wrong)],
+          [L('بها أخطاء', 'With errors'), wrong ? html`<span class="worse">${Q(wrong)}</span>` : Q(0)],
+        ])
+      }
+      ${optionsOf(pending)}
+      ${valid.length > 0 && templateOf(pending.k).totals?.(valid.flatMap(({ x }) => x ?? []))}
+      ${columnPanel(pending)}
+      ${leftOut(pending)}
+      ${results.length > 0 && resultTable(pending, results)}
+    `,
+    foot: valid.length
+      ? html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`
+      : NONE,
+  };
+}
+
+/** Shows the result for each row before importing. */
+function openPreview(pending: PendingImport): void {
+  UI.imp = pending;
+  const { body, foot } = previewOf(pending);
   openModal({
     cls: 'wide',
-    title: html`${L('استيراد', 'Import')}: ${nm(template)} · <bdi>${pending.name}</bdi>`,
-    body: html`
-      ${kpis([
-        [L('صالحة', 'Valid'), Q(valid.length)],
-        [L('موجودة / متجاوزة', 'Existing / skipped'), Q(results.length - valid.length - wrong)],
-        [L('بها أخطاء', 'With errors'), wrong ? html`<span class="worse">${Q(wrong)}</span>` : Q(0)],
-      ])}
-      ${optionsOf(pending)}
-      ${valid.length > 0 && template.totals?.(valid.flatMap(({ x }) => x ?? []))}
-      ${resultTable(pending, results)}
-    `,
+    title: html`${L('استيراد', 'Import')}: ${nm(templateOf(pending.k))} · <bdi>${pending.name}</bdi>`,
+    body: html`<div class="dx" id="im_body">${body}</div>`,
     foot: html`
-      ${
-        valid.length > 0 &&
-        html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`
-      }
+      <span class="dx" id="im_foot">${foot}</span>
       <span class="sp"></span>
       <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
     `,
   });
+}
+
+/** Reads the file in another way and shows what comes of it. */
+function change(pending: PendingImport): void {
+  UI.imp = pending;
+  const { body, foot } = previewOf(pending);
+  redraw('im_body', body);
+  redraw('im_foot', foot);
+  fitTables();
 }
 
 function runImport(): void {
@@ -238,6 +347,17 @@ export function install(): void {
     },
     imdate(field) {
       if (UI.imp) UI.imp.date = field.value;
+    },
+    imsheet(field, _argument, event) {
+      if (event !== 'change' || !UI.imp) return;
+      const { k, name, sheets, date } = UI.imp;
+      change({ ...pendingImport(k, name, sheets, Number(field.value)), date });
+    },
+    immap(field, key, event) {
+      if (event === 'change' && UI.imp) change(withColumn(UI.imp, key, field.value));
+    },
+    imgross(field, _argument, event) {
+      if (event === 'change' && UI.imp) change({ ...UI.imp, gross: (field as HTMLInputElement).checked });
     },
   });
 }

@@ -4,8 +4,7 @@ import { S, setCURU, setS, type User } from '../../kernel/state.ts';
 import { bigCompany } from '../../ledger/testing/big-company.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
-import { impRun, templateOf } from './import.ts';
-import { impMap } from './import-rows.ts';
+import { impRun, pendingImport } from './import.ts';
 
 /** Imports 5,000 store orders, each with a new customer, into the books of a large company. */
 export default async function importing(): Promise<Record<string, number>> {
@@ -14,9 +13,7 @@ export default async function importing(): Promise<Record<string, number>> {
   const orders = Array.from({ length: 5000 }, (_, i) => `${i},2026-06-30,Customer ${i},05${10_000_000 + i},115`);
   const text = ['order,date,customer,phone,total', ...orders].join('\n');
   const run = (): void => {
-    const rows = bCSV(text);
-    const { hdr, map } = impMap(rows, templateOf('orders').cols);
-    impRun({ k: 'orders', name: '', rows, hdr, map, date: '', acc: '', issue: true, single: false });
+    impRun(pendingImport('orders', '', [{ name: '', rows: bCSV(text) }]));
     if (S.sales.at(-1)?.status !== 'issued') throw new Error('no invoices');
   };
   // Undo each run, so that all runs start from the same books.

@@ -1,15 +1,18 @@
-import { errMsg, fail, TErr } from '../../kernel/texts.ts';
+import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { can } from '../../tenancy/rights.ts';
-import type { CellContent } from '../workbooks/workbook-reader.ts';
+import type { FileSheet } from '../workbooks/workbook-reader.ts';
 import { balancesImport } from './import-balances.ts';
 import { chartImport } from './import-chart.ts';
+import { impMap, missing, type TableHead } from './import-columns.ts';
 import { customersImport, suppliersImport } from './import-contacts.ts';
 import { invoicesImport } from './import-invoices.ts';
 import { itemsImport } from './import-items.ts';
 import type { ImportChoices, ImportedRow, ImportTemplate } from './import-kind.ts';
 import { ordersImport } from './import-orders.ts';
-import { type ColumnMap, FileRow } from './import-rows.ts';
+import { type FileRow, tableRows } from './import-rows.ts';
+import { bDate, bNorm } from './written-values.rules.ts';
 
 /** Checks the rows of a file and imports the valid ones. */
 
@@ -28,36 +31,124 @@ export const templateOf = (kind: string): ImportTemplate =>
   (Object.hasOwn(IMP, kind) && IMP[kind]) || fail('نوع الاستيراد غير معروف', 'Unknown kind of import');
 
 /** An uploaded file waiting to be imported. */
-export interface PendingImport extends ImportChoices {
+export interface PendingImport extends ImportChoices, TableHead {
   k: string;
   name: string;
-  rows: readonly (readonly CellContent[])[];
-  /** The position of the header row. */
-  hdr: number;
-  map: ColumnMap;
+  sheets: readonly FileSheet[];
+  /** The position of the sheet that is read. */
+  sheet: number;
+  rows: FileSheet['rows'];
+}
+
+/** How clearly a text speaks of the records of a kind: 1, or -1 when it speaks of others only. */
+function naming(text: string, kind: string): number {
+  const words = bNorm(text);
+  const names = ({ nouns = [] }: ImportTemplate): boolean =>
+    nouns.some((noun) => (/[a-z]/.test(noun) ? new RegExp(`\\b${noun}s?\\b`).test(words) : words.includes(bNorm(noun))));
+  if (names(templateOf(kind))) return 1;
+  return Object.values(IMP).some(names) ? -1 : 0;
+}
+
+/** What stands around the rows of a table, from the closest: the name of the sheet, its headings and titles. */
+const aboutOf = ({ name, rows }: FileSheet, { hdr, titles }: TableHead): string[] => [
+  name,
+  rows.slice(0, Math.max(0, hdr)).flat().join(' '),
+  titles.join(' '),
+];
+
+/** Sorts the sheets by how well they fit: the columns that the import needs, their names, the number of columns, rows. */
+function fitOf(sheet: FileSheet, kind: string): number[] {
+  const head = impMap(sheet.rows, templateOf(kind));
+  const named = aboutOf(sheet, head).map((text) => naming(text, kind));
+  return [-head.miss.length, named.find(Boolean) ?? 0, Object.keys(head.map).length, sheet.rows.length];
+}
+
+function bestSheet(sheets: readonly FileSheet[], kind: string): number {
+  const fits = sheets.map((sheet) => fitOf(sheet, kind));
+  const isBetter = (fit: readonly number[], than: readonly number[]): boolean => {
+    const at = fit.findIndex((value, i) => value !== than[i]);
+    return at >= 0 && (fit[at] as number) > (than[at] as number);
+  };
+  return fits.reduce((best, fit, at) => (isBetter(fit, fits[best] ?? []) ? at : best), 0);
+}
+
+/** A title such as "Price incl. VAT", but not "Price without VAT". */
+const includesVat = (title = ''): boolean =>
+  /شامل|incl|with vat|gross/i.test(title) && !/غير شامل|قبل|excl|before|without/i.test(title);
+
+/** The day of the balances, when a heading above the table names it: "as of 31/12/2025", "from … to 31/12/2025". */
+function dayOf(headings = ''): string {
+  const [, written] =
+    /(?:كما في|حتى|إلى|الى|as of|as at|to|ended)\D{0,12}([\d٠-٩]+[-/.][\d٠-٩]+[-/.][\d٠-٩]+)/i.exec(headings) ?? [];
+  return bDate(written) ?? todayISO();
+}
+
+/** A file of which one sheet will be read: the chosen one, or the one whose columns fit best. */
+export function pendingImport(
+  k: string,
+  name: string,
+  sheets: readonly FileSheet[],
+  sheet = bestSheet(sheets, k),
+): PendingImport {
+  const table = sheets[sheet] ?? { name: '', rows: [] };
+  const head = impMap(table.rows, templateOf(k));
+  const about = aboutOf(table, head);
+  return {
+    ...head,
+    k,
+    name,
+    sheets,
+    sheet,
+    rows: table.rows,
+    about: [...about, name],
+    date: dayOf(about[1]),
+    acc: '',
+    issue: true,
+    single: false,
+    gross: includesVat(head.titles[head.map['price'] ?? -1]),
+  };
+}
+
+/** Reads another column of the file, by its position, for a column of the import; none when the text is empty. */
+export function withColumn(pending: PendingImport, key: string, position: string): PendingImport {
+  const { [key]: _, ...others } = pending.map;
+  const free = Object.entries(others).filter(([, at]) => String(at) !== position);
+  const map = Object.fromEntries([...free, ...(position ? [[key, Number(position)] as const] : [])]);
+  return { ...pending, map, miss: missing(map, templateOf(pending.k)) };
 }
 
 /** The result for a row; `i` is its number in the file, from 1. */
 export interface ImportRowResult {
   i: number;
+  row: FileRow;
   x?: ImportedRow;
   err: string;
 }
 
 export const isValid = ({ x, err }: ImportRowResult): boolean => !err && !x?.skip;
 
-/** Checks all rows below the header. Changes nothing. */
-export function impCheck({ k, rows, hdr, map }: PendingImport): ImportRowResult[] {
-  const data = rows.flatMap((cells, at) =>
-    at > hdr && cells.some((cell) => String(cell).trim()) ? [{ i: at + 1, row: new FileRow(cells, map) }] : [],
+/** Checks all rows below the titles. Changes nothing. */
+export function impCheck(pending: PendingImport): ImportRowResult[] {
+  const { cols, check } = templateOf(pending.k);
+  const required = cols.filter((column) => column.required).map(({ key }) => key);
+  const data = tableRows(pending.rows, pending, required);
+  const checkRow = check(
+    data.flatMap(({ row, none }) => (none ? [] : row)),
+    pending,
   );
-  const check = templateOf(k).check(data.map((entry) => entry.row));
-  return data.map(({ i, row }) => {
+  return data.map(({ i, row, none }) => {
+    if (none)
+      return {
+        i,
+        row,
+        x: { i, skip: none === 'total' ? L('صف إجمالي', 'Totals row') : L('عنوان أو ملاحظة', 'Heading or note') },
+        err: '',
+      };
     try {
-      return { i, x: { ...check(row), i }, err: '' };
+      return { i, row, x: { ...checkRow(row), i }, err: '' };
     } catch (error) {
       if (!(error instanceof TErr)) console.error(error);
-      return { i, err: errMsg(error) };
+      return { i, row, err: errMsg(error) };
     }
   });
 }

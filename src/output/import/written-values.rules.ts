@@ -18,25 +18,51 @@ export const bNorm = (value: unknown): string =>
     .trim();
 
 /** Without the invisible marks that set the direction of a text. */
-const withoutMarks = (text: string): string => text.replace(/[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g, '');
+export const withoutMarks = (text: string): string => text.replace(/[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g, '');
 
-/** The signed amount in a cell; null when there is none. */
-export function bAmt(value: unknown): number | null {
-  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
-  if (value instanceof Date) return null;
-  const text = withoutMarks(bDigits(value))
+/** The text of a figure with plain separators. */
+const figureText = (value: unknown): string =>
+  withoutMarks(bDigits(value))
     .replace(/[٬،]/g, ',')
     .replace(/٫/g, '.')
     .replace(/\u2212/g, '-')
+    // "1,500/-" is an amount without a fraction.
+    .replace(/\/[-=]\s*$/, '')
     .trim();
+
+/** Only the digits and separators of a figure. The points in "ر.س" belong to the currency. */
+const figureOf = (text: string): string => text.replace(/(?<=\p{L}\s*)[.,]|[^\d.,]/gu, '');
+
+/** A figure in which the sign before the last digits can't separate thousands: 1.234,56 or 0,125 or 1234,567. */
+const DECIMAL_COMMA = /\.\d+,\d*$|^(?:0|\d{4,}),\d{3}$/;
+const DECIMAL_POINT = /,\d+\.\d*$|^\d*\.(?!\d{3}$)\d*$|^(?:0|\d{4,})?\.\d{3}$/;
+
+/** Whether all commas of a column separate decimals: beside 0,125 also the one in 1,250. */
+export function hasDecimalCommas(cells: readonly unknown[]): boolean {
+  const figures = cells.map((cell) => (typeof cell === 'string' ? figureOf(figureText(cell)) : ''));
+  return figures.some((figure) => DECIMAL_COMMA.test(figure)) && !figures.some((figure) => DECIMAL_POINT.test(figure));
+}
+
+/** A figure in the form that `parseFloat` reads. A comma that can't separate thousands separates decimals. */
+function withDecimalPoint(figure: string, decimalCommas: boolean): string {
+  const comma = figure.lastIndexOf(',');
+  const single = comma >= 0 && figure.indexOf(',') === comma;
+  const isDecimal = figure.includes('.')
+    ? comma > figure.lastIndexOf('.')
+    : single && (decimalCommas || !/^[1-9]\d{0,2},\d{3}$/.test(figure));
+  const isGrouped = /^\d{1,3}(\.\d{3}){2,}$/.test(figure) || (decimalCommas && /^\d{1,3}\.\d{3}$/.test(figure));
+  return isDecimal || isGrouped ? figure.replace(/\./g, '').replace(',', '.') : figure.replace(/,/g, '');
+}
+
+/** The signed amount in a cell; null when there is none. */
+export function bAmt(value: unknown, decimalCommas = false): number | null {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
+  if (value instanceof Date) return null;
+  const text = figureText(value);
+  // As spreadsheets write long figures into text files: 1.5E+05.
+  if (/^[+-]?\d([.,]\d+)?E[+-]?\d+$/i.test(text)) return Number(text.replace(',', '.'));
   const negative = /^\(.*\)$|^-|^\D*-\d|-$|\bDR\b|مدين/is.test(text);
-  // The points in "ر.س" belong to the currency.
-  let digits = text.replace(/(?<=\p{L}\s*)[.,]|[^\d.,]/gu, '');
-  const comma = digits.lastIndexOf(',');
-  const decimal = digits.includes('.') ? comma > digits.lastIndexOf('.') : /,\d{1,2}$/.test(digits) && !/,\d{3}/.test(digits);
-  const grouped = /^\d{1,3}(\.\d{3}){2,}$/.test(digits);
-  digits = decimal || grouped ? digits.replace(/\./g, '').replace(',', '.') : digits.replace(/,/g, '');
-  const amount = Number.parseFloat(digits);
+  const amount = Number.parseFloat(withDecimalPoint(figureOf(text), decimalCommas));
   return Number.isNaN(amount) ? null : negative && amount ? -amount : amount;
 }
 
@@ -45,10 +71,23 @@ const monthOf = (word = ''): number =>
   MONTHS_EN.findIndex((name) => bNorm(name) === bNorm(word).slice(0, 3)) + 1 ||
   MONTHS_AR.findIndex((name) => bNorm(name) === bNorm(word)) + 1;
 
+const dateText = (value: unknown): string => withoutMarks(bDigits(value)).trim();
+
 const serialDay = (days: number): Date => new Date(Math.floor(days - 25_569) * 864e5);
 
+export type DateOrder = 'dmy' | 'mdy';
+
+/** The order of day and month in a column: the month comes first when the second figure is the day in one of its dates. */
+export function dateOrder(cells: readonly unknown[]): DateOrder {
+  const dates = cells.flatMap((cell) => {
+    const [, first, second] = /^(\d\d?)[-/.](\d\d?)[-/.]\d{2,4}/.exec(typeof cell === 'string' ? dateText(cell) : '') ?? [];
+    return first && second ? [[Number(first), Number(second)] as const] : [];
+  });
+  return dates.some(([, second]) => second > 12) && dates.every(([first]) => first <= 12) ? 'mdy' : 'dmy';
+}
+
 /** Year, month and day in a text, by the first format that matches. */
-function dateParts(text: string, order: 'dmy' | 'mdy'): [year: string, month: string | number, day: string] | undefined {
+function dateParts(text: string, order: DateOrder): [year: string, month: string | number, day: string] | undefined {
   const [, year, month, day] = /^(\d{4})[-/.](\d\d?)[-/.](\d\d?)/.exec(text) ?? [];
   if (year && month && day) return [year, month, day];
   const [, first, second, last] = /^(\d\d?)[-/.](\d\d?)[-/.](\d{2,4})/.exec(text) ?? [];
@@ -60,10 +99,9 @@ function dateParts(text: string, order: 'dmy' | 'mdy'): [year: string, month: st
 }
 
 /** The date in a cell; null when there is none. The day may not exist in its month. */
-export function bDate(value: unknown, order: 'dmy' | 'mdy' = 'dmy'): string | null {
+export function bDate(value: unknown, order: DateOrder = 'dmy'): string | null {
   const date = typeof value === 'number' && value > 20_000 && value < 80_000 ? serialDay(value) : value;
-  const text =
-    date instanceof Date ? (Number.isNaN(date.getTime()) ? '' : date.toISOString()) : withoutMarks(bDigits(date)).trim();
+  const text = date instanceof Date ? (Number.isNaN(date.getTime()) ? '' : date.toISOString()) : dateText(date);
   const parts = dateParts(text, order)?.map(Number);
   if (!parts) return null;
   const [written = 0, month = 0, day = 0] = parts;

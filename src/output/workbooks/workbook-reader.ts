@@ -1,37 +1,27 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { fail } from '../../kernel/texts.ts';
+import { openDocumentSheets } from './open-document.ts';
+import { attribute, elements, plain } from './workbook-xml.ts';
 
-/** Reads the cell values of xlsx workbooks. */
+/** Reads the cell values of workbooks: xlsx, xlsm and ods. */
 
 export type CellContent = string | number | boolean | Date;
 
-const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
-
-const plain = (xml: string): string =>
-  xml
-    .replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (whole, hex?: string, decimal?: string, name = '') =>
-      hex || decimal ? String.fromCodePoint(hex ? Number.parseInt(hex, 16) : Number(decimal)) : (ENTITIES[name] ?? whole),
-    )
-    .replace(/_x([\dA-F]{4})_/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)));
-
-/** The value of an attribute, regardless of its namespace prefix. */
-function attribute(tag: string, name: string): string | undefined {
-  for (const [, found, double, single = ''] of tag.matchAll(/([\w.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g))
-    if (found === name) return plain(double ?? single);
-  return undefined;
+/** A sheet of a workbook, or the only table of a text file. */
+export interface FileSheet {
+  name: string;
+  /** Blank rows are empty lists, so that the position of a row is its number in the spreadsheet. */
+  rows: CellContent[][];
 }
 
-/** The elements with a name: their attributes and their content. */
-const elements = (xml: string, name: string): (readonly [attributes: string, inner: string])[] =>
-  Array.from(xml.matchAll(new RegExp(`<${name}(\\s[^>]*?)?(?:/>|>(.*?)</${name}>)`, 'gs')), ([, attributes = '', inner = '']) => [
-    attributes,
-    inner,
-  ]);
+/** Texts of xlsx files escape some characters once more. */
+const decoded = (xml: string): string =>
+  plain(xml).replace(/_x([\dA-F]{4})_/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)));
 
 /** The text of a cell with rich text, without phonetic hints. */
 const richText = (xml: string): string =>
   elements(xml.replace(/<rPh.*?<\/rPh>/gs, ''), 't')
-    .map(([, text]) => plain(text))
+    .map(([, text]) => decoded(text))
     .join('');
 
 /** Whether a number format displays a date or time. */
@@ -44,14 +34,24 @@ const BUILT_IN_DATES: readonly (readonly [from: number, to: number])[] = [
   [50, 58],
 ];
 
-/** For each cell style, whether its numbers are dates. */
-function dateStyles(xml: string): boolean[] {
+interface NumberFormat {
+  /** Numbers are dates. */
+  date: boolean;
+  /** Numbers are codes with leading zeros, of this length. */
+  length: number;
+}
+
+/** The number format of each cell style. */
+function numberFormats(xml: string): NumberFormat[] {
   const own = new Map(elements(xml, 'numFmt').map(([tag]) => [attribute(tag, 'numFmtId'), attribute(tag, 'formatCode') ?? '']));
   const looks = elements(xml, 'cellXfs')[0]?.[1] ?? '';
   return elements(looks, 'xf').map(([tag]) => {
     const id = attribute(tag, 'numFmtId');
     const code = own.get(id);
-    return code === undefined ? BUILT_IN_DATES.some(([from, to]) => Number(id) >= from && Number(id) <= to) : showsDate(code);
+    return {
+      date: code === undefined ? BUILT_IN_DATES.some(([from, to]) => Number(id) >= from && Number(id) <= to) : showsDate(code),
+      length: /^0{2,}$/.exec(code ?? '')?.[0].length ?? 0,
+    };
   });
 }
 
@@ -59,28 +59,34 @@ const columnOf = (letters: string): number => [...letters].reduce((at, letter) =
 
 interface Shared {
   texts: readonly string[];
-  dates: readonly boolean[];
+  formats: readonly NumberFormat[];
   /** The day number of 1 January 1970. */
   epoch: number;
 }
 
-function contentOf(tag: string, inner: string, { texts, dates, epoch }: Shared): CellContent {
+function contentOf(tag: string, inner: string, { texts, formats, epoch }: Shared): CellContent {
   const type = attribute(tag, 't');
   if (type === 'inlineStr') return richText(inner);
   const stored = elements(inner, 'v')[0]?.[1];
-  if (stored === undefined || type === 'e') return '';
+  // The result is empty, not 0, when a formula has never been calculated.
+  if (!stored || type === 'e') return '';
   if (type === 's') return texts[Number(stored)] ?? '';
-  if (type === 'str') return plain(stored);
+  if (type === 'str') return decoded(stored);
   if (type === 'b') return stored === '1';
   if (type === 'd') return new Date(/[Z+]/.test(stored) ? stored : `${stored}Z`);
   const number = Number(stored);
-  return dates[Number(attribute(tag, 's') ?? 0)] ? new Date(Math.round((number - epoch) * 864e5)) : number;
+  const format = formats[Number(attribute(tag, 's') ?? 0)];
+  if (format?.date) return new Date(Math.round((number - epoch) * 864e5));
+  // Sums such as 0.1 + 0.2 are noisy behind the fifteenth digit, which no spreadsheet shows.
+  return format?.length ? stored.padStart(format.length, '0') : Number(number.toPrecision(15));
 }
 
-/** The non-empty rows, each up to its last non-empty cell. */
+/** All rows, each up to its last non-empty cell. */
 function rowsOf(xml: string, shared: Shared): CellContent[][] {
   const rows: CellContent[][] = [];
-  for (const [, cells] of elements(xml, 'row')) {
+  let number = 0;
+  for (const [place, cells] of elements(xml, 'row')) {
+    number = Number(attribute(place, 'r')) || number + 1;
     const row: CellContent[] = [];
     let at = -1;
     for (const [tag, inner] of elements(cells, 'c')) {
@@ -91,7 +97,9 @@ function rowsOf(xml: string, shared: Shared): CellContent[][] {
       while (row.length < at) row.push('');
       row[at] = content;
     }
-    if (row.length) rows.push(row);
+    if (!row.length) continue;
+    while (rows.length < number - 1) rows.push([]);
+    rows.push(row);
   }
   return rows;
 }
@@ -105,20 +113,22 @@ const unreadable = (): never =>
 /** The parts of the file that contain or describe cells. */
 function partsOf(file: Uint8Array): Record<string, Uint8Array> {
   try {
-    return unzipSync(file, { filter: ({ name }) => /_rels|workbook|worksheets|styles|sharedStrings/i.test(name) });
+    return unzipSync(file, { filter: ({ name }) => /_rels|workbook|worksheets|styles|sharedStrings|^content\.xml$/i.test(name) });
   } catch {
     return unreadable();
   }
 }
 
-/** The rows of all sheets, in workbook order. */
-export function readWorkbook(file: Uint8Array): CellContent[][][] {
+/** The sheets of a workbook in their order, without hidden ones. None when it is a file of another kind. */
+export function readWorkbook(file: Uint8Array): FileSheet[] {
   const parts = partsOf(file);
   // Some programs write a namespace prefix in every tag.
   const read = (name = ''): string => {
     const part = parts[name];
     return part ? strFromU8(part).replace(/<(\/?)\w+:/g, '<$1') : '';
   };
+  const content = read('content.xml');
+  if (content.includes('<spreadsheet')) return openDocumentSheets(content);
   /** The parts that a part refers to, by relationship. */
   const relations = (name: string): { id?: string; kind?: string; part: string }[] => {
     const folder = name.slice(0, name.lastIndexOf('/') + 1);
@@ -134,13 +144,15 @@ export function readWorkbook(file: Uint8Array): CellContent[][][] {
   const book = relations('').find((relation) => relation.kind === 'officeDocument')?.part ?? '';
   const near = relations(book);
   const text = read(book);
-  const sheets = elements(text, 'sheet').map(([tag]) => near.find((relation) => relation.id === attribute(tag, 'id'))?.part);
-  if (!sheets.length) unreadable();
+  const sheets = elements(text, 'sheet').filter(([tag]) => !/hidden/i.test(attribute(tag, 'state') ?? ''));
   const kind = (name: string): string => read(near.find((relation) => relation.kind === name)?.part);
   const shared: Shared = {
     texts: elements(kind('sharedStrings'), 'si').map(([, inner]) => richText(inner)),
-    dates: dateStyles(kind('styles')),
+    formats: numberFormats(kind('styles')),
     epoch: /date1904\s*=\s*["'](?:1|true)/.test(text) ? 24_107 : 25_569,
   };
-  return sheets.map((part) => rowsOf(read(part), shared));
+  return sheets.map(([tag]) => ({
+    name: attribute(tag, 'name') ?? '',
+    rows: rowsOf(read(near.find((relation) => relation.id === attribute(tag, 'id'))?.part), shared),
+  }));
 }

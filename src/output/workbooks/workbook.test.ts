@@ -147,9 +147,12 @@ test('reads values of workbooks written by other programs', async () => {
   sheet.getCell('C5').numFmt = 'd "of" mmm';
   sheet.getCell('D5').value = 45306;
   sheet.getCell('D5').numFmt = '#,##0.00 "days"';
-  const [, rows] = readWorkbook(new Uint8Array(await book.xlsx.writeBuffer()));
-  expect(rows).toEqual([
+  const [, table] = readWorkbook(new Uint8Array(await book.xlsx.writeBuffer()));
+  expect(table?.rows).toEqual([
+    [],
     ['a & b\n<c>', 12.5, true, new Date('2026-07-15'), 25, '', '', 'خط عريض', 'shown'],
+    [],
+    [],
     ['', '', new Date('2024-01-15T06:00:00Z'), 45306],
   ]);
   expect(() => readWorkbook(new TextEncoder().encode('no workbook'))).toThrow('Could not read the file');

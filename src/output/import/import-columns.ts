@@ -1,0 +1,358 @@
+import type { CellContent } from '../workbooks/workbook-reader.ts';
+import { bNorm } from './written-values.rules.ts';
+
+/** Finds the columns of a table by the titles that people and other programs give them. */
+
+export interface ImportColumn {
+  key: string;
+  ar: string;
+  en: string;
+  required?: boolean;
+  /** Holds figures. */
+  n?: 'amount' | 'quantity';
+  /** Of several balances in a row, the latest one counts: not the opening one, and not the movement. */
+  closing?: boolean;
+  /** Holds in one column what these hold. Only the later balances are read. */
+  insteadOf?: readonly string[];
+  /** Read when a file has it, but not part of the template. */
+  extra?: boolean;
+  /** The values offered in the template. */
+  words?: readonly string[];
+  /** Titles that name this column in this kind of import only. */
+  titles?: readonly string[];
+}
+
+/** What a table is read for: a kind of import, or bank statements. */
+export interface Sought {
+  cols: readonly ImportColumn[];
+  /** What the records are called: `#` in the titles below, and the names of sheets. */
+  nouns?: readonly string[];
+  /** Keys of which one column is needed. */
+  oneOf?: readonly string[];
+}
+
+/** The titles of each column, best first; `#` stands for the record's name. Case, spelling, "ال" and punctuation don't matter. */
+const TITLES: Record<string, readonly string[]> = {
+  code: [
+    'رمز #',
+    'كود #',
+    'رقم #',
+    '# code',
+    '# no',
+    '# number',
+    '# id',
+    'رمز',
+    'كود',
+    'code',
+    'sku',
+    'رقم',
+    'no',
+    'number',
+    'id',
+  ],
+  ar: ['name_ar', 'اسم #', '# name', 'اسم', 'name', 'اسم الشركة', 'company name', '#', 'company', 'الشركة'],
+  en: ['name_en', 'اسم #', '# name', 'اسم', 'name'],
+  type: ['النوع', 'type', 'نوع #', '# type'],
+  parent: ['الحساب الرئيسي', 'parent', 'الأب', 'الحساب الأب', 'parent account'],
+  postable: ['يقبل القيود', 'postable', 'فرعي', 'المستوى', 'level'],
+  cash: ['صندوق أو بنك', 'cash_or_bank'],
+  debit: ['مدين', 'debit', 'dr', 'مدينة'],
+  credit: ['دائن', 'credit', 'cr', 'دائنة'],
+  balance: ['الرصيد', 'balance', 'صافي الرصيد', 'net balance', 'net', 'closing balance', 'ending balance', 'الرصيد الختامي'],
+  vat: [
+    'الرقم الضريبي',
+    'رقم الضريبة',
+    'vat',
+    'vat no',
+    'vat number',
+    'vat id',
+    'vat registration',
+    'tax number',
+    'tax no',
+    'tax id',
+    'tax registration',
+    'trn',
+  ],
+  cr: ['السجل التجاري', 'cr', 'cr no', 'cr number', 'commercial registration', 'commercial register'],
+  phone: ['الجوال', 'mobile', 'phone', 'الهاتف', 'موبايل', 'تلفون', 'telephone', 'tel'],
+  email: ['البريد', 'email', 'البريد الإلكتروني', 'e-mail', 'ايميل'],
+  city: ['المدينة', 'city'],
+  terms: [
+    'مدة السداد',
+    'فترة السداد',
+    'مدة الائتمان',
+    'فترة الائتمان',
+    'terms',
+    'payment terms',
+    'credit terms',
+    'credit days',
+    'credit period',
+  ],
+  iban: ['الآيبان', 'iban', 'ايبان'],
+  unit: ['الوحدة', 'unit', 'وحدة القياس', 'unit of measure', 'uom'],
+  price: [
+    'سعر البيع',
+    'price',
+    'selling price',
+    'sales price',
+    'sale price',
+    'السعر',
+    'سعر الوحدة',
+    'unit price',
+    'سعر شامل',
+    'price incl',
+    'price with vat',
+  ],
+  cost: [
+    'التكلفة',
+    'cost',
+    'تكلفة الوحدة',
+    'unit cost',
+    'سعر التكلفة',
+    'cost price',
+    'سعر الشراء',
+    'purchase price',
+    'متوسط التكلفة',
+    'avg cost',
+    'average cost',
+  ],
+  barcode: ['الباركود', 'barcode', 'sku'],
+  cat: ['التصنيف', 'category', 'المجموعة', 'مجموعة #', '# group', 'group'],
+  qty: [
+    'الكمية الافتتاحية',
+    'opening_qty',
+    'الكمية',
+    'quantity',
+    'qty',
+    'الرصيد',
+    'الكمية المتاحة',
+    'on hand',
+    'qty on hand',
+    'quantity on hand',
+    'balance',
+    'stock',
+    'المخزون',
+  ],
+  ucost: ['تكلفة الوحدة الافتتاحية', 'opening_cost'],
+  value: ['قيمة المخزون', 'stock value', 'القيمة', 'value', 'total value', 'inventory value', 'إجمالي التكلفة', 'total cost'],
+  wh: ['المستودع', 'warehouse', 'المخزن'],
+  lot: ['التشغيلة', 'lot', 'lot number', 'batch number', 'رقم التشغيلة'],
+  exp: ['الانتهاء', 'expiry', 'تاريخ الصلاحية'],
+  kind: ['النوع (عميل/مورد)', 'النوع', 'type'],
+  party: [
+    'رمز الطرف',
+    'party',
+    'رمز #',
+    'كود #',
+    'رقم #',
+    '# code',
+    '# no',
+    '# number',
+    'اسم #',
+    '# name',
+    '#',
+    'الطرف',
+    'رمز',
+    'code',
+    'الاسم',
+    'name',
+  ],
+  no: ['رقم الفاتورة', 'invoice_no', 'invoice', 'invoice number', 'رقم المستند', 'document no', 'document number', 'bill no'],
+  date: ['التاريخ', 'date', 'تاريخ الطلب', 'order date', 'created at', 'تاريخ الإنشاء', 'تاريخ الفاتورة', 'invoice date'],
+  due: ['الاستحقاق', 'due', 'تاريخ الاستحقاق', 'due date'],
+  amt: [
+    'المبلغ المتبقي',
+    'الرصيد المتبقي',
+    'المتبقي',
+    'balance due',
+    'amount due',
+    'outstanding',
+    'الرصيد',
+    'balance',
+    'amount',
+    'المبلغ',
+  ],
+  order: ['رقم الطلب', 'order', 'order id', 'order number', 'order no', 'رقم الطلبية', 'reference id'],
+  name: ['اسم العميل', 'customer', 'customer name', 'العميل'],
+  total: [
+    'الإجمالي شامل الضريبة',
+    'grand total',
+    'total',
+    'الإجمالي',
+    'المجموع',
+    'order total',
+    'total amount',
+    'إجمالي الطلب',
+    'المبلغ الإجمالي',
+  ],
+  status: ['الحالة', 'status', 'حالة الطلب', 'order status'],
+};
+
+/** Column positions by key. */
+export type ColumnMap = Readonly<Record<string, number>>;
+
+export interface TableHead {
+  /** The position of the row with the titles; -1 when there is none. */
+  hdr: number;
+  map: ColumnMap;
+  /** The titles as written, by position. */
+  titles: readonly string[];
+  /** The missing columns that the import needs. */
+  miss: readonly ImportColumn[];
+}
+
+/** A title without case, spelling variants, punctuation and articles. */
+export const wordsOf = (text: unknown): string =>
+  bNorm(text)
+    .replace(/[_.:*#-]/g, ' ')
+    .replace(/(?<![\u0621-\u064A])ال(?=[\u0621-\u064A]{2})/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+interface Title {
+  text: string;
+  /** What stands between slashes and brackets, and the halves of a title in two languages. */
+  parts: readonly string[];
+  /** The language of a name: "Name (Arabic)". */
+  language: 'ar' | 'en' | undefined;
+}
+
+const LANGUAGES = { ar: /\b(ar|arabic)\b|ب?(ال)?عربيه?(?= |$|\))/, en: /\b(en|english)\b|ب?(ال)?ان[جكق]ليزيه?(?= |$|\))/ };
+
+function titleOf(cell: CellContent): Title {
+  const whole = wordsOf(cell);
+  const named = (['ar', 'en'] as const).filter((language) => LANGUAGES[language].test(whole));
+  const text = named
+    .reduce((left, language) => left.replace(LANGUAGES[language], ''), whole)
+    .replace(/\(\s*\)/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  const parts = text.split(/[/|()]|(?<=[\u0621-\u064A]) (?=[a-z])|(?<=[a-z]) (?=[\u0621-\u064A])/).map((part) => part.trim());
+  return { text, parts, language: named.length === 1 ? named[0] : undefined };
+}
+
+/** Words that name the same column in any title. Most words don't: a postal code is no code, a unit cost no unit. */
+const CLEAR = new Set(
+  'مدين دائن مدينة دائنة debit credit dr cr phone mobile telephone الجوال الهاتف email iban الآيبان barcode الباركود warehouse المستودع التشغيلة الانتهاء expiry'
+    .split(' ')
+    .map(wordsOf),
+);
+
+const isDate = (text: string): boolean => /date|تاريخ/.test(text);
+
+/** How a title may name a column, best first. A similar title must contain a known one: a clear word, or several words. */
+const MATCHES: readonly ((title: Title, known: string) => boolean)[] = [
+  ({ text }, known) => text === known,
+  ({ parts }, known) => parts.includes(known),
+  ({ text }, known) =>
+    (known.includes(' ') || CLEAR.has(known)) &&
+    text.length < 60 &&
+    isDate(text) === isDate(known) &&
+    ` ${text} `.includes(` ${known} `),
+];
+
+/** How late the balance in a column is, by its title: closing, balance, unnamed, opening, movement. */
+const AGES: readonly (readonly [title: RegExp, age: number])[] = [
+  [/ختام|اخر|نهايه|نهائي|closing|ending|\bend\b|final/, 4],
+  [/افتتاح|اول|بدايه|سابق|opening|begin|previous|brought/, 1],
+  [/رصيد|ارصده|صافي|متبقي|balance|\bnet\b|\bdue\b|on hand/, 3],
+  [/حرك|خلال|مجموع|مجاميع|اجمالي|movement|transaction|activity|period|change|total/, 0],
+];
+const ageOf = ({ text }: Title): number => AGES.find(([title]) => title.test(text))?.[1] ?? 2;
+
+type KnownTitles = ReadonlyMap<string, readonly string[]>;
+
+const knownTitles = ({ cols, nouns = [] }: Sought): KnownTitles =>
+  new Map(
+    cols.map(({ key, ar, en, titles = [] }) => [
+      key,
+      [ar, en, ...(TITLES[key] ?? []), ...titles]
+        .flatMap((title) => (title.includes('#') ? nouns.map((noun) => title.replace('#', noun)) : title))
+        .map((title) => titleOf(title).text),
+    ]),
+  );
+
+/** The columns that the titles of a row name. */
+function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[], known: KnownTitles): ColumnMap {
+  const map: Record<string, number> = {};
+  /** Takes the first free title that names the column in this way, by the order of the known titles. */
+  const find = (key: string, matches: (title: Title, known: string) => boolean): void => {
+    if (map[key] !== undefined) return;
+    const taken = new Set(Object.values(map));
+    for (const name of known.get(key) ?? []) {
+      const at = titles.findIndex((title, i) => title.text && !taken.has(i) && matches(title, name));
+      if (at < 0) continue;
+      map[key] = at;
+      return;
+    }
+  };
+
+  for (const { key } of cols.filter((column) => column.closing))
+    for (const age of [4, 3, 2, 1, 0])
+      for (const matches of MATCHES) find(key, (title, name) => ageOf(title) === age && matches(title, name));
+  for (const { key, insteadOf = [] } of cols) {
+    const age = (column: string): number => (map[column] === undefined ? -1 : ageOf(titles[map[column]] as Title));
+    const other = Math.max(...insteadOf.map(age));
+    // Beside opening balances, columns without a closer name are the movement: the file has no closing balances.
+    const isMovement = other === 2 && titles.some((title) => ageOf(title) === 1);
+    if (insteadOf.length) for (const dropped of age(key) > other || isMovement ? insteadOf : [key]) delete map[dropped];
+  }
+  // A name may be there in both languages, or once without saying in which.
+  for (const key of ['ar', 'en'])
+    for (const matches of MATCHES) find(key, (title, name) => title.language === key && matches(title, name));
+  for (const matches of MATCHES)
+    for (const { key } of cols.filter((column) => !column.closing))
+      if (key !== 'en' || titles[map['ar'] ?? -1]?.language === 'ar') find(key, matches);
+  if (map['en'] !== undefined && map['ar'] === undefined) {
+    map['ar'] = map['en'];
+    delete map['en'];
+  }
+  return map;
+}
+
+/** How many rows may lie above the titles of a table. */
+const HEAD_ROWS = 40;
+
+const isText = (cell: CellContent): boolean => typeof cell === 'string' && !/^[\d\s.,()-]*$/.test(cell);
+
+/**
+ * The titles in a row. Titles that are repeated, or stand in a cell merged with the one above, take the group above them:
+ * "Closing balance" over "Debit" and "Credit".
+ */
+function titlesAt(rows: readonly (readonly CellContent[])[], at: number): string[] {
+  const own = (rows[at] ?? []).map((cell) => String(cell).trim());
+  const above = (rows[at - 1] ?? []).map((cell) => String(cell).trim());
+  const filled = own.filter(Boolean);
+  const isGrouped =
+    above.filter(Boolean).length > 1 &&
+    [...above, ...own].every((cell) => !cell || isText(cell)) &&
+    (new Set(filled).size < filled.length || above.some((cell, i) => cell && !own[i]));
+  if (!isGrouped) return own;
+  let group = '';
+  return Array.from({ length: Math.max(own.length, above.length) }, (_, i) => {
+    group = above[i] || (own[i] ? group : '');
+    return [group, own[i]].filter(Boolean).join(' ');
+  });
+}
+
+/** The columns that the import needs and a table lacks. */
+export function missing(map: ColumnMap, { cols, oneOf = [] }: Sought): ImportColumn[] {
+  const isThere = (key: string): boolean => map[key] !== undefined;
+  return cols.filter(({ key, required }) => !isThere(key) && (!!required || (oneOf[0] === key && !oneOf.some(isThere))));
+}
+
+/** Finds the titles of a table among its first rows: the row that names most columns. */
+export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
+  const known = knownTitles(sought);
+  let best: Omit<TableHead, 'miss'> = { hdr: -1, map: {}, titles: [] };
+  rows.slice(0, HEAD_ROWS).forEach((_, hdr) => {
+    const titles = titlesAt(rows, hdr);
+    const map = columnsIn(titles.map(titleOf), sought.cols, known);
+    const more = Object.keys(map).length - Object.keys(best.map).length;
+    // Titles in two rows end with the second one, even when the first names all columns.
+    const isSecondRow =
+      best.hdr === hdr - 1 && titles.length > 1 && best.titles.every((title, at) => titles[at]?.startsWith(title));
+    if (more > 0 || (more === 0 && best.hdr >= 0 && isSecondRow)) best = { hdr, map, titles };
+  });
+  return { ...best, miss: missing(best.map, sought) };
+}

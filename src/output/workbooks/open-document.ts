@@ -1,0 +1,61 @@
+import type { CellContent, FileSheet } from './workbook-reader.ts';
+import { attribute, elements, plain } from './workbook-xml.ts';
+
+/** Reads the sheets of OpenDocument spreadsheets. */
+
+/** The text that a cell shows, without its comment. */
+const textOf = (cell: string): string =>
+  elements(cell.replace(/<annotation.*?<\/annotation>/gs, ''), 'p')
+    .map(([, text]) =>
+      plain(
+        text
+          .replace(/<s(\s[^>]*)?\/>/g, (tag) => ' '.repeat(Number(attribute(tag, 'c') ?? 1)))
+          .replace(/<(tab|line-break)[^>]*>/g, ' ')
+          .replace(/<[^>]*>/g, ''),
+      ),
+    )
+    .join('\n');
+
+function contentOf(tag: string, cell: string): CellContent {
+  const shown = textOf(cell);
+  const [type, date, value] = ['value-type', 'date-value', 'value'].map((name) => attribute(tag, name));
+  if (type === 'date' && date) return new Date(date.includes('T') ? `${date}Z` : date);
+  if (type === 'boolean') return attribute(tag, 'boolean-value') === 'true';
+  // A code with leading zeros is a number that only its format completes.
+  const isNumber = value && !/^0\d+$/.test(shown) && ['float', 'currency', 'percentage'].includes(type ?? '');
+  return isNumber ? Number(Number(value).toPrecision(15)) : shown;
+}
+
+function rowOf(cells: string): CellContent[] {
+  const row: CellContent[] = [];
+  let at = 0;
+  for (const [tag, inner] of elements(cells, 'table-cell|covered-table-cell')) {
+    const times = Number(attribute(tag, 'number-columns-repeated') ?? 1);
+    const content = contentOf(tag, inner);
+    // Blank cells are repeated up to the edge of the sheet.
+    if (content !== '')
+      for (let column = at; column < at + times; column++) {
+        while (row.length < column) row.push('');
+        row.push(content);
+      }
+    at += times;
+  }
+  return row;
+}
+
+export const openDocumentSheets = (xml: string): FileSheet[] =>
+  elements(xml, 'table').map(([tag, inner]) => {
+    const rows: CellContent[][] = [];
+    let blank = 0;
+    for (const [place, cells] of elements(inner, 'table-row')) {
+      const times = Number(attribute(place, 'number-rows-repeated') ?? 1);
+      const row = rowOf(cells);
+      if (!row.length) {
+        blank += times;
+        continue;
+      }
+      for (; blank; blank--) rows.push([]);
+      for (let i = 0; i < times; i++) rows.push(row);
+    }
+    return { name: attribute(tag, 'name') ?? '', rows };
+  });
