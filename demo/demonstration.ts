@@ -35,6 +35,8 @@ import { enterVisits, sendForms } from './website.ts';
  */
 
 const PASSWORD = 'tarqel2026';
+/** The first password of an account, which somebody else has set. */
+const FIRST = `${PASSWORD}-first`;
 const SUBSIDIARY = 'Cdemo02';
 const CLUB = { tenant: 'Tclub01', company: 'Cclub01' };
 
@@ -58,12 +60,6 @@ const SUBSCRIBERS = [
   },
 ] as const;
 
-/** Replaces the first password of an account, which was set by somebody else. */
-async function firstSignIn(somebody: Visitor, username: string): Promise<void> {
-  await somebody.signIn({ username, password: `${PASSWORD}-first` });
-  await somebody.call('POST /api/auth/password', { current: `${PASSWORD}-first`, next: PASSWORD });
-}
-
 async function addSubscriber(operator: Visitor, id: string, cid: string, username: string, company: CompanyData, person: string) {
   const { ar, en = '' } = company.settings.company;
   const { tenant, admin, ...rest } = newTenant(id, cid, { ar, en }, username, company);
@@ -71,7 +67,7 @@ async function addSubscriber(operator: Visitor, id: string, cid: string, usernam
   await operator.call('POST /api/owner/tenants', {
     ...rest,
     tenant: { ...tenant, contact },
-    admin: { ...admin, name: person, password: `${PASSWORD}-first` },
+    admin: { ...admin, name: person, password: FIRST },
   });
 }
 
@@ -81,15 +77,15 @@ async function subscribers(operator: Visitor, visit: () => Visitor): Promise<voi
     name: 'منى الغانم',
     username: 'muna',
     email: 'muna@tarqel.example',
-    password: `${PASSWORD}-first`,
+    password: FIRST,
   });
-  await firstSignIn(visit(), 'muna');
+  await visit().firstSignIn({ username: 'muna', password: FIRST }, PASSWORD);
   const service = { bkPlan: 'bk-m', bkAcct: accountant.id, bkAcctName: accountant.ar, bkSince: addDays(todayISO(), -120) };
   const club = demoClub();
   const manager = 'غادة الوابل';
   keepBooks(club, { id: CLUB.tenant, companies: [], ...service } as unknown as TenantRecord, accountant, manager);
   await addSubscriber(operator, CLUB.tenant, CLUB.company, 'club', club, manager);
-  await firstSignIn(visit(), 'club');
+  await visit().firstSignIn({ username: 'club', password: FIRST }, PASSWORD);
   for (const { id, ar, en, activity, contact } of SUBSCRIBERS) {
     const company = indPrep(emptyCompany(), activity);
     Object.assign(company.settings.company, { ar, en });
@@ -263,11 +259,11 @@ async function portalAccounts(admin: Visitor, company: CompanyData, visit: () =>
       company: COMPANY,
       username,
       email: `${username}@manaseeb.example`,
-      password: `${PASSWORD}-first`,
+      password: FIRST,
       name: ar,
       nameEn: en,
     });
-    await firstSignIn(visit(), username);
+    await visit().firstSignIn({ username, password: FIRST }, PASSWORD);
   }
 }
 

@@ -3,12 +3,12 @@ import { pipeline } from 'node:stream/promises';
 import { constants, createBrotliCompress } from 'node:zlib';
 import type { Context, Hono } from 'hono';
 import { type ZodType, z } from 'zod';
-import type { Body, Endpoints, Reply, SessionKind } from '../src/cloud/contract.ts';
+import type { Body, Endpoints, Gate, Reply, SessionKind } from '../src/cloud/contract.ts';
 import type { Right } from '../src/ledger/rights.ts';
 import { textsOfReply } from './base/json.ts';
 import { createQueue } from './base/queue.ts';
 import type { Database } from './database/database.ts';
-import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
+import { badRequest, noSession, notYours, passwordRequired, switchedOff, twoStepRequired } from './refusals.ts';
 import { decompressed, parseJson, withBody } from './request-body.ts';
 import type { Settings } from './settings.ts';
 import type { Account } from './sign-in/accounts.ts';
@@ -39,8 +39,11 @@ export async function twoStepDemand(
   return kind === 'user' && tenant && (demanded ?? (await tenantRow(db, tenant)).two_step) ? 'company' : undefined;
 }
 
-export const mustSwitchOn = async (server: Server, account: Account): Promise<boolean> =>
-  !account.two_step && !!(await twoStepDemand(server, account));
+/** What the account has to do first, if anything. */
+export async function gateOf(server: Server, account: Account): Promise<Gate | undefined> {
+  if (account.must_change) return 'password';
+  return !account.two_step && (await twoStepDemand(server, account)) ? 'mfa' : undefined;
+}
 
 /** Compression uses the same threads as file access. Each account is a lane, so that its downloads can't take all of them. */
 const compressionTurn = createQueue({ atOnce: 1000, perLane: 4, waiting: 1000 });
@@ -107,8 +110,8 @@ interface InCompany {
 }
 
 interface Rule<E extends keyof Endpoints, A> {
-  /** Also answers accounts that still have to switch on two-step verification. */
-  early?: boolean;
+  /** Also answers accounts that have to do this first. */
+  early?: readonly Gate[];
   /** The schema of the body: it has to require whatever the type of the body in the contract requires. */
   body?: ZodType<unknown, Body<E>>;
   /** The largest body in bytes; 100 kB without it. A function can refuse the call before its body is read. */
@@ -168,7 +171,7 @@ async function companyOf<E extends keyof Endpoints>(
 async function admit(
   server: Server,
   c: Context,
-  rule: { for: readonly SessionKind[] | null; early?: boolean },
+  rule: { for: readonly SessionKind[] | null; early?: readonly Gate[] },
 ): Promise<Account | undefined> {
   // Refuses requests forged by other sites: they can't send this header.
   if (c.req.method !== 'GET' && c.req.header('X-Tarqel') !== '1') throw notYours();
@@ -177,8 +180,8 @@ async function admit(
   if (!account) throw (await holderOf(server.db, 'session', tokenOf(c))) ? switchedOff() : noSession();
   // The page belongs to another account: somebody has signed in on another tab.
   if ((c.req.header('X-Tarqel-Account') ?? account.id) !== account.id) throw noSession();
-  if (!rule.early && (await mustSwitchOn(server, account)))
-    throw new Refusal(403, 'فعّل التحقق بخطوتين لتكمل', 'Switch on two-step verification to continue', { code: 'mfa_required' });
+  const gate = await gateOf(server, account);
+  if (gate && !rule.early?.includes(gate)) throw gate === 'password' ? passwordRequired() : twoStepRequired();
   if (!rule.for.includes(account.kind)) throw notYours();
   return account;
 }

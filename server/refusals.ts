@@ -37,6 +37,11 @@ export const noSession = (): Refusal =>
 /** The account of the session was deactivated. */
 export const switchedOff = (): Refusal =>
   new Refusal(401, 'تم إيقاف حسابك', 'Your account was deactivated', { code: 'inactive' });
+/** The account still has the password that somebody else has chosen. */
+export const passwordRequired = (): Refusal =>
+  new Refusal(403, 'اختر كلمة مرور جديدة لتكمل', 'Choose a new password to continue', { code: 'password_required' });
+export const twoStepRequired = (): Refusal =>
+  new Refusal(403, 'فعّل التحقق بخطوتين لتكمل', 'Switch on two-step verification to continue', { code: 'mfa_required' });
 export const tooMany = (): Refusal =>
   new Refusal(429, 'محاولات كثيرة. حاول بعد دقيقة', 'Too many attempts. Try again in a minute');
 export const busy = (): Refusal => new Refusal(503, 'الخادم مشغول. حاول بعد دقيقة', 'The server is busy. Try again in a minute');

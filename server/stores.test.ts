@@ -140,7 +140,7 @@ test('a subscriber comes with all it needs and goes with all it has', async () =
     companyVersion: 1,
   });
   const boss = server.visitor();
-  await boss.signIn(other.admin);
+  await boss.firstSignIn(other.admin);
   await boss.ask('PUT', '/api/files/Aother?company=Cother1', new Uint8Array([1]));
   expect(Object.keys((await operator.call('GET /api/owner/tenants/:id/full', undefined, 'Tother1')).companies)).toEqual([
     'Cother1',

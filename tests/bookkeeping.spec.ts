@@ -43,8 +43,11 @@ async function assign(operator: Page, name: string): Promise<void> {
 /** An accountant's first sign-in, and the client's books. */
 async function openClient(browser: Browser, url: string, username: string): Promise<Page> {
   const page = await signIn(browser, url, username);
-  await expect(page.getByRole('dialog')).toContainText('temporary password');
-  await button(page, 'Cancel').click();
+  const gate = page.getByRole('dialog', { name: 'Choose your own password' });
+  await gate.getByLabel('Current password').fill(PASSWORD);
+  await gate.getByLabel('New password').fill(`${PASSWORD}-own`);
+  await gate.getByLabel('Confirm password').fill(`${PASSWORD}-own`);
+  await page.keyboard.press('Enter');
   await row(page, 'SUB-0001').click();
   await button(page, 'Open client books').click();
   await expect(page.getByRole('heading', { name: 'Bookkeeping service' })).toBeVisible();

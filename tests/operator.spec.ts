@@ -49,7 +49,7 @@ async function firstDay(page: Page, address: string): Promise<void> {
   await signIn(page, 'hind', password);
   await page.getByLabel('كلمة المرور الحالية').fill(password);
   await page.getByLabel('كلمة المرور الجديدة').fill('hind-2026');
-  await page.getByLabel('التأكيد').fill('hind-2026');
+  await page.getByLabel('تأكيد').fill('hind-2026');
   await button(page, 'حفظ').click();
   await expect(message).toHaveText('تم تغيير كلمة المرور');
   await page.evaluate(() => {

@@ -30,6 +30,8 @@ test('human resources opens the portal to an employee, whose request comes back 
 
   await signIn(phone, 'faisal', password);
   await expect(phone.getByRole('dialog')).toContainText('You are using a temporary password');
+  // Nothing of the portal is open before.
+  expect((await phone.request.get('/api/ess')).status()).toBe(403);
   await phone.getByLabel('Current password').fill(password);
   await phone.getByLabel('New password').fill('faisal-2026');
   await phone.getByLabel('Confirm password').fill('faisal-2026');

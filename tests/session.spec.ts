@@ -324,7 +324,8 @@ test('required two-step verification is set up before anything else', async ({ p
   await expect(page.locator('#toast')).toContainText('إلزامي');
 
   const gated = await browser.newPage();
-  await enter(gated, 'hr.officer', 'dash');
+  await gated.goto(server.url);
+  await signIn(gated, 'hr.officer', PASSWORD);
   const gate = gated.getByRole('dialog', { name: 'فعّل التحقق بخطوتين' });
   await gated.keyboard.press('Escape');
   await gate.getByRole('button', { name: 'تفعيل التحقق بخطوتين' }).click();

@@ -18,6 +18,8 @@ test('a company signs itself up, and gives a key to its web store', async ({ pag
     await button(page, 'أنشئ شركتي وابدأ').click();
     await expect(page.getByRole('alert')).toHaveText('وافق على اتفاقية الاشتراك والشروط والسياسات للمتابعة');
     await page.getByRole('checkbox').check();
+    // The server takes a form that is filled within a second for a program's.
+    await page.waitForTimeout(1000);
     await button(page, 'أنشئ شركتي وابدأ').click();
     await expect(page.locator('#reccode')).toHaveText(/^[A-Z2-9]{4}(-[A-Z2-9]{4}){2}$/);
     await expect(page.locator('#main')).toContainText('صافي الربح');
@@ -30,6 +32,8 @@ test('a company signs itself up, and gives a key to its web store', async ({ pag
     await page.goto(`${server.url}/#setup`);
     await button(page, 'الربط البرمجي (API)').click();
     await button(page, 'مفتاح').click();
+    await page.getByLabel('كلمة المرور', { exact: true }).fill('naseem2026');
+    await page.keyboard.press('Enter');
     const key = await page.locator('#ak_secret').inputValue();
     await button(page, 'تم').click();
     const headers = { Authorization: `Bearer ${key}` };

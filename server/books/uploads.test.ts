@@ -333,7 +333,7 @@ test('only the operator switches the add-ons of a subscriber who may not', async
   const subscriber = newTenant('Tfixed01', 'Cfixed01', { ar: 'مشترك', en: 'Subscriber' }, 'fixed');
   await operator.call('POST /api/owner/tenants', subscriber);
   const admin = server.visitor();
-  await admin.signIn(subscriber.admin);
+  await admin.firstSignIn(subscriber.admin);
   const { me } = await admin.call('GET /api/bootstrap');
   for (const [somebody, status] of [
     [admin, 403],

@@ -13,6 +13,7 @@ const server = await demo();
 /** A working Wednesday, 9:00 in Riyadh. */
 const MORNING = Date.parse('2026-07-15T06:00:00Z');
 const TEMPORARY = 'Welcome2026';
+const OWN = 'mine2026';
 
 const hrPage = async (): Promise<SyncedPage> =>
   new SyncedPage(await server.as('hr'), { id: 'hr', username: 'hr.officer' } as User).load();
@@ -23,7 +24,7 @@ const accountOf = (emp: string) => ({
 });
 
 /** An employee, signed in to the portal. */
-async function employee(id: string, password = TEMPORARY): Promise<Visitor> {
+async function employee(id: string, password = OWN): Promise<Visitor> {
   const somebody = server.visitor();
   await somebody.signIn({ username: `emp.${id}`, password });
   return somebody;
@@ -42,14 +43,17 @@ beforeAll(async () => {
   const person = (id: string, mgr = '') => ({ id, code: id, ar: id, en: id, hire: '2024-01-01', basic: 5000, mgr });
   page.work(() => page.books.employees.push(person('e1', 'e2'), person('e2'), person('e3')));
   await page.exchange();
-  for (const id of ['e1', 'e2', 'e3']) await page.somebody.call('POST /api/ess/accounts', accountOf(id));
+  for (const id of ['e1', 'e2', 'e3']) {
+    await page.somebody.call('POST /api/ess/accounts', accountOf(id));
+    await server.visitor().firstSignIn({ username: `emp.${id}`, password: TEMPORARY }, OWN);
+  }
 });
 afterAll(() => setClock());
 
 test("an employee's session begins with the own view alone, and opens nothing that users have", async () => {
   const salem = await employee('e1');
   const boot = await salem.call('GET /api/bootstrap');
-  expect(boot).toMatchObject({ kind: 'emp', me: { mustChange: true }, ess: { emp: { id: 'e1' }, team: [] } });
+  expect(boot).toMatchObject({ kind: 'emp', ess: { emp: { id: 'e1' }, team: [] } });
   expect(Object.keys(boot)).not.toContain('stores');
   const store = { roles: [], approvalRules: [], users: [] };
   for (const [method, path, body] of [
@@ -146,7 +150,6 @@ test('human resources gives, resets and takes back access; each employee has one
   expect((await sales.ask('POST', '/api/ess/accounts', accountOf('e3'))).status).toBe(403);
 
   const ali = await employee('e3');
-  await ali.call('POST /api/auth/password', { current: TEMPORARY, next: 'mine2026' });
   const accountIn = (ess: PortalAccount[] = []): PortalAccount => ess.find(({ emp }) => emp === 'e3') as PortalAccount;
   const { store } = await officer.call('GET /api/tenants/:id/store', undefined, TENANT);
   const { id, mustChange } = accountIn(store.ess);
@@ -155,12 +158,18 @@ test('human resources gives, resets and takes back access; each employee has one
   const reset = await officer.call('POST /api/ess/accounts/:id/password', { password: TEMPORARY }, id);
   expect(accountIn(reset.ess).mustChange).toBe(true);
   expect((await ali.ask('GET', '/api/ess')).status).toBe(401);
-  const again = await employee('e3');
+  const again = await employee('e3', TEMPORARY);
+  // Until it is replaced, a temporary password opens nothing.
+  expect(await again.call('GET /api/bootstrap')).toEqual({
+    ...{ edition: 'cloudflare', kind: 'emp', gate: 'password' },
+    me: expect.objectContaining({ mustChange: true }),
+  });
+  expect(await told(again.ask('GET', '/api/ess'))).toEqual([403, 'Choose a new password to continue']);
   const user = store.users.find(({ username }) => username === 'hr.officer')?.id ?? '';
   expect((await officer.ask('POST', `/api/ess/accounts/${user}/active`, { active: false })).status).toBe(403);
   await officer.call('POST /api/ess/accounts/:id/active', { active: false }, id);
   expect((await again.ask('GET', '/api/ess')).status).toBe(401);
-  await expect(employee('e3')).rejects.toThrow('Incorrect username or password');
+  await expect(employee('e3', TEMPORARY)).rejects.toThrow('Incorrect username or password');
   await officer.call('POST /api/ess/accounts/:id/active', { active: true }, id);
   expect((await again.ask('GET', '/api/ess')).status).toBe(401);
 });

@@ -8,7 +8,7 @@ const [operator, admin, sales] = [await server.as('operator'), await server.as('
 const other = newTenant('Tother1', 'Cother1', { ar: 'أخرى', en: 'Other' }, 'stranger');
 await operator.call('POST /api/owner/tenants', other);
 const [stranger, nobody] = [server.visitor(), server.visitor()];
-await stranger.signIn(other.admin);
+await stranger.firstSignIn(other.admin);
 const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
 const USER = store.users[1]?.id ?? '';
 const page = new TextEncoder().encode('<script>');

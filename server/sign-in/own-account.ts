@@ -24,11 +24,17 @@ export function install(endpoint: Endpoint, server: Server): void {
   const { db, hashCost } = server;
 
   const passwords = z.object({ current: text, next: text });
-  endpoint('POST /api/auth/password', { for: ANYBODY, right: null, body: passwords }, async ({ account, body, c }) => {
-    await checkPassword(server, account, body.current);
-    await setPassword(db, account.id, body.next, hashCost, { stays: tokenOf(c) });
-    return {};
-  });
+  endpoint(
+    'POST /api/auth/password',
+    { for: ANYBODY, right: null, early: ['password'], body: passwords },
+    async ({ account, body, c }) => {
+      await checkPassword(server, account, body.current);
+      if (account.must_change && body.next === body.current)
+        throw new Refusal(422, 'اختر كلمة مرور غير المؤقتة', 'Choose another password than the temporary one');
+      await setPassword(db, account.id, body.next, hashCost, { stays: tokenOf(c) });
+      return {};
+    },
+  );
 
   const confirmation = z.object({ password: text });
   // Employees have no recovery codes.
@@ -44,7 +50,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { code: await newRecovery(db, account.id, hashCost) };
   });
 
-  endpoint('GET /api/auth/mfa', { for: ANYBODY, right: null, early: true }, async ({ account }) => {
+  endpoint('GET /api/auth/mfa', { for: ANYBODY, right: null, early: ['mfa'] }, async ({ account }) => {
     const why = await twoStepDemand(server, account);
     return {
       enabled: !!account.two_step,
@@ -58,7 +64,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint(
     'POST /api/auth/mfa/setup',
-    { for: ANYBODY, right: null, early: true, body: confirmation },
+    { for: ANYBODY, right: null, early: ['mfa'], body: confirmation },
     async ({ account, body }) => {
       // To replace the key, users first have to switch off two-step verification.
       if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
@@ -71,7 +77,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint(
     'POST /api/auth/mfa/enable',
-    { for: ANYBODY, right: null, early: true, body: z.object({ code: text }) },
+    { for: ANYBODY, right: null, early: ['mfa'], body: z.object({ code: text }) },
     async ({ account, body }) => {
       if (!(await useCode(db, account, account.two_step_new, body.code))) throw wrongCode();
       await db.run`UPDATE account SET two_step = two_step_new, two_step_new = NULL WHERE id = ${account.id}`;
@@ -81,7 +87,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint(
     'POST /api/auth/mfa/disable',
-    { for: ANYBODY, right: null, early: true, body: confirmation },
+    { for: ANYBODY, right: null, early: ['mfa'], body: confirmation },
     async ({ account, body }) => {
       if (await twoStepDemand(server, account))
         throw new Refusal(403, 'التحقق بخطوتين إلزامي على هذا الحساب', 'Two-step verification is required for this account');

@@ -162,7 +162,7 @@ describe('two-step verification', () => {
         error: { code: 'mfa_required', ar: expect.any(String), en: 'Switch on two-step verification to continue' },
       },
     ]);
-    expect(await store.call('GET /api/bootstrap')).toMatchObject({ mfaGate: true });
+    expect(await store.call('GET /api/bootstrap')).toMatchObject({ gate: 'mfa' });
     const { secret } = await store.call('POST /api/auth/mfa/setup', { password: 'tarqel2026' });
     await store.call('POST /api/auth/mfa/enable', { code: codeAt(secret, now) });
     expect((await store.ask('GET', '/api/versions')).status).toBe(200);
@@ -176,7 +176,7 @@ describe('two-step verification', () => {
 
   test('the operator cannot work without it', async () => {
     const strict = await demoWithout();
-    expect(strict).toMatchObject({ status: 403, gate: true, why: 'platform' });
+    expect(strict).toMatchObject({ status: 403, gate: 'mfa', why: 'platform' });
   });
 
   async function demoWithout() {
@@ -184,7 +184,7 @@ describe('two-step verification', () => {
     const owner = visitor(app);
     await owner.call('POST /api/setup/owner', { name: 'A', username: 'one', email: 'one@example.com', password: 'tarqel2026' });
     const { status } = await owner.ask('GET', '/api/platform');
-    const { mfaGate: gate } = await owner.call('GET /api/bootstrap');
+    const { gate } = await owner.call('GET /api/bootstrap');
     const { why } = await owner.call('GET /api/auth/mfa');
     await app.close();
     return { status, gate, why };
@@ -276,19 +276,29 @@ describe('at an open page', () => {
   });
 });
 
-test('a password that an administrator sets is for one sign-in and ends what was open', async () => {
+test('a password that an administrator sets ends what was open, and opens nothing until it is replaced', async () => {
   const [admin, hr] = [await server.as('admin'), await server.as('hr')];
   const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
   const { id = '' } = store.users.find((one) => one.role === 'hr') ?? {};
   await admin.call('POST /api/users/:id/password', { password: 'given2026' }, id);
   expect((await hr.ask('GET', '/api/versions')).status).toBe(401);
-  expect(await hr.signIn({ username: 'hr.officer', password: 'given2026' })).toMatchObject({
-    boot: { me: { mustChange: true } },
-  });
-  expect(await told(hr.ask('POST', '/api/auth/password', { current: 'wrong', next: 'chosen2026' }))).toEqual([
-    422,
-    'Current password is incorrect',
-  ]);
-  await hr.call('POST /api/auth/password', { current: 'given2026', next: 'chosen2026' });
-  expect((await hr.call('GET /api/bootstrap')).me).not.toHaveProperty('mustChange');
+
+  const empty = { edition: 'cloudflare', kind: 'user', gate: 'password', me: expect.objectContaining({ mustChange: true }) };
+  expect(await hr.signIn({ username: 'hr.officer', password: 'given2026' })).toEqual({ boot: empty });
+  expect(await hr.call('GET /api/bootstrap')).toEqual(empty);
+  for (const [method, path, body] of [
+    ['GET', 'versions'],
+    ['GET', 'platform'],
+    ['GET', `tenants/${TENANT}/store`],
+    ['GET', `companies/${COMPANY}`],
+    ['POST', 'auth/recovery-code', { password: 'given2026' }],
+    ['POST', 'auth/mfa/setup', { password: 'given2026' }],
+  ] as const)
+    expect(await told(hr.ask(method, `/api/${path}`, body))).toEqual([403, 'Choose a new password to continue']);
+
+  const replace = (current: string, next: string) => told(hr.ask('POST', '/api/auth/password', { current, next }));
+  expect(await replace('wrong', 'chosen2026')).toEqual([422, 'Current password is incorrect']);
+  expect(await replace('given2026', 'given2026')).toEqual([422, 'Choose another password than the temporary one']);
+  expect(await replace('given2026', 'chosen2026')).toEqual([200]);
+  expect(await hr.call('GET /api/bootstrap')).toHaveProperty('companies');
 });

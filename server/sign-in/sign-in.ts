@@ -6,7 +6,7 @@ import { nowISO } from '../../src/kernel/clock.ts';
 import { bareCode, pwRule } from '../../src/tenancy/passwords.rules.ts';
 import { addressOf } from '../base/addresses.ts';
 import type { Queries } from '../database/database.ts';
-import { ANYBODY, type Endpoint, mustSwitchOn, type Server, text } from '../endpoint.ts';
+import { ANYBODY, type Endpoint, gateOf, type Server, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
 import { companiesFor, logPlatform, platformFor, storesOf, tenantsFor } from '../stores.ts';
 import { countSignIn } from '../visits.ts';
@@ -54,12 +54,12 @@ export const BEGIN: Partial<Record<SessionKind, Begin>> = { owner: stores, user:
 async function bootstrap(server: Server, account: Account): Promise<BootstrapReply> {
   const begin = BEGIN[account.kind];
   if (!begin) throw notYours();
+  const gate = await gateOf(server, account);
   return {
     edition: 'cloudflare',
     kind: account.kind,
     me: seenAccount(account),
-    mfaGate: await mustSwitchOn(server, account),
-    ...(await begin(server, account)),
+    ...(gate ? { gate } : await begin(server, account)),
   } as BootstrapReply;
 }
 
@@ -120,7 +120,8 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { ...(await welcome(server, c, id)), recoveryCode: code };
   });
 
-  endpoint('GET /api/bootstrap', { for: ANYBODY, right: null, early: true }, ({ account }) => bootstrap(server, account));
+  const always = { for: ANYBODY, right: null, early: ['password', 'mfa'] } as const;
+  endpoint('GET /api/bootstrap', always, ({ account }) => bootstrap(server, account));
 
   endpoint('POST /api/auth/login', { for: null, body: z.object({ login: text, password: text }) }, async ({ body, c }) => {
     const account = await guess(c, body.login, body.password, 'password');

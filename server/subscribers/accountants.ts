@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { PlatformAccountant } from '../../src/bookkeeping/clients.rules.ts';
 import type { PlatformReply } from '../../src/cloud/contract.ts';
 import type { Queries } from '../database/database.ts';
-import { type Endpoint, type Head, mustSwitchOn, type Server, sinceIn, text } from '../endpoint.ts';
+import { type Endpoint, type Head, type Server, sinceIn, text } from '../endpoint.ts';
 import { notYours } from '../refusals.ts';
 import { type Account, accountById, prepareAccount, resetTwoStep, seenAccount, setPassword } from '../sign-in/accounts.ts';
 import { BEGIN } from '../sign-in/sign-in.ts';
@@ -16,8 +16,6 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
 
   BEGIN.staff = async (server, account) => {
     const { data: plat, version: platVersion } = await platformFor(server.db, account);
-    // Accountants see no clients until they have switched on two-step verification.
-    if (await mustSwitchOn(server, account)) plat.tenants = [];
     return { plat, platVersion, stores: {}, storeVer: {}, companies: {}, companyVer: {} };
   };
 

@@ -15,6 +15,7 @@ import { demo, told } from '../testing/testing.ts';
 const server = await demo();
 const [operator, admin, reader] = [await server.as('operator'), await server.as('admin'), await server.as('auditor')];
 const PASSWORD = 'Welcome2026';
+const OWN = 'own-secret-2026';
 
 /** What the operator's page does: changes its copy of the store and sends it. */
 async function changeClient(fields: Partial<TenantRecord>): Promise<void> {
@@ -29,7 +30,7 @@ async function accountant(username: string): Promise<{ id: string; somebody: Vis
     ...{ name: username, username, email: `${username}@example.com`, password: PASSWORD },
   });
   const somebody = server.visitor();
-  await somebody.signIn({ username, password: PASSWORD });
+  await somebody.firstSignIn({ username, password: PASSWORD }, OWN);
   return { id: account.id, somebody };
 }
 
@@ -128,28 +129,28 @@ test('an accountant signs the audit trail with the own name alone', async () => 
   }
 });
 
-test('an accountant begins with a temporary password, and sees clients only with two-step verification', async () => {
+test('an accountant sees clients only with two-step verification and a password of her own', async () => {
   const layla = await accountant('layla');
   await serve(layla);
   const strict = await createApp({ ...server.storage, hashCost: 2 });
   const gated = visitor(strict);
-  await gated.signIn({ username: 'layla', password: PASSWORD });
-  expect(await gated.call('GET /api/bootstrap')).toMatchObject({ kind: 'staff', mfaGate: true, plat: { tenants: [] } });
+  await gated.signIn({ username: 'layla', password: OWN });
+  expect(await gated.call('GET /api/bootstrap')).toEqual({
+    ...{ edition: 'cloudflare', kind: 'staff', gate: 'mfa' },
+    me: expect.objectContaining({ username: 'layla' }),
+  });
   expect((await gated.ask('GET', '/api/bk/desk')).status).toBe(403);
   await strict.close();
 
-  expect((await layla.somebody.call('GET /api/bootstrap')).me).toMatchObject({ username: 'layla', mustChange: true });
-  await layla.somebody.call('POST /api/auth/password', { current: PASSWORD, next: 'own-secret-2026' });
-  expect((await layla.somebody.call('GET /api/bootstrap')).me).not.toHaveProperty('mustChange');
-
-  const { secret } = await layla.somebody.call('POST /api/auth/mfa/setup', { password: 'own-secret-2026' });
+  const { secret } = await layla.somebody.call('POST /api/auth/mfa/setup', { password: OWN });
   await layla.somebody.call('POST /api/auth/mfa/enable', { code: codeAt(secret, nowMs()) });
   await operator.call('POST /api/owner/staff/:id/mfa-reset', {}, layla.id);
   expect(await layla.somebody.call('GET /api/auth/mfa')).toMatchObject({ enabled: false });
 
   await operator.call('POST /api/owner/staff/:id/password', { password: PASSWORD }, layla.id);
   expect((await layla.somebody.ask('GET', '/api/bootstrap')).status).toBe(401);
-  await layla.somebody.signIn({ username: 'layla', password: PASSWORD });
+  expect(await layla.somebody.signIn({ username: 'layla', password: PASSWORD })).toMatchObject({ boot: { gate: 'password' } });
+  expect((await layla.somebody.ask('GET', '/api/bk/desk')).status).toBe(403);
   const { plat } = await operator.call('POST /api/owner/staff/:id/active', { active: false }, layla.id);
   expect(plat.staff?.find(({ id }) => id === layla.id)).toMatchObject({ active: false, mustChange: true });
   expect((await layla.somebody.ask('GET', '/api/bootstrap')).status).toBe(401);

@@ -42,7 +42,12 @@ export function visitor(app: App) {
     return reply as Reply<E>;
   }
   const signIn = ({ username, password }: Omit<SignIn, 'role'>) => call('POST /api/auth/login', { login: username, password });
-  return { ask, call, signIn, cookie: () => cookie };
+  /** The first sign-in with a password that somebody else has set: it has to be replaced. */
+  async function firstSignIn({ username, password }: Omit<SignIn, 'role'>, next = `${password}-own`): Promise<void> {
+    await signIn({ username, password });
+    await call('POST /api/auth/password', { current: password, next });
+  }
+  return { ask, call, signIn, firstSignIn, cookie: () => cookie };
 }
 
 /** The user for a role. The user name is that of the role, with at least three letters. */
@@ -112,10 +117,8 @@ export async function fill(
     admin: { ...rest.admin, password: `${password}-first` },
   });
 
-  // The first password has to be changed at the first sign-in.
   const admin = visitor(app);
-  await admin.signIn({ username: 'admin', password: `${password}-first` });
-  await admin.call('POST /api/auth/password', { current: `${password}-first`, next: password });
+  await admin.firstSignIn({ username: 'admin', password: `${password}-first` }, password);
   for (const { id, ar, en } of rest.roles)
     if (id !== 'admin') await admin.call('POST /api/users', { ...person(id), ar, en, active: true, tenant: TENANT });
   return signIns();

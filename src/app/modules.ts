@@ -10,8 +10,8 @@ import { install as indicator } from '../cloud/indicator.ts';
 import { install as installable } from '../cloud/installable.ts';
 import { install as notices } from '../cloud/notices.ts';
 import { install as resetLinks } from '../cloud/session/password-reset.ts';
-import { install as requiredTwoStep } from '../cloud/session/required-two-step.ts';
 import { install as session } from '../cloud/session/session.ts';
+import { install as signInGate } from '../cloud/session/sign-in-gate.ts';
 import { install as liveUpdates } from '../cloud/sync/live-updates.ts';
 import { install as assets } from '../documents/assets/assets-screen.ts';
 import { install as depreciation } from '../documents/assets/depreciation-screen.ts';
@@ -301,7 +301,7 @@ const SERVER_MODULES: readonly (() => void)[] = [
   pickAgain,
   portal,
   platformPeople,
-  requiredTwoStep,
+  signInGate,
   installable,
   signUp,
   assistant,

@@ -23,6 +23,10 @@ export class CallError extends TErr {
   get offline(): boolean {
     return this.status === undefined;
   }
+  /** Whether the account has to do something first, see `Gate`. */
+  get gated(): boolean {
+    return this.data.code === 'password_required' || this.data.code === 'mfa_required';
+  }
 }
 
 /** The interface of the phone app. It keeps the token of the session, so that the page can't read it. */

@@ -44,7 +44,8 @@ export type FailureCode =
   | 'conflict'
   /** The books were replaced by new or restored ones, so changes to the old ones are refused. */
   | 'replaced'
-  /** The account must first switch on two-step verification. */
+  /** The account must first replace a temporary password, or switch on two-step verification. */
+  | 'password_required'
   | 'mfa_required'
   /** The session has ended because the account was deactivated. */
   | 'inactive'
@@ -63,12 +64,17 @@ export interface Stub {
 /** The kind of account: an operator, a company's user, an employee at the portal, or one of the operator's accountants. */
 export type SessionKind = 'owner' | 'user' | 'emp' | 'staff';
 
+/** What an account has to do before it can work: replace a temporary password, or switch on two-step verification. */
+export type Gate = 'password' | 'mfa';
+
 export interface BootstrapReply {
   /** "cloudflare": changes are uploaded record by record. */
   edition: 'cloudflare';
   kind: SessionKind;
   /** Accounts never carry hashes; `recHash` is "1" when there is a recovery code. */
   me: PlatformOwner | User;
+  /** Set while there is something to do first. Such a reply has no data. */
+  gate?: Gate;
   /** Users of a company only get their own subscriber, accountants their clients. */
   plat: PlatformStore;
   platVersion: number;
@@ -76,7 +82,6 @@ export interface BootstrapReply {
   storeVer: Record<string, number>;
   companies: Record<string, CompanyData | Stub>;
   companyVer: Record<string, number>;
-  mfaGate: boolean;
 }
 
 export interface MfaStatus {

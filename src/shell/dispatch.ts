@@ -132,7 +132,7 @@ function key(event: KeyboardEvent): void {
   const element = event.target as HTMLElement;
   if (event.key === 'Escape') {
     if (document.getElementById('notice')) closeNotice();
-    else if (document.getElementById('ov')) leaveModal();
+    else if (document.querySelector('#ov:not([inert])')) leaveModal();
     else if (document.body.classList.contains('navopen')) closeDrawer();
     return;
   }

@@ -2,7 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
-import { CURU, STAFF, SUPPORT } from '../kernel/state.ts';
+import { CURU, SUPPORT } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
@@ -85,7 +85,6 @@ export function install(): void {
         const user = CURU;
         // The operator's people have changed their own password: not an event of the subscriber.
         if (!user || SUPPORT) {
-          if (STAFF) STAFF.mustChange = false;
           closeModal();
           toast(done);
           return;

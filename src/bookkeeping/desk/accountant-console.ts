@@ -17,7 +17,6 @@ import { EDITION } from '../../tenancy/edition.ts';
 import type {} from '../../tenancy/records.ts';
 import { CKEY, TKEY } from '../../tenancy/storage.ts';
 import { setStaffSession, tenantRec } from '../../tenancy/stores.ts';
-import { passwordDialog } from '../../tenancy/user-box.ts';
 import { bkDeskLoad, isStale } from './desk-figures.ts';
 import { deskBody } from './desk-screen.ts';
 
@@ -27,8 +26,6 @@ declare module '../../kernel/state.ts' {
   interface UiState {
     /** The tab of the accountants' console. */
     dt?: string;
-    /** The accountant has been asked to replace the temporary password. */
-    bkPwAsked?: boolean;
   }
 }
 
@@ -64,9 +61,6 @@ function drawDesk(): void {
     action: 'dtab',
     who: nm(me),
   });
-  if (!me.mustChange || UI.bkPwAsked) return;
-  UI.bkPwAsked = true;
-  setTimeout(() => STAFF && !CURU && passwordDialog(true), 300);
 }
 
 /** Forgets the books of clients who have been given to somebody else. Tells whether that loses changes. */

@@ -12,13 +12,13 @@ import { toast } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
 import { closeBooks, save, setSession, writePointer } from '../../tenancy/stores.ts';
 import { mfaPrompt } from '../../tenancy/two-step.ts';
-import { passwordDialog } from '../../tenancy/user-box.ts';
 import { call } from '../connection.ts';
 import type { BootstrapReply, Reply } from '../contract.ts';
-import { announce, whenFree } from '../notices.ts';
+import { announce } from '../notices.ts';
 import { CLOUD, clearCloud, hasUnsent, SESSION_LOST, setSessionLost, unsaved } from '../state.ts';
 import { afterBoot, hydrate, prepLogin } from '../sync/hydration.ts';
 import { flushNow, schedFlush, sessionLost } from '../sync/queue.ts';
+import { showGate } from './sign-in-gate.ts';
 
 /** Signing in and out, and continuing after the server has ended the session. */
 
@@ -182,10 +182,8 @@ async function resume(): Promise<void> {
   toast(L('تم تسجيل الدخول، جارٍ الحفظ', 'Signed in, saving now'));
   schedFlush(0);
   // An administrator has reset the password in the meantime.
-  if ('mustChange' in boot.me && boot.me.mustChange) whenFree(askForNewPassword);
+  if (boot.gate) showGate(boot.gate, boot.kind);
 }
-
-const askForNewPassword = (): void => passwordDialog(true);
 
 /** The user's own sign-out. */
 export async function logout(): Promise<void> {

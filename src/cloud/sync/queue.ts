@@ -53,7 +53,7 @@ export async function flush(): Promise<boolean> {
 
 /** Keeps a store whose upload failed for a later pass. Returns whether uploads of other stores can still succeed. */
 function keepFailed(key: string, error: unknown): boolean {
-  if (error instanceof CallError && (error.offline || error.status === 401 || error.data.code === 'mfa_required')) {
+  if (error instanceof CallError && (error.offline || error.status === 401 || error.gated)) {
     CLOUD.dirty.add(key);
     CLOUD.offline = error.offline;
     if (error.offline) schedFlush(5000);

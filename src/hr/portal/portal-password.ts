@@ -12,22 +12,10 @@ import { alone, essRun } from './portal-session.ts';
 const field = (id: string, caption: string, auto: string): Html =>
   fld(caption, inp(id, '', { type: 'password', ltr: true, auto, enter: 'esspwsave' }), 'full', true);
 
-/** The form; `forced` when the account still has the password that somebody else has chosen. */
-export function essPwForm(forced: boolean): void {
+function openForm(): void {
   openModal({
     title: L('تغيير كلمة المرور', 'Change password'),
     body: html`
-      ${
-        forced &&
-        html`
-          <div class="warn">
-            ${L(
-              'أنت تستخدم كلمة مرور مؤقتة. اختر كلمة مرور جديدة خاصة بك.',
-              'You are using a temporary password. Choose your own new password.',
-            )}
-          </div>
-        `
-      }
       <div class="fgrid">
         ${field('ep_old', L('كلمة المرور الحالية', 'Current password'), 'current-password')}
         ${field('ep_new', L('كلمة المرور الجديدة', 'New password'), 'new-password')}
@@ -52,5 +40,5 @@ async function savePassword(): Promise<void> {
 }
 
 export function install(): void {
-  ACT.add(null, { esspw: () => essPwForm(false), esspwsave: savePassword });
+  ACT.add(null, { esspw: openForm, esspwsave: savePassword });
 }

@@ -1,6 +1,5 @@
 import { dialogOpen } from '../../cloud/notices.ts';
 import { endServerSession } from '../../cloud/session/session.ts';
-import { CLOUD } from '../../cloud/state.ts';
 import { type Html, html, NONE } from '../../kernel/html.ts';
 import { morph } from '../../kernel/morph.ts';
 import { L, nm } from '../../kernel/texts.ts';
@@ -14,7 +13,7 @@ import { writePointer } from '../../tenancy/stores.ts';
 import type { PortalView } from '../hc.rules.ts';
 import { essMe } from './portal-file.ts';
 import { essHome, install as home } from './portal-home.ts';
-import { essPwForm, install as password } from './portal-password.ts';
+import { install as password } from './portal-password.ts';
 import { essPay, install as payslips } from './portal-pay.ts';
 import { essReqs, install as requests } from './portal-requests.ts';
 import { ESS, essLoad, type PortalTab } from './portal-session.ts';
@@ -115,8 +114,6 @@ export function begin(): void {
   document.addEventListener('visibilitychange', refreshShown);
   // A turned phone may be as wide as a desktop page.
   addEventListener('resize', () => isMobile() !== LAST_M && render());
-  const { me } = CLOUD;
-  if (me && 'mustChange' in me && me.mustChange) setTimeout(() => essPwForm(true), 300);
 }
 
 function openTab(tab: string | undefined): void {
