@@ -15,7 +15,7 @@ const ORDER = [
   { reports: ['reports', 'ratios', 'dashboards'] },
   { output: ['workbooks', 'forms', 'statements', 'print', 'attachments', 'import'] },
   { local: [], cloud: ['merging', 'sync', 'session'] },
-  { hr: ['compliance', 'employees', 'leave', 'attendance', 'pay', 'end-of-service', 'requests', 'portal', 'print'] },
+  { hr: ['compliance', 'employees', 'leave', 'attendance', 'pay', 'end-of-service', 'requests', 'portal', 'print', 'testing'] },
   { industries: ['club', 'contracts', 'storage'] },
   {
     warehouse: [
@@ -39,7 +39,7 @@ const ORDER = [
   { extensions: ['leases', 'prepaid', 'recurring', 'consolidation', 'cash-forecast', 'zakat', 'withholding'] },
   { platform: ['sign-up', 'billing', 'website', 'operations', 'developers'] },
   { assistant: ['support', 'explanations', 'first-steps', 'demo-company'] },
-  { app: [] },
+  { app: ['testing'] },
 ];
 
 const SERVER = [

@@ -4,97 +4,17 @@ import { setClock } from '../../kernel/clock.ts';
 import { seeded } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { TErr } from '../../kernel/texts.ts';
-import { bal } from '../../ledger/balances/balances.ts';
-import { addDays, ymAdd } from '../../ledger/dates.ts';
-import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
-import { role } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
-import { cancelPayroll, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
-import { payrollOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
-import { saveDay } from '../attendance/attendance.ts';
-import { cancelProvision, lastProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
-import { cancelSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
-import * as HC from '../hc.rules.ts';
-import { cancelLeave, recordLeave } from '../leave/leaves.ts';
-import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
-import { install as installPayroll, recalcPayroll } from './payroll-link.ts';
+import { anyPay, payDifferences } from '../testing/random-pay.ts';
+import { install as installAdvances } from './advances.ts';
+import { install as installPayroll } from './payroll-link.ts';
 
 /** Pay, advances and end of service are posted, cancelled and back-dated at random: the accounts always say the same. */
 
 installPayroll();
 installAdvances();
-
-const isPosted = ({ status }: { status: string }): boolean => status === 'posted';
-
-/** One thing that human resources may do, often at the wrong moment. */
-function anything(random: () => number): () => unknown {
-  const upTo = (n: number): number => Math.floor(random() * n);
-  const pick = <T>(list: readonly T[]): T => list[upTo(list.length)] as T;
-  const idOf = (list: readonly { id: string }[]): string => pick(list)?.id ?? '';
-  const person = pick(S.employees);
-  const month = ymAdd('2026-06', upTo(7));
-  const date = addDays('2026-06-01', upTo(200));
-  const draft = (): string => idOf(S.payrolls.filter(({ status }) => status === 'draft'));
-  const settled = { emp: person.id, date, reason: pick(['end', 'resign']), salDays: upTo(40) * upTo(2), add: 0, ded: upTo(200) };
-  return pick([
-    () => preparePayroll(month),
-    () => postPayroll(draft()),
-    () => postPayroll(draft()),
-    () => recalcPayroll(draft()),
-    () => cancelPayroll(idOf(S.payrolls.filter(isPosted))),
-    () => payOutLoan(newLoan(person, 100 + upTo(3000), 1 + upTo(5), month).id, '1102', date),
-    () => cancelVoucher(idOf(S.vouchers.filter(isPosted))),
-    () => runProvision(month),
-    () => cancelProvision(lastProvision()?.id ?? ''),
-    () => postSettlement(saveSettlement(settled).id),
-    () => cancelSettlement(idOf(S.settlements.filter(isPosted))),
-    () => {
-      const [counterAcc = '', amount] = [person.accs?.adv, upTo(2000)];
-      if (amount <= bal(counterAcc)) postVoucher({ kind: 'rcpt', date, method: '1102', amount, counterAcc });
-    },
-    () => {
-      const [counterAcc = '', spentBy] = [person.accs?.cur, person.id];
-      postVoucher({ kind: 'pay', date, method: '1102', amount: 1 + upTo(20000), counterAcc, spentBy });
-    },
-    () => recordLeave({ emp: person.id, type: pick(['unpaid', 'sick']), from: date, to: addDays(date, upTo(40)), note: '' }),
-    () => cancelLeave(idOf(S.leaves.filter(({ status }) => status === 'approved'))),
-    () => saveDay(person.id, date, { st: pick(['A', '']), in: '', out: '', ot: 0, note: '' }),
-    () => !person.settled && Object.assign(person, { end: pick([date, '']) }),
-    () => {
-      const run = pick(S.payrolls.filter(isPosted));
-      const amount = run && payrollOwed(run).salaries;
-      if (amount) postVoucher({ kind: 'pay', date, method: '1102', amount, counterAcc: role('sal_pay'), payroll: run.id });
-    },
-  ]);
-}
-
-/** What the records say is owed or provided, beside the balance of its account. */
-const compared = (left = HC.loansLeft(S)): [records: number, account: number][] => [
-  [sum(S.payrolls, (run) => payrollOwed(run).salaries), bal(role('sal_pay'))],
-  [
-    sum(S.eosRuns.filter(isPosted), ({ amount }) => amount) - sum(S.settlements.filter(isPosted), ({ covered }) => covered),
-    provisionAt(),
-  ],
-  ...S.employees.map(({ id, accs }): [number, number] => [
-    sum(S.settlements, ({ emp, status, net }) => (emp === id && status === 'posted' ? net : 0)) +
-      sum(
-        S.payrolls.filter(isPosted).flatMap(({ lines }) => lines),
-        ({ emp, net }) => (emp === id ? Math.min(0, net) : 0),
-      ) -
-      sum(S.vouchers.filter(isPosted), ({ spentBy, amount }) => (spentBy === id ? amount : 0)),
-    bal(accs?.cur ?? ''),
-  ]),
-  ...S.employees.map(({ id, accs }): [number, number] => [
-    sum(
-      S.loans.filter(({ emp, disb }) => emp === id && disb),
-      ({ id }) => left.get(id),
-    ),
-    bal(accs?.adv ?? ''),
-  ]),
-];
 
 test.each([1, 2, 3, 4, 5, 6])('salaries, advances and the provision tie to the ledger (%i)', (seed) => {
   setClock(() => Date.parse('2026-12-20T12:00:00Z'));
@@ -115,11 +35,11 @@ test.each([1, 2, 3, 4, 5, 6])('salaries, advances and the provision tie to the l
   const random = seeded(seed);
   for (let step = 0; step < 100; step++) {
     try {
-      atomic(anything(random));
+      atomic(anyPay(random));
     } catch (error) {
       if (!(error instanceof TErr)) throw error;
     }
-    expect(compared().filter(([records, account]) => r2(records - account))).toEqual([]);
+    expect(payDifferences()).toEqual([]);
   }
   expect(checkBooks(S)).toEqual([]);
 });

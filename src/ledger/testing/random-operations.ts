@@ -37,8 +37,11 @@ export function openBusyCompany(change: (d: CompanyData) => void = () => {}): vo
   fxEnsureAcc();
 }
 
+/** The accounts on which documents and entries without one of their own are posted. */
+const COUNTER_ACCOUNTS = ['1101', '1102', '5202', '5210', '4101', '2104'];
+
 /** Everything a user can do to the books, with arguments that are often wrong. */
-export function anything(random: () => number): () => unknown {
+export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () => unknown {
   const upTo = (n: number): number => Math.floor(random() * n);
   const pick = <T>(list: readonly T[]): T => list[upTo(list.length)] as T;
   const rarely = (): boolean => random() < 0.05;
@@ -48,7 +51,7 @@ export function anything(random: () => number): () => unknown {
     pick(rarely() ? list : list.filter((record) => !status || record.status === status))?.id ?? 'none';
   const date = (): string => addDays('2026-01-01', upTo(190));
   const money = (): number => upTo(100_000) / 100;
-  const account = (): string => (rarely() ? pick(['52', '']) : pick(['1101', '1102', '5202', '5210', '4101', '2104']));
+  const account = (): string => (rarely() ? pick(['52', '']) : pick(accounts));
   const line = () => ({
     desc: 'x',
     qty: rarely() ? 0 : pick([1, 2, 3, 0.333]),

@@ -32,10 +32,11 @@ function partyDifference(id: string, kind: 'rcpt' | 'pay', asOf: string): number
       (voucher) => voucher.amount + (voucher.fxAdj ?? 0) - sum(voucher.alloc ?? [], (part) => (isThere(part.doc) ? part.amt : 0)),
     );
   // Revaluations and other manual entries.
+  const account = role(kind === 'rcpt' ? 'ar' : 'ap');
   let manual = 0;
   eachLine(
-    ({ dr, cr }, posted) => {
-      if (isManual(entry(posted.reversalOf) ?? posted)) manual += kind === 'rcpt' ? dr - cr : cr - dr;
+    ({ acc, dr, cr }, posted) => {
+      if (acc === account && isManual(entry(posted.reversalOf) ?? posted)) manual += kind === 'rcpt' ? dr - cr : cr - dr;
     },
     { ct: id, to: asOf },
   );
@@ -86,8 +87,8 @@ export function reconcile(asOf: string): Record<string, number> {
       [...map].filter(([code]) => own(code)),
       ([, { dr, cr }]) => dr - cr,
     ),
-    customer: partyDifference('cust', 'rcpt', asOf),
-    supplier: partyDifference('sup', 'pay', asOf),
+    customers: sum(S.contacts, ({ id, kind }) => kind === 'customer' && Math.abs(partyDifference(id, 'rcpt', asOf))),
+    suppliers: sum(S.contacts, ({ id, kind }) => kind === 'supplier' && Math.abs(partyDifference(id, 'pay', asOf))),
     'open documents': openDifference(),
     stock: sum([...stockMap().values()], (stock) => stock.value) - invGL(),
     'received, not billed': of(role('grni')) - received + billed,

@@ -75,8 +75,9 @@ NAMED['employees']?.push(['claims', 'emp']);
 NAMED['projects']?.push(['claims', 'lines.proj']);
 ACCOUNTS_IN.push(['claims', 'lines.acc']);
 
-/** Claims settled from custody take no more than the employee holds. */
+/** Claims settled from custody take no more than the employee holds. The payment into custody may be cancelled later. */
 addBookRule('employee custody', {
+  changesOnly: true,
   touches: { claims: ({ emp, via, status }) => (via === 'cust' && status === 'ok' ? [emp] : []) },
   check(id, books) {
     const employee = books.find('employees', id);

@@ -2,7 +2,7 @@ import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { accumDep, depMap, isRegistered } from '../../ledger/assets/assets.ts';
-import { ymOf } from '../../ledger/dates.ts';
+import { addDays, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { assetCat } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { FixedAsset } from '../../ledger/records.ts';
@@ -20,7 +20,8 @@ export interface RegisterRow {
 
 /** The assets acquired up to a date, as they stood on it. Assets disposed by then have zero values, cancelled ones are left out. */
 export function assetRegister(to: string): RegisterRow[] {
-  const month = ymOf(to);
+  // The depreciation of a month is posted on its last day.
+  const month = ymOf(addDays(to, 1)) > ymOf(to) ? ymOf(to) : ymAdd(ymOf(to), -1);
   const posted = depMap(month);
   return S.assets
     .filter((asset) => isRegistered(asset, to))

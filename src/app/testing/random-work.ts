@@ -1,0 +1,255 @@
+import { isRunning } from '../../extensions/leases/leases.rules.ts';
+import { lsActivate, lsPostTo, saveLease } from '../../extensions/leases/leases.ts';
+import { createPrepaid, postPrepaids, stopPrepaid } from '../../extensions/prepaid/prepaid.ts';
+import { runDue, saveRecurring } from '../../extensions/recurring/recurring.ts';
+import { postZakat } from '../../extensions/zakat/zakat.ts';
+import { anyPay } from '../../hr/testing/random-pay.ts';
+import { nextMemberNo, saveMember } from '../../industries/club/club-members.ts';
+import { recogniseRevenue } from '../../industries/club/club-recognition.ts';
+import { cancelSubscription, freezeSubscription, sellSubscription } from '../../industries/club/club-subscriptions.ts';
+import { conBillDue, conDue, saveContract } from '../../industries/contracts/contracts.ts';
+import * as IND from '../../industries/ind.rules.ts';
+import { issueAllBills } from '../../industries/storage/storage-billing.ts';
+import { cancelStorageDoc, saveStorageDoc, wPost } from '../../industries/storage/storage-documents.ts';
+import { saveSku } from '../../industries/storage/storage-master.ts';
+import type { BankSuggestion } from '../../intake/bank/bank.rules.ts';
+import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
+import { approveConfident } from '../../intake/bank/bank-posting.ts';
+import { S, setCURU } from '../../kernel/state.ts';
+import { bal, balMap, isResult } from '../../ledger/balances/balances.ts';
+import { addDays, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { saveBill } from '../../ledger/documents/bills.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { role } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import { postEntry } from '../../ledger/posting/posting.ts';
+import type { CompanyData } from '../../ledger/records.ts';
+import { anything, openBusyCompany } from '../../ledger/testing/random-operations.ts';
+import { newUser } from '../../ledger/testing/testing.ts';
+import { approveClaim, saveClaim } from '../../management/claims/claims.ts';
+import { allocateCosts } from '../../management/cost-centres/cost-allocation.ts';
+import { saveBom } from '../../management/production/bill-of-materials.ts';
+import { cancelProduction, produce } from '../../management/production/production.ts';
+import { spreadPayroll } from '../../management/timesheets/payroll-by-hours.ts';
+import { decideWeek, enterHours } from '../../management/timesheets/timesheets.ts';
+import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { cancelLandedCosts, ldClr, postLandedCosts } from '../../trading/landed-costs/landed-costs.ts';
+import { posSell } from '../../trading/till/till.ts';
+import { addScan, createCount, finishCount, postCount } from '../../warehouse/counts/counts.ts';
+
+/** For tests: what people do in all subsystems of one company, with arguments that are often wrong. */
+
+/** Marks the entries that close a year. */
+export const CLOSING = 'CLOSING';
+
+/** Opens a company that uses every subsystem, for its administrator. */
+export function openWholeCompany(change: (d: CompanyData) => void = () => {}): void {
+  openBusyCompany((d) => {
+    Object.assign(d, { users: [newUser('admin')], roles: defaultRoles(), approvalRules: [], requests: [] });
+    for (const employee of d.employees) Object.assign(employee, { active: true, hire: '2023-03-15' });
+    d.items.push(
+      { id: 'RACK', code: 'RACK', ar: 'رف', en: 'Rack', type: 'stock', price: 60, active: true },
+      { id: 'CUT', code: 'CUT', ar: 'قص', en: 'Cutting', type: 'service', price: 10, active: true },
+    );
+    d.costCentres = ['HQ', 'SHOP'].map((id) => ({ id, code: id, ar: id, kind: 'dept', active: true }));
+    IND.applyAddon(d, 'club');
+    IND.applyAddon(d, 'wms');
+    change(d);
+  });
+  setCURU(S.users[0] ?? null);
+  const lines = [
+    { item: 'PIPE', qty: 2 },
+    { item: 'BOLT', qty: 1 },
+  ];
+  saveBom('', { code: 'BOM-1', item: 'RACK', out: 1, labour: 7, ovh: 3.33, lines });
+  saveSku('', {
+    ct: 'cust',
+    code: 'BOX',
+    ar: 'صندوق',
+    en: 'Box',
+    barcode: '',
+    unit: '',
+    perPallet: 40,
+    temp: 'ambient',
+    expiry: false,
+  });
+  ldClr();
+}
+
+/** Moves all results up to a date to retained earnings. */
+function closeYear(date: string): unknown {
+  const balances = balMap({ to: date });
+  const lines = S.accounts
+    .filter((account) => account.postable && isResult(account))
+    .map(({ code }) => {
+      const { dr, cr } = balances.get(code) ?? { dr: 0, cr: 0 };
+      return { acc: code, dr: Math.max(0, r2(cr - dr)), cr: Math.max(0, r2(dr - cr)) };
+    });
+  const profit = sum(lines, ({ dr, cr }) => dr - cr);
+  const retained = { acc: role('retained'), dr: Math.max(0, -profit), cr: Math.max(0, profit) };
+  return postEntry({ date, ref: CLOSING, src: { t: 'manual' }, lines: [...lines, retained] });
+}
+
+/** One thing that somebody may do in a subsystem beside the ledger and human resources. */
+function inSubsystems(random: () => number): () => unknown {
+  const upTo = (n: number): number => Math.floor(random() * n);
+  const pick = <T>(list: readonly T[]): T => list[upTo(list.length)] as T;
+  const id = (list: readonly { id: string; status?: string }[], status?: string): string =>
+    pick(list.filter((record) => !status || record.status === status))?.id ?? 'none';
+  const today = todayISO();
+  const date = (): string => addDays(today, 10 - upTo(120));
+  const month = (): string => ymAdd(ymOf(today), -upTo(3));
+  const money = (): number => 1 + upTo(100_000) / 100;
+  const item = (): string => pick(['PIPE', 'BOLT', 'RACK']);
+  const person = pick(S.employees);
+  const project = pick(['', 'P1']);
+  const centre = pick(['', 'HQ', 'SHOP']);
+
+  return pick<() => unknown>([
+    // Leases, prepaid costs and repeated entries.
+    () =>
+      saveLease({
+        code: `LS-${S.leases.length}`,
+        desc: 'x',
+        ct: 'sup',
+        start: date(),
+        months: pick([12, 24]),
+        pay: money(),
+        freq: pick(['m', 'q']),
+        timing: pick(['begin', 'end']),
+        rate: pick([0, 6]),
+        exempt: pick(['', '', 'low']),
+        idc: pick([0, 240]),
+        prepaid: pick([0, 50]),
+        cash: pick(['1102', '1102', '']),
+        expAcc: '',
+        cc: centre,
+        proj: project,
+      }),
+    () => lsActivate(id(S.leases, 'draft')),
+    () => lsPostTo(id(S.leases.filter(isRunning)), month()),
+    () =>
+      createPrepaid({ ar: 'x', pacc: '1105', eacc: '5203', amount: money(), start: month(), months: 1 + upTo(6), proj: project }),
+    () => postPrepaids(month()),
+    () => stopPrepaid(id(S.prepaids)),
+    () => {
+      const amount = money();
+      const line = { note: '', proj: project };
+      const lines = [
+        { ...line, acc: '5202', dr: amount, cr: 0 },
+        { ...line, acc: '2108', dr: 0, cr: amount },
+      ];
+      saveRecurring({ memo: 'x', freq: 1, next: date(), count: 3, end: '', eom: false, auto: true, active: true, lines });
+    },
+    runDue,
+    () => postZakat(pick(['2025-12-31', '2026-03-31'])),
+    // Industries.
+    () => {
+      const phone = `05${String(upTo(1e8)).padStart(8, '0')}`;
+      saveMember({ code: nextMemberNo(), ar: 'نورة', en: '', phone, gender: 'f', birth: '', idNo: '', email: '', notes: '' });
+    },
+    () => {
+      const plan = pick(S.clubPlans);
+      const terms = { plan: plan.id, start: date(), price: money(), disc: pick([0, 10]), method: pick(['1101', '']) };
+      sellSubscription(id(S.clubMembers), terms);
+    },
+    () => freezeSubscription(id(S.clubSubs, 'active'), today, 1 + upTo(9)),
+    () => cancelSubscription(id(S.clubSubs, 'active')),
+    () => recogniseRevenue(month()),
+    () => {
+      const lines = [{ desc: 'x', qty: 1, price: money(), disc: 0, tax: 'S', acc: '4101' }];
+      saveContract({ ct: 'cust', title: 'x', start: date(), end: '', cycle: 'm', advance: true, auto: true, notes: '', lines });
+    },
+    () => conDue().map((contract) => conBillDue(contract)),
+    () => {
+      const [stored, kind] = [{ ref: '', plate: '', driver: '', tempC: '', notes: '' }, pick(['in', 'in', 'out'] as const)];
+      const pallets = 1 + upTo(9);
+      const lines = [{ sku: S.wmsSkus[0]?.id ?? '', qty: pallets * 40, pallets, lot: '', exp: '' }];
+      wPost(saveStorageDoc({ ...stored, kind, ct: 'cust', date: date(), zone: pick(S.wmsZones).id, lines }));
+    },
+    () => cancelStorageDoc(id(S.wmsDocs, 'posted')),
+    () => issueAllBills(month()),
+    // Goods.
+    () => {
+      const cart = [{ item: pick([item(), 'CUT']), desc: 'x', qty: 1 + upTo(3), price: money(), disc: 0, tax: 'S', acc: '' }];
+      posSell({ cart, ct: pick(['', 'cust']), pay: pick(['cash', 'card']), disc: pick([0, 5]) });
+    },
+    () => {
+      const { id: count } = createCount({
+        wh: pick(['WH-01', 'WH-02']),
+        cat: '',
+        note: '',
+        blind: false,
+        zero: false,
+        byBin: false,
+      });
+      addScan(count, { item: item(), qty: upTo(20) });
+      finishCount(count);
+      postCount(count);
+    },
+    () => {
+      const costs = [{ d: 'x', acc: ldClr(), amt: money() / 10 }];
+      const receipts = S.stockDocs.filter(({ kind }) => kind === 'grn');
+      postLandedCosts({ date: date(), grns: [id(receipts, 'posted')], basis: pick(['qty', 'value', 'eq']), costs });
+    },
+    () => cancelLandedCosts(id(S.landed, 'posted')),
+    () => produce('', { bom: id(S.boms), qty: 1 + upTo(4), wh: pick(['WH-01', 'WH-02']), date: date() }),
+    () => cancelProduction(id(S.prodOrders, 'posted')),
+    // The bank, claims, hours and cost centres.
+    () => {
+      const lines = newLines(
+        '1102',
+        [1, 2, 3].map((n) => ({ date: date(), desc: `x ${n}`, ref: '', amt: pick([-1, 1]) * money() })),
+      );
+      const party = (amount: number): BankSuggestion =>
+        amount > 0 ? { kind: 'customer_receipt', ct: 'cust' } : { kind: 'supplier_payment', ct: 'sup' };
+      for (const line of lines) line.sug = { conf: 1, ...pick([party(line.amt), { kind: 'expense', acc: '5207' }]) };
+      addStatement(lines, { name: 'x' });
+      approveConfident('1102');
+    },
+    () => {
+      const line = {
+        date: date(),
+        desc: 'x',
+        acc: pick(['5209', '5210']),
+        amt: money() / 10,
+        vat: pick([0, 1.5]),
+        proj: project,
+      };
+      const claim = {
+        emp: person.id,
+        date: date(),
+        via: pick(['cur', 'cust'] as const),
+        note: '',
+        lines: [{ ...line, cc: centre }],
+      };
+      approveClaim(saveClaim('', claim, 'sub').id, claim);
+    },
+    () => postVoucher({ kind: 'pay', date: date(), method: '1101', amount: money(), counterAcc: person.accs?.cust ?? '' }),
+    () => {
+      const paid = S.payrolls.find(({ status }) => status === 'posted')?.period ?? month();
+      const day = `${paid}-05`;
+      for (const { id } of S.employees) {
+        enterHours(id, day, pick(['', 'P1']), 1 + upTo(8));
+        decideWeek(id, day, true);
+      }
+      spreadPayroll(paid);
+    },
+    () => allocateCosts({ source: 'HQ', from: `${month()}-01`, to: today, basis: 'eq', receivers: [{ id: 'SHOP', share: 100 }] }),
+    // Services from abroad, of which tax is withheld, and the end of a year.
+    () => {
+      const lines = [{ desc: 'x', qty: 1, price: money(), tax: 'RC', acc: '5204' }];
+      saveBill({ ct: 'sup', date: date(), lines, whtCat: 'tech', whtRate: 5 });
+    },
+    () => bal(role('retained')) || closeYear(pick(['2025-12-31', '2026-03-31', '2026-04-01'])),
+  ]);
+}
+
+/** Without those that belong to one subsystem. */
+const ACCOUNTS = ['1101', '1102', '5202', '5210', '4101', '2108', '3104', '1106'];
+
+/** One thing that somebody may do in any part of the company. */
+export function anyWork(random: () => number): () => unknown {
+  const part = random();
+  return part < 0.45 ? anything(random, ACCOUNTS) : part < 0.6 ? anyPay(random) : inSubsystems(random);
+}
