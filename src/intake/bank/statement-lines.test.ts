@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openCompany } from '../../ledger/testing/testing.ts';
+import { dateOrder } from '../../output/import/written-values.rules.ts';
 import { bReadFile } from '../../output/workbooks/table-file.ts';
 import { bDetect, statementRows } from './statement-columns.ts';
 import { bBuild, bHash } from './statement-lines.ts';
@@ -48,6 +49,12 @@ Total,,,"1,256.25","12,500.00",`,
 ٠٣-٠٣-٢٠٢٦|نقاط بيع|٢٥٠٫٥٠ مدين|٥٢٬٢٤٣٫٧٥
 ١٥-٠٣-٢٠٢٦|سحب نقدي|١٬٠٠٠٫٠٠ مدين|٥١٬٢٤٣٫٧٥`,
 
+  'the side in a column of its own, decimal commas, the month first': `Tran Date|Narration|Dr/Cr|Amount|Balance
+03/01/2026|TRF IN|CR|12.500,00|52.500,00
+03/03/2026|FEE|DR|5,75|52.494,25
+03/03/2026|POS 4" PIPE|DR|250,50|52.243,75
+03/15/2026|ATM|DR|1.000,00|51.243,75`,
+
   'without a header': `2026/3/1;TRF IN EAST SMILE;0;12500;52500
 2026/3/3;TRF FEE;5,75;0;52494,25
 2026/3/3;POS 4417;250,50;0;52243,75
@@ -57,7 +64,7 @@ Total,,,"1,256.25","12,500.00",`,
 test.each(Object.entries(STATEMENTS))('%s', async (_, content) => {
   const rows = statementRows(await bReadFile(new File([content], 'statement.csv')));
   const { header, map } = bDetect(rows);
-  const lines = bBuild(rows, header, map);
+  const lines = bBuild(rows, header, map, { order: dateOrder(rows.slice(header + 1).map((row) => row[map.date ?? -1])) });
   expect(lines.map(({ date, amt, bal }) => [date, amt, bal])).toEqual(LINES);
   expect(lines.every(({ desc }) => desc)).toBe(true);
 });

@@ -1,0 +1,200 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { emptyCompany } from '../../ledger/company.ts';
+import { role } from '../../ledger/lookups.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
+import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import { bCSV } from '../workbooks/table-file.ts';
+import type { FileSheet } from '../workbooks/workbook-reader.ts';
+import { impCheck, impRun, type PendingImport, pendingImport } from './import.ts';
+
+/** Small files as other programs write them. */
+
+beforeEach(() => {
+  openCompany((d) => {
+    const { accounts } = emptyCompany();
+    Object.assign(d, {
+      accounts,
+      contacts: [],
+      items: [],
+      projects: [],
+      roles: defaultRoles(),
+      approvalRules: defaultRules(),
+      requests: [],
+    });
+    d.users = d.roles.map(({ id }) => newUser(id));
+  });
+  as('admin');
+});
+
+const sheet = (name: string, text: string): FileSheet => ({ name, rows: bCSV(text) });
+
+/** The rows that would be imported, with these fields; the others with the reason. */
+const outcomes = (pending: PendingImport, ...fields: string[]): string[] =>
+  impCheck(pending).map(({ x, err }) =>
+    err
+      ? `! ${err}`
+      : x?.skip
+        ? `- ${x.skip}`
+        : fields.map((field) => (x as unknown as Record<string, unknown>)[field]).join(' '),
+  );
+
+const BALANCE = ['acc', 'dr', 'cr'];
+
+test.each<[what: string, kind: string, fields: string[], file: string, rows: string[]]>([
+  [
+    'a trial balance with opening, movement and closing balances in two rows of titles',
+    'ob',
+    BALANCE,
+    `شركة النور,,,,,,,
+ميزان المراجعة حتى 31/12/2025,,,,,,,
+
+رقم الحساب,اسم الحساب,رصيد أول المدة,,الحركة,,رصيد آخر المدة,
+,,مدين,دائن,مدين,دائن,مدين,دائن
+11,الأصول المتداولة,900,0,50,20,930,0
+1101,الصندوق,100,0,50,20,130,0
+1102,البنك - الحساب الجاري,800,0,0,0,800,0
+3101,رأس المال,0,900,0,30,0,930
+,الإجمالي,900,900,50,50,930,930`,
+    ['- The total of its accounts', '1101 130 0', '1102 800 0', '3101 0 930', '- Totals row'],
+  ],
+  [
+    'one with a single closing balance, beside which debit and credit are the movement',
+    'ob',
+    BALANCE,
+    'Account,Opening balance,Debit,Credit,Closing balance\n1101 - Cash on hand,100,50,20,130\n3101 - Share capital,-100,0,30,-130',
+    ['1101 130 0', '3101 0 130'],
+  ],
+  [
+    'one whose balances all have their usual side',
+    'ob',
+    BALANCE,
+    'Code,Name,Balance\n1101,Cash on hand,130\n5202,Rent,20\n3101,Share capital,150',
+    ['1101 130 0', '5202 20 0', '3101 0 150'],
+  ],
+  [
+    'codes that mean something else here are found by name',
+    'ob',
+    BALANCE,
+    'Code,Name,Balance\n1201,Cash on hand,5 Dr\n1102,Share capital,5 Cr\n7001,Unknown,3',
+    ['1101 5 0', '3101 0 5', '! Account not found: 7001. Add it with “Chart of accounts”, which reads this file as well'],
+  ],
+  [
+    'accounts that a trial balance has and the chart lacks',
+    'coa',
+    ['code', 'parent', 'type', 'postable'],
+    'Account code,Account name,Debit,Credit\n1101,Cash,1,\n1150,Cheques,3,\n115001,Cheques at bank A,3,\n5390,Gifts,1,',
+    ['- Exists', '1150 11 asset false', '115001 1150 asset true', '5390 5 expense true'],
+  ],
+  [
+    'items with commas as decimal signs, long figures and an inch sign',
+    'items',
+    ['code', 'ar', 'type', 'price', 'qty', 'ucost'],
+    `رقم الصنف;اسم الصنف;الوحدة;سعر البيع;الكمية;التكلفة
+1;ماسورة 4" بيضاء;حبة;12,5;1,250;8
+2;مسمار;كجم;0,75;0,125;1234,567
+3;إسمنت;طن;1.5E+02;2,500;100
+4;توصيل;خدمة;35;;`,
+    [
+      '1 ماسورة 4" بيضاء stock 12.5 1.25 8',
+      '2 مسمار stock 0.75 0.125 1234.567',
+      '3 إسمنت stock 150 2.5 100',
+      '4 توصيل service 35 0 0',
+    ],
+  ],
+  [
+    'prices with VAT, unknown categories, values that are more exact than costs, and a spoilt barcode',
+    'items',
+    ['code', 'price', 'cat', 'qty', 'ucost', 'warn'],
+    'Item No.,Description,Price (incl. VAT),Group,On hand,Avg cost,Value,Barcode\nA,Pipe,115.00,Plastics,3,33.33,100.00,\nB,Bolt,23,General,,,,6.28101E+12',
+    [
+      `A 100 GEN 3 ${100 / 3} Unknown category Plastics: takes General`,
+      '! The spreadsheet has shortened this number: 6.28101E+12. Format the column as text and save the file again',
+    ],
+  ],
+  [
+    'customers with totals, notes and titles on every page',
+    'customers',
+    ['code', 'ar', 'vat', 'terms'],
+    `Customer No.,Customer Name,VAT No.,Credit days
+C1,Total Contracting,310245678900003,45 days
+C2,Total,310245678900013,-
+Customer No.,Customer Name,VAT No.,Credit days
+C3,Sara,N/A,
+Total,3 customers,,
+,Grand total,12,
+Printed by admin,,,`,
+    [
+      'C1 Total Contracting 310245678900003 45',
+      'C2 Total 310245678900013 30',
+      '- Heading or note',
+      'C3 Sara  30',
+      '- Totals row',
+      '- Totals row',
+      '- Heading or note',
+    ],
+  ],
+  [
+    'orders with the month before the day',
+    'orders',
+    ['order', 'date', 'total'],
+    'Order ID,Date,Total\n1,01/05/2026,"1,150.00"\n2,01/25/2026,SAR 23/-\nTotal,,"1,173.00"',
+    ['1 2026-01-05 1150', '2 2026-01-25 23', '- Totals row'],
+  ],
+])('%s', (_, kind, fields, text, rows) => {
+  expect(outcomes(pendingImport(kind, '', [sheet('', text)]), ...fields)).toEqual(rows);
+});
+
+const WORKBOOK = [
+  sheet(
+    'الأصناف',
+    'قائمة الأصناف,,,,\n\nرقم الصنف,اسم الصنف,الكمية,متوسط التكلفة,القيمة\n1,أسمنت,"1,000",14.10,"14,100.00"\n2,حديد,٣,٣٣٫٣٣,١٠٠٫٠٠\n3,رمل,,,\n,الإجمالي,"1,003",,"14,200.00"',
+  ),
+  sheet(
+    'العملاء',
+    'العملاء\nالرمز,الاسم,الرصيد\nC-1,شركة البناء,"2,500.50"\nC-2,عميل نقدي,0.00\nC-3,الواحة,(100.25)\n,الإجمالي,"2,400.25"',
+  ),
+  sheet('الموردين', 'الرمز,الاسم,الرصيد\nS-1,مصنع الأسمنت,"4,000.00"\nالإجمالي,1,"4,000.00"'),
+];
+
+const TRIAL = `رقم الحساب,اسم الحساب,افتتاحي مدين,افتتاحي دائن,حركة مدينة,حركة دائنة,رصيد مدين,رصيد دائن
+1102,البنك,5,0,0,0,"7,399.75",0
+1103,العملاء,5,0,0,0,"2,400.25",0
+1108,المخزون,5,0,0,0,"14,200.00",0
+2101,الموردون,0,5,0,0,0,"4,000.00"
+3101,رأس المال,0,10,0,0,0,"20,000.00"
+,الإجمالي,15,15,0,0,"24,000.00","24,000.00"`;
+
+test('a company moves in from a workbook and a trial balance without a correction by hand', () => {
+  const run = (kind: string, file: readonly FileSheet[], at?: number): string[] => {
+    const pending = pendingImport(kind, '', file, at);
+    const errors = outcomes(pending).filter((outcome) => outcome.startsWith('!'));
+    impRun(pending);
+    return errors;
+  };
+  // Each kind finds its own sheet, whichever is the longest.
+  const errors = [
+    ...['customers', 'suppliers', 'items', 'openinv'].flatMap((kind) => run(kind, WORKBOOK)),
+    ...run('openinv', WORKBOOK, 2),
+    ...run('ob', [sheet('', TRIAL)]),
+  ];
+  expect(errors).toEqual([]);
+  expect([S.items, S.contacts].map((list) => list.map((record) => record.ar))).toEqual([
+    ['أسمنت', 'حديد', 'رمل'],
+    ['شركة البناء', 'عميل نقدي', 'الواحة', 'مصنع الأسمنت'],
+  ]);
+  expect(['1102', '1103', '1108', '2101', '3101', role('opening')].map((code) => bal(code))).toEqual([
+    7399.75, 2400.25, 14200, 4000, 20000, 0,
+  ]);
+  expect(checkBooks(S)).toEqual([]);
+});
+
+test('what has come with the trial balance does not come again with its details', () => {
+  impRun(pendingImport('customers', '', WORKBOOK));
+  impRun(pendingImport('ob', '', [sheet('', TRIAL)]));
+  const reason = /^! Would count twice: its balance is in opening entry JV-00001/;
+  expect(outcomes(pendingImport('openinv', '', WORKBOOK))[0]).toMatch(reason);
+  expect(outcomes(pendingImport('items', '', WORKBOOK))[0]).toMatch(reason);
+});
