@@ -86,3 +86,14 @@ test('codes stay text with their zeros; unit prices keep their decimals, shares 
     ],
   ]);
 });
+
+test('blocks, buttons and small print in a cell keep apart', () => {
+  const suggestion = html`
+    <div class="sug">
+      <div>Expense · Rent</div>
+      <div>Narrative<small>monthly rent</small></div>
+    </div>
+    <div class="quest"><b>Whose?</b><div class="row"><button>Own</button><button>Other</button></div></div>
+  `;
+  expect(sheet(['To'], [[suggestion]])[1]).toEqual([[0, 'Expense · Rent — Narrative monthly rent — Whose? — Own Other']]);
+});

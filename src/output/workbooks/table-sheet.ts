@@ -13,9 +13,14 @@ const withFields = (markup: string): string =>
     .replace(/<select\b.*?<\/select>/gs, (list) => /<option[^>]*\sselected[^>]*>(.*?)<\/option>/s.exec(list)?.[1] ?? '')
     .replace(/<input\b(?![^>]*type="checkbox")[^>]*\svalue="([^"]*)"[^>]*>/g, '$1');
 
-/** The text of a cell, followed by its secondary lines, separated by dashes. */
+/** Elements that begin a line of their own. */
+const BLOCK = /^(div|p|li|br)$/;
+
+/** The text of a cell in one line. Secondary lines and blocks are separated by dashes, buttons and small print by a space. */
 function cellText(content: Piece): string {
   const lines = [''];
+  /** The line with the main text. */
+  let main = 0;
   /** Nesting depth inside a secondary line. */
   let depth = 0;
   for (const [part, closes, name = ''] of withFields(html`${content}`.text).matchAll(/<(\/?)([\w-]+)[^>]*>|[^<]+/g)) {
@@ -24,7 +29,9 @@ function cellText(content: Piece): string {
       if (!depth) lines.push('');
       depth++;
     } else if (closes && depth) depth--;
-    else if (!name) lines[depth ? lines.length - 1 : 0] += part;
+    else if (!name) lines[depth ? lines.length - 1 : main] += part;
+    else if (BLOCK.test(name) && lines[main]?.trim()) main = lines.push('') - 1;
+    else if (/^(small|button)$/.test(name)) lines[main] += ' ';
   }
   return lines.map(oneLine).filter(Boolean).join(' — ');
 }

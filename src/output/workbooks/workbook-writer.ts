@@ -186,12 +186,15 @@ const relations = (...list: (readonly [type: string, target: string])[]): Html =
 function sheetNames(sheets: readonly Sheet[]): string[] {
   const taken = new Set<string>();
   return sheets.map(({ name }) => {
-    const wanted =
+    /** As much of the name as fits, without apostrophes at either end. */
+    const cut = (length: number): string =>
       plain(name)
-        .replace(/[[\]:*?/\\]|^'|'$/g, ' ')
-        .trim() || 'Sheet';
-    let own = wanted.slice(0, 31);
-    for (let n = 2; taken.has(own.toLowerCase()); n++) own = `${wanted.slice(0, 30 - String(n).length)} ${n}`;
+        .replace(/[[\]:*?/\\]/g, ' ')
+        .replace(/^[\s']+/, '')
+        .slice(0, length)
+        .replace(/[\s']+$/, '') || 'Sheet';
+    let own = cut(31);
+    for (let n = 2; taken.has(own.toLowerCase()); n++) own = `${cut(30 - String(n).length)} ${n}`;
     taken.add(own.toLowerCase());
     return own;
   });

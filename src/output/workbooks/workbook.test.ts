@@ -128,6 +128,16 @@ test('an Arabic workbook with branding runs from right to left', async () => {
   });
 });
 
+test('sheet names are distinct and never end in an apostrophe, wherever they are cut', async () => {
+  const names = ["'Sales' of the company's owners' branches", "Sales' of the company's owners'", "''"];
+  const book = await opened({ title: '', sheets: names.map((title) => ({ ...TABLE, title })) });
+  expect(book.worksheets.map(({ name }) => name)).toEqual([
+    "Sales' of the company's owners",
+    "Sales' of the company's owner 2",
+    'Sheet',
+  ]);
+});
+
 test('reads values of workbooks written by other programs', async () => {
   const book = new Workbook();
   book.addWorksheet('notes').addRow(['short']);
