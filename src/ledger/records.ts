@@ -370,6 +370,8 @@ export interface Sale extends Approvable {
   proj?: string;
   cc?: string;
   notes?: string;
+  /** The document's number in another system: the customer's, the store's or the previous software's. */
+  ref?: string;
   /** Carries a balance of the system before. */
   opening?: boolean;
   orig?: string;
@@ -413,6 +415,7 @@ export interface Bill extends Approvable {
   cc?: string;
   grn?: string;
   notes?: string;
+  ref?: string;
   /** Carries a balance of the system before. */
   opening?: boolean;
   lines: BillLine[];

@@ -29,7 +29,7 @@ const STEPS: readonly [key: StepKey, route: string, isDone: () => boolean][] = [
   ['co', 'setup', () => !!S.settings.company.vat && !!S.settings.company.cr],
   ['ob', 'import', hasOpening],
   ['ct', 'customers', () => S.contacts.some(({ kind }) => kind === 'customer')],
-  ['inv', 'sales', () => S.sales.some(({ status }) => status === 'issued')],
+  ['inv', 'sales', () => S.sales.some(({ status, opening }) => status === 'issued' && !opening)],
   ['us', 'users', () => (TEN?.users ?? S.users).length > 1],
   ['emp', 'employees', () => S.employees.length > 0],
 ];

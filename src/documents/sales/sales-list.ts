@@ -24,7 +24,7 @@ function rowsOf(kind: Sale['kind'], key: string): Row[] {
   const filter = fv(key, 'all');
   const today = todayISO();
   return newestFirst(S.sales.filter((sale) => sale.kind === kind))
-    .filter((sale) => match(key, sale.no, nm(contact(sale.ct)), sale.date, nm(project(sale.proj))))
+    .filter((sale) => match(key, sale.no, sale.ref, nm(contact(sale.ct)), sale.date, nm(project(sale.proj))))
     .map((sale) => {
       const total = docTotals(sale);
       const balance = saleBalance(sale, total.total);

@@ -55,10 +55,16 @@ function allocSum(): Html {
 const applyField = ({ document: { id } }: OpenDocument): Html =>
   inp(`va_${id}`, DOC?.alloc?.[id], { type: 'number', on: `valloc:${id}` });
 
+/** The number of a document, and the one that the supplier gave it. */
+const documentCell = ({ document }: OpenDocument): Html => html`
+  <span class="num code">${document.no}</span>
+  ${'supRef' in document && document.supRef && html`<span class="s"><span class="num">${document.supRef}</span></span>`}
+`;
+
 const allocTable = (open: readonly OpenDocument[]): Html =>
   tbl(
     [
-      { h: L('المستند', 'Document'), f: ({ document }) => html`<span class="num code">${document.no}</span>` },
+      { h: L('المستند', 'Document'), f: documentCell },
       { h: L('التاريخ', 'Date'), f: ({ document }) => D(document.date) },
       { h: L('الاستحقاق', 'Due'), f: ({ document }) => D(document.due) },
       { h: L('الإجمالي', 'Total'), n: true, f: ({ document }) => M(docTotals(document).total) },

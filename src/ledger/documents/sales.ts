@@ -5,6 +5,7 @@ import { uid, uuid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
+import { joined } from '../books.ts';
 import { todayISO } from '../dates.ts';
 import { contact, openBooks, role, sale, stockDoc } from '../lookups.ts';
 import { fmt, halfUnit, r2 } from '../money.ts';
@@ -74,9 +75,22 @@ function issueInvoice(draft: Readonly<Sale>): Sale {
   if (delivery?.invoiced) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
   if (isOfOther(draft.ct, delivery)) fail('سند التسليم لعميل آخر', 'The delivery note belongs to another customer');
 
-  const invoice = postSale(draft, nextNo('inv'), L('فاتورة مبيعات ', 'Sales invoice '));
+  const invoice = postSale(draft, invoiceNo(draft), L('فاتورة مبيعات ', 'Sales invoice '));
   if (delivery) keep(delivery).invoiced = invoice.id;
   return invoice;
+}
+
+/** The next free number. An invoice of the previous software keeps its own, by which the customer knows it. */
+function invoiceNo({ opening, ref }: Readonly<Sale>): string {
+  const isFree = (no: string): boolean => !openBooks.sum('numbers', joined('sales', 'inv', no));
+  if (opening && ref) {
+    // An invoice may come in several parts.
+    for (let no = ref, part = 2; ; no = `${ref}/${part++}`) if (isFree(no)) return no;
+  }
+  for (;;) {
+    const no = nextNo(opening ? 'ob' : 'inv');
+    if (isFree(no)) return no;
+  }
 }
 
 function issueCreditNote(draft: Readonly<Sale>): Sale {
@@ -107,20 +121,24 @@ function postSale(draft: Readonly<Sale>, no: string, title: string): Sale {
     src: { t: 'sale', id: draft.id },
     lines: saleLines(draft, openBooks),
   });
-  const icv = (S.seq['icv'] ?? 0) + 1;
-  keep(S.seq)['icv'] = icv;
   const issued = Object.assign(keep(draft), {
     no,
     status: 'issued',
     je: entry.id,
     issuedAt: nowISO(),
-    icv,
-    uuid: draft.uuid || uuid(),
+    ...(!draft.opening && taxIdentity(draft)),
     lines: withRates(draft.lines),
     ...(draft.fc && { fc: { ...draft.fc, lines: withRates(draft.fc.lines) } }),
   } satisfies Partial<Sale>);
   audit('issue', noun(draft.kind), no);
   return issued;
+}
+
+/** What the tax authority knows a document by. Invoices of the previous software were reported there. */
+function taxIdentity({ uuid: own }: Readonly<Sale>): Pick<Sale, 'icv' | 'uuid'> {
+  const icv = (S.seq['icv'] ?? 0) + 1;
+  keep(S.seq)['icv'] = icv;
+  return { icv, uuid: own || uuid() };
 }
 
 /** Allows the delivery of an invoice to be invoiced again after the invoice was credited in full. */

@@ -42,13 +42,18 @@ test.each([
   ['SA', '', 'Simplified Tax Invoice', 1],
   ['AE', '100123456700003', 'Tax Invoice', 0],
   ['QA', '', 'Invoice', 0],
-])('an invoice in %s to a customer with the tax number "%s" is a %s', (country, vat, title, codes) => {
-  S.settings.company.country = country;
-  Object.assign(S.contacts[0] as object, { vat });
-  const form = buildForm('sale', issueSale(invoice().id).id)?.markup.text ?? '';
-  expect(/<h1>.*?<\/h1><small lang="en">(.*?)</.exec(form)?.[1]).toBe(title);
-  expect(form.split('<path d="M0 0h7v1h-7z').length - 1).toBe(codes);
-});
+  // The previous software has issued the invoice.
+  ['SA', '310245678900003', 'Opening Balance', 0, { opening: true, ref: 'OLD-7' }],
+] as [string, string, string, number, object?][])(
+  'an invoice in %s to a customer with the tax number "%s" is a %s',
+  (country, vat, title, codes, earlier = {}) => {
+    S.settings.company.country = country;
+    Object.assign(S.contacts[0] as object, { vat });
+    const form = buildForm('sale', issueSale(saveSale({ ...invoice(), id: '', ...earlier }).id).id)?.markup.text ?? '';
+    expect(/<h1>.*?<\/h1><small lang="en">(.*?)</.exec(form)?.[1]).toBe(title);
+    expect(form.split('<path d="M0 0h7v1h-7z').length - 1).toBe(codes);
+  },
+);
 
 test('a draft invoice is marked; an issued one keeps its number, tax rate and preparer', () => {
   const d = invoice();

@@ -12,9 +12,10 @@ import { bl, boxes, docPeople, type Form, latin, linesTable, partyBox, pfBox, pf
 import { asTyped, code, DRAFT, found, note, numbered, sumRow, totalRows } from './form-parts.ts';
 import { qrImage } from './qr.ts';
 
-/** The title that the tax authority asks for. */
+/** The title that the tax authority asks for. The invoice behind an opening balance was issued by the previous software. */
 export function saleTitle(invoice: Readonly<Sale>): Form['t'] {
   if (invoice.kind === 'cn') return ['إشعار دائن', 'Credit Note'];
+  if (invoice.opening) return ['رصيد افتتاحي', 'Opening Balance'];
   if (!ctyP().vat) return ['فاتورة', 'Invoice'];
   return contact(invoice.ct)?.vat ? ['فاتورة ضريبية', 'Tax Invoice'] : ['فاتورة ضريبية مبسطة', 'Simplified Tax Invoice'];
 }
@@ -67,7 +68,7 @@ export function saleForm(id: string, screen: boolean): Form {
           ? pfBox(bl('الفاتورة الأصلية', 'Original invoice'), code(sale(invoice.orig)?.no))
           : pfBox(bl('تاريخ الاستحقاق', 'Due date'), pfDate(invoice.due)),
         invoice.proj && pfBox(bl('المشروع', 'Project'), nm(project(invoice.proj))),
-        invoice.ref && pfBox(bl('مرجع العميل', 'Customer ref'), code(invoice.ref)),
+        invoice.ref && invoice.ref !== invoice.no && pfBox(bl('مرجع العميل', 'Customer ref'), code(invoice.ref)),
       )}
       ${pricedLines(
         invoice.lines,
@@ -77,8 +78,8 @@ export function saleForm(id: string, screen: boolean): Form {
         `,
       )}
       <div class="pf-tot">
-        ${ctyP().qr && html`<div class="pf-qr">${issued ? qrImage(zatcaTLV(invoice)) : L('مسودة', 'Draft')}</div>`}
-        ${invoice.uuid && html`<p class="pf-id">${latin(`UUID: ${invoice.uuid}`)}${latin(`ICV: ${invoice.icv}`)}</p>`}
+        ${ctyP().qr && !invoice.opening && html`<div class="pf-qr">${issued ? qrImage(zatcaTLV(invoice)) : L('مسودة', 'Draft')}</div>`}
+        ${invoice.uuid && !invoice.opening && html`<p class="pf-id">${latin(`UUID: ${invoice.uuid}`)}${latin(`ICV: ${invoice.icv}`)}</p>`}
         <dl class="pf-sum">
           ${totalRows(total)}
           ${balance}

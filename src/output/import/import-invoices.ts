@@ -16,16 +16,6 @@ import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import { detailsCheck } from './opening-details.ts';
 import { bNorm } from './written-values.rules.ts';
 
-declare module '../../ledger/records.ts' {
-  interface Sale {
-    /** The document's number in another system: the customer's, the store's or the previous software's. */
-    ref?: string;
-  }
-  interface Bill {
-    ref?: string;
-  }
-}
-
 interface OpenInvoice extends ImportedRow {
   supplier: boolean;
   ct: string;

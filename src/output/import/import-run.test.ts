@@ -3,6 +3,7 @@ import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { nm } from '../../kernel/texts.ts';
 import { voidBill } from '../../ledger/documents/bills.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { acc, cashAccounts } from '../../ledger/lookups.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
@@ -27,6 +28,8 @@ beforeEach(() => {
 function file(k: string, text: string, choices: Partial<PendingImport> = {}): PendingImport {
   return { ...pendingImport(k, '', [{ name: '', rows: bCSV(text) }]), date: TODAY, ...choices };
 }
+
+const LINE = { desc: 'Work', qty: 1, price: 10, tax: 'S', acc: '4104' };
 
 const CHART = 'code,name,type,parent,postable\n';
 const BALANCES = 'account,debit,credit\n';
@@ -241,7 +244,7 @@ test('posts open invoices once', () => {
       ledgerOf(document?.je),
     ]),
   ).toEqual([
-    ['INV-00001', 'issued', 'OLD-7', '2026-02-05', ['Dr Accounts receivable 100.00 · cust', 'Cr Opening balance equity 100.00']],
+    ['OLD-7', 'issued', 'OLD-7', '2026-02-05', ['Dr Accounts receivable 100.00 · cust', 'Cr Opening balance equity 100.00']],
     ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
   ]);
   expect(impCheck(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
@@ -249,6 +252,10 @@ test('posts open invoices once', () => {
     'Would count twice: its balance came with “Open invoices”',
   );
   expect(checkBooks(S)).toEqual([]);
+  // The company's own numbers begin with its own invoices, and pass over those that are taken.
+  impRun(file('openinv', `${INVOICES}customer,C-001,INV-00001,2026-01-05,,100`));
+  const own = issueSale(saveSale({ ct: 'cust', date: TODAY, lines: [LINE] }).id);
+  expect([own.no, own.icv, S.sales[0]?.icv]).toEqual(['INV-00002', 1, undefined]);
   // A cancelled bill makes room for the corrected one.
   voidBill(S.bills[0]?.id ?? '');
   expect(impCheck(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', undefined]);
