@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { PDFiumLibrary } from '@hyzyla/pdfium';
 import { expect, type Page, test } from '@playwright/test';
 import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader';
 import type { CompanyData } from '../src/ledger/records.ts';
@@ -112,6 +113,40 @@ test('a long invoice breaks into the same pages in print and PDF', async ({ page
   expect(sheets.every((sheet) => sheet.free >= 150)).toBe(true); // each of these papers has a letterhead
   expect(sheets.map((sheet) => sheet.ends)).toEqual([0, 0, 0, 3]);
   expect(sheets.reduce((rows, sheet) => rows + sheet.rows, 0)).toBe(60);
+});
+
+test('text copied from a printed invoice has its letters in order', async ({ page, context }) => {
+  const name = 'شركة الأمل للشراء';
+  await openBooks(page, 'sales', {
+    lang: 'ar',
+    change(d) {
+      books(d);
+      Object.assign(d.contacts[0] as object, { ar: name });
+    },
+  });
+  await page.getByRole('row', { name: 'INV-00001' }).click();
+  const markup = page.evaluate(
+    () =>
+      new Promise<string>((done) => {
+        const watch = new MutationObserver(() => {
+          const frame = document.querySelector<HTMLIFrameElement>('body > iframe');
+          if (!frame) return;
+          watch.disconnect();
+          frame.addEventListener('load', () => {
+            const paper = frame.contentWindow as Window;
+            paper.print = () => done(paper.document.documentElement.outerHTML);
+          });
+        });
+        watch.observe(document.body, { childList: true });
+      }),
+  );
+  await page.getByRole('button', { name: 'طباعة' }).click();
+  const paper = await context.newPage();
+  await paper.setContent(`<!doctype html>${await markup}`);
+  await paper.evaluate(() => document.fonts.ready);
+  const library = await PDFiumLibrary.init();
+  const text = (await library.loadDocument(await paper.pdf())).getPage(0).getText();
+  for (const words of [name, 'تاريخ الإصدار', 'الإجمالي غير شامل الضريبة']) expect(text).toContain(words);
 });
 
 test('a table wider than the page is scaled down, no figure is cut off', async ({ page }) => {

@@ -10,6 +10,7 @@ import { ACT, idOf } from '../../shell/registries.ts';
 import { buildForm, FORMS, type PrintedForm } from '../forms/form.ts';
 import '../forms/forms.css';
 import './document-sheet.css';
+import './fonts/forms-arabic.css';
 
 /** Prints forms and saves them as PDF. */
 
