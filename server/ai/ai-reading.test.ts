@@ -6,20 +6,22 @@ import { demo, told } from '../testing/testing.ts';
 import type { Content } from './model.ts';
 import { pagesOf } from './pdf.ts';
 
-/** A PDF file with a line of text on each page. */
-function pdfOf(texts: readonly string[], [width, height] = [595, 842]): Uint8Array {
+/** A PDF file with a line of text on each page, and a square picture with sides of so many pixels. */
+function pdfOf(texts: readonly string[], [width, height] = [595, 842], pixels = 1): Uint8Array {
   const pages = texts.map((_, at) => `${at * 2 + 4} 0 R`).join(' ');
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R >>',
     `<< /Type /Pages /Count ${texts.length} /Kids [${pages}] /MediaBox [0 0 ${width} ${height}] >>`,
     '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
     ...texts.flatMap((text, at) => {
-      const content = `BT /F1 24 Tf 40 600 Td (${text}) Tj ET`;
+      const content = `BT /F1 24 Tf 40 600 Td (${text}) Tj ET q 500 0 0 500 40 40 cm /X Do Q`;
       return [
-        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R >> >> /Contents ${at * 2 + 5} 0 R >>`,
+        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R >> /XObject << /X ${texts.length * 2 + 4} 0 R >> >> /Contents ${at * 2 + 5} 0 R >>`,
         `<< /Length ${content.length} >> stream\n${content}\nendstream`,
       ];
     }),
+    `<< /Type /XObject /Subtype /Image /Width ${pixels} /Height ${pixels} /ColorSpace /DeviceGray /BitsPerComponent 8
+      /Filter /ASCIIHexDecode /Length 3 >> stream\n80>\nendstream`,
   ];
   const body = objects.map((object, at) => `${at + 1} 0 obj ${object} endobj`).join('\n');
   return Buffer.from(`%PDF-1.4\n${body}\ntrailer << /Root 1 0 R /Size ${objects.length + 1} >>\n%%EOF`);
@@ -92,6 +94,10 @@ test('what cannot or may not be read never reaches the model', async () => {
     [
       read(await upload(Buffer.from('%PDF-1.4 broken'))),
       [422, 'The PDF file could not be opened. It may be damaged or protected by a password'],
+    ],
+    [
+      read(await upload(pdfOf(['x'], undefined, 26_000))),
+      [422, 'The PDF file has a picture that is too large. Scan the document with 300 dpi'],
     ],
     [
       read(await upload(pdfOf(Array(16).fill('x')))),

@@ -17,6 +17,9 @@ export interface PdfPages {
   pages: PdfPage[];
 }
 
+/** The answer of the thread. */
+export type PdfAnswer = PdfPages | 'too large';
+
 export interface PdfWork {
   bytes: Uint8Array<ArrayBuffer>;
   /** The first page, from 0, and the one after the last. */
@@ -35,13 +38,20 @@ const unreadable = (): Refusal =>
     'The PDF file could not be opened. It may be damaged or protected by a password',
   );
 
+const tooLarge = (): Refusal =>
+  new Refusal(
+    422,
+    'في ملف PDF صورة كبيرة جداً. امسح المستند بدقة 300 نقطة في البوصة',
+    'The PDF file has a picture that is too large. Scan the document with 300 dpi',
+  );
+
 async function draw(workerData: PdfWork): Promise<PdfPages> {
   const thread = startThread('ai/pdf-thread', { workerData });
   let timer: NodeJS.Timeout | undefined;
   try {
     return await new Promise<PdfPages>((resolve, reject) => {
       timer = setTimeout(() => reject(busy()), LONGEST_MS);
-      thread.once('message', resolve);
+      thread.once('message', (answer: PdfAnswer) => (answer === 'too large' ? reject(tooLarge()) : resolve(answer)));
       thread.once('error', (error) => {
         console.error('PDF:', error.message);
         reject(unreadable());
