@@ -33,6 +33,8 @@ export interface TableColumn<T> {
   minor?: 1 | 2;
   /** The value for exports, when the cell shows more than it. A number is an amount. */
   value?: (row: T) => string | number;
+  /** The columns that exports have in place of this one, when its cells show several values. */
+  parts?: readonly { h: string; value: (row: T) => string }[];
 }
 
 export interface TableOptions<T> {

@@ -46,7 +46,14 @@ export function billList(): ViewResult {
     [
       { h: L('الرقم', 'Number'), f: (row) => docNo(row.no) },
       { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
-      { h: L('المورد', 'Supplier'), f: supplierCell },
+      {
+        h: L('المورد', 'Supplier'),
+        f: supplierCell,
+        parts: [
+          { h: L('المورد', 'Supplier'), value: ({ ct }) => nm(contact(ct)) },
+          { h: L('رقم فاتورة المورد', 'Supplier invoice no.'), value: ({ supRef }) => supRef ?? '' },
+        ],
+      },
       { h: L('الاستحقاق', 'Due'), minor: 2, f: (row) => D(row.due) },
       { h: L('الصافي', 'Net'), n: true, minor: 1, f: (row) => M(row.total.net) },
       { h: L('الضريبة', 'VAT'), n: true, minor: 1, f: (row) => M(row.total.vat) },

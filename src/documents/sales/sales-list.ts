@@ -38,6 +38,11 @@ const customerCell = (row: Row): Html => html`
   ${row.proj && html`<span class="s">${nm(project(row.proj))}</span>`}
 `;
 
+const customerParts = (): TableColumn<Row>['parts'] => [
+  { h: L('العميل', 'Customer'), value: ({ ct }) => nm(contact(ct)) },
+  { h: L('المشروع', 'Project'), value: ({ proj }) => nm(project(proj)) },
+];
+
 const amountColumns = (): TableColumn<Row>[] => [
   { h: L('الصافي', 'Net'), n: true, minor: 1, f: (row) => M(row.total.net) },
   { h: L('الضريبة', 'VAT'), n: true, minor: 1, f: (row) => M(row.total.vat) },
@@ -65,9 +70,13 @@ export function invoiceList(): ViewResult {
   const rows = rowsOf('inv', 'sales');
   const table = tbl(
     [
-      { h: L('الرقم', 'Number'), f: (row) => docNo(row.no) },
+      {
+        h: L('الرقم', 'Number'),
+        f: (row) => docNo(row.no),
+        parts: [{ h: L('رقم الفاتورة', 'Invoice no.'), value: ({ no }) => no }],
+      },
       { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
-      { h: L('العميل', 'Customer'), f: customerCell },
+      { h: L('العميل', 'Customer'), f: customerCell, parts: customerParts() },
       { h: L('الاستحقاق', 'Due'), minor: 2, f: (row) => D(row.due) },
       ...amountColumns(),
       { h: L('الرصيد', 'Balance'), n: true, f: (row) => row.status === 'issued' && M(row.balance) },
@@ -98,7 +107,7 @@ export function creditNoteList(): ViewResult {
     [
       { h: L('الرقم', 'Number'), f: (row) => docNo(row.no) },
       { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
-      { h: L('العميل', 'Customer'), f: customerCell },
+      { h: L('العميل', 'Customer'), f: customerCell, parts: customerParts() },
       { h: L('عن الفاتورة', 'Against'), f: (row) => html`<span class="num">${sale(row.orig)?.no}</span>` },
       ...amountColumns(),
       { h: L('الحالة', 'Status'), f: (row) => pill(row.state) },

@@ -124,7 +124,7 @@ C2,Total,310245678900013,-
 Customer No.,Customer Name,VAT No.,Credit days
 C3,Sara,N/A,
 Total,3 customers,,
-,Grand total,12,
+,Grand total (3),12,
 Printed by admin,,,`,
     [
       'C1 Total Contracting 310245678900003 45',

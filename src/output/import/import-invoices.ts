@@ -111,17 +111,19 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         ? SUPPLIERS.test(row.text('kind'))
         : (ofSuppliers ?? (!parties.customer(party) && !!parties.supplier(party)));
       const kind = isSupplier ? 'supplier' : 'customer';
-      const amount = row.amount('amt') ?? 0;
-      // Lists of balances have all parties, also those who owe nothing.
+      const written = row.amount('amt');
+      const amount = written ?? 0;
+      // A list of balances has one row for each party.
       const isBalance = !row.has('no');
       const date = row.has('date') ? row.date('date') : choices.date;
-      if (isBalance && !amount) return { supplier: isSupplier, ct: '', no, date, due: date, amount, skip: L('صفر', 'Zero') };
+      // Parties who owe nothing, paid invoices and drafts.
+      if (!amount && (written === 0 || !no))
+        return { supplier: isSupplier, ct: '', no, date, due: date, amount, skip: L('صفر', 'Zero') };
       const ct =
         parties[kind](party) ??
         (isSupplier
           ? fail(`المورد غير موجود: ${party}`, `Supplier not found: ${party}`)
           : fail(`العميل غير موجود: ${party}`, `Customer not found: ${party}`));
-      if (!isBalance && !no) fail('رقم الفاتورة مطلوب', 'Invoice number required');
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
       if (!amount) fail('أدخل المبلغ المتبقي', 'Enter the open amount');
       checkOpening(isSupplier ? 'ap' : 'ar');
@@ -131,6 +133,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const warn = [
         // The same invoice may be listed in two parts, so this is only a warning.
         repeated && L('مكرر في الملف', 'Repeated in the file'),
+        !isBalance && !no && L('بلا رقم', 'Without a number'),
         amount < 0 && L('رصيد له', 'A balance in their favour'),
       ].filter(Boolean);
       return {

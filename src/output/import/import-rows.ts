@@ -98,8 +98,9 @@ const LONG_TOTAL =
   /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit)\b|^(?:اجمالي|مجموع) /;
 const NOTE = /^(?:printed|generated|page|صفحه|طبع|تاريخ طباعه|صادر من)(?: |$)/;
 
+/** Also with a count behind it: "Total (25)". */
 const isTotal = (cell: CellContent | undefined): boolean =>
-  typeof cell === 'string' && cell.length < 30 && TOTAL.test(wordsOf(cell));
+  typeof cell === 'string' && cell.length < 30 && TOTAL.test(wordsOf(cell.replace(/[\d٠-٩\s():]+$/, '')));
 
 const isBlank = (cell: CellContent): boolean => typeof cell === 'string' && !cell.trim();
 

@@ -97,3 +97,23 @@ test('blocks, buttons and small print in a cell keep apart', () => {
   `;
   expect(sheet(['To'], [[suggestion]])[1]).toEqual([[0, 'Expense · Rent — Narrative monthly rent — Whose? — Own Other']]);
 });
+
+test('a cell with several values becomes several columns, without those that are empty', () => {
+  const part = (h: string, at: number) => ({ h, value: (row: unknown) => String((row as Row)[at]) });
+  const name = { h: 'Item', f: () => 'Pipe — pcs', parts: [part('Name', 0), part('Unit', 1), part('Colour', 2)] };
+  const columns = [name, { h: 'Value', n: true, f: (row: unknown) => (row as Row)[3] }];
+  const options = { foot: ['Total', '12.50'] };
+  const { cols, rows } = tableSpec({
+    columns,
+    rows: [['Pipe', 'pcs', '', '12.50']],
+    options,
+    labels: ['Item', 'Value'],
+    shown: 0,
+    key: '',
+  });
+  expect([cols.map(({ h }) => h), ...rows.map(({ cells }) => cells)]).toEqual([
+    ['Name', 'Unit', 'Value'],
+    ['Pipe', 'pcs', 12.5],
+    ['Total', '', 12.5],
+  ]);
+});

@@ -5,6 +5,8 @@ import type { ColumnType, SheetRow, SheetTable } from './workbook.ts';
 
 /** Converts a table on screen into columns and rows of a workbook, with typed values. */
 
+type Column = DrawnTable['columns'][number];
+
 const oneLine = (markup: string): string => plainText(html.trusted(markup)).replace(/\s+/g, ' ').trim();
 
 /** Replaces input fields by their values. */
@@ -85,27 +87,47 @@ function cellValue(text: string, type: ColumnType): SheetRow['cells'][number] {
 const styleOf = (classes: string): SheetRow['style'] =>
   (['grand', 'tot', 'hdr'] as const).find((style) => classes.split(' ').includes(style));
 
+interface ExportedColumn {
+  column: Column;
+  h: string;
+  foot: Piece;
+  /** Left out when it has no values. */
+  optional: boolean;
+}
+
+/** The columns of a table as they are exported, one for each value. */
+const exported = ({ columns, labels, options: { foot } }: DrawnTable): ExportedColumn[] =>
+  columns.flatMap((column, c) => {
+    const h = labels[c] ?? '';
+    const parts = column.parts?.map(
+      (part, i): ExportedColumn => ({ column: { ...part, f: part.value }, h: part.h, foot: i ? '' : foot?.[c], optional: i > 0 }),
+    );
+    // Columns with buttons have neither a title nor values.
+    return parts ?? [{ column, h, foot: foot?.[c], optional: !h }];
+  });
+
 /** All rows of a table, including those not rendered yet. */
-export function tableSpec({ columns, rows, options, labels }: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> {
-  const { rowCls, span, indent, foot } = options;
-  const text = (column: DrawnTable['columns'][number], row: unknown, i: number, label = ''): string => {
+export function tableSpec(table: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> {
+  const { rows, options } = table;
+  const { rowCls, span, indent } = options;
+  const columns = exported(table);
+  const text = ({ column, h }: ExportedColumn, row: unknown, i: number): string => {
     const value = column.value?.(row);
     if (typeof value === 'number') return fmt(value);
     const content = value ?? column.f(row, i);
-    return cellText(label ? content : withoutButtons(content));
+    return cellText(h ? content : withoutButtons(content));
   };
   const lines: (Omit<SheetRow, 'cells'> & { texts: string[] })[] = rows.map((row, i) => ({
-    texts: columns.map((column, c) => (c && c < (span?.(row) ?? 1) ? '' : text(column, row, i, labels[c]))),
+    texts: columns.map((column, c) => (c && c < (span?.(row) ?? 1) ? '' : text(column, row, i))),
     style: styleOf(rowCls?.(row) ?? ''),
     indent: Math.min(4, indent?.(row) ?? 0),
   }));
-  if (foot) lines.push({ texts: columns.map((_, c) => cellText(foot[c])), style: 'foot' });
+  if (options.foot) lines.push({ texts: columns.map(({ foot }) => cellText(foot)), style: 'foot' });
   const judged = lines.filter((line) => line.style !== 'hdr');
-  // Columns with buttons have neither a title nor values.
-  const kept = labels.flatMap((h, c) => {
-    if (!h && !lines.some((line) => line.texts[c])) return [];
+  const kept = columns.flatMap(({ column, h, optional }, c) => {
+    if (optional && !lines.some((line) => line.texts[c])) return [];
     const texts = judged.map((line) => line.texts[c] ?? '');
-    const t = typeOf(texts, !!columns[c]?.n);
+    const t = typeOf(texts, !!column.n);
     return [{ c, h, t, ...(t === 'money' && { decimals: decimalsOf(texts) }) }];
   });
   return {

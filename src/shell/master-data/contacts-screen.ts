@@ -26,6 +26,7 @@ import {
   MASTER,
   type MasterDescriptor,
   masterKind,
+  nameParts,
   newButton,
   type Shown,
 } from './master.ts';
@@ -176,6 +177,7 @@ function contactsView(kind: Kind): ViewResult {
               <b>${nm(row)}</b>
               ${P.lang === 'ar' && row.en && html`<span class="s">${row.en}</span>`}
             `,
+            parts: nameParts(),
           },
           { h: L('الرقم الضريبي', 'VAT no.'), f: (row) => (row.vat ? html`<span class="num">${row.vat}</span>` : '—') },
           { h: L('المدينة', 'City'), f: (row) => row.city },

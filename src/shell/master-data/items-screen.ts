@@ -26,6 +26,7 @@ import {
   type MasterDescriptor,
   masterForm,
   masterKind,
+  nameParts,
   newButton,
 } from './master.ts';
 import { stockCard, stockCardTable } from './stock-card.ts';
@@ -65,7 +66,9 @@ MASTER.item = masterKind<Item>('item', {
     F('en', 'الاسم بالإنجليزية', 'Name (English)', 'text', { ltr: true, cls: 'span2' }),
     F('unitAr', 'الوحدة', 'Unit (Arabic)'),
     F('unit', 'الوحدة بالإنجليزية', 'Unit (English)', 'text', { ltr: true }),
-    F('price', 'سعر البيع', 'Selling price', 'num'),
+    tax('S').rate
+      ? F('price', 'سعر البيع قبل الضريبة', 'Selling price before VAT', 'num')
+      : F('price', 'سعر البيع', 'Selling price', 'num'),
     F('cost', 'التكلفة المعيارية', 'Standard cost', 'num'),
     F('reorder', 'حد إعادة الطلب', 'Reorder level', 'num'),
     F('tax', 'الضريبة', 'Tax', 'sel', { opts: () => OPT.taxes(), find: tax }),
@@ -110,8 +113,8 @@ function itemTable(): Html {
         match('items', item.code, item.ar, item.en),
     )
     .map((item) => ({ ...item, stock: stock.get(item.id) ?? NOTHING }));
-  const typeAndUnit = (row: Row): string =>
-    [row.type === 'stock' ? L('مخزني', 'Stock') : L('خدمة', 'Service'), unitOf(row)].filter(Boolean).join(' · ');
+  const typeOf = ({ type }: Row): string => (type === 'stock' ? L('مخزني', 'Stock') : L('خدمة', 'Service'));
+  const typeAndUnit = (row: Row): string => [typeOf(row), unitOf(row)].filter(Boolean).join(' · ');
   const categoryTag = ({ cat }: Row): Piece => {
     const name = nm(itemCat(cat || 'GEN'));
     return name ? html`<span class="tag">${name}</span>` : '—';
@@ -121,7 +124,11 @@ function itemTable(): Html {
   return tbl<Row>(
     [
       { h: L('الرمز', 'Code'), f: codeCell },
-      { h: L('الصنف', 'Item'), f: (row) => html`<b>${nm(row)}</b><span class="s">${typeAndUnit(row)}</span>` },
+      {
+        h: L('الصنف', 'Item'),
+        f: (row) => html`<b>${nm(row)}</b><span class="s">${typeAndUnit(row)}</span>`,
+        parts: [...nameParts(), { h: L('النوع', 'Type'), value: typeOf }, { h: L('الوحدة', 'Unit'), value: unitOf }],
+      },
       { h: L('التصنيف', 'Category'), minor: 1, f: categoryTag },
       { h: L('سعر البيع', 'Price'), n: true, f: unitPrices(rows, (row) => row.price) },
       { h: L('الرصيد', 'On hand'), n: true, f: (row) => (row.type === 'stock' ? Q(row.stock.qty) : '—') },

@@ -18,6 +18,7 @@ import { finish, guard } from '../guard.ts';
 import { ico } from '../icons.ts';
 import { withStored } from '../options.ts';
 import { ACT, idOf, ON } from '../registries.ts';
+import type { TableColumn } from '../tables.ts';
 import { addFirst } from '../tables.ts';
 
 /**
@@ -301,6 +302,11 @@ export const CARD_PANELS = slot<[kind: CardKind, record: MasterRecord], Html>();
 export const CARD_BUTTONS = slot<[kind: CardKind, record: MasterRecord], Html>();
 
 export const codeCell = (record: { code: string }): Html => html`<span class="num code">${record.code}</span>`;
+/** The names of a record, as exports have them. */
+export const nameParts = <T extends Named>(): NonNullable<TableColumn<T>['parts']> => [
+  { h: L('الاسم بالعربية', 'Name (Arabic)'), value: ({ ar }) => ar ?? '' },
+  { h: L('الاسم بالإنجليزية', 'Name (English)'), value: ({ en }) => en ?? '' },
+];
 export const activePill = (record: { active?: boolean }): Html => pill(record.active === false ? 'inactive' : 'active');
 /** The next step in an empty list: create the first record. */
 export const firstRecord = (name: keyof MasterKinds): Html => addFirst('mnew', ...kindOf(name).one, name);
