@@ -5,6 +5,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
+import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
 import { Q } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, follow, inp, raw, sel, v, vn } from '../../shell/fields.ts';
@@ -257,11 +258,11 @@ function importDialog(): void {
     body: html`
       <p class="hint">
         ${L(
-          'ملف CSV أو نص منسوخ من Excel بالأعمدة: رقم الموظف، التاريخ (yyyy-mm-dd)، الحضور، الانصراف. يمكن تكرار اليوم في عدة أسطر: يُؤخذ أول حضور وآخر انصراف.',
-          'A CSV file or text pasted from Excel with columns: employee no., date (yyyy-mm-dd), clock in, clock out. Several rows per day are fine: the first in and last out are used.',
+          'ملف Excel أو CSV من الجهاز، أو نص منسوخ، بالأعمدة: رقم الموظف، التاريخ، الحضور، الانصراف. يمكن تكرار اليوم في عدة أسطر: يُؤخذ أول حضور وآخر انصراف.',
+          'An Excel or CSV file of the device, or pasted text, with columns: employee no., date, clock in, clock out. Several rows per day are fine: the first in and last out are used.',
         )}
       </p>
-      <input class="in" id="im_file" type="file" accept=".csv,.txt" aria-label="${L('الملف', 'File')}">
+      <input class="in" id="im_file" type="file" accept="${TABLE_FILES}" aria-label="${L('الملف', 'File')}">
       ${area('im_text', '', { ltr: true, ph: 'E-001,2026-10-01,07:58,17:02' })}
       <div id="im_done"></div>
     `,
@@ -277,8 +278,9 @@ const LISTED = 15;
 
 async function importTimes(): Promise<void> {
   const chosen = (document.getElementById('im_file') as HTMLInputElement | null)?.files?.[0];
-  const text = chosen ? await chosen.text() : raw('im_text').trim();
-  const file = guard(() => importClockFile(text));
+  const [first, ...others] = chosen ? await bReadFile(chosen) : [{ name: '', rows: bCSV(raw('im_text')) }];
+  const sheet = others.reduce((longest, next) => (next.rows.length > (longest?.rows.length ?? 0) ? next : longest), first);
+  const file = guard(() => importClockFile(sheet?.rows ?? []));
   if (!file) return;
   refresh();
   const unknown = file.unknown.slice(0, LISTED).join(', ');

@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
+import { bCSV } from '../../output/workbooks/table-file.ts';
 import { attRec } from '../hc.rules.ts';
 import { attSet, fillPresent, importClockFile, recordHoliday, saveDay } from './attendance.ts';
-import { readClockFile } from './clock-file.rules.ts';
+import { readClockFile } from './clock-file.ts';
 
 beforeEach(() => {
   openCompany((d) => d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', hire: '2026-01-01' }));
@@ -14,13 +15,19 @@ const daysOf = (period = '2026-07') => attRec(S, 'e1', period)?.days;
 test.each([
   [
     'the first clock-in and the last clock-out count',
-    'e-001,2026-07-01,08:05,12:00\nE-001;1/7/2026;13:00;17:10',
+    'e-001,2026-07-01,08:05,12:00\nE-001,1/7/2026,13:00,17:10',
     ['08:05', '17:10'],
     [],
   ],
   ['seconds, single digits and 12-hour clocks', 'E-001\t01-07-2026\t7:58:30\t5:02 PM', ['07:58', '17:02'], []],
   ['Arabic digits', 'E-001,٢٠٢٦-٠٧-٠١,٠٧:٥٨,١٧:٠٢', ['07:58', '17:02'], []],
-  ['a heading passes on the first line only', 'Code,Date,In,Out\nCode,Date,In,Out\nE-001,2026-07-01,08:00,', ['08:00', ''], [2]],
+  ['titles on every page', 'Code,Date,In,Out\nCode,Date,In,Out\nE-001,2026-07-01,08:00,', ['08:00', ''], []],
+  [
+    'columns in another order, and a row for each time',
+    'Department,Name,AC-No.,Date/Time\n"Sales, north",Salem,e-001,01/07/2026 08:01:10\nx,Salem,E-001,01/07/2026 5:05 PM',
+    ['08:01', '17:05'],
+    [],
+  ],
   [
     'lines that cannot be read are listed',
     'E-001,2026-02-31,08:00\nE-9,2026-07-01,08:00\nE-001,2026-07-01,8h,17:00\n\nx',
@@ -28,14 +35,14 @@ test.each([
     [1, 2, 3],
   ],
 ])('a clock file: %s', (_, text, times, unknown) => {
-  const file = readClockFile(text, S.employees);
+  const file = readClockFile(bCSV(text), S.employees);
   expect([file.days.map((day) => [day.in, day.out])[0], file.unknown]).toEqual([times, unknown]);
 });
 
 test('an import replaces times and status of its days, and keeps the rest', () => {
   attSet('e1', '2026-07-01', { st: 'A', out: '15:00', ot: 2, note: 'x' });
   attSet('e1', '2026-07-02', { in: '08:00' });
-  importClockFile('E-001,2026-07-01,08:00\nE-001,2026-07-02,late,17:00');
+  importClockFile(bCSV('E-001,2026-07-01,08:00\nE-001,2026-07-02,late,17:00'));
   expect(daysOf()).toEqual({ '01': { in: '08:00', ot: 2, note: 'x' }, '02': { in: '08:00' } });
 });
 

@@ -4,8 +4,9 @@ import { GATE, S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { todayISO, ymOf } from '../../ledger/dates.ts';
+import type { CellContent } from '../../output/workbooks/workbook-reader.ts';
 import * as HC from '../hc.rules.ts';
-import { type ClockFile, readClockFile } from './clock-file.rules.ts';
+import { type ClockFile, readClockFile } from './clock-file.ts';
 import '../records.rules.ts';
 import { activeEmps } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
@@ -78,8 +79,8 @@ export const recordHoliday = operation('recordHoliday', (from: string, to: strin
 });
 
 /** Takes over the export of a clock device. Its times replace those of the same days. */
-export const importClockFile = operation('importClockFile', (text: string): ClockFile => {
-  const file = readClockFile(text, S.employees);
+export const importClockFile = operation('importClockFile', (rows: readonly (readonly CellContent[])[]): ClockFile => {
+  const file = readClockFile(rows, S.employees);
   for (const day of file.days) attSet(day.emp, day.date, { in: day.in, out: day.out, st: '' });
   audit('import', 'attendance', `${file.days.length} days`);
   return file;

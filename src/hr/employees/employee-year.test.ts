@@ -121,7 +121,7 @@ describe.each([
           status: 'approved',
         });
       if (period === '2026-04') {
-        importClockFile('E-001,07/04/2026,08:40,17:00');
+        importClockFile([['E-001', '07/04/2026', '08:40', '17:00']]);
         payOutLoan(newLoan(person(), advance, 3, '2026-05').id, '1102', '2026-04-20');
       }
       lines[period] = payMonth(period);

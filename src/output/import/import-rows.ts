@@ -7,6 +7,7 @@ import {
   bDate,
   bDigits,
   bNorm,
+  bTime,
   type DateOrder,
   dateOrder,
   hasDecimalCommas,
@@ -73,6 +74,10 @@ export class FileRow {
   date(key: string): string {
     const date = bDate(this.#cell(key), this.#styles[key]?.order);
     return date && isDay(date) ? date : '';
+  }
+  /** The clock time of a cell; empty without one, `undefined` when it can't be read. */
+  time(key: string): string | undefined {
+    return bTime(this.#cell(key));
   }
   /** Whether the cell contains a word for yes. */
   yes(key: string): boolean {

@@ -109,3 +109,17 @@ export function bDate(value: unknown, order: DateOrder = 'dmy'): string | null {
   if (month < 1 || month > 12 || day < 1 || day > 31 || year < 1990 || year > 2100) return null;
   return `${year}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`;
 }
+
+/** A clock time as HH:MM, also behind a date and of a 12-hour clock. Empty without one; `undefined` for any other text. */
+export function bTime(value: unknown): string | undefined {
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? undefined : value.toISOString().slice(11, 16);
+  if (typeof value === 'number') return new Date(Math.round((value % 1) * 1440) * 60_000).toISOString().slice(11, 16);
+  const text = dateText(value);
+  if (!text) return '';
+  const [, hour = '', minute = '', half = ''] =
+    /^(?:\S*\d[-/.]\d\S*[ T]+)?(\d{1,2}):(\d\d)(?::\d\d)?\s*([ap]\.?m\.?|ص|م)?$/i.exec(text) ?? [];
+  if (!hour) return undefined;
+  const isAfternoon = /^[pم]/i.test(half);
+  const hours = half && Number(hour) <= 12 ? (Number(hour) % 12) + (isAfternoon ? 12 : 0) : Number(hour);
+  return hours < 24 && Number(minute) < 60 ? `${String(hours).padStart(2, '0')}:${minute}` : undefined;
+}
