@@ -34,6 +34,8 @@ interface Press {
   caption: string | RegExp;
   /** What is entered before. */
   enter?: (page: Page) => Promise<unknown>;
+  /** The button asks first: the second press is no answer. */
+  asks?: true;
   /** How often the button has worked. */
   count: (d: CompanyData) => number;
 }
@@ -44,7 +46,7 @@ const PRESSES: Press[] = [
   { screen: 'depreciation', caption: 'Cancel last run', count: (d) => having(d.depRuns, 'cancelled') },
   { screen: 'leaves', caption: 'Cancel', count: (d) => having(d.leaves, 'cancelled') },
   { screen: 'payitems', caption: 'Delete item', count: (d) => -d.payItems.length },
-  { screen: 'prepaid', caption: 'Void', count: (d) => having(d.prepaids, 'void') },
+  { screen: 'prepaid', caption: 'Void', asks: true, count: (d) => having(d.prepaids, 'void') },
   {
     screen: 'timesheets',
     caption: 'Approve week',
@@ -78,7 +80,7 @@ const PRESSES: Press[] = [
 test('Enter pressed twice works once', async ({ page }) => {
   test.slow();
   await openBooks(page, 'dash', { change: demo });
-  for (const { screen, caption, enter, count } of PRESSES) {
+  for (const { screen, caption, enter, asks, count } of PRESSES) {
     await test.step(`${screen}: ${caption}`, async () => {
       await open(page, screen);
       await enter?.(page);
@@ -91,7 +93,7 @@ test('Enter pressed twice works once', async ({ page }) => {
       const shown = await title.allTextContents();
       await page.keyboard.press('Enter');
       await page.waitForTimeout(300);
-      expect(count(await stored(page)) - before).toBe(1);
+      expect(count(await stored(page)) - before).toBe(asks ? 0 : 1);
       expect(await title.allTextContents()).toEqual(shown);
       await page.keyboard.press('Escape');
     });

@@ -7,7 +7,7 @@ import { watchTips } from './charts.ts';
 import { watchChoices } from './choices.ts';
 import { copyText } from './deliver.ts';
 import { closeModal, closeNotice, leaveModal } from './dialog.ts';
-import { watchFigures } from './fields.ts';
+import { watchFields } from './fields.ts';
 import { followAddress, go, markSeen, refresh, render } from './frame.ts';
 import { completedOperations } from './guard.ts';
 import { say, showWaiting, toast } from './messages.ts';
@@ -235,7 +235,7 @@ export function listen(): void {
     isRepeatedKey = false;
   });
   watchTables();
-  watchFigures();
+  watchFields();
   watchChoices();
   watchTyping();
   watchAccountLists();

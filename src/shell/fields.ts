@@ -220,7 +220,7 @@ export function endTyping(): void {
 }
 
 /** Starts the listeners for fields; once, when the page starts. */
-export function watchFigures(): void {
+export function watchFields(): void {
   for (const sign of ['input', 'change']) document.addEventListener(sign, stopFollowing, true);
   document.addEventListener('beforeinput', keepFigures);
   selectFigures();

@@ -317,6 +317,9 @@ export const newButton = (kind: keyof MasterKinds, caption: string): Html => htm
   </button>
 `;
 
+/** What has been entered in a form, also in fields that another choice has hidden. */
+const entered = new WeakMap<HTMLElement, Record<string, unknown>>();
+
 export function install(): void {
   const named = (element: HTMLElement): [kind: string, id: string] => [element.dataset['k'] ?? '', idOf(element)];
   ACT.add(ofMaster('create'), {
@@ -343,7 +346,9 @@ export function install(): void {
       const [name, id] = named(form);
       const kind = kindOf(name);
       const stored = recordsOf(kind).find((record) => record.id === id);
-      morph(form, fieldsHTML(kind.fields(), { ...stored, ...readFields(kind.fields()) }));
+      const record = { ...stored, ...entered.get(form), ...readFields(kind.fields()) };
+      entered.set(form, record);
+      morph(form, fieldsHTML(kind.fields(), record));
     },
   });
   ACT.add(ofMaster('cancel'), {

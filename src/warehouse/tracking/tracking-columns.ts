@@ -1,6 +1,7 @@
 import { type CellPlace, type GridLine, LH, numberOf } from '../../documents/lines/line-columns.ts';
 import { LCOLS } from '../../documents/lines/line-kinds.ts';
 import { redrawLines } from '../../documents/lines/lines.ts';
+import { isTyped } from '../../documents/lines/refill.ts';
 import { STOCK_LINE_NOTE } from '../../documents/stock/stock-view.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { DOC, type EditedDocument, S } from '../../kernel/state.ts';
@@ -138,6 +139,7 @@ function followCell(line: GridLine, column: string): void {
   if (column === 'item') {
     // These belong to the item that was there before.
     for (const field of ['lot', 'exp', 'sns'] as const) delete line[field];
+    if (!isTyped(line, 'bin')) delete line.bin;
     suggestBin(line);
   }
   if (column === 'item' || (column === 'qty' && DOC?.lk === 'adj')) redrawLines();
@@ -172,6 +174,7 @@ export function install(): void {
   ON.wrap('sdwh', 'tracking', (earlier) => (field, argument, kind) => {
     if (kind === 'change') dropBins('bin');
     earlier(field, argument, kind);
+    if (DOC?.lines.filter(suggestBin).length) redrawLines();
   });
   ON.wrap('ln', 'tracking', (earlier) => (field, argument, kind) => {
     earlier(field, argument, kind);
