@@ -17,6 +17,7 @@ export function busyCompany(): CompanyData {
   const d = demoCompany();
   const { contacts, projects, items, entries, sales, vouchers, stockDocs, moves } = bigCompany();
   const today = todayISO();
+  Object.assign(d.settings, { addons: ['wms', 'club', 'contracts'], lockDate: '' });
   const months = numbered(MONTHS, (n) => ymOf(addMonths(today, n - MONTHS)));
   // The demonstration has documents with the same numbers.
   for (const document of [...entries, ...sales, ...vouchers, ...stockDocs]) document.no = `L${document.no}`;
@@ -81,6 +82,19 @@ export function busyCompany(): CompanyData {
     });
   }
   d.payrolls.pop();
+  d.loans.push(
+    ...employees.slice(0, 300).map(({ id }, n) => ({
+      id: `LN${n}`,
+      no: `LLN-${n}`,
+      emp: id,
+      amount: 3000,
+      months: 12,
+      start: months[0] ?? '',
+      date: today,
+      status: 'open' as const,
+      disb: 'v1',
+    })),
+  );
   d.leaves.push(...employees.flatMap(({ id }, n) => [1, 2].map((nth) => leave(id, `${n}${nth}`, nth, today))));
   d.timesheets.push(
     ...numbered(20_000, (n) => ({

@@ -93,7 +93,10 @@ export const nbOf = (code: string): 'dr' | 'cr' => {
   return found ? TYPES[found.type].nb : 'dr';
 };
 
-export const children = (code: string): Account[] => S.accounts.filter((account) => account.parent === code);
+const withParent = groupedBy(({ parent }: Readonly<Account>) => [parent ?? '']);
+
+/** The accounts directly below one; for an empty code those on top. */
+export const children = (code: string): readonly Readonly<Account>[] => withParent(S.accounts, code);
 
 /** The codes of every account below, a child before its own descendants. */
 export function descendants(code: string): string[] {

@@ -1,7 +1,8 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { seal } from '../kernel/seal.ts';
 import { S } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { item } from '../ledger/lookups.ts';
 import { fmt, fmtQ, isNegative, unitDecimals } from '../ledger/money.ts';
 
 /** The product mark. */
@@ -29,6 +30,17 @@ const STATES: Record<string, readonly [ar: string, en: string, badge: string]> =
   reversed: ['معكوس', 'Reversed', 'void'],
   pending: ['بانتظار الاعتماد', 'Awaiting approval', 'partial'],
 };
+
+/** Goods that are named in a line of text. */
+const NAMED = 20;
+
+/** Items with their quantities in a line of text: of thousands the first, and how many more there are. */
+export const goodsText = (lines: readonly { item: string; qty: number }[]): Html => html`
+  ${html.join(
+    lines.slice(0, NAMED).map(({ item: id, qty }) => html`${nm(item(id))} × <span class="num">${fmtQ(qty)}</span>`),
+    L('، ', ', '),
+  )}${lines.length > NAMED && html` …+<span class="num">${lines.length - NAMED}</span>`}
+`;
 
 /** A status badge, with its own label or a given one. */
 export function pill(status: string, text?: Piece): Html {

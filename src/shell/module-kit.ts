@@ -8,8 +8,9 @@ import { ROUTE_PERM } from '../tenancy/rights.ts';
 import { closeButton } from './dialog.ts';
 import { inCell } from './fields.ts';
 import { ico } from './icons.ts';
-import { ACT, type Field, type NavGroup, type NavItem } from './registries.ts';
+import { ACT, type Field, type NavGroup, type NavItem, ON } from './registries.ts';
 import { addRoute, menuGroup, NAV } from './routes.ts';
+import { searchText } from './search-text.ts';
 
 /** What the screens of most modules are built from. Figures at the head of a screen: `kpis` in `cells.ts`. */
 
@@ -74,6 +75,8 @@ export interface RowField<T> {
   /** Share of the width; the column without one takes what the others leave. */
   w?: string;
   control: (row: Partial<T>) => Html;
+  /** The text by which a search finds the row. Long tables have a search if one of their fields has it. */
+  find?: (row: Partial<T>) => string;
 }
 
 /** A row of an editor. The key tells rows apart when the screen is drawn again. */
@@ -115,28 +118,129 @@ export const editorTable = <T>(fields: readonly RowField<T>[], rows: readonly Ht
   </div>
 `;
 
-/** Rows that stay in the page until the dialog is saved; `readRows` reads them. */
-export const rowTable = <T>(
+/** A row with its place among the others. */
+interface PlacedRow {
+  at: number;
+  row: Record<string, unknown>;
+}
+
+interface LongTable {
+  fields: readonly RowField<Record<string, unknown>>[];
+  /** Rows that are still to be drawn. */
+  waiting: PlacedRow[];
+  /** Rows that the search leaves out. */
+  hidden: PlacedRow[];
+}
+
+/** Rows that are drawn at once. */
+const AT_ONCE = 100;
+
+/** The tables of the open dialogs that have more rows than the page shows. */
+const longTables = new Map<string, LongTable>();
+
+const placedRow = ({ fields }: LongTable, { at, row }: PlacedRow): Html => editorRow(fields, row, undefined, String(at));
+
+/** The button that draws more rows; without any, nothing. */
+const moreRows = (id: string, { waiting }: LongTable): Html => html`
+  <div id="${id}_more">
+    ${
+      waiting.length > 0 &&
+      html`
+        <button class="btn sm" type="button" data-a="rowmore" data-t="${id}">
+          ${L('عرض المزيد', 'Show more')} (<span class="num">${waiting.length}</span>)
+        </button>
+      `
+    }
+  </div>
+`;
+
+const rowSearch = (id: string): Html => {
+  const caption = L('بحث في السطور…', 'Search lines…');
+  return html`
+    <label class="search">
+      ${ico('search', 16)}
+      <input class="in" type="search" placeholder="${caption}" aria-label="${caption}" data-on="rowfind:${id}" autocomplete="off">
+    </label>
+  `;
+};
+
+/**
+ * Rows that stay in the page until the dialog is saved; `readRows` reads them. Of thousands of rows, the first are drawn,
+ * and more on demand.
+ */
+export function rowTable<T>(
   id: string,
   fields: readonly RowField<T>[],
   rows: readonly Partial<T>[],
   blank: Partial<T>,
   caption: string,
-): Html =>
-  editorTable(
-    fields,
-    rows.map((row) => editorRow(fields, row)),
-    addRowButton(`#${id}`, editorRow(fields, blank), caption),
-    id,
-  );
+): Html {
+  const placed = rows.map((row, at): PlacedRow => ({ at, row }));
+  const table = { fields, waiting: placed.slice(AT_ONCE), hidden: [] } as unknown as LongTable;
+  longTables.delete(id);
+  if (table.waiting.length) longTables.set(id, table);
+  return html`
+    ${table.waiting.length > 0 && fields.some(({ find }) => find) && rowSearch(id)}
+    ${editorTable(
+      fields,
+      placed.slice(0, AT_ONCE).map((row) => placedRow(table, row)),
+      html`
+        ${addRowButton(`#${id}`, editorRow(fields, blank), caption)}
+        ${table.waiting.length > 0 && moreRows(id, table)}
+      `,
+      id,
+    )}
+  `;
+}
 
-/** What stands in the rows of such a table, by the keys of its fields. */
-export const readRows = <T>(id: string): Record<keyof T & string, string>[] =>
-  [...document.querySelectorAll(`#${id} tbody tr`)].map((row) => {
+/** The rows on the page. Added ones come last. */
+const drawnRows = (id: string): PlacedRow[] =>
+  [...document.querySelectorAll<HTMLElement>(`#${id} tbody tr`)].map((row) => {
     const cells = [...row.querySelectorAll<HTMLElement>('[data-field]')];
     const entered = cells.map((cell) => [cell.dataset['field'], cell.querySelector<Field>('input, select')?.value.trim() ?? '']);
-    return Object.fromEntries(entered) as Record<keyof T & string, string>;
+    return { at: Number(row.dataset['key'] ?? Number.POSITIVE_INFINITY), row: Object.fromEntries(entered) };
   });
+
+/** All rows in their order. Those that are not on the page are as they were. */
+function allRows(id: string): PlacedRow[] {
+  const { waiting = [], hidden = [] } = longTables.get(id) ?? {};
+  return [...drawnRows(id), ...waiting, ...hidden].sort((a, b) => (a.at === b.at ? 0 : a.at - b.at));
+}
+
+/** What stands in the rows of such a table, by the keys of its fields. */
+export function readRows<T>(id: string): Record<keyof T & string, string>[] {
+  const keys = longTables.get(id)?.fields.map(({ key }) => key);
+  const textsOf = (row: Record<string, unknown>) =>
+    Object.fromEntries((keys ?? Object.keys(row)).map((key) => [key, String(row[key] ?? '')]));
+  return allRows(id).map(({ row }) => textsOf(row) as Record<keyof T & string, string>);
+}
+
+/** Draws the next rows that are waiting. */
+function drawMore(id: string): void {
+  const table = longTables.get(id);
+  if (!table) return;
+  const rows = table.waiting.splice(0, AT_ONCE).map((row) => placedRow(table, row));
+  document
+    .querySelector(`#${id} tbody`)
+    ?.append(...elementOf(html`<table><tbody>${rows}</tbody></table>`).querySelectorAll('tr'));
+  document.getElementById(`${id}_more`)?.replaceWith(elementOf(moreRows(id, table)));
+}
+
+/** Shows the rows with this text; without a text, all of them. */
+function findRows(id: string, text: string): void {
+  const table = longTables.get(id);
+  if (!table) return;
+  const wanted = searchText(text);
+  // Rows that were added get their place, as they are drawn again.
+  const rows = allRows(id).map(({ row }, at) => ({ at, row }));
+  const isFound = ({ row }: PlacedRow): boolean =>
+    table.fields.some(({ find }) => find && searchText(find(row)).includes(wanted));
+  table.waiting = wanted ? rows.filter(isFound) : rows;
+  const found = new Set(table.waiting);
+  table.hidden = rows.filter((row) => !found.has(row));
+  document.querySelector(`#${id} tbody`)?.replaceChildren();
+  drawMore(id);
+}
 
 export function install(): void {
   ACT.add(null, {
@@ -147,5 +251,7 @@ export function install(): void {
       row.querySelector<HTMLElement>('input, select')?.focus();
     },
     rowrm: (button) => button.closest('tr')?.remove(),
+    rowmore: ({ dataset }) => drawMore(dataset['t'] ?? ''),
   });
+  ON.add({ rowfind: ({ value }, id) => findRows(id, value) });
 }

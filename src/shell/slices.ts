@@ -1,12 +1,16 @@
 const SLICE_MS = 12;
 
-/** Runs long work in short slices, between which the page answers. The work can be interrupted wherever it yields. */
-export async function inSlices<R>(work: Generator<void, R>): Promise<R> {
+/**
+ * Runs long work in short slices, between which the page answers. The work can be interrupted wherever it yields. Work
+ * that changes the books is saved with `before` each pause: what others do may arrive then.
+ */
+export async function inSlices<R>(work: Generator<void, R>, before?: () => unknown): Promise<R> {
   let end = performance.now() + SLICE_MS;
   for (;;) {
     const step = work.next();
     if (step.done) return step.value;
     if (performance.now() < end) continue;
+    before?.();
     await new Promise((resume) => setTimeout(resume));
     end = performance.now() + SLICE_MS;
   }

@@ -2,10 +2,10 @@ import { type Html, html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { errMsg, L, nm, TErr } from '../kernel/texts.ts';
 import type { VoucherInput } from '../ledger/documents/vouchers.ts';
-import { accLabel, bill, contact, item, sale, wh } from '../ledger/lookups.ts';
+import { accLabel, bill, contact, sale, wh } from '../ledger/lookups.ts';
 import type { StockInput } from '../ledger/stock/stock.ts';
 import { entryLines } from '../shell/accounts/entry-lines.ts';
-import { cur, D, fact, M, pill, Q, stamp } from '../shell/cells.ts';
+import { cur, D, fact, goodsText, M, pill, stamp } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
@@ -58,8 +58,7 @@ function payloadSummary({ type, payload }: ApprovalRequest): Html | false {
     return html.join([party, accLabel(method), M(amount), ...bankFee, ...(memo ? [memo] : [])], ' · ');
   }
   const d = payload as StockInput;
-  const lines = d.lines.map((line) => html`${nm(item(line.item))} × ${Q(line.qty)}`);
-  return html`${nm(wh(d.wh))}${d.kind === 'trn' && ` ${L('←', '→')} ${nm(wh(d.wh2))}`} · ${html.join(lines, L('، ', ', '))}`;
+  return html`${nm(wh(d.wh))}${d.kind === 'trn' && ` ${L('←', '→')} ${nm(wh(d.wh2))}`} · ${goodsText(d.lines)}`;
 }
 
 const count = (requests: readonly ApprovalRequest[]): Html | false =>

@@ -1,10 +1,9 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { contact, item, wh } from '../../ledger/lookups.ts';
-import { fmtQ } from '../../ledger/money.ts';
-import type { StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
-import { D, M, pill } from '../../shell/cells.ts';
+import { contact, wh } from '../../ledger/lookups.ts';
+import type { StockDoc, StockKind } from '../../ledger/records.ts';
+import { D, goodsText, M, pill } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { addFirst, match, searchBox, type TableColumn, tbl } from '../../shell/tables.ts';
 import { RTYPES } from '../../tenancy/requests.rules.ts';
@@ -42,8 +41,6 @@ const partyColumn = (kind: StockKind): TableColumn<StockDoc> => ({
   f: (document) => html`<b>${nm(contact(document.ct))}</b>`,
 });
 
-const lineText = (line: StockDocLine): Html => html`${nm(item(line.item))} × <span class="num">${fmtQ(line.qty)}</span>`;
-
 export function stockList(kind: StockKind): ViewResult {
   const key = `sd_${kind}`;
   const documents = newestFirst(S.stockDocs.filter((document) => document.kind === kind)).filter((document) =>
@@ -55,7 +52,7 @@ export function stockList(kind: StockKind): ViewResult {
       { h: L('التاريخ', 'Date'), f: (document) => D(document.date) },
       ...(withParty(kind) ? [partyColumn(kind)] : []),
       warehouseColumn(kind),
-      { h: L('الأصناف', 'Items'), minor: 2, f: (document) => html.join(document.lines.map(lineText), L('، ', ', ')) },
+      { h: L('الأصناف', 'Items'), minor: 2, f: (document) => goodsText(document.lines) },
       { h: L('القيمة', 'Value'), n: true, f: (document) => M(document.total) },
       { h: followUpHeading(kind), f: followUp },
     ],

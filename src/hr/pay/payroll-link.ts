@@ -4,7 +4,7 @@ import { GATE, S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { payrollRun } from '../../ledger/lookups.ts';
-import { allocLoans, loansDue, payAdj, payLines, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { allocLoans, loansDue, loansLeft, payAdj, payLines, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { isOpenDraft, setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import * as HC from '../hc.rules.ts';
@@ -25,6 +25,7 @@ export const recalcPayroll = operation('recalcPayroll', (id: string): PayrollRun
 
 export function install(): void {
   payAdj.wrap('hr', () => HC.payAdj);
+  loansLeft.wrap('hr', () => HC.loansLeft);
   loansDue.wrap('hr', () => HC.loansDue);
   allocLoans.wrap('hr', () => HC.allocLoans);
   preparePayroll.wrap('hr', (earlier) => (period) => {

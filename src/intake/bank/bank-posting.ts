@@ -1,8 +1,9 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
-import { GATE, S } from '../../kernel/state.ts';
+import { CO_ID, GATE, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { openDocuments } from '../../ledger/documents/allocation.ts';
 import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import { accLabel, contact, entry, openBooks, voucher } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
@@ -25,9 +26,13 @@ function setDone(line: Readonly<BankLine>, how: BankLineLink): void {
   Object.assign(keep(line), { status: 'done', how });
 }
 
+const linesBy = groupedBy((line: Readonly<BankLine>) => {
+  const entry = entryOf(line);
+  return entry ? [entry] : [];
+});
+
 /** The lines that an entry stands for. */
-const linesWith = (entry: string | undefined): Readonly<BankLine>[] =>
-  entry ? S.bankLines.filter((line) => entryOf(line) === entry) : [];
+const linesWith = (entry: string | undefined): readonly Readonly<BankLine>[] => linesBy(S.bankLines, entry ?? '');
 
 /** Links a line with an entry that is in the books already. */
 function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<BankLine> {
@@ -114,12 +119,26 @@ export function approveLine(line: Readonly<BankLine>): void {
   if (rule) keep(rule).n += 1;
 }
 
-/** Posts all confident lines of an account, or files requests for them. A refused line does not stop the others. */
-export function approveConfident(account: string): { posted: number; waiting: number; refused: string[] } {
+interface Approved {
+  posted: number;
+  waiting: number;
+  refused: string[];
+}
+
+/**
+ * Posts all confident lines of an account, or files requests for them. A refused line does not stop the others. It can be
+ * interrupted after each line.
+ */
+export function* approveConfident(account: string): Generator<void, Approved> {
+  const company = CO_ID;
   const refused: string[] = [];
   let posted = 0;
   let waiting = 0;
-  for (const line of linesOf(account).filter(isConfident)) {
+  for (const { id } of linesOf(account).filter(isConfident)) {
+    yield;
+    if (CO_ID !== company) break;
+    const line = bLine(id);
+    if (!line || !isConfident(line)) continue;
     try {
       if ('pendingRequest' in atomic(() => bPost(line))) waiting++;
       else posted++;

@@ -6,6 +6,8 @@ import { refresh } from '../../shell/frame.ts';
 import { attempt, guard } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { inSlices } from '../../shell/slices.ts';
+import { save } from '../../tenancy/stores.ts';
 import { install as ai } from './bank-ai.ts';
 import { bankForm } from './bank-form.ts';
 import { install as importDialog } from './bank-import-dialog.ts';
@@ -23,11 +25,11 @@ function withLine(button: HTMLElement, run: (line: NonNullable<ReturnType<typeof
   refresh();
 }
 
-function postConfident(): void {
-  const result = guard(() => approveConfident(bAccCur() ?? ''));
-  if (!result) return;
+async function postConfident(): Promise<void> {
+  const approved = await inSlices(approveConfident(bAccCur() ?? ''), save);
+  if (!guard(() => approved)) return;
   refresh();
-  const { posted, waiting, refused } = result;
+  const { posted, waiting, refused } = approved;
   const filed = waiting ? L(` · أُرسل ${waiting} للاعتماد`, ` · sent ${waiting} for approval`) : '';
   const failures = refused.length
     ? L(` · تعذر ${refused.length}: ${refused[0]}`, ` · failed ${refused.length}: ${refused[0]}`)
@@ -43,7 +45,7 @@ export function install(): void {
   FORMS.add({ bankrec: bankForm });
   ACT.add('gl.create', {
     bkok: (button) => withLine(button, approveLine, L('تم الترحيل', 'Posted')),
-    bkpostready: postConfident,
+    bkpostready: (button) => attempt(button, postConfident),
     bkign: (button) => withLine(button, (line) => setIgnored(line, true)),
     bkunign: (button) => withLine(button, (line) => setIgnored(line, false)),
     bkrerun: (button) => attempt(button, () => bRunSuggest(linesOf(bAccCur() ?? ''), L('أُعيدت المطابقة', 'Matching refreshed'))),

@@ -276,7 +276,7 @@ describe('posting', () => {
       route(line, { kind: 'customer_receipt', ct: 'smile', alloc: [{ doc: invoices[0] as string, amt: 30_000 }] });
     as('accountant');
     S.approvalRules = [{ type: 'rcpt', enabled: true, min: 1, roles: ['cfo'] }];
-    expect(approveConfident(BANK)).toEqual({ posted: 0, waiting: 3, refused: [] });
+    expect(result(approveConfident(BANK))).toEqual({ posted: 0, waiting: 3, refused: [] });
     expect(balances()).toEqual([30_000, 30_000, 30_000]);
     as('cfo');
     for (const { id } of S.requests) approveRequest(id);
@@ -318,7 +318,7 @@ describe('posting', () => {
       { amt: -7, desc: 'TRF FEE' },
       { amt: -8, desc: 'WPS' },
     ]);
-    expect(approveConfident(BANK)).toEqual({
+    expect(result(approveConfident(BANK))).toEqual({
       posted: 2,
       waiting: 0,
       refused: ['2026-06-30 TRF FEE: The period is locked through 2026-06-30. Cannot post on 2026-06-30'],

@@ -28,8 +28,12 @@ export interface AdjustmentFlags {
 
 /** Adjustments for attendance, leave and pay items. Provided by human resources; without it, only the contract counts. */
 export const payAdj = optional<[d: CompanyData, e: Employee, ym: string, flags: AdjustmentFlags], PayAdjustments>('payAdj');
-/** The instalments of an employee's advances that fall due in a month. */
-export const loansDue = optional<[d: CompanyData, emp: string, ym: string], LoanAllocation[]>('loansDue');
+/** What is left of everybody's advances, by their ids. */
+export const loansLeft = optional<[d: CompanyData], ReadonlyMap<string, number>>('loansLeft');
+/** The instalments of an employee's advances that fall due in a month. For many employees, pass what is left. */
+export const loansDue = optional<[d: CompanyData, emp: string, ym: string, left?: ReadonlyMap<string, number>], LoanAllocation[]>(
+  'loansDue',
+);
 /** Spreads a deduction over an employee's advances. Undefined when no module provides advances. */
 export const allocLoans = optional<[d: CompanyData, emp: string, ym: string, ded: number], LoanAllocation[]>('allocLoans');
 
@@ -79,11 +83,13 @@ const DEDUCTED = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
 /** The net pay of a line. */
 export const netPay = (line: PayLine): number => r2(line.gross - line.gosiEe - line.ded - (line.itax || 0));
 
+type PayInput = [e: Employee, ded?: number | null, ym?: string, left?: ReadonlyMap<string, number>];
+
 /**
  * The pay of an employee for a month; without a month, the pay by contract. Pass `null` as deduction to take
- * the instalments that are due.
+ * the instalments that are due, for many employees with what is left of all advances.
  */
-export const calcPayLine = operation('calcPayLine', (e: Employee, ded?: number | null, ym?: string): PayLine => {
+export const calcPayLine = operation('calcPayLine', (...[e, ded, ym, left]: PayInput): PayLine => {
   const [basic, housing, transport, other] = [e.basic || 0, e.housing || 0, e.transport || 0, e.other || 0];
   const gross = r2(basic + housing + transport + other);
   const line: PayLine = {
@@ -107,7 +113,7 @@ export const calcPayLine = operation('calcPayLine', (e: Employee, ded?: number |
     line.gross = r2(gross + sum(ADDED, (part) => line[part]) - sum(DEDUCTED, (part) => line[part]));
   }
   line.itax = payTax(e, line.gross, line.gosiEe);
-  const due = adjusted && ded === null && loansDue(S, e.id, ym);
+  const due = adjusted && ded === null && loansDue(S, e.id, ym, left);
   const loans = due ? withinPay(due, netPay(line)) : [];
   if (loans.length) Object.assign(line, { loans, ded: sum(loans, (loan) => loan.amt) });
   line.net = netPay(line);
@@ -115,8 +121,10 @@ export const calcPayLine = operation('calcPayLine', (e: Employee, ded?: number |
 });
 
 /** The lines of a month: everybody employed in it, with the instalments due. */
-export const payLines = (ym: string): PayLine[] =>
-  S.employees.filter((e) => empActiveIn(e, ym)).map((e) => calcPayLine(e, null, ym));
+export function payLines(ym: string): PayLine[] {
+  const left = loansLeft(S);
+  return S.employees.filter((e) => empActiveIn(e, ym)).map((e) => calcPayLine(e, null, ym, left));
+}
 
 export const preparePayroll = operation('preparePayroll', (ym: string): PayrollRun => {
   if (!isMonth(ym)) fail('اختر الشهر', 'Choose the month');

@@ -3,8 +3,8 @@ import { L, nm } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
 import { TYPES } from '../../ledger/chart.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { acc, contact, inCodeOrder, project } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
+import { acc, children, contact, inCodeOrder, project } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { REPORTS } from '../../reports/catalogue.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
@@ -20,7 +20,10 @@ const viewTitle = (): string => nm(ROUTES.get(UI.route)) || 'Tarqel';
 /** Exports the first table inside an element. */
 function exportTable(id: string, heading: Pick<SheetSpec, 'title' | 'file'> & { sub: string; filter: boolean }): void {
   const table = drawnTable(document.getElementById(id));
-  if (table) void exportExcel(() => ({ ...heading, ...tableSpec(table) }));
+  if (table)
+    void exportExcel(function* () {
+      return { ...heading, ...(yield* tableSpec(table)) };
+    });
   else toast(L('لا يوجد جدول للتصدير', 'There is no table to export'), true);
 }
 
@@ -70,7 +73,7 @@ function chartSheet(): SheetSpec {
   const balances = balMap({ to: today });
   const rows: SheetRow[] = [];
   const walk = (parent: string, indent: number): void => {
-    for (const account of S.accounts.filter((account) => (account.parent ?? '') === parent).sort(inCodeOrder)) {
+    for (const account of children(parent).toSorted(inCodeOrder)) {
       rows.push({
         indent,
         ...(!account.postable && { style: 'hdr' }),
@@ -104,20 +107,23 @@ function chartSheet(): SheetSpec {
 }
 
 /** All posted entries, one row per line. */
-function journalSheet(): SheetSpec {
+function* journalSheet(): Generator<void, SheetSpec> {
   const entries = S.entries
     .filter((entry) => entry.status !== 'draft')
     .sort((a, b) => ((a.date === b.date ? a.no < b.no : a.date < b.date) ? -1 : 1));
-  const lines = entries.flatMap((entry) => entry.lines);
-  const rows = entries.flatMap((entry) =>
-    entry.lines.map((line, i): SheetRow => {
+  const rows: SheetRow[] = [];
+  let [debit, credit] = [0, 0];
+  for (const { no, date, memo, lines } of entries) {
+    yield;
+    for (const [i, line] of lines.entries()) {
       // The entry's own columns are filled in on its first line only.
-      const first = i ? [null, null, null] : [entry.no, new Date(entry.date), entry.memo];
+      const first = i ? [null, null, null] : [no, new Date(date), memo];
       const names = [nm(acc(line.acc)), nm(contact(line.ct)), project(line.proj)?.code];
-      return { cells: [...first, line.acc, ...names, line.dr || null, line.cr || null] };
-    }),
-  );
-  const total = [sum(lines, (line) => line.dr), sum(lines, (line) => line.cr)];
+      rows.push({ cells: [...first, line.acc, ...names, line.dr || null, line.cr || null] });
+    }
+    debit = r2(debit + sum(lines, (line) => line.dr));
+    credit = r2(credit + sum(lines, (line) => line.cr));
+  }
   return {
     title: L('دفتر اليومية العامة', 'General journal'),
     sub: L('كل القيود المرحّلة حتى ', 'All posted entries to ') + todayISO(),
@@ -133,7 +139,7 @@ function journalSheet(): SheetSpec {
       { h: L('مدين', 'Debit'), t: 'money' },
       { h: L('دائن', 'Credit'), t: 'money' },
     ],
-    rows: [...rows, { style: 'foot', cells: [L('الإجمالي', 'Total'), null, null, null, null, null, null, ...total] }],
+    rows: [...rows, { style: 'foot', cells: [L('الإجمالي', 'Total'), null, null, null, null, null, null, debit, credit] }],
   };
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { html, type Piece } from '../../kernel/html.ts';
 import type { DrawnTable } from '../../shell/tables.ts';
 import { parseNum, tableSpec } from './table-sheet.ts';
+import type { SheetTable } from './workbook.ts';
 
 test.each([
   ['1,234.50', 1234.5],
@@ -21,10 +22,18 @@ test.each([
 
 type Row = readonly Piece[];
 
+/** The whole table at once. */
+function exported(table: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> {
+  const steps = tableSpec(table);
+  let step = steps.next();
+  while (!step.done) step = steps.next();
+  return step.value;
+}
+
 /** The columns and rows exported for a table with these cells. Titles with "#" are numeric columns. */
 function sheet(heads: string[], rows: Row[], options: DrawnTable['options'] = {}): [string[], unknown[][]] {
   const columns = heads.map((h, c) => ({ h, n: h.startsWith('#'), f: (row: unknown) => (row as Row)[c] }));
-  const { cols, rows: lines } = tableSpec({ columns, rows, options, labels: heads, shown: 0, key: '' });
+  const { cols, rows: lines } = exported({ columns, rows, options, labels: heads, shown: 0, key: '' });
   return [
     cols.map(({ h, t, decimals = '' }) => `${h}: ${t}${decimals}`),
     lines.map(({ cells, style, indent }) => [style ?? indent ?? '', ...cells]),
@@ -103,7 +112,7 @@ test('a cell with several values becomes several columns, without those that are
   const name = { h: 'Item', f: () => 'Pipe — pcs', parts: [part('Name', 0), part('Unit', 1), part('Colour', 2)] };
   const columns = [name, { h: 'Value', n: true, f: (row: unknown) => (row as Row)[3] }];
   const options = { foot: ['Total', '12.50'] };
-  const { cols, rows } = tableSpec({
+  const { cols, rows } = exported({
     columns,
     rows: [['Pipe', 'pcs', '', '12.50']],
     options,

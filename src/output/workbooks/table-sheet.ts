@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { fmt } from '../../ledger/money.ts';
 import { type DrawnTable, plainText } from '../../shell/tables.ts';
-import type { ColumnType, SheetRow, SheetTable } from './workbook.ts';
+import type { ColumnType, SheetColumn, SheetRow, SheetTable } from './workbook.ts';
 
 /** Converts a table on screen into columns and rows of a workbook, with typed values. */
 
@@ -106,8 +106,10 @@ const exported = ({ columns, labels, options: { foot } }: DrawnTable): ExportedC
     return parts ?? [{ column, h, foot: foot?.[c], optional: !h }];
   });
 
-/** All rows of a table, including those not rendered yet. */
-export function tableSpec(table: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> {
+type Line = Omit<SheetRow, 'cells'> & { texts: string[] };
+
+/** All rows of a table, including those not rendered yet. It can be interrupted after each row. */
+export function* tableSpec(table: DrawnTable): Generator<void, Pick<SheetTable, 'cols' | 'rows'>> {
   const { rows, options } = table;
   const { rowCls, span, indent } = options;
   const columns = exported(table);
@@ -117,21 +119,29 @@ export function tableSpec(table: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> 
     const content = value ?? column.f(row, i);
     return cellText(h ? content : withoutButtons(content));
   };
-  const lines: (Omit<SheetRow, 'cells'> & { texts: string[] })[] = rows.map((row, i) => ({
-    texts: columns.map((column, c) => (c && c < (span?.(row) ?? 1) ? '' : text(column, row, i))),
-    style: styleOf(rowCls?.(row) ?? ''),
-    indent: Math.min(4, indent?.(row) ?? 0),
-  }));
+  const lines: Line[] = [];
+  for (const [i, row] of rows.entries()) {
+    yield;
+    lines.push({
+      texts: columns.map((column, c) => (c && c < (span?.(row) ?? 1) ? '' : text(column, row, i))),
+      style: styleOf(rowCls?.(row) ?? ''),
+      indent: Math.min(4, indent?.(row) ?? 0),
+    });
+  }
   if (options.foot) lines.push({ texts: columns.map(({ foot }) => cellText(foot)), style: 'foot' });
   const judged = lines.filter((line) => line.style !== 'hdr');
-  const kept = columns.flatMap(({ column, h, optional }, c) => {
-    if (optional && !lines.some((line) => line.texts[c])) return [];
+  const kept: (SheetColumn & { c: number })[] = [];
+  for (const [c, { column, h, optional }] of columns.entries()) {
+    yield;
+    if (optional && !lines.some((line) => line.texts[c])) continue;
     const texts = judged.map((line) => line.texts[c] ?? '');
     const t = typeOf(texts, !!column.n);
-    return [{ c, h, t, ...(t === 'money' && { decimals: decimalsOf(texts) }) }];
-  });
-  return {
-    cols: kept.map(({ c: _, ...column }) => column),
-    rows: lines.map(({ texts, ...row }) => ({ ...row, cells: kept.map(({ c, t }) => cellValue(texts[c] ?? '', t)) })),
-  };
+    kept.push({ c, h, t, ...(t === 'money' && { decimals: decimalsOf(texts) }) });
+  }
+  const typed: SheetRow[] = [];
+  for (const { texts, ...row } of lines) {
+    yield;
+    typed.push({ ...row, cells: kept.map(({ c, t }) => cellValue(texts[c] ?? '', t)) });
+  }
+  return { cols: kept.map(({ c: _, ...column }) => column), rows: typed };
 }

@@ -1,10 +1,13 @@
 import { nowMs } from '../../kernel/clock.ts';
+import { CO_ID } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { deliverFile } from '../../shell/deliver.ts';
 import { tell, toast } from '../../shell/messages.ts';
+import { inSlices } from '../../shell/slices.ts';
+import { writeInBackground } from './background-writer.ts';
 
-/** Exports tables as styled Excel workbooks. The writer is loaded on first use. */
+/** Exports tables as styled Excel workbooks. */
 
 export type ColumnType = 'text' | 'money' | 'qty' | 'pct' | 'date';
 
@@ -58,18 +61,24 @@ export const loadWorkbookLibrary = (): Promise<typeof import('./workbook-library
 export const workbookFile = (content: Uint8Array<ArrayBuffer>): Blob =>
   new Blob([content], { type: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet' });
 
+/** Makes the content of a workbook. A generator lets the page answer in between, for thousands of rows. */
+export type SheetMaker = () => SheetSpec | Generator<void, SheetSpec>;
+
+function* steps(make: SheetMaker, at: ReturnType<typeof nowStamp>) {
+  const company = CO_ID;
+  const made = make();
+  const spec = 'next' in made ? yield* made : made;
+  if (company !== CO_ID) fail('فُتحت شركة أخرى أثناء التصدير. صدّر من جديد', 'Another company was opened. Export again');
+  return { spec, content: yield* writeInBackground(spec, at) };
+}
+
 /** Creates a workbook and saves it. Returns whether the file was saved. */
-export async function exportExcel(make: () => SheetSpec): Promise<boolean> {
+export async function exportExcel(make: SheetMaker): Promise<boolean> {
   toast(L('جارٍ تجهيز ملف Excel…', 'Preparing the Excel file…'));
   try {
-    const { layOut, logoPNG, writeWorkbook } = await loadWorkbookLibrary();
-    // Writing a large workbook blocks the page, so let the message appear first.
-    await new Promise((shown) => {
-      setTimeout(shown, 30);
-    });
     const at = nowStamp();
-    const spec = make();
-    const file = workbookFile(writeWorkbook(layOut(spec, at, await logoPNG())));
+    const { spec, content } = await inSlices(steps(make, at));
+    const file = workbookFile(await content);
     return await deliverFile(`Tarqel - ${spec.file || spec.title || 'export'} - ${at.file}.xlsx`, file);
   } catch (error) {
     tell(error);

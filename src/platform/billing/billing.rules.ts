@@ -186,13 +186,14 @@ export function bEarned(invoice: Readonly<SubscriptionInvoice>, from: string, to
   const start = from > invoice.from ? from : invoice.from;
   const end = to < invoice.to ? to : invoice.to;
   if (isVoid(invoice) || end < start) return 0;
+  if (start === invoice.from && end === invoice.to) return bTotals(invoice).sub;
   return cents((bTotals(invoice).sub * (daysBetween(start, end) + 1)) / (daysBetween(invoice.from, invoice.to) + 1));
 }
 
 /** What is not earned yet at the end of a day. */
 export const deferredAt = (invoices: readonly SubscriptionInvoice[], day: string): number =>
   total(invoices, (invoice) =>
-    isVoid(invoice) || invoice.date > day ? 0 : bTotals(invoice).sub - bEarned(invoice, invoice.from, day),
+    isVoid(invoice) || invoice.date > day || invoice.to <= day ? 0 : bTotals(invoice).sub - bEarned(invoice, invoice.from, day),
   );
 
 /**

@@ -37,6 +37,7 @@ export function bMonths(today = todayISO()) {
   const payments = BIL().payments.filter((payment) => !payment.void);
   return Array.from({ length: 12 }, (_, i) => {
     const month = ymAdd(ymOf(today), i - 11);
+    const [first, last] = [`${month}-01`, monthEnd(month)];
     const issued = invoices.filter(({ date }) => ymOf(date) === month);
     const fresh = issued.filter(({ kind }) => kind === 'new').length;
     return {
@@ -46,8 +47,8 @@ export function bMonths(today = todayISO()) {
       fresh,
       renewals: issued.length - fresh,
       collected: total(payments, ({ date, amount }) => (ymOf(date) === month ? amount : 0)),
-      earned: total(invoices, (invoice) => bEarned(invoice, `${month}-01`, monthEnd(month))),
-      deferred: bDeferred(monthEnd(month)),
+      earned: total(invoices, (invoice) => bEarned(invoice, first, last)),
+      deferred: bDeferred(last),
     };
   });
 }

@@ -11,10 +11,12 @@ import { attach, ensureSecurity } from '../../tenancy/stores.ts';
 import { kpis } from '../cells.ts';
 import { askWith } from '../dialog.ts';
 import { exportText } from '../export-text.ts';
+import { refresh } from '../frame.ts';
 import { attempt, finish } from '../guard.ts';
 import { ico } from '../icons.ts';
 import { toast } from '../messages.ts';
 import { ACT } from '../registries.ts';
+import { inSlices } from '../slices.ts';
 import { addSection, button, hint, row } from './settings.ts';
 
 /** Backup, restore and reset of a company's books. */
@@ -97,6 +99,48 @@ const demoPanel = (): Html =>
     `,
   );
 
+/** Gives the JSON text of a company in parts. It can be interrupted after each record. */
+function* writeBooks(books: object, take: (text: string) => void): Generator<void, void> {
+  let before = '{';
+  for (const [name, value] of Object.entries(books)) {
+    if (value === undefined) continue;
+    take(`${before}${JSON.stringify(name)}:`);
+    before = ',';
+    if (!Array.isArray(value)) {
+      take(JSON.stringify(value));
+      continue;
+    }
+    take('[');
+    for (const [n, record] of value.entries()) {
+      yield;
+      take(`${n ? ',' : ''}${JSON.stringify(record)}`);
+    }
+    take(']');
+  }
+  take('}');
+}
+
+/** The size that was measured last, and the state of the books at that time. */
+let measured = { state: '', size: '' };
+
+/** The size of the books. After a change it is measured again in the background. */
+function dataSize(): string {
+  const state = [S.created, S.audit.length, S.audit.at(-1)?.at].join();
+  if (measured.state !== state) {
+    const latest = { state, size: '…' };
+    measured = latest;
+    let length = 0;
+    const count = (text: string): void => {
+      length += text.length;
+    };
+    void inSlices(writeBooks(S, count)).then(() => {
+      latest.size = `${Math.round(length / 1024)} KB`;
+      if (UI.set === 'data') refresh();
+    });
+  }
+  return measured.size;
+}
+
 function dataSection(): Html {
   const documents = [S.sales, S.bills, S.vouchers, S.stockDocs].flat().length;
   const figure = (value: string | number): Html => html`<span class="num">${value}</span>`;
@@ -110,7 +154,7 @@ function dataSection(): Html {
     ${kpis([
       [L('القيود', 'Entries'), figure(S.entries.length)],
       [L('المستندات', 'Documents'), figure(documents)],
-      [L('حجم البيانات', 'Data size'), figure(`${Math.round(JSON.stringify(S).length / 1024)} KB`)],
+      [L('حجم البيانات', 'Data size'), figure(dataSize())],
     ])}
   `;
 }
@@ -118,11 +162,12 @@ function dataSection(): Html {
 const SECRET = ['salt', 'hash', 'recSalt', 'recHash', 'recAt'];
 
 /** The backup of the open company, without passwords and recovery codes. */
-export const backupText = (): string =>
-  JSON.stringify({
-    ...S,
-    users: S.users.map((user) => Object.fromEntries(Object.entries(user).filter(([name]) => !SECRET.includes(name)))),
-  });
+export async function backupText(): Promise<string> {
+  const users = S.users.map((user) => Object.fromEntries(Object.entries(user).filter(([name]) => !SECRET.includes(name))));
+  const parts: string[] = [];
+  await inSlices(writeBooks({ ...S, users }, (text) => parts.push(text)));
+  return parts.join('');
+}
 
 /** The company in a backup file, upgraded to the current format; undefined when the file isn't a backup. */
 export function companyIn(text: string): CompanyData | undefined {
@@ -210,7 +255,7 @@ async function reset(kind: string): Promise<void> {
 
 export function install(): void {
   ACT.add('setup.manage', {
-    backup: () => exportText(`tarqel-backup-${todayISO()}.json`, backupText(), 'application/json'),
+    backup: async () => exportText(`tarqel-backup-${todayISO()}.json`, await backupText(), 'application/json'),
     restore: () => restore(false),
     dorestore: () => restore(true),
     askreset(element) {

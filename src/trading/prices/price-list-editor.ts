@@ -1,18 +1,25 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm, plainFigure } from '../../kernel/texts.ts';
+import { item } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { lazySel } from '../../shell/choices.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, ticked, tickedAfter, v, vn } from '../../shell/fields.ts';
 import { type RowField, readRows, rowTable, xFoot } from '../../shell/module-kit.ts';
+import { codeAndName } from '../../shell/options.ts';
 import type { PriceList, PriceListRow } from './price-lists.rules.ts';
 import { plist } from './price-lists.ts';
 
 /** The editor of price lists. */
 
 const priceFields = (): RowField<PriceListRow>[] => [
-  { key: 'item', h: L('الصنف', 'Item'), control: (row) => lazySel({ id: '' }, 'items', row.item, '—') },
+  {
+    key: 'item',
+    h: L('الصنف', 'Item'),
+    control: (row) => lazySel({ id: '' }, 'items', row.item, '—'),
+    find: (row) => codeAndName(item(row.item) ?? { ar: '', en: '' }),
+  },
   {
     key: 'min',
     h: L('من كمية', 'From qty'),
