@@ -43,6 +43,35 @@ test('an invoice takes its prices from the list of the customer', async ({ page 
   await expect(page.locator('#ltot')).toContainText('920.00');
 });
 
+test('one price in a long list is found and changed, and all others stay as they are', async ({ page }) => {
+  const rows = Array.from({ length: 150 }, (_, n) => ({ item: `N${n}`, min: 1, price: 5 }));
+  const list = { id: 'PL', code: 'PL-001', ar: 'جملة', en: 'Wholesale', adj: 0, from: '', to: '', active: true, rows };
+  await openBooks(page, 'pricelists', {
+    change(d) {
+      d.items = rows.map(({ item: id }, n) => ({ id, code: id, ar: `قطعة ${n}`, en: `Part ${n}`, type: 'stock', active: true }));
+      d.priceLists = [list];
+    },
+  });
+  const saved = () => page.evaluate(() => JSON.parse(localStorage.getItem('tarqel.company.C1') ?? '').priceLists[0].rows);
+  const prices = page.getByLabel('Price', { exact: true });
+  const open = () => page.getByRole('row', { name: /PL-001/ }).click();
+
+  await open();
+  await expect(prices).toHaveCount(100);
+  await page.getByRole('searchbox', { name: 'Search lines…' }).fill('part 140');
+  await expect(prices).toHaveCount(1);
+  await prices.fill('7');
+  await button(page, 'Save').click();
+  await expect.poll(saved).toEqual(rows.map((row) => (row.item === 'N140' ? { ...row, price: 7 } : row)));
+
+  await open();
+  await button(page, /Show more/).click();
+  await expect(prices).toHaveCount(150);
+  await page.getByRole('button', { name: 'Remove line' }).first().click();
+  await button(page, 'Save').click();
+  await expect.poll(async () => (await saved()).length).toBe(149);
+});
+
 test('freight is added to the cost of received goods, and taken back', async ({ page }) => {
   await openBooks(page, 'grn', { change });
   await button(page, 'Goods receipt').click();

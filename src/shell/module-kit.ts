@@ -253,5 +253,5 @@ export function install(): void {
     rowrm: (button) => button.closest('tr')?.remove(),
     rowmore: ({ dataset }) => drawMore(dataset['t'] ?? ''),
   });
-  ON.add({ rowfind: ({ value }, id) => findRows(id, value) });
+  ON.add({ rowfind: ({ value }, id, kind) => kind === 'input' && findRows(id, value) });
 }
