@@ -145,11 +145,12 @@ export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void 
   });
 });
 
-/** Prices, representative and due date follow the customer. */
+/** Prices, representative and due date follow the customer, and the project its delivery note. */
 function chooseCustomer(ct: string): void {
   changeParty(ct);
   follow('s_rep', contact(ct)?.rep);
   follow('s_due', saleDue(ct, v('s_date')));
+  follow('s_proj', stockDoc(DOC?.dn)?.proj);
   redrawSource(DELIVERIES);
 }
 
@@ -188,7 +189,6 @@ export function loadDelivery(): void {
   Object.assign(DOC, { dn: note.id, lines: enteredPrices(linesOfDelivery(note)) });
   put('s_ct', note.ct);
   chooseCustomer(note.ct ?? '');
-  if (note.proj) follow('s_proj', note.proj);
   redrawLines();
 }
 

@@ -74,6 +74,8 @@ function setCash(text: string): void {
 }
 
 function checkout(): void {
+  // F9 and some touch screens leave the cursor in the quantity.
+  endTyping();
   const invoice = guard(() => posSell(tillSale()), L('تم البيع', 'Sale completed'));
   if (!invoice) return;
   nextCustomer(invoice.id);
@@ -187,9 +189,7 @@ function addFields(): void {
 function keyPressed(event: KeyboardEvent): void {
   if (event.key !== 'F9' || UI.route !== 'pos' || document.querySelector('#ov, #notice')) return;
   event.preventDefault();
-  if (event.repeat) return;
-  endTyping();
-  if (POS.cart.length) document.querySelector<HTMLElement>('[data-a=poscheckout]')?.click();
+  if (!event.repeat && POS.cart.length) document.querySelector<HTMLElement>('[data-a=poscheckout]')?.click();
 }
 
 /** The keypad opens only for fingers: whoever has a keyboard types. Returns the listeners for presses and clicks. */
