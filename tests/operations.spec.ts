@@ -32,11 +32,12 @@ test('a downloaded backup takes back the loss of a subscriber', async ({ page })
     const chooser = page.waitForEvent('filechooser');
     await button(page, 'استعادة نسخة كاملة').click();
     await (await chooser).setFiles({ name: 'backup.json.gz', mimeType: 'application/gzip', buffer: readFileSync(file) });
+    const restore = page.getByRole('dialog').getByRole('button', { name: 'استعادة', exact: true });
     await page.getByLabel('اكتب RESTORE للتأكيد').fill('restore');
-    await button(page, 'استعادة').click();
+    await restore.click();
     await expect(page.getByRole('alert')).toHaveText('اكتب RESTORE بالأحرف الكبيرة');
     await page.getByLabel('اكتب RESTORE للتأكيد').fill('RESTORE');
-    await button(page, 'استعادة').click();
+    await restore.click();
 
     await signIn(page, 'operator', 'tarqel2026');
     await tab('المشتركون');

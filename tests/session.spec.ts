@@ -286,7 +286,7 @@ test('changes by another operator are shown once the open dialog is closed', asy
   await other.getByLabel('اسم الشركة').fill('واحة الخليج');
   await button(other, 'حفظ').click();
   await saved(other);
-  const news = page.waitForResponse('**/api/platform');
+  const news = page.waitForResponse(/\/api\/platform/);
   await look(page);
   await news;
   await page.keyboard.press('Escape');
