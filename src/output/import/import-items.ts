@@ -158,6 +158,7 @@ export const itemsImport = importTemplate<NewItem>({
           !byCodeOrName([warehouse], store) &&
           L(`مستودع غير معروف: ${store}، يُستخدم ${nm(warehouse)}`, `Unknown warehouse ${store}: takes ${nm(warehouse)}`),
         qty && !ucost && L('كمية بلا تكلفة', 'Quantity without a cost'),
+        !qty && row.amount('value') && L('قيمة بلا كمية', 'Value without a quantity'),
         !known &&
           !cat &&
           L(`تصنيف غير معروف: ${category}، يُستخدم ${nm(general)}`, `Unknown category ${category}: takes ${nm(general)}`),

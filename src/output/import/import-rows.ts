@@ -118,7 +118,11 @@ function holdsTotals(cells: readonly CellContent[], row: FileRow, map: ColumnMap
   const names = [map[name], map['en']];
   if (cells.some((cell, at) => !names.includes(at) && isTotal(cell))) return true;
   if (row.date('date') || ['vat', 'phone', 'email', 'cr'].some((key) => row.text(key).length > 5)) return false;
-  return isTotal(row.text(name)) || (!row.text('code') && LONG_TOTAL.test(wordsOf(row.text(name))));
+  const isLong = (text: string): boolean => LONG_TOTAL.test(wordsOf(text));
+  const isNamed = ['code', 'party'].some((key) => row.text(key) && !isLong(row.text(key)));
+  return (
+    isTotal(row.text(name)) || (!isNamed && cells.some((cell) => typeof cell === 'string' && cell.length < 40 && isLong(cell)))
+  );
 }
 
 /**

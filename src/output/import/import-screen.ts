@@ -63,8 +63,8 @@ const importView = (): ViewResult => ({
   body: html`
     <p class="hint">
       ${L(
-        'حمّل النموذج، املأه في Excel (أو استخدم ملفاً مصدّراً من برنامجك السابق بنفس عناوين الأعمدة)، ثم ارفعه. تُعرض كل الصفوف للمراجعة قبل الاستيراد ولا يُستورد الصف المكرر مرتين. الترتيب المقترح: الدليل ← العملاء والموردون ← الأصناف ← الفواتير المفتوحة ← الأرصدة الافتتاحية.',
-        'Download the template, fill it in Excel (or use an export from your previous software with the same column titles), then upload it. Every row is shown for review before importing and nothing is imported twice. Suggested order: chart → customers & suppliers → items → open invoices → opening balances.',
+        'ارفع ملف برنامجك السابق كما هو (Excel أو ods أو CSV)، أو حمّل النموذج واملأه. تُعرض كل الصفوف للمراجعة قبل الاستيراد ولا يُستورد الصف المكرر مرتين. الترتيب المقترح: الدليل ← العملاء والموردون ← الأصناف ← الفواتير المفتوحة ← الأرصدة الافتتاحية.',
+        'Upload the file of your previous software as it is (Excel, ods or CSV), or download the template and fill it in. Every row is shown for review before importing and nothing is imported twice. Suggested order: chart → customers & suppliers → items → open invoices → opening balances.',
       )}
     </p>
     <div class="tiles">
@@ -124,7 +124,7 @@ async function upload(kind: string, file: File): Promise<void> {
 
 /** The text of a cell; numbers and codes are isolated as left-to-right. */
 const cellOf = (text: string): Piece =>
-  /\d/.test(text) && !/[\u0600-\u06FF]/.test(text) ? html`<span class="num">${text}</span>` : text;
+  /^\S*\d\S*$/.test(text) && !/[\u0600-\u06FF]/.test(text) ? html`<span class="num">${text}</span>` : text;
 
 function outcome({ x, err }: ImportRowResult): Piece {
   if (err) return html`<span class="worse">${err}</span>`;
@@ -160,19 +160,17 @@ const orderOptions = ({ acc, issue, single }: PendingImport): Html => html`
 
 /** The options of the import. */
 function optionsOf(pending: PendingImport): Html {
-  const { sheets, sheet, map } = pending;
-  const { date: caption, store, beside } = templateOf(pending.k);
+  const { k, sheets, sheet, map, date, gross } = pending;
+  const { date: caption, store, beside } = templateOf(k);
   const filled = sheets.flatMap(({ name, rows }, at): Option[] => (rows.length ? [[at, name]] : []));
+  const fields = [
+    filled.length > 1 && fld(L('ورقة العمل', 'Sheet'), sel('im_sheet', filled, sheet, { on: 'imsheet' })),
+    caption && map['date'] === undefined && fld(L(...caption), inp('im_date', date, { type: 'date', on: 'imdate' }), '', true),
+    map[beside?.()?.key ?? ''] !== undefined &&
+      chk('im_gross', gross, L('أسعار الملف شاملة الضريبة', 'The prices in the file include VAT'), { on: 'imgross' }),
+  ].filter(Boolean);
   return html`
-    <div class="fgrid">
-      ${filled.length > 1 && fld(L('ورقة العمل', 'Sheet'), sel('im_sheet', filled, sheet, { on: 'imsheet' }))}
-      ${caption && map['date'] === undefined && fld(L(...caption), inp('im_date', pending.date, { type: 'date', on: 'imdate' }), '', true)}
-      ${
-        beside?.() &&
-        map[beside()?.key ?? ''] !== undefined &&
-        chk('im_gross', pending.gross, L('أسعار الملف شاملة الضريبة', 'The prices in the file include VAT'), { on: 'imgross' })
-      }
-    </div>
+    ${fields.length > 0 && html`<div class="fgrid">${fields}</div>`}
     ${store && orderOptions(pending)}
   `;
 }
@@ -230,7 +228,7 @@ function resultTable({ k, map, titles }: PendingImport, results: readonly Import
   const beside = besideOf?.();
   const head = (column: ImportColumn): Html => {
     const title = titles[map[column.key] ?? -1] ?? '';
-    return html`${nm(column)}${title !== nm(column) && html` <span class="s">${title}</span>`}`;
+    return html`${nm(column)}${wordsOf(title) !== wordsOf(nm(column)) && html` <span class="s">${title}</span>`}`;
   };
   /** The figure that will be stored, or the one of a row that has an error. */
   const figure = ({ key, n }: ImportColumn, { x, row }: ImportRowResult): Piece => {

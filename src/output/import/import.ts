@@ -76,11 +76,10 @@ function bestSheet(sheets: readonly FileSheet[], kind: string): number {
 const includesVat = (title = ''): boolean =>
   /شامل|incl|with vat|gross/i.test(title) && !/غير شامل|قبل|excl|before|without/i.test(title);
 
-/** The day of the balances, when a heading above the table names it: "as of 31/12/2025", "from … to 31/12/2025". */
+/** The day of the balances, when a heading above the table names it: "as of 31/12/2025", "from … to Dec 31, 2025". */
 function dayOf(headings = ''): string {
-  const [, written] =
-    /(?:كما في|حتى|إلى|الى|as of|as at|to|ended)\D{0,12}([\d٠-٩]+[-/.][\d٠-٩]+[-/.][\d٠-٩]+)/i.exec(headings) ?? [];
-  return bDate(written) ?? todayISO();
+  const ends = headings.matchAll(/(?:كما في|حتى|إلى|الى|\bas (?:of|at)|\bto|\bended)[\s:]*(.{6,20})/gi);
+  return [...ends].map(([, written]) => bDate(written)).find(Boolean) ?? todayISO();
 }
 
 /** A file of which one sheet will be read: the chosen one, or the one whose columns fit best. */
