@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { Workbook } from '@cj-tech-master/excelts';
 import { type Download, expect, type Page, test } from '@playwright/test';
 import { readWorkbook } from '../src/output/workbooks/workbook-reader.ts';
 import { openBooks } from './books.ts';
@@ -28,6 +29,76 @@ test("a list's workbook holds every row that matches the search, also those not 
   const rows = await rowsOf(file);
   expect(rows.filter(([code]) => /^C-\d+$/.test(String(code)))).toHaveLength(150);
   expect(rows.flat().join(' ')).toContain('البحث: فندق');
+});
+
+/** A workbook as other programs write it: a merged title, and all values as text. */
+async function workbookOf(sheets: Record<string, string[][]>): Promise<Buffer> {
+  const book = new Workbook();
+  for (const [name, rows] of Object.entries(sheets)) {
+    const sheet = book.addWorksheet(name);
+    sheet.addRow(['Al Noor Trading']);
+    sheet.mergeCells('A1:D1');
+    for (const row of rows) sheet.addRow(row);
+  }
+  return Buffer.from(await book.xlsx.writeBuffer());
+}
+
+test('a company moves in from the files of its previous software', async ({ page }) => {
+  await openBooks(page, 'import');
+  const preview = page.getByRole('dialog');
+  const upload = async (kind: string, name: string, buffer: Buffer): Promise<void> => {
+    await page.locator(`input[data-on="impin:${kind}"]`).setInputFiles({ name, mimeType: '', buffer });
+    await expect(preview).toContainText(name);
+  };
+  const accept = async (rows: number): Promise<void> => {
+    await preview.getByRole('button', { name: `Import ${rows}` }).click();
+    await expect(preview).toBeHidden();
+  };
+  const lists = await workbookOf({
+    Items: [
+      ['Item No.', 'Description', 'Price incl. VAT', 'On hand', 'Cost'],
+      ['1', 'Pipe 4" white', '115.00', '1,000', '12.50'],
+      ['2', 'Cement', '23.00', '2', '5.00'],
+      ['', 'Total', '', '1,002', ''],
+    ],
+    Customers: [
+      ['Customer No.', 'Customer', 'Balance'],
+      ['C1', 'Sara', '1,500.50'],
+      ['Total', '1', '1,500.50'],
+    ],
+  });
+  await upload('customers', 'lists.xlsx', lists);
+  await expect(preview).toContainText('(import it with “Open invoices”, from this same file)');
+  await accept(1);
+  await upload('items', 'lists.xlsx', lists);
+  await expect(preview.getByRole('row', { name: 'Pipe 4" white' })).toContainText('100.00115.0012.50');
+  await preview.getByLabel('The prices in the file include VAT').uncheck();
+  await expect(preview.getByRole('row', { name: 'Pipe 4" white' })).toContainText('115.00132.25');
+  await preview.getByLabel('The prices in the file include VAT').check();
+  await accept(2);
+  await upload('openinv', 'lists.xlsx', lists);
+  await accept(1);
+
+  const trial = [
+    ['Account', 'Opening Dr', 'Opening Cr', 'Debit', 'Credit', 'Closing Dr', 'Closing Cr'],
+    ['1102 - Bank - current account', '5.00', '', '10,984.50', '', '10,989.50', ''],
+    ['1103 - Accounts receivable', '9.00', '', '1,491.50', '', '1,500.50', ''],
+    ['1108 - Inventory', '7.00', '', '12,503.00', '', '12,510.00', ''],
+    ['3101 - Share capital', '', '21.00', '', '24,979.00', '', '25,000.00'],
+    ['Total', '21.00', '21.00', '24,979.00', '24,979.00', '25,000.00', '25,000.00'],
+  ];
+  await upload('ob', 'trial.csv', Buffer.from(trial.map((row) => row.map((cell) => `"${cell}"`).join(',')).join('\r\n')));
+  await expect(preview.getByRole('columnheader', { name: 'Debit' })).toHaveText('Debit Closing Dr');
+  await expect(preview).toContainText('Left on opening balance equity: 0.00');
+  await accept(2);
+  await page.goto('/local.html#accounts');
+  for (const [account, balance] of [
+    ['Bank - current account', '10,989.50'],
+    ['Accounts receivable', '1,500.50'],
+    ['Inventory', '12,510.00'],
+    ['Share capital', '25,000.00'],
+  ] as const)
+    await expect(page.getByRole('row', { name: account }).first()).toContainText(balance);
 });
 
 test('a template is filled in, checked and imported', async ({ page }) => {

@@ -177,6 +177,11 @@ test.each<[role: string, what: string, work: () => unknown]>([
     'open invoices',
     () => importFile('openinv', 'type,party,invoice_no,date,amount', 'supplier,S-1,77,2026-01-05,90000'),
   ],
+  [
+    'cfo',
+    'balances of suppliers, also one that was paid in advance',
+    () => importFile('openinv', 'supplier,balance', 'S-1,900', 'S-1,-50.25'),
+  ],
   ['cfo', 'opening balances', () => importFile('ob', 'account,debit,credit', '1102,500,', '3101,,400')],
   [
     'cfo',

@@ -69,11 +69,38 @@ export const chartImport = importTemplate<NewAccount>({
     { key: 'code', ar: 'الرمز', en: 'Code', required: true },
     { key: 'ar', ar: 'الاسم بالعربية', en: 'Name (Arabic)', required: true, titles: ['الحساب', 'account'] },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
-    { key: 'type', ar: 'النوع', en: 'Type', words: ['أصول', 'خصوم', 'حقوق ملكية', 'إيرادات', 'مصروفات'] },
+    {
+      key: 'type',
+      ar: 'النوع',
+      en: 'Type',
+      words: [
+        ['أصول', 'asset'],
+        ['خصوم', 'liability'],
+        ['حقوق ملكية', 'equity'],
+        ['إيرادات', 'revenue'],
+        ['مصروفات', 'expense'],
+      ],
+    },
     { key: 'parent', ar: 'الحساب الرئيسي', en: 'Parent account' },
-    { key: 'postable', ar: 'يقبل القيود', en: 'Takes entries', words: ['نعم', 'لا'] },
+    {
+      key: 'postable',
+      ar: 'يقبل القيود',
+      en: 'Takes entries',
+      words: [
+        ['نعم', 'yes'],
+        ['لا', 'no'],
+      ],
+    },
     // Bank accounts need this flag to be offered in receipts and payments.
-    { key: 'cash', ar: 'صندوق أو بنك', en: 'Cash or bank', words: ['نعم', 'لا'] },
+    {
+      key: 'cash',
+      ar: 'صندوق أو بنك',
+      en: 'Cash or bank',
+      words: [
+        ['نعم', 'yes'],
+        ['لا', 'no'],
+      ],
+    },
   ],
   elsewhere: [
     [

@@ -17,7 +17,7 @@ export interface ImportColumn {
   /** Read when a file has it, but not part of the template. */
   extra?: boolean;
   /** The values offered in the template. */
-  words?: readonly string[];
+  words?: readonly (readonly [ar: string, en: string])[];
   /** Titles that name this column in this kind of import only. */
   titles?: readonly string[];
 }

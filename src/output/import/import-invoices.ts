@@ -82,7 +82,15 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   date: ['تاريخ الأرصدة', 'Date of the balances'],
   nouns: ['طرف', 'عميل', 'عملاء', 'مورد', 'زبون', 'customer', 'supplier', 'vendor', 'client'],
   cols: [
-    { key: 'kind', ar: 'النوع (عميل/مورد)', en: 'Type (customer/supplier)', words: ['عميل', 'مورد'] },
+    {
+      key: 'kind',
+      ar: 'النوع (عميل/مورد)',
+      en: 'Type (customer/supplier)',
+      words: [
+        ['عميل', 'customer'],
+        ['مورد', 'supplier'],
+      ],
+    },
     {
       key: 'party',
       ar: 'رمز الطرف',

@@ -95,7 +95,15 @@ export const itemsImport = importTemplate<NewItem>({
       titles: ['وصف #', '# description', 'الوصف', 'description', 'البيان'],
     },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
-    { key: 'type', ar: 'النوع', en: 'Type', words: ['مخزني', 'خدمة'] },
+    {
+      key: 'type',
+      ar: 'النوع',
+      en: 'Type',
+      words: [
+        ['مخزني', 'stock'],
+        ['خدمة', 'service'],
+      ],
+    },
     { key: 'unit', ar: 'الوحدة', en: 'Unit' },
     { key: 'price', ar: 'سعر البيع قبل الضريبة', en: 'Selling price before VAT', n: 'amount' },
     { key: 'cost', ar: 'التكلفة', en: 'Cost', n: 'amount' },

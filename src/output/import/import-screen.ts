@@ -80,6 +80,7 @@ async function saveTemplate(kind: string): Promise<void> {
   try {
     const { en, cols: all, ex } = templateOf(kind);
     const cols = all.filter((column) => !column.extra);
+    const wordsAt = (c: number): readonly (readonly [ar: string, en: string])[] => cols[c]?.words ?? [];
     const { writeWorkbook } = await loadWorkbookLibrary();
     const head = { font: { bold: true, colour: 'FFFFFFFF' }, fill: argb(BRAND_DEF.color) };
     // Text format keeps leading zeros of codes and phone numbers.
@@ -94,11 +95,13 @@ async function saveTemplate(kind: string): Promise<void> {
           rtl: P.lang !== 'en',
           rows: [
             { cells: cols.map((column) => [nm(column), head]) },
-            ...ex.map((row) => ({ cells: row.map((value) => [value, text] as const) })),
+            ...ex.map((row) => ({
+              cells: row.map((value, c) => [L(value, wordsAt(c).find(([ar]) => ar === value)?.[1] ?? value), text] as const),
+            })),
           ],
           widths: cols.map((column) => Math.max(14, nm(column).length + 6)),
           blank: text,
-          words: cols.map((column) => column.words),
+          words: cols.map(({ words }) => words?.map((word) => L(...word))),
         },
       ],
     });
