@@ -161,6 +161,20 @@ test('documents of the former customer or supplier are given up with a notice', 
   ]);
 });
 
+test('a customer found by typing counts when the typing ends, not with every key', async ({ page }) => {
+  await openBooks(page, 'sales', { change: parties });
+  await button(page, 'New invoice').click();
+  await choose(page, 'Customer *', 'c2');
+  await page.getByLabel('Customer *').focus();
+  // On the way, "C-00" chooses the first customer.
+  await typeText(page, 'C-00');
+  await expect(page.getByLabel('Customer *')).toHaveValue('c1');
+  await expect(page.getByLabel('Sales rep')).toHaveValue('');
+  await typeText(page, '1');
+  await page.keyboard.press('Tab');
+  await expect(page.getByLabel('Sales rep')).toHaveValue('rep');
+});
+
 test('the cost of received goods follows the currency of their bill until a price is typed', async ({ page }) => {
   await openBooks(page, 'grn', {
     change(d) {

@@ -213,7 +213,7 @@ function selectFigures(): void {
  */
 export function endTyping(): void {
   const field = document.activeElement;
-  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  if (!(field instanceof HTMLElement) || !field.matches('input, textarea, select')) return;
   field.blur();
   // The field may have been drawn again.
   if (document.activeElement === document.body) (field.isConnected ? field : document.getElementById(field.id))?.focus();

@@ -3,14 +3,45 @@ import { searchText } from './search-text.ts';
 /**
  * Typing on a choice list finds any part of a label. Browsers only compare the beginning, which is a code for
  * customers and items.
+ *
+ * Every key chooses another entry. Only the last one counts: another customer drops what was chosen for the one before.
  */
 
 const PAUSE = 1000;
 let typed = '';
 let last: { list?: HTMLSelectElement; at: number } = { at: 0 };
 
+/** The list on which keys are being pressed. */
+let keyed: HTMLSelectElement | undefined;
+
+/** A list whose handlers don't know its present entry yet. */
+let held: HTMLSelectElement | undefined;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+function release(): void {
+  clearTimeout(timer);
+  const list = held;
+  held = undefined;
+  for (const sign of ['input', 'change']) list?.dispatchEvent(new Event(sign, { bubbles: true }));
+}
+
+/** Tells the handlers of a list of its entry when no further key comes, or when the list is left. */
+function hold(list: HTMLSelectElement): void {
+  clearTimeout(timer);
+  held = list;
+  timer = setTimeout(release, PAUSE);
+}
+
+function holdBack(event: Event): void {
+  if (!event.isTrusted || event.target !== keyed || !keyed) return;
+  event.stopImmediatePropagation();
+  hold(keyed);
+}
+
 function find(event: KeyboardEvent): void {
   const { target: list, key, timeStamp } = event;
+  // Enter takes an entry of an open list.
+  keyed = list instanceof HTMLSelectElement && key !== 'Enter' ? list : undefined;
   if (!(list instanceof HTMLSelectElement) || key.length !== 1 || event.ctrlKey || event.metaKey || event.altKey) return;
   typed = list === last.list && timeStamp - last.at < PAUSE ? typed + key : key;
   last = { list, at: timeStamp };
@@ -24,8 +55,16 @@ function find(event: KeyboardEvent): void {
   event.preventDefault();
   if (at === list.selectedIndex) return;
   list.selectedIndex = at;
-  for (const sign of ['input', 'change']) list.dispatchEvent(new Event(sign, { bubbles: true }));
+  hold(list);
 }
 
 /** Must start after `watchChoices`, which fills the lists. */
-export const watchTyping = (): void => document.addEventListener('keydown', find);
+export function watchTyping(): void {
+  document.addEventListener('keydown', find);
+  document.addEventListener('focusout', release, true);
+  document.addEventListener('pointerdown', () => {
+    keyed = undefined;
+  });
+  // Before the handlers of the page.
+  for (const sign of ['input', 'change']) window.addEventListener(sign, holdBack, true);
+}
