@@ -1,24 +1,16 @@
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { SRC } from '../documents/entry-source.ts';
 import { COLLECTIONS, MANUAL } from '../ledger/posting/collections.ts';
-import { LOCAL } from '../local/edition.ts';
 import { REP, REPORTS } from '../reports/catalogue.ts';
 import { loadAllScreens } from '../shell/on-demand.ts';
 import { ACT, VIEWS } from '../shell/registries.ts';
 import { ROUTES } from '../shell/routes.ts';
-import { setEdition } from '../tenancy/edition.ts';
 import { ROUTE_PERM } from '../tenancy/rights.ts';
+import { installAllModules } from './testing/all-modules.ts';
 
 /** What one file names, another one has to supply. `tools/names.mjs` looks at the names in markup. */
 
-beforeAll(async () => {
-  // Some modules listen to the page from the start.
-  vi.stubGlobal('document', new EventTarget());
-  vi.stubGlobal('window', new EventTarget());
-  const { installAll } = await import('./modules.ts');
-  setEdition(LOCAL);
-  installAll(LOCAL);
-});
+beforeAll(installAllModules);
 
 test('the journal names the source of every entry before other screens are opened', () => {
   const sources = [...MANUAL, ...COLLECTIONS.flatMap(({ posts = [] }) => posts)];

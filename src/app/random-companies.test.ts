@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { lsSchedule } from '../extensions/leases/lease-schedule.rules.ts';
 import { lsPosted } from '../extensions/leases/leases.rules.ts';
 import { lsAccs } from '../extensions/leases/leases.ts';
@@ -18,7 +18,6 @@ import type { AccountType, JournalEntry } from '../ledger/records.ts';
 import { checkBooks } from '../ledger/rules/check-books.ts';
 import { reconcile } from '../ledger/testing/reconcile.ts';
 import { vatReturn } from '../ledger/vat/vat.ts';
-import { LOCAL } from '../local/edition.ts';
 import { claimTot } from '../management/claims/claims.rules.ts';
 import type { Period } from '../reports/periods.ts';
 import { assetRegister } from '../reports/reports/asset-register.ts';
@@ -30,7 +29,7 @@ import { stockByCategory } from '../reports/reports/stock-reports.ts';
 import { trialBalance } from '../reports/reports/trial-balance.ts';
 import { finSnap } from '../reports/snapshot.ts';
 import { statementRows } from '../shell/master-data/statement.ts';
-import { setEdition } from '../tenancy/edition.ts';
+import { installAllModules } from './testing/all-modules.ts';
 import { anyWork, CLOSING, openWholeCompany } from './testing/random-work.ts';
 
 /**
@@ -42,15 +41,7 @@ const COMPANIES = Number(process.env['COMPANIES'] ?? 3);
 const FIRST = Number(process.env['FIRST'] ?? 1);
 const STEPS = Number(process.env['STEPS'] ?? 300);
 
-beforeAll(async () => {
-  // Some modules listen to the page from the start, and some operations look for fields of an open editor.
-  const page = Object.assign(new EventTarget(), { getElementById: () => null, querySelector: () => null });
-  vi.stubGlobal('document', page);
-  vi.stubGlobal('window', page);
-  const { installAll } = await import('./modules.ts');
-  setEdition(LOCAL);
-  installAll(LOCAL);
-});
+beforeAll(installAllModules);
 
 /** Debits less credits by account, straight from the entries. */
 function added(counts: (entry: JournalEntry) => boolean): (isAsked: (code: string) => boolean) => number {

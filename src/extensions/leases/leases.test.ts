@@ -7,6 +7,7 @@ import { sum } from '../../ledger/money.ts';
 import { originOf } from '../../ledger/posting/document-entries.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { cashFlow } from '../../reports/reports/cash-flow.ts';
 import { lsEnd, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
 import { deleteLease, type LeaseInput, lsAccs, lsActivate, lsPostTo, saveLease } from './leases.ts';
 
@@ -127,6 +128,8 @@ test('a lease is activated and posted to its end; nothing is left on its account
     'Cr Bank - current account 100.00',
   ]);
   expect(refusal(() => lsActivate(id))).toBe('The lease is already active');
+  const flows = cashFlow({ from: '2026-01-01', to: '2026-01-31' }).lines.filter(({ amount }) => amount);
+  expect(flows).toEqual([{ section: 'inv', label: 'Right-of-use assets', amount: -100 }]);
 
   const before = booksOf(structuredClone(S));
   expect(lsPostTo(id, '2026-01')).toEqual({ n: 1, skipped: [] });
