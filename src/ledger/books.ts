@@ -100,7 +100,7 @@ export function withSettings<R>(settings: CompanyData['settings'], run: () => R)
 }
 
 /** Smaller sums count as zero. Their keys are dropped, so that settled documents take no memory. */
-const NOTHING = 1e-6;
+export const NOTHING = 1e-6;
 
 function addTo(totals: Map<string, number>, key: string, amount: number): void {
   const total = (totals.get(key) ?? 0) + amount;

@@ -1,6 +1,6 @@
 import { listOf, S } from '../kernel/state.ts';
 import { fail, nm } from '../kernel/texts.ts';
-import { type AnyRecord, type Books, booksOf, type ListName, type RecordOf } from './books.ts';
+import { type AnyRecord, type Books, joined, type ListName, NOTHING, type RecordOf, readerOf, SUMS } from './books.ts';
 import { TYPES } from './chart.ts';
 import { groupedBy } from './groups.ts';
 import type {
@@ -71,6 +71,30 @@ const withRole = groupedBy((account: Readonly<Account>) => (account.role ? [acco
 /** The accounts that carry a system role. */
 export const accountsFor = (role: string): readonly Readonly<Account>[] => withRole(S.accounts, role);
 
+type Grouped = ReturnType<typeof groupedBy<AnyRecord>>;
+
+/** For each sum and list, the records by the keys that they count towards. */
+const counted = new Map<string, Grouped>();
+
+function countedIn(name: string, list: string, read: (record: AnyRecord) => Iterable<readonly [string, number]>): Grouped {
+  const place = joined(name, list);
+  const found = counted.get(place) ?? groupedBy((record: AnyRecord) => [...read(record)].map(([key]) => key));
+  counted.set(place, found);
+  return found;
+}
+
+/** A sum of the open books, from the records that count towards the key. */
+function openSum(name: string, key: string): number {
+  let total = 0;
+  for (const [list, records] of Object.entries(S)) {
+    const read = Array.isArray(records) && readerOf(SUMS.get(name) ?? {}, list);
+    if (!read) continue;
+    for (const record of countedIn(name, list, read)(records, key))
+      for (const [own, amount] of read(record)) if (own === key) total += amount;
+  }
+  return Math.abs(total) < NOTHING ? 0 : total;
+}
+
 /** `Books` of the open company. Always up to date. */
 export const openBooks: Books = {
   get settings() {
@@ -81,7 +105,7 @@ export const openBooks: Books = {
       | Readonly<RecordOf<L>>
       | undefined,
   role: (name) => accountsFor(name)[0]?.code,
-  sum: (name, key) => booksOf(S).sum(name, key),
+  sum: openSum,
 };
 
 /** The code of the account that carries a system role. Posting rules find their accounts by role, never by code. */

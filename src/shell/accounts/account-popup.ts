@@ -153,9 +153,12 @@ function draw(picker: Picker): void {
   const { rows, category, search, options, popup } = picker;
   const words = searchText(search.value).split(' ').filter(Boolean);
   picker.words = words;
-  picker.shown = rows.filter(
+  const found = rows.filter(
     (row) => (category === 'all' || row.category === category) && words.every((word) => row.text.includes(word)),
   );
+  // Accounts with a word that begins like this come first: "rent" also stands within "Current assets".
+  const isNamed = (row: Row): boolean => words.every((word) => ` ${row.names}`.includes(` ${word}`));
+  picker.shown = words.length ? [...found.filter(isNamed), ...found.filter((row) => !isNamed(row))] : found;
   picker.drawn = 0;
   const accounts = picker.shown.filter((row) => row.code).length;
   const nothing = html`<li class="muted" role="presentation">${L('لا يوجد حساب مطابق', 'No matching account')}</li>`;
@@ -245,12 +248,8 @@ function pick({ list, shown, active }: Picker): void {
 function listenToSearch(picker: Picker): void {
   const { search, button } = picker;
   search.addEventListener('input', () => {
+    picker.active = 0;
     draw(picker);
-    // Enter takes the first account with a word that begins like this: "rent" also stands within "Current assets".
-    activate(
-      picker,
-      picker.shown.findIndex((row) => picker.words.every((word) => ` ${row.names}`.includes(` ${word}`))),
-    );
   });
   search.addEventListener('keydown', (event) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
