@@ -1,4 +1,5 @@
-import { keep } from '../kernel/atomic.ts';
+import { append, keep } from '../kernel/atomic.ts';
+import { groupedBy } from './groups.ts';
 import type { Account, AccountType, CompanyData, Employee } from './records.ts';
 
 /** The account types in display order, each with its normal side. */
@@ -144,13 +145,15 @@ export const EMP_ACC: readonly {
   },
 ];
 
+const withCode = groupedBy(({ code }: Account) => [code]);
+
 /** The code of the header account of one kind of personal account, opened when it is missing. */
 export function empHeader(d: CompanyData, row: (typeof EMP_ACC)[number]): string {
-  const found = d.accounts.find((account) => account.code === row.code);
+  const [found] = withCode(d.accounts, row.code);
   if (found && !found.postable) return found.code;
   // The code is taken by a posting account of the user, so the header gets another one.
   const code = found ? `${row.code}0` : row.code;
-  if (!d.accounts.some((account) => account.code === code)) {
+  if (!withCode(d.accounts, code).length) {
     const parent = found || d.accounts.some((account) => account.code === row.parent) ? row.parent : null;
     keep(d.accounts).push({
       code,
@@ -175,7 +178,7 @@ export function ensureEmpAccounts(d: CompanyData, e: Employee): NonNullable<Empl
   for (const row of EMP_ACC) {
     const ar = `${row.nameAr} - ${e.ar || e.en || e.code}`;
     const en = `${row.nameEn} - ${e.en || e.ar || e.code}`;
-    const own = accs[row.kind] ? d.accounts.find((account) => account.code === accs[row.kind]) : undefined;
+    const [own] = withCode(d.accounts, accs[row.kind] ?? '');
     if (own) {
       if (own.ar !== ar || own.en !== en) Object.assign(keep(own), { ar, en });
       continue;
@@ -183,8 +186,8 @@ export function ensureEmpAccounts(d: CompanyData, e: Employee): NonNullable<Empl
     const header = empHeader(d, row);
     const base = header + number.padStart(3, '0');
     let code = base;
-    for (let n = 1; d.accounts.some((account) => account.code === code); n++) code = `${base}-${n}`;
-    keep(d.accounts).push({
+    for (let n = 1; withCode(d.accounts, code).length; n++) code = `${base}-${n}`;
+    append(d.accounts, {
       code,
       parent: header,
       type: row.type,

@@ -1,4 +1,5 @@
 import { S } from '../kernel/state.ts';
+import { groupedBy } from '../ledger/groups.ts';
 import type { Item } from '../ledger/records.ts';
 import { addUnique } from '../ledger/rules/unique-keys.ts';
 
@@ -48,9 +49,11 @@ export const codesOf = ({ barcode, packs }: Barcoded): string[] => [
   ...new Set([barcode ?? '', ...(packs ?? []).map((pack) => pack.code)].filter(Boolean)),
 ];
 
+const withBarcode = groupedBy((item: Item) => codesOf(item));
+
 /** Another item that uses the barcode, for itself or for a pack. */
 export const bcTaken = (code: string, except?: string): Item | undefined =>
-  code ? S.items.find((item) => item.id !== except && codesOf(item).includes(code)) : undefined;
+  code ? withBarcode(S.items, code).find(({ id }) => id !== except) : undefined;
 
 /** The EAN-13 check digit of the first twelve digits. */
 export const eanCheck = (digits: string): number =>

@@ -2,7 +2,7 @@ import { monthEnd } from '../../ledger/dates.ts';
 import { byId } from '../../ledger/lookups.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { activeOn, mins, number, r2, set } from '../basics.rules.ts';
-import { datesFrom, isOff, leavesOf, shiftOf } from '../leave/leave.rules.ts';
+import { isOff, leavesOf, shiftOf } from '../leave/leave.rules.ts';
 import type { AttendanceMonth, Leave } from '../records.rules.ts';
 
 export const attId = (period: string, employeeId: string): string => `${period}|${employeeId}`;
@@ -74,7 +74,10 @@ export interface AttendanceSummary {
 export function attDays(d: CompanyData, employee: Employee, period: string, today?: string): Map<string, DayStatus> {
   const month = attRec(d, employee.id, period);
   const leaves = leavesOf(d, employee.id);
-  const dates = [...datesFrom(`${period}-01`, monthEnd(period))];
+  const dates = Array.from(
+    { length: Number(monthEnd(period).slice(8)) },
+    (_, n) => `${period}-${String(n + 1).padStart(2, '0')}`,
+  );
   return new Map(dates.map((date) => [date, attDay(d, employee, date, month, today, leaves)]));
 }
 

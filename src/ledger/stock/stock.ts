@@ -5,6 +5,7 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
+import { groupedBy } from '../groups.ts';
 import { contact, item, openBooks, stockDoc, wh } from '../lookups.ts';
 import { fmtQ, r2, r4, SAME_QTY, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
@@ -51,12 +52,17 @@ export function stockMap(to?: string): Map<string, ItemStock> {
   return map;
 }
 
-/** The stock of one item. Reads all moves: for many items, use `stockMap`. */
+const movesBy = groupedBy(({ item }: Readonly<StockMove>) => [item]);
+
+/** The moves of an item in the order of their posting. */
+export const movesOf = (id: string): readonly Readonly<StockMove>[] => movesBy(S.moves, id);
+
+/** The stock of one item. */
 function onHand(id: string, whId?: string, to?: string): OnHand {
   let qty = 0;
   let value = 0;
-  for (const move of S.moves) {
-    if (move.item !== id || (whId && move.wh !== whId) || (to && move.date > to)) continue;
+  for (const move of movesOf(id)) {
+    if ((whId && move.wh !== whId) || (to && move.date > to)) continue;
     qty += move.qty;
     value += move.value;
   }
@@ -70,8 +76,7 @@ export const itemValue = (id: string, whId?: string, to?: string): number => onH
 export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
 
 /** The value of an issue. */
-export const outValue = (id: string, qty: number): number =>
-  issueValue(item(id), onHand(id), qty, () => S.moves.filter((move) => move.item === id));
+export const outValue = (id: string, qty: number): number => issueValue(item(id), onHand(id), qty, () => movesOf(id));
 
 /** Adds a stock move. The caller posts its value. Moves are never changed or deleted. */
 export function addMove(

@@ -2,6 +2,7 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { CO_ID, P, S, UI } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { addDays, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import { employee, project } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import { chCard, donut } from '../../shell/charts.ts';
@@ -139,10 +140,13 @@ function weekPanel(): Html {
 
 /* The month */
 
+const onProject = groupedBy(({ proj }: TimesheetEntry) => [proj]);
+const ofEmployee = groupedBy(({ emp }: TimesheetEntry) => [emp]);
+
 function hoursByProject(approved: readonly TimesheetEntry[]): Html {
   const parts = [...new Set(approved.map(({ proj }) => proj))].map((id) => ({
     k: id ? (project(id)?.code ?? id) : L('داخلي', 'Internal'),
-    v: totalHours(approved.filter(({ proj }) => proj === id)),
+    v: totalHours(onProject(approved, id)),
   }));
   return chCard(L('الساعات المعتمدة حسب المشروع', 'Approved hours by project'), '', donut(parts));
 }
@@ -151,7 +155,7 @@ function hoursByEmployee(logged: readonly TimesheetEntry[]): Html {
   const rows = S.employees
     .filter(({ active }) => active !== false)
     .map((person) => {
-      const all = logged.filter(({ emp }) => emp === person.id);
+      const all = ofEmployee(logged, person.id);
       return { person, all, approved: all.filter(({ st }) => st === 'ok') };
     })
     .filter(({ all }) => all.length);

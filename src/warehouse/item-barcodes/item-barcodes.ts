@@ -4,6 +4,7 @@ import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { item as itemById } from '../../ledger/lookups.ts';
 import type { Item } from '../../ledger/records.ts';
+import { movesOf } from '../../ledger/stock/stock.ts';
 import { bcNextItemCode, bcTaken, type ItemPack } from '../../output/item-barcodes.rules.ts';
 import { isEan } from '../codes/barcode-symbols.rules.ts';
 
@@ -16,7 +17,7 @@ function checkFree(code: string, except?: string): void {
   if (other) fail(`الباركود مستخدم للصنف ${other.ar || other.en}`, `The barcode is used by ${other.en || other.ar}`);
 }
 
-export const hasMoves = (id: string): boolean => S.moves.some((move) => move.item === id);
+export const hasMoves = (id: string): boolean => movesOf(id).length > 0;
 
 /** Checks barcode and tracking as entered in the item form. Services are not tracked. */
 export function checkItemCodes(entered: Pick<Item, 'barcode' | 'track' | 'type'>, id: string): void {

@@ -2,6 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { joined } from '../../ledger/books.ts';
 import { r4, SAME_QTY } from '../../ledger/money.ts';
 import type { StockMove } from '../../ledger/records.ts';
+import { movesOf } from '../../ledger/stock/stock.ts';
 import type { Bin } from '../bins.rules.ts';
 import '../bins.rules.ts';
 
@@ -89,11 +90,11 @@ export const serialsAt = (itemId?: string, whId?: string): SerialLocation[] =>
 
 /** The expiry date with which a lot was first recorded. */
 export const lotExp = (itemId: string, lot: string): string =>
-  S.moves.find((move) => move.item === itemId && move.lot === lot && move.exp)?.exp ?? '';
+  movesOf(itemId).find((move) => move.lot === lot && move.exp)?.exp ?? '';
 
 /** The bin into which an item came last in a warehouse. */
 export const lastBin = (itemId: string, whId: string): string =>
-  S.moves.findLast(({ item, wh, bin, qty }) => item === itemId && wh === whId && bin && qty > 0)?.bin ?? '';
+  movesOf(itemId).findLast(({ wh, bin, qty }) => wh === whId && bin && qty > 0)?.bin ?? '';
 
 const { compare } = new Intl.Collator('en', { numeric: true });
 /** Orders codes as people count: A-2 before A-10. */
