@@ -283,7 +283,8 @@ async function importTimes(): Promise<void> {
   const file = guard(() => importClockFile(sheet?.rows ?? []));
   if (!file) return;
   refresh();
-  const unknown = file.unknown.slice(0, LISTED).join(', ');
+  const more = file.unknown.length - LISTED;
+  const unknown = file.unknown.slice(0, LISTED).join(', ') + (more > 0 ? ` +${more}` : '');
   redraw(
     'im_done',
     html`

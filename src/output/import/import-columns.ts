@@ -8,6 +8,8 @@ export interface ImportColumn {
   ar: string;
   en: string;
   required?: boolean;
+  /** Not required, but a row that has only a name is a heading when the table has this column. */
+  usual?: boolean;
   /** Holds figures. */
   n?: 'amount' | 'quantity';
   /** Of several balances in a row, the latest one counts: not the opening one, and not the movement. */

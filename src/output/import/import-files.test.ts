@@ -8,7 +8,7 @@ import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
 import type { FileSheet } from '../workbooks/workbook-reader.ts';
-import { impCheck, impRun, type PendingImport, pendingImport } from './import.ts';
+import { impCheck, impRun, likelierKind, type PendingImport, pendingImport } from './import.ts';
 
 /** Small files as other programs write them. */
 
@@ -115,6 +115,20 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     ],
   ],
   [
+    'items without codes',
+    'items',
+    ['code', 'ar', 'price'],
+    'Name,Price\nTea,5\nCoffee,7\nTea,5',
+    ['ITM-001 Tea 5', 'ITM-002 Coffee 7', '! Repeated in the file'],
+  ],
+  [
+    'headings between items',
+    'items',
+    ['code', 'ar', 'price'],
+    'Code,Name,Price\n,Drinks,\n,Tea,5\nITM-007,Coffee,7',
+    ['- Heading or note', 'ITM-008 Tea 5', 'ITM-007 Coffee 7'],
+  ],
+  [
     'customers with totals, notes and titles on every page',
     'customers',
     ['code', 'ar', 'vat', 'terms'],
@@ -197,4 +211,13 @@ test('what has come with the trial balance does not come again with its details'
   const reason = /^! Would count twice: its balance is in opening entry JV-00001/;
   expect(outcomes(pendingImport('openinv', '', WORKBOOK))[0]).toMatch(reason);
   expect(outcomes(pendingImport('items', '', WORKBOOK))[0]).toMatch(reason);
+});
+
+test.each([
+  ['customers', 'الاسم,السعر,الكمية,الوحدة\nأسمنت,5,6,كيس', 'Items & opening stock'],
+  ['suppliers', 'Customer no.,Name\n1,Sara', 'Customers'],
+  ['customers', 'Customer no.,Name,City,Balance\n1,Sara,Riyadh,5', undefined],
+  ['customers', 'Name,Phone\nSara,055', undefined],
+])('a list uploaded as %s is recognised by its titles: "%s"', (kind, text, likelier) => {
+  expect(likelierKind(pendingImport(kind, '', [sheet('', text)]))?.en).toBe(likelier);
 });

@@ -5,6 +5,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { role } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
+import { nextCode } from '../../ledger/numbers.ts';
 import { checkDate } from '../../ledger/posting/posting.ts';
 import type { Item, StockDocLine, Warehouse } from '../../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
@@ -86,7 +87,7 @@ export const itemsImport = importTemplate<NewItem>({
   ],
   date: ['تاريخ المخزون الافتتاحي', 'Opening stock date'],
   cols: [
-    { key: 'code', ar: 'الرمز', en: 'Code', required: true, titles: ['stock code'] },
+    { key: 'code', ar: 'الرمز', en: 'Code', usual: true, titles: ['stock code'] },
     {
       key: 'ar',
       ar: 'الاسم بالعربية',
@@ -126,17 +127,25 @@ export const itemsImport = importTemplate<NewItem>({
     ['ITM-101', 'أكواب ورقية 8 أونصة', 'Paper cups, 8 oz', 'مخزني', 'كرتون', '95', '62', '', 'GEN', '200', '60', 'WH-01', '', ''],
     ['SRV-101', 'توصيل داخل المدينة', 'City delivery', 'خدمة', 'مرة', '35', '', '', '', '', '', '', '', ''],
   ],
-  check(_, { gross }) {
+  check(rows, { gross }) {
     const items = new Map(S.items.flatMap((item) => [[item.id, item] as const, [item.code, item] as const]));
     const moved = new Set(S.moves.map((move) => move.item));
     const types = new Map<string, Item['type']>();
     const places = new Set<string>();
     const barcodes = new Map<string, string>();
     const checkOpening = detailsCheck();
+    // Small shops have no codes. Their items are known by name.
+    const codes = new Map(S.items.map((item) => [item.ar, item.code]));
+    const free = numbering(
+      [...S.items, ...rows.map((row) => ({ code: row.text('code') }))],
+      (list) => nextCode(list, 'ITM-'),
+      (code) => ({ code }),
+    );
     return (row) => {
-      const [code, ar, barcode, lot] = [row.code('code'), row.text('ar'), row.code('barcode'), row.text('lot')];
-      if (!code) fail('الرمز مطلوب', 'Code is required');
+      const [ar, barcode, lot] = [row.text('ar'), row.code('barcode'), row.text('lot')];
       if (!ar) fail('الاسم مطلوب', 'Name is required');
+      const code = row.code('code') || codes.get(ar) || free();
+      codes.set(ar, code);
       const known = items.get(code);
       if (barcode && ((barcodes.get(barcode) ?? code) !== code || bcTaken(barcode, known?.id)))
         fail('الباركود مستخدم', 'Barcode in use');

@@ -26,6 +26,7 @@ import {
   impCheck,
   impRun,
   isValid,
+  likelierKind,
   type PendingImport,
   pendingImport,
   templateOf,
@@ -266,8 +267,17 @@ function previewOf(pending: PendingImport): Preview {
   const results = pending.miss.length ? [] : impCheck(pending);
   const valid = results.filter(isValid);
   const wrong = results.filter((result) => result.err).length;
+  const likelier = likelierKind(pending);
   return {
     body: html`
+      ${
+        likelier &&
+        html`
+          <p class="warn">
+            ${L(`يبدو أن هذا الملف يخص «${likelier.ar}». تأكد قبل الاستيراد.`, `This file looks like “${likelier.en}”. Check before you import it here.`)}
+          </p>
+        `
+      }
       ${
         results.length > 0 &&
         kpis([

@@ -72,6 +72,21 @@ function bestSheet(sheets: readonly FileSheet[], kind: string): number {
   return fits.reduce((best, fit, at) => (isBetter(fit, fits[best] ?? []) ? at : best), 0);
 }
 
+/** Lists that are easily mixed up, because a name is enough for a customer. */
+const LISTS = ['customers', 'suppliers', 'items'];
+
+/** The kind that a list was probably meant for: the one that its words name, or that reads clearly more of its columns. */
+export function likelierKind({ k, sheets, sheet, map }: PendingImport): ImportTemplate | undefined {
+  const table = sheets[sheet];
+  if (!table || !LISTS.includes(k)) return undefined;
+  const [, own = 0] = fitOf(table, k);
+  const kind = LISTS.find((other) => {
+    const [, named = 0, columns = 0] = fitOf(table, other);
+    return (named > 0 && own < 0) || (named >= own && columns >= Object.keys(map).length + 2);
+  });
+  return kind === undefined ? undefined : templateOf(kind);
+}
+
 /** A title such as "Price incl. VAT", but not "Price without VAT". */
 const includesVat = (title = ''): boolean =>
   /شامل|incl|with vat|gross/i.test(title) && !/غير شامل|قبل|excl|before|without/i.test(title);
@@ -129,8 +144,12 @@ export const isValid = ({ x, err }: ImportRowResult): boolean => !err && !x?.ski
 /** Checks all rows below the titles. Changes nothing. */
 export function impCheck(pending: PendingImport): ImportRowResult[] {
   const { cols, check } = templateOf(pending.k);
-  const required = cols.filter((column) => column.required).map(({ key }) => key);
-  const data = tableRows(pending.rows, pending, required);
+  const needed = cols.filter(({ key, required, usual }) => required || (usual && pending.map[key] !== undefined));
+  const data = tableRows(
+    pending.rows,
+    pending,
+    needed.map(({ key }) => key),
+  );
   const checkRow = check(
     data.flatMap(({ row, none }) => (none ? [] : row)),
     pending,
