@@ -173,6 +173,19 @@ test('a customer found by typing counts when the typing ends, not with every key
   await typeText(page, '1');
   await page.keyboard.press('Tab');
   await expect(page.getByLabel('Sales rep')).toHaveValue('rep');
+
+  // A wrong item is corrected after the rest of the line was typed.
+  await page.getByLabel('Price, line 1').fill('95.5');
+  for (const code of ['LID', 'CUP']) {
+    await page.getByLabel('Item, line 1').focus();
+    await typeText(page, code);
+    await page.keyboard.press('Tab');
+    await expect(page.getByLabel('Description, line 1')).toBeFocused();
+  }
+  await page.keyboard.press('Control+Enter');
+  await expect(page.getByRole('dialog')).toContainText('INV-00001');
+  const [sale] = (await stored(page)).sales;
+  expect(sale).toMatchObject({ ct: 'c1', lines: [{ item: 'CUP', desc: 'Cups', price: 95.5 }] });
 });
 
 test('the cost of received goods follows the currency of their bill until a price is typed', async ({ page }) => {

@@ -48,10 +48,8 @@ function find(event: KeyboardEvent): void {
   const text = searchText(typed);
   const labels = [...list.options].map((option) => searchText(option.text));
   const beginsAt = labels.findIndex((label) => label.startsWith(text));
-  // The browser finds beginnings itself, but only for real keys.
-  if (!text || (beginsAt >= 0 && event.isTrusted)) return;
   const at = beginsAt < 0 ? labels.findIndex((label) => label.includes(text)) : beginsAt;
-  if (at < 0) return;
+  if (!text || at < 0) return;
   event.preventDefault();
   if (at === list.selectedIndex) return;
   list.selectedIndex = at;
@@ -61,7 +59,14 @@ function find(event: KeyboardEvent): void {
 /** Must start after `watchChoices`, which fills the lists. */
 export function watchTyping(): void {
   document.addEventListener('keydown', find);
-  document.addEventListener('focusout', release, true);
+  document.addEventListener(
+    'focusout',
+    () => {
+      typed = '';
+      release();
+    },
+    true,
+  );
   document.addEventListener('pointerdown', () => {
     keyed = undefined;
   });

@@ -170,6 +170,8 @@ describe('conversions', () => {
       ),
       twice(() => receive(again(purchase))),
     ]).toEqual([['order made twice'], ['order made twice'], ['order made twice']]);
+    const elsewhere = () => save({ id: sales.id, kind: 'so', ct: 'net30' });
+    expect(refusedAfter(elsewhere, () => invoice(again(sales)))).toEqual(['order of another party']);
   });
 });
 
