@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
 import { rmSync } from 'node:fs';
+import { gzipSync } from 'node:zlib';
 import { type Browser, type BrowserContext, chromium, type Page } from '@playwright/test';
 import { TENANT } from '../server/testing/seed.ts';
-import { usualCompany } from '../src/ledger/testing/big-company.ts';
 import { chromium as program } from '../tools/chromium.mjs';
 import { medianOf } from '../tools/median.ts';
+import { busyCompany } from './busy-company.ts';
 
 const PORT = 20000 + (process.pid % 20000);
 
@@ -23,10 +24,10 @@ export async function serving<T>(command: string, port: number, use: (url: strin
   }
 }
 
-/** A browser in which the administrator is signed in. */
-async function signedIn(browser: Browser, url: string): Promise<BrowserContext> {
+/** A browser in which a user is signed in. */
+export async function signedIn(browser: Browser, url: string, login = 'admin'): Promise<BrowserContext> {
   const context = await browser.newContext({ baseURL: url, extraHTTPHeaders: { 'X-Tarqel': '1' } });
-  await context.request.post('/api/auth/login', { data: { login: 'admin', password: 'tarqel2026' } });
+  await context.request.post('/api/auth/login', { data: { login, password: 'tarqel2026' } });
   return context;
 }
 
@@ -65,12 +66,27 @@ async function firstLoad(browser: Browser, url: string): Promise<Record<string, 
   return { firstScreen: medianOf(times), firstLoadKb: Math.round(bytes / 1000) };
 }
 
-/** Issues one more invoice with the button. */
+/** Runs an operation in the page, which is over when its changes have been uploaded. */
+export const UPLOADED = `
+  import { succeeded } from '/src/shell/guard.ts';
+  const uploaded = (run) => new Promise((done, fail) => {
+    const indicator = document.getElementById('sync');
+    new MutationObserver((_, observer) => {
+      if (indicator.matches('.saving')) return;
+      observer.disconnect();
+      if (indicator.matches('.ok')) done();
+      else fail(new Error(indicator.textContent));
+    }).observe(indicator, { attributes: true, childList: true, subtree: true });
+    if (!succeeded(run)) fail(new Error('The operation was refused'));
+  });`;
+
+/** Issues one more invoice. */
 const ISSUE = `
+  import { todayISO } from '/src/ledger/dates.ts';
   import { issueSale, saveSale } from '/src/ledger/documents/sales.ts';
-  import { guard } from '/src/shell/guard.ts';
+  ${UPLOADED}
   const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }];
-  window.issue = () => guard(() => issueSale(saveSale({ kind: 'inv', ct: 'c1', date: '2026-07-01', lines }).id));`;
+  window.issue = () => uploaded(() => issueSale(saveSale({ kind: 'inv', ct: 'c1', date: todayISO(), lines }).id));`;
 
 /** CPU time of the page's main thread in milliseconds; independent of the machine's load. */
 export async function worked(page: Page): Promise<() => Promise<number>> {
@@ -82,11 +98,13 @@ export async function worked(page: Page): Promise<() => Promise<number>> {
   };
 }
 
-/** CPU time for issuing, saving and uploading one more invoice, without drawing it. */
+/** CPU time for issuing, saving and uploading one more invoice in the books of a busy company, without drawing it. */
 async function saveBlocked(browser: Browser, url: string): Promise<Record<string, number>> {
   const context = await signedIn(browser, url);
-  const data = { data: usualCompany(), version: 0, tenant: TENANT };
-  await context.request.put('/api/companies/Clarge1', { data });
+  const data = gzipSync(JSON.stringify({ data: busyCompany(), version: 0, tenant: TENANT }));
+  const headers = { 'Content-Type': 'application/json', 'Content-Encoding': 'gzip' };
+  const answer = await context.request.put('/api/companies/Clarge1', { data, headers, timeout: 120_000 });
+  if (!answer.ok()) throw new Error(await answer.text());
   const page = await context.newPage();
   const session = JSON.stringify({ k: 'user', t: TENANT, u: '', c: 'Clarge1' });
   await page.addInitScript((pointer) => sessionStorage.setItem('tarqel.session2', pointer), session);
@@ -98,8 +116,6 @@ async function saveBlocked(browser: Browser, url: string): Promise<Record<string
   for (let run = 0; run < 12; run++) {
     const start = await time();
     await page.evaluate('issue()');
-    await page.locator('.sync.saving').waitFor();
-    await page.locator('.sync.ok').waitFor();
     times.push((await time()) - start);
   }
   return { saveBlocked: medianOf(times) };

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { keep } from '../../src/kernel/atomic.ts';
 import { S, type User } from '../../src/kernel/state.ts';
 import { ensureEmpAccounts } from '../../src/ledger/chart.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
@@ -11,6 +12,7 @@ import { saveBudget } from '../../src/management/budgets/budgets.ts';
 import { approveClaim, type ClaimInput, saveClaim } from '../../src/management/claims/claims.ts';
 import { saveBom } from '../../src/management/production/bill-of-materials.ts';
 import { produceAgain } from '../../src/management/production/produce-again.ts';
+import type { ProductionOrder } from '../../src/management/production/production.rules.ts';
 import { cancelProduction, produce, saveOrder } from '../../src/management/production/production.ts';
 import { spreadPayroll } from '../../src/management/timesheets/payroll-by-hours.ts';
 import { decideWeek, enterHours } from '../../src/management/timesheets/timesheets.ts';
@@ -162,7 +164,7 @@ test('an order is produced again when its materials have changed their cost at t
 test('what was produced stays on the order', async () => {
   const { id } = mine.work(() => produce('', order()));
   await mine.exchange();
-  mine.work(() => Object.assign(S.prodOrders.find((made) => made.id === id) ?? {}, { qty: 5 }));
+  mine.work(() => Object.assign(keep(S.prodOrders.find((made) => made.id === id) as ProductionOrder), { qty: 5 }));
   await mine.exchange();
   expect(mine.lost.splice(0).map(({ reason }) => reason?.en)).toEqual(['A posted document cannot be changed or deleted']);
 });

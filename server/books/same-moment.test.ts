@@ -5,6 +5,7 @@ import { saveMember } from '../../src/industries/club/club-members.ts';
 import { sellSubscription } from '../../src/industries/club/club-subscriptions.ts';
 import { checkIn } from '../../src/industries/club/club-visits.ts';
 import { applyAddon } from '../../src/industries/ind.rules.ts';
+import { keep } from '../../src/kernel/atomic.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { todayISO } from '../../src/ledger/dates.ts';
@@ -48,7 +49,7 @@ const spend = (date: string) => {
   return postEntry({ date, lines });
 };
 
-const store = (id: string) => S.items.find((item) => item.id === id) as Item;
+const store = (id: string) => keep(S.items.find((item) => item.id === id) as Item);
 const receive = (item: string) => () =>
   postStockDoc({ kind: 'grn', date: todayISO(), wh: 'WH-01', ct: 'sup', lines: [{ item, qty: 1, cost: 5 }] });
 

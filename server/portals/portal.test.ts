@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PortalRequest } from '../../src/hr/hc.rules.ts';
 import type { PortalAccount, PortalReply } from '../../src/hr/portal/portal-calls.rules.ts';
 import { approveHrRequest } from '../../src/hr/requests/requests.ts';
+import { keep } from '../../src/kernel/atomic.ts';
 import { setClock } from '../../src/kernel/clock.ts';
 import type { User } from '../../src/kernel/state.ts';
 import { COMPANY, TENANT, type Visitor } from '../testing/seed.ts';
@@ -111,7 +112,7 @@ test('employees clock in while human resources fills the same month: nothing is 
   expect(await told(ask(salem, 'punch', { kind: 'out' }))).toEqual([200]);
   page.work(() => {
     const month = page.books.attendance.find(({ emp }) => emp === 'e1');
-    if (month) month.days = { ...month.days, '15': { ...month.days['15'], ot: 2 }, '16': { st: 'H' } };
+    if (month) keep(month).days = { ...month.days, '15': { ...month.days['15'], ot: 2 }, '16': { st: 'H' } };
   });
   await page.exchange();
   await page.exchange();

@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
 import { createCompanySync, type Host, type VersionedAnswer } from '../../src/cloud/merging/company-sync.rules.ts';
 import { createReplica, type Lost } from '../../src/cloud/merging/replica.rules.ts';
+import { onKeep } from '../../src/kernel/atomic.ts';
 import { type CompanyData, setCURU, setS, type User } from '../../src/kernel/state.ts';
 import { COMPANY, type Visitor } from './seed.ts';
 
@@ -27,6 +28,7 @@ export class SyncedPage {
     readonly user: User,
     readonly company = COMPANY,
   ) {
+    onKeep((target) => this.sync?.noteChange(target));
     const replica = createReplica() as unknown as Record<string, (...args: unknown[]) => unknown>;
     this.host = {
       version: 0,

@@ -10,6 +10,7 @@ import { watchErrors } from './error-reports.ts';
 import { startServiceWorker, watchInstallOffer } from './installable.ts';
 import { renderReset, resetToken, watchResetLinks } from './session/password-reset.ts';
 import { drawLoading, finishSignOut } from './session/session.ts';
+import { watchChanges } from './sync/company-sync.ts';
 import { afterBoot, hydrate, prepLogin } from './sync/hydration.ts';
 import { startPolling } from './sync/live-updates.ts';
 import { watchPlatform } from './sync/platform.ts';
@@ -66,6 +67,7 @@ export async function cloudBoot(): Promise<void> {
   applyLangTheme();
   loadFonts();
   watchPlatform();
+  watchChanges();
   watchLeaving();
   watchResetLinks();
   try {

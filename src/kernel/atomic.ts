@@ -24,8 +24,8 @@ export type Kept = object | number;
 export const OUTDATED = new Set<object>();
 
 /**
- * Call this before changing an object, and for nested objects again: `keep(sale).status = 'issued'`,
- * `keep(S.sales).push(sale)`.
+ * Call this before changing an object: `keep(sale).status = 'issued'`, `keep(S.sales).push(sale)`. To change a part of a
+ * record in place, call it for the record and for the part. A change without it can't be undone and isn't uploaded.
  */
 export function keep<T extends object>(target: Readonly<T>): T {
   if (OUTDATED.has(target))

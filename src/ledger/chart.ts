@@ -173,12 +173,10 @@ export function empHeader(d: CompanyData, row: (typeof EMP_ACC)[number]): string
 /** Opens the employee's three accounts, or brings their names up to date. */
 export function ensureEmpAccounts(d: CompanyData, e: Employee): NonNullable<Employee['accs']> {
   const number = /\d+$/.exec(e.code ?? '')?.[0] ?? String(d.employees.indexOf(e) + 1);
-  const accs = e.accs ? keep(e.accs) : {};
-  if (!e.accs) keep(e).accs = accs;
   for (const row of EMP_ACC) {
     const ar = `${row.nameAr} - ${e.ar || e.en || e.code}`;
     const en = `${row.nameEn} - ${e.en || e.ar || e.code}`;
-    const [own] = withCode(d.accounts, accs[row.kind] ?? '');
+    const [own] = withCode(d.accounts, e.accs?.[row.kind] ?? '');
     if (own) {
       if (own.ar !== ar || own.en !== en) Object.assign(keep(own), { ar, en });
       continue;
@@ -199,9 +197,9 @@ export function ensureEmpAccounts(d: CompanyData, e: Employee): NonNullable<Empl
       emp: e.id,
       empKind: row.kind,
     });
-    accs[row.kind] = code;
+    keep(e).accs = { ...e.accs, [row.kind]: code };
   }
-  return accs;
+  return e.accs ?? {};
 }
 
 export function ensureAllEmpAccounts(d: CompanyData): void {

@@ -6,7 +6,7 @@ import { damagedRecords, deleteDamaged, drawSound, openSound, withDamaged } from
 
 vi.spyOn(console, 'error').mockImplementation(() => {});
 
-const employee = (n: number) => ({ id: `e${n}`, code: `E-00${n}`, ar: 'x', en: 'x', ...([3, 6].includes(n) && { accs: -1 }) });
+const employee = (n: number) => ({ id: `e${n}`, code: `E-00${n}`, ar: [3, 6].includes(n) ? { toString: null } : 'x', en: 'x' });
 
 beforeEach(() => {
   openCompany((d: CompanyData) => {

@@ -88,7 +88,7 @@ export const ensureSecurity = operation('ensureSecurity', (d: CompanyData): Comp
   d.approvalRules = orDefault(d.approvalRules, defaultRules);
   d.itemCats = orDefault(d.itemCats, defaultItemCats);
   ensureCollections(d);
-  for (const item of d.items) item.cat ||= 'GEN';
+  for (const item of d.items) if (!item.cat) keep(item).cat = 'GEN';
   d.settings.allowAdminSelf ??= false;
   if (!d.settings.permVEdit) {
     const cfo = d.roles.find((role) => role.id === 'cfo');

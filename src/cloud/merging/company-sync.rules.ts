@@ -3,7 +3,7 @@ import { TErr } from '../../kernel/texts.ts';
 import type { CompanyData } from '../../ledger/records.ts';
 import type { Renumbering } from './numbers.rules.ts';
 import type { Answer, Lost, Replica, Taken } from './replica.rules.ts';
-import { difference, EMPTY, follow, followValues, isNothing, snapshotOf } from './snapshots.rules.ts';
+import { difference, documentWith, EMPTY, follow, followValues, isNothing, write } from './snapshots.rules.ts';
 
 /**
  * Synchronises a company's document: uploads the changes of this page and takes over those of other users.
@@ -47,52 +47,51 @@ export interface Host {
  */
 const ATTEMPTS = 20;
 
-const membersIn = (doc: object): Map<string, unknown> =>
-  new Map(Object.entries(doc).map(([name, value]) => [name, Array.isArray(value) ? value.slice() : value]));
+/** Changed records and lists that are remembered. Other companies' records stay in memory that long, too. */
+const MOST_CHANGED = 10_000;
 
 /** `received` is the document that the server has sent; it is empty for a new company. */
 export function createCompanySync(host: Host, received: CompanyData) {
-  /** The document of the latest snapshot, and its members with copies of their lists, as the open books keep changing theirs. */
+  /** The document of the latest snapshot. */
   let saved = received;
-  let members = membersIn(received);
-  let snapshot = snapshotOf(received);
+  let written = write(received);
+  /** What was changed since. Undefined when it is too much to remember: then everything is written again. */
+  let changed: Set<object> | undefined = new Set();
   /** The upload that has no answer yet. */
   let upload: string | undefined;
-  void host.replica('open', difference(EMPTY, snapshot));
+  void host.replica('open', difference(EMPTY, written.snapshot));
 
   /** Sends the replica what the page has saved since the last snapshot. */
   function takeSnapshot(): void {
     const now = host.saved();
     if (saved === now) return;
-    const next = snapshotOf(now);
+    const next = write(now, changed && written, changed);
     // If this fails, so does the next upload, which reports it.
-    host.replica('save', difference(snapshot, next)).catch(() => {});
+    host.replica('save', difference(written.snapshot, next.snapshot)).catch(() => {});
     saved = now;
-    members = membersIn(now);
-    snapshot = next;
+    written = next;
+    changed = new Set();
   }
 
   /** Shows the server's document with the remaining local changes on top, including those made during the exchange. */
   async function take(answer: VersionedAnswer, to: 'upload' | 'question'): Promise<Lost[]> {
     takeSnapshot();
-    let rebased = snapshot;
+    let rebased = written;
     let taken: Taken = await host.replica('take', answer, to);
     while (!host.isOver()) {
       takeSnapshot();
       // Changes that were saved while the replica was working have to be rebased as well.
-      if (snapshot === rebased) break;
-      rebased = snapshot;
+      if (written === rebased) break;
+      rebased = written;
       taken = await host.replica('rebase');
     }
     if (host.isOver()) return [];
     upload = undefined;
     void host.replica('adopt');
     host.version = answer.version;
-    if (!isNothing(snapshot, taken.page)) {
-      const doc = Object.fromEntries(followValues(members, taken.page)) as unknown as CompanyData;
-      snapshot = follow(snapshot, taken.page);
-      members = membersIn(doc);
-      host.show(doc);
+    if (!isNothing(written.snapshot, taken.page)) {
+      written = { snapshot: follow(written.snapshot, taken.page), values: followValues(written.values, taken.page) };
+      host.show(documentWith(written.values));
       saved = host.saved();
     }
     if (answer.renum?.length) host.tellRenumbered(answer.renum);
@@ -100,6 +99,11 @@ export function createCompanySync(host: Host, received: CompanyData) {
   }
 
   return {
+    /** Must be called for every record and list that `keep` releases for a change. */
+    noteChange(target: object): void {
+      if (changed && changed.add(target).size > MOST_CHANGED) changed = undefined;
+    },
+
     takeSnapshot,
 
     /** Uploads all local changes. Takes back those that are refused, and uploads the others again at once. */

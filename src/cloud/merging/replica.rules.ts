@@ -26,6 +26,8 @@ import {
   snapshotOf,
   textOf,
   textsOf,
+  valuesOf,
+  write,
 } from './snapshots.rules.ts';
 
 /** The server's answer to an upload, or to the question for newer versions. */
@@ -236,9 +238,10 @@ const otherBooks = (before: unknown, after: unknown): Changeset => ({
   seq: {},
 });
 
-function replaceMembers(snapshot: Snapshot, names: ReadonlySet<string>, doc: object): Snapshot {
+/** The snapshot with some members of a document that was made from `part`, the document of these members. */
+function replaceMembers(snapshot: Snapshot, names: ReadonlySet<string>, part: CompanyData, doc: object): Snapshot {
   const next = new Map(snapshot);
-  const members = snapshotOf(doc);
+  const members = write(doc, { snapshot, values: valuesOf(part) }).snapshot;
   for (const name of names) {
     const chunks = members.get(name);
     if (chunks) next.set(name, chunks);
@@ -256,12 +259,13 @@ function onTopOf(snapshot: Snapshot, changesets: readonly Changeset[], merges: M
   }
   const document = documentOf(snapshot, names);
   const { doc, ...rest } = rebase(document, withOwnAccounts(changesets, document), merges);
-  return { page: replaceMembers(snapshot, names, doc), ...rest };
+  return { page: replaceMembers(snapshot, names, document, doc), ...rest };
 }
 
 function withNews(base: Snapshot, news: CompanyNews): Snapshot {
   const names = new Set(['audit', 'seq', ...news.records.map(({ c }) => c), ...news.keys.map(({ k }) => k)]);
-  return replaceMembers(base, names, applyNews(documentOf(base, names), news));
+  const part = documentOf(base, names);
+  return replaceMembers(base, names, part, applyNews(part, news));
 }
 
 /** Gives a new local account another code if somebody else has opened an account with the same one. */

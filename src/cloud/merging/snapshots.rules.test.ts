@@ -1,5 +1,16 @@
 import { expect, test } from 'vitest';
-import { difference, differing, documentOf, follow, followValues, isNothing, snapshotOf } from './snapshots.rules.ts';
+import {
+  difference,
+  differing,
+  documentOf,
+  documentWith,
+  follow,
+  followValues,
+  isNothing,
+  snapshotOf,
+  valuesOf,
+  write,
+} from './snapshots.rules.ts';
 
 interface Doc {
   settings: { terms: number };
@@ -35,7 +46,21 @@ test.each<[what: string, change: (d: Doc) => unknown, chunks: number, records: [
   expect(documentOf(follow(earlier, to))).toEqual(after);
   expect(differing(earlier, later).map((small) => small.sales?.length ?? 0)).toEqual(records);
 
-  const values = followValues(new Map(Object.entries(before)), to);
-  expect(Object.fromEntries(values)).toEqual(after);
-  if (chunks < 3 && after.sales.length) expect((values.get('sales') as object[])[0]).toBe(before.sales[0]);
+  const result = documentWith(followValues(valuesOf(before), to));
+  expect(result).toEqual(after);
+  if (chunks < 3 && after.sales.length) expect(result.sales[0]).toBe(before.sales[0]);
+});
+
+test.each([1, 60])('new records, settings and %i announced changes are written, records in other chunks are not', (count) => {
+  const books = doc();
+  const earlier = write(books);
+  const changed = books.sales.slice(100, 100 + count);
+  for (const sale of changed) Object.assign(sale, { memo: 'announced' });
+  books.sales.push({ id: 'new' });
+  books.accounts?.push({ code: '1' });
+  books.settings.terms = 45;
+  const expected = structuredClone(books);
+
+  Object.assign(books.sales[300] as object, { memo: 'not announced' });
+  expect(documentOf(write(books, earlier, new Set(changed)).snapshot)).toEqual(expected);
 });

@@ -10,27 +10,83 @@ export type Snapshot = ReadonlyMap<string, readonly string[]>;
 
 export const EMPTY: Snapshot = new Map();
 
-/** Records per chunk. */
+/** Records per chunk of a long list. In short lists each record has its own: one payroll run has a line for every employee. */
 const CHUNK = 256;
-
-/** Splits a value into chunks. Those of a list begin with "[" or "," and can be joined; only the closing "]" is missing. */
-function chunksOf(value: unknown): string[] {
-  if (!Array.isArray(value)) return [cjs(value)];
-  return Array.from({ length: Math.max(1, Math.ceil(value.length / CHUNK)) }, (_, n) => {
-    const records = value.slice(n * CHUNK, (n + 1) * CHUNK);
-    // A first element that is cut off gives the leading comma: adding it to the finished text would copy the whole text.
-    return n ? cjs([0, ...records]).slice(2, -1) : cjs(records).slice(0, -1);
-  });
-}
+const chunkSize = ({ length }: readonly unknown[]): number => (length > CHUNK ? CHUNK : 1);
 
 const isList = ([first]: readonly (string | number)[]): boolean => typeof first === 'string' && first[0] === '[';
 
-export const snapshotOf = (doc: object): Snapshot =>
+/** The members of a document. Lists are split into the chunks of their snapshot, as copies: open books change their own lists. */
+export type Values = ReadonlyMap<string, unknown>;
+
+type Chunks = readonly (readonly unknown[])[];
+
+export const valuesOf = (doc: object): Values =>
   new Map(
     Object.entries(doc)
       .filter(([, value]) => value !== undefined)
-      .map(([name, value]) => [name, chunksOf(value)]),
+      .map(([name, value]) => [name, Array.isArray(value) ? chunksOf(value) : value]),
   );
+
+/** Splits a list into chunks. Those of an earlier state that have the same records are used again. */
+function chunksOf(list: readonly unknown[], earlier: Chunks = []): Chunks {
+  const size = chunkSize(list);
+  return Array.from({ length: Math.max(1, Math.ceil(list.length / size)) }, (_, n) => {
+    const [start, end] = [n * size, Math.min((n + 1) * size, list.length)];
+    const known = earlier[n];
+    return known && isPart(known, list, start, end) ? known : list.slice(start, end);
+  });
+}
+
+function isPart(records: readonly unknown[], list: readonly unknown[], start: number, end: number): boolean {
+  if (records.length !== end - start) return false;
+  // A plain loop is the fastest: every save compares all records of a large company.
+  for (let at = start; at < end; at++) if (records[at - start] !== list[at]) return false;
+  return true;
+}
+
+/** The text of a chunk begins with "[" or ",", so that chunks can be joined; only the closing "]" is missing. */
+const textOfChunk = (records: readonly unknown[], n: number): string =>
+  // A first element that is cut off gives the leading comma: adding it to the finished text would copy the whole text.
+  n ? cjs([0, ...records]).slice(2, -1) : cjs(records).slice(0, -1);
+
+/** A snapshot with the values that it was made from. */
+export interface Written {
+  snapshot: Snapshot;
+  values: Values;
+}
+
+/**
+ * Writes a document as text. Of lists, only chunks with new or deleted records and with those in `changed` are written;
+ * the others are taken from an earlier state.
+ */
+export function write(doc: object, earlier?: Written, changed: ReadonlySet<unknown> = new Set()): Written {
+  const snapshot = new Map<string, readonly string[]>();
+  const values = new Map<string, unknown>();
+  // To find a few records, searching the chunks for them is faster than looking up each record.
+  const few = changed.size < 50 && [...changed].filter((target) => !Array.isArray(target));
+  const hasChanged = (records: readonly unknown[]): boolean =>
+    few ? few.some((record) => records.includes(record)) : records.some((record) => changed.has(record));
+  for (const [name, value] of Object.entries(doc)) {
+    if (value === undefined) continue;
+    if (!Array.isArray(value)) {
+      snapshot.set(name, [cjs(value)]);
+      values.set(name, value);
+      continue;
+    }
+    const [texts, known] = [earlier?.snapshot.get(name), earlier?.values.get(name)];
+    const before = Array.isArray(known) ? (known as Chunks) : [];
+    const chunks = chunksOf(value, before);
+    values.set(name, chunks);
+    snapshot.set(
+      name,
+      chunks.map((records, n) => (records === before[n] && !hasChanged(records) && texts?.[n]) || textOfChunk(records, n)),
+    );
+  }
+  return { snapshot, values };
+}
+
+export const snapshotOf = (doc: object): Snapshot => write(doc).snapshot;
 
 /** The chunks that make the complete text of a member when they are joined. */
 export const textsOf = (chunks: readonly string[]): readonly string[] => (isList(chunks) ? [...chunks, ']'] : chunks);
@@ -89,18 +145,22 @@ export const follow = (from: Snapshot, to: Difference): Snapshot =>
     ]),
   );
 
-/** Like `follow`, with the parsed members in place of their texts. Records in unchanged chunks stay the same objects. */
-export function followValues(from: ReadonlyMap<string, unknown>, to: Difference): Map<string, unknown> {
+/** Like `follow`, for the values. Records in unchanged chunks stay the same objects. */
+export function followValues(from: Values, to: Difference): Values {
   const memberOf = (name: string, chunks: readonly (string | number)[]): unknown => {
     const known = from.get(name);
     if (isList(chunks) || (typeof chunks[0] === 'number' && Array.isArray(known)))
-      return chunks.flatMap((chunk) =>
-        typeof chunk === 'number' ? (known as unknown[]).slice(chunk * CHUNK, (chunk + 1) * CHUNK) : recordsIn([chunk]),
-      );
+      return chunks.map((chunk) => (typeof chunk === 'number' ? (known as Chunks)[chunk] : recordsIn([chunk])));
     return typeof chunks[0] === 'string' ? JSON.parse(chunks[0]) : known;
   };
   return new Map(to.map(([name, chunks]) => [name, memberOf(name, chunks)]));
 }
+
+/** The document with these values. */
+export const documentWith = (values: Values): CompanyData =>
+  Object.fromEntries(
+    [...values].map(([name, value]) => [name, Array.isArray(value) ? value.flat() : value]),
+  ) as unknown as CompanyData;
 
 /** Whether a difference changes nothing. */
 export const isNothing = (from: Snapshot, to: Difference): boolean =>

@@ -1,4 +1,4 @@
-import { OUTDATED } from '../../kernel/atomic.ts';
+import { OUTDATED, onKeep } from '../../kernel/atomic.ts';
 import { oneAtATime } from '../../kernel/one-at-a-time.ts';
 import { CO_ID, type CompanyData, S, TEN, TREC } from '../../kernel/state.ts';
 import { closeModal } from '../../shell/dialog.ts';
@@ -16,6 +16,12 @@ import { tellLost, tellMissing, tellRenumbered, tellReplaced } from './lost-work
 import { replica } from './replicas.ts';
 
 /** The synchronisation of the companies that this page has opened or changed. */
+
+/** Called once, when the page starts: only what `keep` releases for a change is compared and uploaded. */
+export const watchChanges = (): void =>
+  onKeep((target) => {
+    for (const sync of CLOUD.open.values()) sync.noteChange(target);
+  });
 
 /** Exchanges with the server run one at a time. */
 const inTurn = oneAtATime();

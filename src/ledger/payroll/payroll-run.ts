@@ -32,6 +32,7 @@ export const setDeduction = operation('setDeduction', (runId: string, employee: 
   if (!isOpenDraft(run)) fail('المسير ليس مسودة', 'Payroll is not a draft');
   if (amount < 0) fail('الاستقطاع لا يكون سالباً', 'A deduction cannot be negative');
 
+  keep(run);
   keep(line).ded = r2(amount);
   line.net = netPay(line);
   return line;

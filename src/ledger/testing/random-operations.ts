@@ -1,3 +1,4 @@
+import { keep } from '../../kernel/atomic.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { faConvertCat } from '../assets/asset-category.ts';
@@ -232,7 +233,7 @@ export function masterData(random: () => number): () => unknown {
       S.employees.push(employee);
       ensureEmpAccounts(S, employee);
     },
-    () => Object.assign(pick(S.contacts), { [pick(['phone', 'email'])]: String(random()) }),
+    () => Object.assign(keep(pick(S.contacts)), { [pick(['phone', 'email'])]: String(random()) }),
     () => {
       const list = pick(['contacts', 'items'] as const);
       const last = S[list].at(-1);

@@ -24,11 +24,20 @@ onKeep((target) => announced.add(target));
 
 let underWay = false;
 
-/** Every record, list and line of a company, each with a shallow copy. */
-function membersWithin(value: unknown, found = new Map<object, object>()): Map<object, object> {
-  if (!value || typeof value !== 'object' || found.has(value)) return found;
-  found.set(value, Array.isArray(value) ? [...value] : { ...value });
-  for (const part of Object.values(value)) membersWithin(part, found);
+/** Lists, records and their parts, each with a shallow copy and the record that it is part of. */
+type Members = Map<object, { copy: object; record: object | undefined }>;
+
+function addMembers(found: Members, value: unknown, record?: object): void {
+  if (!value || typeof value !== 'object' || found.has(value)) return;
+  found.set(value, { copy: Array.isArray(value) ? [...value] : { ...value }, record });
+  for (const part of Object.values(value)) addMembers(found, part, record);
+}
+
+function membersOf(company: CompanyData): Members {
+  const found: Members = new Map();
+  for (const list of Object.values(company))
+    if (Array.isArray(list)) for (const record of list) addMembers(found, record, record);
+  addMembers(found, company);
   return found;
 }
 
@@ -39,17 +48,20 @@ function isSame(one: object, other: object): boolean {
   );
 }
 
-/** Runs an operation. Fails if it has changed existing data without `keep`, as such a change can't be undone. */
+/**
+ * Runs an operation. Fails if it has changed existing data without `keep`, as such a change can't be undone. `keep` must
+ * also be called for the record that a changed part belongs to, as the page only uploads those records.
+ */
 function watched<R>(name: string, run: () => R): R {
   if (underWay || !S) return run();
   const open = S;
-  const earlier = membersWithin(S);
+  const earlier = membersOf(S);
   underWay = true;
   announced.clear();
   try {
     const result = run();
-    for (const [member, copy] of open === S ? earlier : [])
-      if (!announced.has(member) && !isSame(member, copy))
+    for (const [member, { copy, record = member }] of open === S ? earlier : [])
+      if (!(announced.has(member) && announced.has(record)) && !isSame(member, copy))
         throw new Error(`${name} changes this without keep: ${JSON.stringify(copy).slice(0, 300)}`);
     return result;
   } finally {
