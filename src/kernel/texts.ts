@@ -33,12 +33,12 @@ export const isolated = (text: string): string => `\u2068${text}\u2069`;
 export const westernDigits = (text: string): string => text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
 
 /**
- * A typed figure in the form that `parseFloat` reads: Western digits, no separators, the minus in front. A comma before
- * the last one or two digits, as in "3,5" or "1.234,56", is a decimal comma.
+ * A typed figure in the form that `parseFloat` reads: Western digits, no separators, the minus in front. A comma that
+ * can't separate thousands is a decimal comma, as in "3,5", "1.234,56" or "0,125".
  */
 export const plainFigure = (text: string): string =>
   westernDigits(text.trim())
-    .replace(/^([\d\s.-]+)[,،](?=\d{1,2}-?$)/, (whole) => `${whole.slice(0, -1).replaceAll('.', '')}.`)
+    .replace(/^(?:[\d\s.-]+[,،](?=\d{1,2}-?$)|-?(?:0|\d{4,})[,،](?=\d{3}-?$))/, (whole) => `${whole.slice(0, -1).replaceAll('.', '')}.`)
     .replace(/[,،٬\s]/g, '')
     .replace('٫', '.')
     .replace(/^([\d.]+)-$/, '-$1');

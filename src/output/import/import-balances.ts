@@ -133,8 +133,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
     [/مدين|دائن|رصيد|حرك|debit|credit|\b[dc]r\b|balance|movement/, 'يشمله الرصيد الختامي', 'included in the closing balance'],
   ],
   ex: [
-    ['1102', 'البنك', '250000', ''],
-    ['1201', 'المعدات', '80000', ''],
+    ['1102', 'البنك - الحساب الجاري', '250000', ''],
+    ['1201', 'معدات وأجهزة', '80000', ''],
     ['3101', 'رأس المال', '', '330000'],
   ],
   check(rows) {

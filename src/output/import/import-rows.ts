@@ -97,10 +97,10 @@ export interface TableRow {
   none?: 'total' | 'note';
 }
 
-const TOTAL = /^(?:grand |sub ?)?totals?$|^(?:اجمالي|مجموع)(?: (?:كلي|عام|نهائي))?$/;
+const TOTAL = /^(?:grand |sub ?)?totals?$|^sum$|^(?:اجمالي|مجموع)(?: (?:كلي|عام|نهائي))?$/;
 /** The label of a total that also says of what. The names of companies may begin with "Total". */
 const LONG_TOTAL =
-  /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit)\b|^(?:اجمالي|مجموع) /;
+  /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit)\b|^(?:اجمالي|مجموع) |^عدد (?:عملاء|موردين|اصناف|حسابات|سجلات)/;
 const NOTE = /^(?:printed|generated|page|صفحه|طبع|تاريخ طباعه|صادر من)(?: |$)/;
 
 /** Also with a count behind it: "Total (25)". */
