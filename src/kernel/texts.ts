@@ -38,7 +38,10 @@ export const westernDigits = (text: string): string => text.replace(/[٠-٩۰-۹
  */
 export const plainFigure = (text: string): string =>
   westernDigits(text.trim())
-    .replace(/^(?:[\d\s.-]+[,،](?=\d{1,2}-?$)|-?(?:0|\d{4,})[,،](?=\d{3}-?$))/, (whole) => `${whole.slice(0, -1).replaceAll('.', '')}.`)
+    .replace(
+      /^(?:[\d\s.-]+[,،](?=\d{1,2}-?$)|-?(?:0|\d{4,})[,،](?=\d{3}-?$))/,
+      (whole) => `${whole.slice(0, -1).replaceAll('.', '')}.`,
+    )
     .replace(/[,،٬\s]/g, '')
     .replace('٫', '.')
     .replace(/^([\d.]+)-$/, '-$1');

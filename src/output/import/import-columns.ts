@@ -1,4 +1,5 @@
 import type { CellContent } from '../workbooks/workbook-reader.ts';
+import { TITLES } from './import-titles.ts';
 import { bNorm } from './written-values.rules.ts';
 
 /** Finds the columns of a table by the titles that people and other programs give them. */
@@ -27,177 +28,11 @@ export interface ImportColumn {
 /** What a table is read for: a kind of import, or bank statements. */
 export interface Sought {
   cols: readonly ImportColumn[];
-  /** What the records are called: `#` in the titles below, and the names of sheets. */
+  /** What the records are called, in titles and in the names of sheets. */
   nouns?: readonly string[];
   /** Keys of which one column is needed. */
   oneOf?: readonly string[];
 }
-
-/** The titles of each column, best first; `#` stands for the record's name. Case, spelling, "ال" and punctuation don't matter. */
-const TITLES: Record<string, readonly string[]> = {
-  code: [
-    'رمز #',
-    'كود #',
-    'رقم #',
-    '# code',
-    '# no',
-    '# number',
-    '# id',
-    'رمز',
-    'كود',
-    'code',
-    'sku',
-    'رقم',
-    'no',
-    'number',
-    'id',
-  ],
-  ar: ['name_ar', 'اسم #', '# name', 'اسم', 'name', 'اسم الشركة', 'company name', '#', 'company', 'الشركة'],
-  en: ['name_en', 'اسم #', '# name', 'اسم', 'name'],
-  type: ['النوع', 'type', 'نوع #', '# type'],
-  parent: ['الحساب الرئيسي', 'parent', 'الأب', 'الحساب الأب', 'parent account'],
-  postable: ['يقبل القيود', 'postable', 'فرعي', 'المستوى', 'level'],
-  cash: ['صندوق أو بنك', 'cash_or_bank'],
-  debit: ['مدين', 'debit', 'dr', 'مدينة'],
-  credit: ['دائن', 'credit', 'cr', 'دائنة'],
-  balance: ['الرصيد', 'balance', 'صافي الرصيد', 'net balance', 'net', 'closing balance', 'ending balance', 'الرصيد الختامي'],
-  vat: [
-    'الرقم الضريبي',
-    'رقم الضريبة',
-    'vat',
-    'vat no',
-    'vat number',
-    'vat id',
-    'vat registration',
-    'tax number',
-    'tax no',
-    'tax id',
-    'tax registration',
-    'trn',
-  ],
-  cr: ['السجل التجاري', 'cr', 'cr no', 'cr number', 'commercial registration', 'commercial register'],
-  phone: ['الجوال', 'mobile', 'phone', 'الهاتف', 'موبايل', 'تلفون', 'telephone', 'tel'],
-  email: ['البريد', 'email', 'البريد الإلكتروني', 'e-mail', 'ايميل'],
-  city: ['المدينة', 'city'],
-  terms: [
-    'مدة السداد',
-    'فترة السداد',
-    'مدة الائتمان',
-    'فترة الائتمان',
-    'terms',
-    'payment terms',
-    'credit terms',
-    'credit days',
-    'credit period',
-  ],
-  iban: ['الآيبان', 'iban', 'ايبان'],
-  unit: ['الوحدة', 'unit', 'وحدة القياس', 'unit of measure', 'uom'],
-  price: [
-    'سعر البيع',
-    'price',
-    'selling price',
-    'sales price',
-    'sale price',
-    'السعر',
-    'سعر الوحدة',
-    'unit price',
-    'retail price',
-    'list price',
-    'سعر التجزئة',
-    'سعر المستهلك',
-    'سعر شامل',
-    'price incl',
-    'price with vat',
-  ],
-  cost: [
-    'التكلفة',
-    'cost',
-    'تكلفة الوحدة',
-    'unit cost',
-    'سعر التكلفة',
-    'cost price',
-    'سعر الشراء',
-    'purchase price',
-    'متوسط التكلفة',
-    'avg cost',
-    'average cost',
-  ],
-  barcode: ['الباركود', 'barcode', 'sku'],
-  cat: ['التصنيف', 'category', 'المجموعة', 'مجموعة #', '# group', 'group'],
-  qty: [
-    'الكمية الافتتاحية',
-    'opening_qty',
-    'الكمية',
-    'quantity',
-    'qty',
-    'الرصيد',
-    'الكمية المتاحة',
-    'الكمية الحالية',
-    'الرصيد الحالي',
-    'رصيد المخزون',
-    'on hand',
-    'qty on hand',
-    'quantity on hand',
-    'balance',
-    'current stock',
-    'available',
-    'stock',
-    'المخزون',
-  ],
-  ucost: ['تكلفة الوحدة الافتتاحية', 'opening_cost'],
-  value: ['قيمة المخزون', 'stock value', 'القيمة', 'value', 'total value', 'inventory value', 'إجمالي التكلفة', 'total cost'],
-  wh: ['المستودع', 'warehouse', 'المخزن'],
-  lot: ['التشغيلة', 'lot', 'lot number', 'batch number', 'رقم التشغيلة'],
-  exp: ['الانتهاء', 'expiry', 'تاريخ الصلاحية'],
-  kind: ['النوع (عميل/مورد)', 'النوع', 'type'],
-  party: [
-    'رمز الطرف',
-    'party',
-    'رمز #',
-    'كود #',
-    'رقم #',
-    '# code',
-    '# no',
-    '# number',
-    'اسم #',
-    '# name',
-    '#',
-    'الطرف',
-    'رمز',
-    'code',
-    'الاسم',
-    'name',
-  ],
-  no: ['رقم الفاتورة', 'invoice_no', 'invoice', 'invoice number', 'رقم المستند', 'document no', 'document number', 'bill no'],
-  date: ['التاريخ', 'date', 'تاريخ الطلب', 'order date', 'created at', 'تاريخ الإنشاء', 'تاريخ الفاتورة', 'invoice date'],
-  due: ['الاستحقاق', 'due', 'تاريخ الاستحقاق', 'due date'],
-  amt: [
-    'المبلغ المتبقي',
-    'الرصيد المتبقي',
-    'المتبقي',
-    'balance due',
-    'amount due',
-    'outstanding',
-    'الرصيد',
-    'balance',
-    'amount',
-    'المبلغ',
-  ],
-  order: ['رقم الطلب', 'order', 'order id', 'order number', 'order no', 'رقم الطلبية', 'reference id'],
-  name: ['اسم العميل', 'customer', 'customer name', 'العميل'],
-  total: [
-    'الإجمالي شامل الضريبة',
-    'grand total',
-    'total',
-    'الإجمالي',
-    'المجموع',
-    'order total',
-    'total amount',
-    'إجمالي الطلب',
-    'المبلغ الإجمالي',
-  ],
-  status: ['الحالة', 'status', 'حالة الطلب', 'order status'],
-};
 
 /** Column positions by key. */
 export type ColumnMap = Readonly<Record<string, number>>;
@@ -327,23 +162,25 @@ const HEAD_ROWS = 40;
 const isText = (cell: CellContent): boolean => typeof cell === 'string' && !/^[\d\s.,()-]*$/.test(cell);
 
 /**
- * The titles in a row. Titles that are repeated, or stand in a cell merged with the one above, take the group above them:
- * "Closing balance" over "Debit" and "Credit".
+ * The titles in a row. Those below a row of groups take the name of their group: "Closing balance" over "Debit" and
+ * "Credit". A group stands above its first title, and a title that needs no group in the upper row alone.
  */
-function titlesAt(rows: readonly (readonly CellContent[])[], at: number): string[] {
+function titlesAt(rows: readonly (readonly CellContent[])[], at: number): { titles: string[]; isGrouped: boolean } {
   const own = (rows[at] ?? []).map((cell) => String(cell).trim());
   const above = (rows[at - 1] ?? []).map((cell) => String(cell).trim());
   const filled = own.filter(Boolean);
   const isGrouped =
     above.filter(Boolean).length > 1 &&
     [...above, ...own].every((cell) => !cell || isText(cell)) &&
+    own.every((cell, i) => !cell || !above[i] || (!above[i + 1] && !!own[i + 1])) &&
     (new Set(filled).size < filled.length || above.some((cell, i) => cell && !own[i]));
-  if (!isGrouped) return own;
+  if (!isGrouped) return { titles: own, isGrouped };
   let group = '';
-  return Array.from({ length: Math.max(own.length, above.length) }, (_, i) => {
+  const titles = Array.from({ length: Math.max(own.length, above.length) }, (_, i) => {
     group = above[i] || (own[i] ? group : '');
     return [group, own[i]].filter(Boolean).join(' ');
   });
+  return { titles, isGrouped };
 }
 
 /** The columns that the import needs and a table lacks. */
@@ -357,13 +194,11 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
   const known = knownTitles(sought);
   let best: Omit<TableHead, 'miss'> = { hdr: -1, map: {}, titles: [] };
   rows.slice(0, HEAD_ROWS).forEach((_, hdr) => {
-    const titles = titlesAt(rows, hdr);
+    const { titles, isGrouped } = titlesAt(rows, hdr);
     const map = columnsIn(titles.map(titleOf), sought.cols, known);
     const more = Object.keys(map).length - Object.keys(best.map).length;
     // Titles in two rows end with the second one, even when the first names all columns.
-    const isSecondRow =
-      best.hdr === hdr - 1 && titles.length > 1 && best.titles.every((title, at) => titles[at]?.startsWith(title));
-    if (more > 0 || (more === 0 && best.hdr >= 0 && isSecondRow)) best = { hdr, map, titles };
+    if (more > 0 || (more === 0 && isGrouped && best.hdr === hdr - 1)) best = { hdr, map, titles };
   });
   return { ...best, miss: missing(best.map, sought) };
 }

@@ -115,6 +115,13 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     ],
   ],
   [
+    'a first row of texts below its titles, beside a column without one',
+    'customers',
+    ['code', 'ar', 'phone'],
+    'Customer code,Customer name,Mobile,Payment terms,\nA1,Sara,,Net 30,VIP\nA2,Omar,055 123,,',
+    ['A1 Sara ', 'A2 Omar 055 123'],
+  ],
+  [
     'items without codes',
     'items',
     ['code', 'ar', 'price'],
