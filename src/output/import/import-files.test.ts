@@ -3,8 +3,9 @@ import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { role } from '../../ledger/lookups.ts';
+import { postEntry } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
+import { as, newUser, openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
 import type { FileSheet } from '../workbooks/workbook-reader.ts';
@@ -218,6 +219,13 @@ test('what has come with the trial balance does not come again with its details'
   const reason = /^! Would count twice: its balance is in opening entry JV-00001/;
   expect(outcomes(pendingImport('openinv', '', WORKBOOK))[0]).toMatch(reason);
   expect(outcomes(pendingImport('items', '', WORKBOOK))[0]).toMatch(reason);
+  // The balance can also be moved out of the account again.
+  const lines = [
+    { acc: role('opening'), dr: 14_200 },
+    { acc: '1108', cr: 14_200 },
+  ];
+  postEntry({ date: TODAY, memo: '', ref: '', src: { t: 'manual' }, lines });
+  expect(outcomes(pendingImport('items', '', WORKBOOK), 'code')[0]).toBe('1');
 });
 
 test.each([

@@ -52,7 +52,11 @@ function naming(text: string, kind: string): number {
 /** What stands around the rows of a table, from the closest: the name of the sheet, its headings and titles. */
 const aboutOf = ({ name, rows }: FileSheet, { hdr, titles }: TableHead): string[] => [
   name,
-  rows.slice(0, Math.max(0, hdr)).flat().join(' '),
+  rows
+    .slice(0, Math.max(0, hdr))
+    .flat()
+    .map((cell) => (cell instanceof Date ? cell.toISOString().slice(0, 10) : cell))
+    .join(' '),
   titles.join(' '),
 ];
 

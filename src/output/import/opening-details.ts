@@ -1,8 +1,8 @@
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { Bill, JournalEntry, Sale } from '../../ledger/records.ts';
+import type { Bill, JournalEntry, JournalLine, Sale } from '../../ledger/records.ts';
 
 /**
  * The balances of customers, suppliers and stock come either with their details or with the trial balance. From both,
@@ -55,16 +55,29 @@ export const DETAILS: Partial<Record<string, Details>> = {
 export const openingEntry = (): Readonly<JournalEntry> | undefined =>
   S.entries.findLast((entry) => entry.ref === OPENING && !entry.reversedBy && !entry.reversalOf);
 
-/** Returns a function that refuses details whose balance is in the opening entry already. */
+/**
+ * Returns a function that refuses details whose balance is in the opening entry already. A later entry may have moved
+ * the balance out of the account again.
+ */
 export function detailsCheck(): (role: string) => void {
-  const entry = openingEntry();
-  const roles = new Set(entry?.lines.map(({ acc }) => S.accounts.find(({ code }) => code === acc)?.role));
+  const opening = openingEntry();
+  // The opening entry may still await its approval.
+  const manual = S.entries.filter(
+    (entry) => entry === opening || (entry.status === 'posted' && (entry.src?.t ?? 'manual') === 'manual'),
+  );
+  const inEntry = (role: string): boolean => {
+    const account = S.accounts.find((account) => account.role === role)?.code;
+    const isOwn = ({ acc, ct }: JournalLine): boolean => acc === account && !ct;
+    const left = sum(manual, ({ lines }) => sum(lines.filter(isOwn), ({ dr, cr }) => dr - cr));
+    return !!opening?.lines.some(isOwn) && Math.abs(left) > halfUnit();
+  };
+  const counted = new Map(Object.keys(DETAILS).map((role) => [role, !!opening && inEntry(role)]));
   return (role) => {
-    if (!roles.has(role)) return;
-    const no = entry?.no ?? '';
+    if (!counted.get(role)) return;
+    const no = opening?.no ?? '';
     fail(
-      `سيُحسب مرتين: رصيده في القيد الافتتاحي ${no}. اعكس القيد أولاً، ثم استورد هذا الملف وبعده الأرصدة`,
-      `Would count twice: its balance is in opening entry ${no}. Reverse that entry first, then import this file and the balances after it`,
+      `سيُحسب مرتين: رصيده في القيد الافتتاحي ${no}. اعكس القيد، أو انقل الرصيد بقيد إلى «أرصدة افتتاحية»، ثم استورد هذا الملف`,
+      `Would count twice: its balance is in opening entry ${no}. Reverse that entry, or move the balance to “Opening balance equity” with a journal entry, and then import this file`,
     );
   };
 }
