@@ -21,7 +21,7 @@ export const loading = (): Html => html`<div class="empty" role="status">${L('ج
 
 const underWay = new Set<List>();
 
-async function load(list: List, tab: string): Promise<void> {
+async function load(list: List, tab: string, failed: (error: unknown) => void): Promise<void> {
   if (underWay.has(list)) return;
   underWay.add(list);
   const { me } = CLOUD;
@@ -32,15 +32,15 @@ async function load(list: List, tab: string): Promise<void> {
     Object.assign(CLOUD, { [list]: rows });
     if (OWNER && UI.pt === tab) refresh();
   } catch (error) {
-    tell(error);
+    failed(error);
   } finally {
     underWay.delete(list);
   }
 }
 
 /** The rows of a list, if they are there; else they are requested, and the tab is drawn again when they come. */
-export function rowsOf<L extends List>(list: L, tab: string): Reply<(typeof LISTS)[L]> | null {
-  if (!CLOUD[list]) void load(list, tab);
+export function rowsOf<L extends List>(list: L, tab: string, failed = tell): Reply<(typeof LISTS)[L]> | null {
+  if (!CLOUD[list]) void load(list, tab, failed);
   return CLOUD[list] as Reply<(typeof LISTS)[L]> | null;
 }
 

@@ -5,7 +5,6 @@ import { type Html, html } from '../../kernel/html.ts';
 import { morph } from '../../kernel/morph.ts';
 import { errMsg, fail, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { stamp } from '../../shell/cells.ts';
 import { deliverFile } from '../../shell/deliver.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
@@ -28,8 +27,8 @@ const exportPanel = (): Html => html`
     <header class="ph"><h2>${L('نسخة احتياطية كاملة ونقل المنصة', 'Full backup & moving the platform')}</h2></header>
     <p class="hint">
       ${L(
-        'ملف واحد يحتوي على المنصة والمشتركين والمستخدمين والصلاحيات ودفاتر كل الشركات. احفظه دورياً، ويُستخدم أيضاً لنقل المنصة إلى خادم آخر بأداة الاستيراد.',
-        'One file with the platform, subscribers, users, permissions and the books of every company. Keep it regularly; it is also used to move the platform to another server with the import tool.',
+        'ملف واحد يحتوي على المنصة والمشتركين والمستخدمين والصلاحيات ودفاتر كل الشركات. احفظه دورياً، ويُستخدم أيضاً لنقل المنصة إلى خادم آخر.',
+        'One file with the platform, subscribers, users, permissions and the books of every company. Keep it regularly; it is also used to move the platform to another server.',
       )}
     </p>
     <div class="row">
@@ -71,10 +70,12 @@ function backupList(): Html {
         {
           h: '',
           f: ({ name }) => html`
-            <a class="btn sm" href="/api/owner/backups/${encodeURIComponent(name)}" download="${name}">
-              ${ico('dl', 14)}${L('تنزيل', 'Download')}
-            </a>
-            <button class="btn sm" data-a="bkrestore" data-id="${name}">${L('استعادة', 'Restore')}</button>
+            <div class="row">
+              <a class="btn sm" href="/api/owner/backups/${encodeURIComponent(name)}" download="${name}">
+                ${ico('dl', 14)}${L('تنزيل', 'Download')}
+              </a>
+              <button class="btn sm" data-a="bkrestore" data-id="${name}">${L('استعادة', 'Restore')}</button>
+            </div>
           `,
         },
       ],
@@ -183,10 +184,10 @@ function askRestore({ at, companies }: Pick<BackupInfo, 'at' | 'companies'>, run
             L('ستُستبدل بيانات المنصة ودفاتر', 'The platform data and the books of'),
             html`<b class="num">${companies}</b>`,
             L('شركة بما في الملف المؤرخ', 'companies will be replaced with the file dated'),
-            html`${stamp(at)}.`,
+            html`<span class="num">${riyadhTime(at)}</span>.`,
             L(
-              'الشركات غير الموجودة في الملف لا تتأثر. المرفقات (صور الفواتير والعقود) محفوظة في التخزين ولا تتأثر.',
-              'Companies not in the file are left as they are. Attachments stay in storage untouched.',
+              'الشركات غير الموجودة في الملف لا تتأثر. المرفقات (صور الفواتير والعقود) محفوظة بجانب النسخ وتعود وحدها.',
+              'Companies not in the file are left as they are. Attachments are kept beside the backups and come back by themselves.',
             ),
           ],
           ' ',

@@ -58,11 +58,12 @@ export function install(): void {
       body: late('visits', (screens) => screens.visitsTab()),
     },
   );
-  OPERATOR_NOTICES.add('operations', () =>
-    show()
-      ? html`${rowsOf('notices', UI.pt)?.map(({ ar, en }) => html`<p class="warn" role="status">${L(ar, en)}.</p>`)}`
-      : undefined,
-  );
+  OPERATOR_NOTICES.add('operations', () => {
+    if (!show()) return undefined;
+    // Without an answer, as before two-step verification is on, the next drawing asks again.
+    const notices = rowsOf('notices', UI.pt, () => {});
+    return html`${notices?.map(({ ar, en }) => html`<p class="warn" role="status">${L(ar, en)}.</p>`)}`;
+  });
   const panels = late('backups', (screens) => screens.backupPanels());
   OPERATOR_SETTINGS.add('backups', () => (show() && CLOUD.patchMode ? panels() : undefined));
 }
