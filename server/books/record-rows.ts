@@ -169,6 +169,7 @@ export async function startDocument(
   const place = { tx, company, version: version + 1 };
   await tx.run`DELETE FROM record WHERE company = ${company}`;
   await tx.run`DELETE FROM history WHERE company = ${company}`;
+  await tx.run`DELETE FROM total WHERE company = ${company}`;
   await tx.run`UPDATE company SET version = ${version + 1}, replaced = ${version + 1}, totals = '' WHERE id = ${company}`;
 
   const lengths = new Map<string, number>();
@@ -187,11 +188,11 @@ export async function storeDocument(tx: Queries, row: Pick<CompanyRow, 'id' | 'v
   const add = await startDocument(tx, row);
   for (const [name, value] of Object.entries(doc))
     if (value !== undefined) await add(name, name === 'audit' ? (value as AnyRecord[]).slice(-AUDIT_LONGEST) : value);
-  await countTotals(tx, row.id, doc);
+  await countTotals(tx, { id: row.id, totals: '' }, doc.settings, async () => doc);
 }
 
 /**
- * Recalculates all totals of a company if their basis has changed: by a new release, another currency or tax rate. Also
+ * Recalculates totals of a company if their basis has changed: by another release, currency or tax rate. Also
  * splits lists that an earlier release stored as a single value. Returns whether anything changed: data that was loaded
  * before is then outdated.
  */
@@ -206,6 +207,6 @@ export async function updateTotals(
     SELECT member, text FROM record WHERE company = ${company} AND key = '' AND text LIKE '[{%'`;
   for (const { member, text } of rows)
     if (isList(member)) await storeList({ tx, company, version: version + 1 }, member, JSON.parse(text));
-  await countTotals(tx, company, await read());
-  return true;
+  const isCounted = await countTotals(tx, { id: company, totals }, settings, read);
+  return isCounted || rows.length > 0;
 }

@@ -1,7 +1,7 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { hashOf } from '../../src/cloud/merging/hash.rules.ts';
 import { listOf } from '../../src/kernel/state.ts';
-import { type AnyRecord, BookIndex, type Change, SUMS } from '../../src/ledger/books.ts';
+import { type AnyRecord, BookIndex, type Change, readerOf, SUMS } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
 import { inBatches } from '../database/batches.ts';
@@ -13,24 +13,25 @@ import type { StoredBooks } from './stored-books.ts';
 /** Increase it when a function that the sums call gives other results: all stored totals are then recalculated. */
 const VERSION = 2;
 
-/**
- * The hash of the definitions of all sums. It is the same as long as the server runs, as modules only add sums when
- * they load.
- */
-let definitions = '';
+/** A hash for each sum. They are the same as long as the server runs, as modules only add sums when they load. */
+let definitions: readonly { name: string; hash: string }[] = [];
 
-function hashOfDefinitions(): string {
-  const sources = [...SUMS].map(([name, parts]) => [
-    name,
-    typeof parts === 'function' ? String(parts) : Object.entries(parts).map(([list, part]) => [list, String(part)]),
-  ]);
-  return hashOf([VERSION, sources]);
-}
+/** The source of a function without the numbers that bundlers add to names, which differ between releases. */
+const sourceOf = (part: unknown): string => String(part).replace(/\$\d+\b/g, '');
 
-/** A hash of everything but the records that totals depend on: the definitions of the sums, the currency and the tax rates. */
-export function basisOfTotals({ currency, taxes }: CompanySettings): string {
-  definitions ||= hashOfDefinitions();
-  return hashOf([definitions, currency, taxes]);
+const hashesOfSums = (): typeof definitions =>
+  [...SUMS].map(([name, parts]) => {
+    const sources =
+      typeof parts === 'function' ? sourceOf(parts) : Object.entries(parts).map(([list, part]) => [list, sourceOf(part)]);
+    return { name, hash: hashOf([VERSION, name, sources]) };
+  });
+
+const hashOfSettings = ({ currency, taxes }: CompanySettings): string => hashOf([currency, taxes]);
+
+/** Hashes of everything but the records that totals depend on: the currency and the tax rates, then each sum. */
+export function basisOfTotals(settings: CompanySettings): string {
+  if (!definitions.length) definitions = hashesOfSums().toSorted((a, b) => (a.name < b.name ? -1 : 1));
+  return [hashOfSettings(settings), ...definitions.map(({ hash }) => hash)].join(' ');
 }
 
 export type Total = readonly [name: string, key: string, amount: number];
@@ -59,17 +60,34 @@ export function changedTotals(books: StoredBooks, records: readonly RecordChange
   return differences.map(([name, key, amount]) => [name, key, books.sum(name, key) + amount]);
 }
 
-/** All totals of a document. */
-export function totalsOf(doc: CompanyData): Total[] {
+/** The totals of a document for some sums. */
+function totalsOf(doc: CompanyData, sums: readonly string[]): Total[] {
   const index = new BookIndex();
-  for (const { name } of COLLECTIONS)
-    for (const after of listOf<AnyRecord>(doc, name)) index.change({ list: name, after } as unknown as Change, doc.settings);
-  return [...index.totals()];
+  for (const { name: list } of COLLECTIONS) {
+    if (!sums.some((sum) => readerOf(SUMS.get(sum) ?? {}, list))) continue;
+    for (const after of listOf<AnyRecord>(doc, list)) index.change({ list, after } as unknown as Change, doc.settings);
+  }
+  return [...index.totals()].filter(([name]) => sums.includes(name));
 }
 
-/** Recalculates all totals of a company from its document. */
-export async function countTotals(tx: Queries, company: string, doc: CompanyData): Promise<void> {
-  await tx.run`DELETE FROM total WHERE company = ${company}`;
-  await putTotals(tx, company, totalsOf(doc));
-  await tx.run`UPDATE company SET totals = ${basisOfTotals(doc.settings)} WHERE id = ${company}`;
+/**
+ * Recalculates the totals of sums that have another basis than the stored ones, and returns whether there were any. During
+ * an update, servers of two releases write to the same companies: each counts only what the other one defines differently.
+ */
+export async function countTotals(
+  tx: Queries,
+  { id: company, totals: stored }: { id: string; totals: string },
+  settings: CompanySettings,
+  read: () => Promise<CompanyData>,
+): Promise<boolean> {
+  const basis = basisOfTotals(settings);
+  const known = new Set(stored.split(' '));
+  const sums = definitions.filter(({ hash }) => !known.has(hashOfSettings(settings)) || !known.has(hash)).map(({ name }) => name);
+  if (sums.length) {
+    const totals = totalsOf(await read(), sums);
+    for (const sum of sums) await tx.run`DELETE FROM total WHERE company = ${company} AND name = ${sum}`;
+    await putTotals(tx, company, totals);
+  }
+  await tx.run`UPDATE company SET totals = ${basis} WHERE id = ${company}`;
+  return sums.length > 0;
 }
