@@ -10,30 +10,50 @@ import { bHash } from './statement-lines.ts';
 
 /** Imports the lines of a statement, each of them once. */
 
+/** The keys of a statement's lines. Equal lines are several transactions, unless they show the same balance as well. */
+function keysOf(account: string, drafts: readonly StatementLineDraft[]): string[] {
+  const balances = new Map<string, StatementLineDraft['bal'][]>();
+  return drafts.map((draft) => {
+    const key = bHash(account, draft);
+    const met = balances.get(key) ?? [];
+    balances.set(key, met);
+    const at = typeof draft.bal === 'number' ? met.indexOf(draft.bal) : -1;
+    const number = at < 0 ? met.push(draft.bal) : at + 1;
+    return number > 1 ? `${key}|${number}` : key;
+  });
+}
+
+interface Sorted {
+  fresh: StatementLineDraft[];
+  known: StatementLineDraft[];
+  /** The keys of the fresh lines. */
+  keys: string[];
+}
+
 /** Separates the lines that an account doesn't have yet from those that it has, and from repeated ones. */
-export function sortOut(
-  account: string,
-  drafts: readonly StatementLineDraft[],
-): { fresh: StatementLineDraft[]; known: StatementLineDraft[] } {
-  const keys = new Set(S.bankLines.map((line) => line.h));
-  const fresh: StatementLineDraft[] = [];
-  const known: StatementLineDraft[] = [];
-  for (const draft of drafts) {
-    const isFresh = keys.size < keys.add(bHash(account, draft)).size;
-    (isFresh ? fresh : known).push(draft);
+export function sortOut(account: string, drafts: readonly StatementLineDraft[]): Sorted {
+  const met = new Set(S.bankLines.map((line) => line.h));
+  const sorted: Sorted = { fresh: [], known: [], keys: [] };
+  for (const [at, key] of keysOf(account, drafts).entries()) {
+    const draft = drafts[at] as StatementLineDraft;
+    if (met.size < met.add(key).size) {
+      sorted.fresh.push(draft);
+      sorted.keys.push(key);
+    } else sorted.known.push(draft);
   }
-  return { fresh, known };
+  return sorted;
 }
 
 /** The lines of a new statement. They are not in the books yet, so that matching can look at them first. */
 export function newLines(account: string, drafts: readonly StatementLineDraft[]): BankLine[] {
   const st = `BS${uid()}`;
-  return sortOut(account, drafts).fresh.map((draft) => ({
+  const { fresh, keys } = sortOut(account, drafts);
+  return fresh.map((draft, at) => ({
     id: `BL${uid()}`,
     st,
     acc: account,
     status: 'open',
-    h: bHash(account, draft),
+    h: keys[at] as string,
     ...draft,
     sug: null,
   }));

@@ -85,9 +85,16 @@ describe('import', () => {
 
   test('a line is imported once for each account, also when a file repeats it', () => {
     expect(imported([draft, { ...draft, desc: 'trf  fee' }]).length).toBe(1);
-    expect(sortOut(BANK, [draft, { ...draft, amt: -5 }])).toEqual({ fresh: [{ ...draft, amt: -5 }], known: [draft] });
+    expect(sortOut(BANK, [draft, { ...draft, amt: -5 }])).toMatchObject({ fresh: [{ ...draft, amt: -5 }], known: [draft] });
     expect(sortOut(CASH, [draft]).fresh.length).toBe(1);
     expect(S.bankStmts).toMatchObject([{ acc: BANK, n: 1, from: '2026-07-01', to: '2026-07-01' }]);
+  });
+
+  test('equal lines behind which the balance differs are several transactions, also in the next statement', () => {
+    const fees = [draft, { ...draft, bal: 94.25 }];
+    expect(imported(fees).length).toBe(2);
+    const more = [...fees, { ...draft, bal: 88.5 }];
+    expect([sortOut(BANK, fees).fresh, sortOut(BANK, more).fresh]).toEqual([[], [more[2]]]);
   });
 
   test('what another user has imported meanwhile is left out', () => {
