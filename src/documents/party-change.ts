@@ -14,7 +14,7 @@ export const PARTY_LINKS = slot<[doc: EditedDocument], string>();
 export function changeParty(ct: string): void {
   const doc = DOC;
   if (!doc || doc.ct === ct) return;
-  refill(doc.lines, () => {
+  refill(() => {
     doc.ct = ct;
   });
   const dropped = PARTY_LINKS(doc);

@@ -64,7 +64,7 @@ export const enteredPrices = (lines: readonly GridLine[]): GridLine[] =>
 function changeCurrency(doc: EditedDocument, change: () => void): void {
   const isGiven = (line: GridLine): boolean => given.has(line) && line.price === enteredPrice(given.get(line));
   const lines = doc.lines.filter((line) => isGiven(line) && !isTyped(line, 'price'));
-  refill(doc.lines, change);
+  refill(change);
   for (const line of lines) line.price = enteredPrice(given.get(line));
   redrawLines();
 }

@@ -195,7 +195,7 @@ function cellChanged(field: Field, argument: string, kind: 'input' | 'change'): 
   const line = DOC?.lines[index];
   if (!DOC || !line) return;
   const take = (): unknown => Object.assign(line, { [column]: cellValue(field, column) });
-  if (column === 'item') refill([line], take);
+  if (column === 'item') refill(take, [line]);
   else if (column === 'assetCat') chooseCategory(line, field.value);
   else {
     take();

@@ -20,11 +20,14 @@ export const noteTyped = (line: GridLine, name: string): unknown => typed.set(li
 
 export const isTyped = (line: GridLine, name: string): boolean => !!typed.get(line)?.has(name);
 
+/** The lines whose prices depend on the document. Average costs of stock don't, and take long to work out. */
+const pricedLines = (): GridLine[] => (DOC?.lk === 'sale' ? DOC.lines : []);
+
 /**
  * Makes a change on which the content of lines depends, such as another item or customer. What was filled in before
  * follows it; what was typed stays. Of a stored document, everything that differs from the usual content was typed.
  */
-export function refill(lines: readonly GridLine[], change: () => void): void {
+export function refill(change: () => void, lines: readonly GridLine[] = pricedLines()): void {
   const doc = DOC as EditedDocument;
   const before = lines.map((line) => filledIn(doc, line) ?? blankLine(doc.lk ?? ''));
   change();

@@ -160,7 +160,7 @@ export const customerChosen = ({ value }: Field): void => chooseCustomer(value);
 export function dateChanged({ value }: Field, _argument: string, kind: 'input' | 'change'): void {
   const doc = DOC;
   if (!doc || kind !== 'change') return;
-  refill(doc.lines, () => {
+  refill(() => {
     doc.date = value;
   });
   redrawLines();

@@ -137,7 +137,7 @@ export const partyChosen = ({ value }: Field): void => changeParty(value);
 export function dateChosen({ value }: Field, _argument: string, kind: 'input' | 'change'): void {
   const doc = DOC;
   if (!doc || kind !== 'change') return;
-  refill(doc.lines, () => {
+  refill(() => {
     doc.date = value;
   });
   redrawLines();

@@ -40,7 +40,7 @@ export function install(): void {
       return;
     }
     const { price } = line;
-    refill([line], change);
+    refill(change, [line]);
     if (line.price === price) return;
     put(`l_${index}_price`, line.price);
     showAmounts(DOC, Number(index));

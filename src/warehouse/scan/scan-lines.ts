@@ -48,7 +48,7 @@ export function countScan(scan: ScannedItem): GridLine {
     line.sns = [...(line.sns ?? []), sn];
     line.qty = sign * line.sns.length;
   } else
-    refill([line], () => {
+    refill(() => {
       line.qty = r4(numberOf(line.qty) + sign * scan.qty);
     });
   return line;
