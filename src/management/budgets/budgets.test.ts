@@ -51,7 +51,11 @@ test('a budget is compared with what was posted through a month', () => {
     ['5202', 0, 30, 30, undefined, false],
     ['5210', 100, 90, -10, -10, true],
   ]);
-  expect(rows('2027-01')).toEqual(rows('2026-12'));
+  const whole = rows('2026-12');
+  expect(rows('2027-01')).toEqual(whole);
+  // Closing the year leaves the comparison as it is.
+  post('2026-12-31', '4101', '3103', 120);
+  expect(rows('2026-12')).toEqual(whole);
   expect([Object.keys(bgOf(fy)?.lines ?? {}), bgOf(fy, 'CC1')]).toEqual([['4101', '5201', '5210'], undefined]);
 });
 

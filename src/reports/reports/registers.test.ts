@@ -82,10 +82,13 @@ test('the asset register on a past date', () => {
   for (const month of ['2026-01', '2026-02']) runDepreciation(month);
   disposeAsset(van.id, { date: '2026-03-10', proceeds: 4000, method: '1102' });
   const rows = (to: string) => shown('far', { to }).slice(1);
+  // The depreciation of February is posted on its last day.
   expect(rows('2026-02-10')).toEqual([
-    'FA-00001 | Van · Vehicles | 2026-01-01 | 48 | 4,800.00 | 200.00 | 4,600.00 | Active',
-    '| | | | 4,800.00 | 200.00 | 4,600.00',
+    'FA-00001 | Van · Vehicles | 2026-01-01 | 48 | 4,800.00 | 100.00 | 4,700.00 | Active',
+    '| | | | 4,800.00 | 100.00 | 4,700.00',
   ]);
+  expect(rows('2026-02-28').at(-1)).toBe('| | | | 4,800.00 | 200.00 | 4,600.00');
+  expect([bal('12', { to: '2026-02-10' }), bal('12', { to: '2026-02-28' })]).toEqual([4700, 4600]);
   expect(rows('2026-03-10')).toEqual([
     'FA-00001 | Van · Vehicles | 2026-01-01 | 48 | 0.00 | 0.00 | 0.00 | Disposed',
     'FA-00002 | Truck · Vehicles | 2026-03-01 | 48 | 4,800.00 | 0.00 | 4,800.00 | Active',
