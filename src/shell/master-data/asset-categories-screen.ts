@@ -189,7 +189,8 @@ function accountsCell(category: AssetCategory): Piece {
 }
 
 function assetCategoriesView(): ViewResult {
-  const assetsIn = ({ id }: AssetCategory): number => S.assets.filter((asset) => asset.cat === id).length;
+  const assetsIn = ({ id }: AssetCategory): number =>
+    S.assets.filter(({ cat, status }) => cat === id && status !== 'cancelled').length;
   return {
     acts: newButton('assetcat', L('فئة جديدة', 'New category')),
     body: html`
