@@ -1,7 +1,7 @@
 import '../../src/ledger/rules/rules.ts';
 import type { BootstrapReply, CompanyReply, CompanyUpload } from '../../src/cloud/contract.ts';
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
-import { cjs, docHashOfTexts, same } from '../../src/cloud/merging/hash.rules.ts';
+import { cjs, docHashOfTexts, isCompared, same } from '../../src/cloud/merging/hash.rules.ts';
 import type { Renumbering } from '../../src/cloud/merging/numbers.rules.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
 import { slot } from '../../src/kernel/slot.ts';
@@ -41,12 +41,6 @@ const otherBooks = (): Refusal =>
     'The company has begun new books or restored a backup, so work on the former books is not saved',
     { code: 'replaced' },
   );
-
-/**
- * Every so many versions, the page's copy is compared with the whole stored document, in case they differ by a fault.
- * This reads the complete books, so it must not happen often.
- */
-const COMPARED_EVERY = 1024;
 
 type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
 
@@ -176,7 +170,7 @@ export function createCompanies(db: Database) {
     const isSame =
       row.version === sent.version &&
       changes === merged.changes &&
-      (version % COMPARED_EVERY > 0 || docHashOfTexts(textsOfMembers(await copies.read(tx, id))) === sent.expectHash);
+      (!isCompared(version) || docHashOfTexts(textsOfMembers(await copies.read(tx, id))) === sent.expectHash);
     return isSame ? { version } : { ...(await present(tx, id, sent.news && sent.version)), ...(renum.length && { renum }) };
   }
 

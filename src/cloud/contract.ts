@@ -119,6 +119,7 @@ interface UploadHead {
   news?: true;
 }
 
+/** `expectHash` is the hash of the page's document, if the version that the upload makes `isCompared`. */
 export type CompanyUpload = UploadHead & ({ data: CompanyData } | { patch: CompanyPatch; expectHash: string });
 
 export interface CompanyReply {

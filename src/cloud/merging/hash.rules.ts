@@ -45,3 +45,9 @@ export const docHash = (doc: object): string =>
       .filter(([, value]) => value !== undefined)
       .map(([name, value]) => [name, [cjs(value)]]),
   );
+
+/**
+ * Whether the server compares the hash of the whole document when it stores this version, in case the page's copy
+ * differs from its own. Page and server have to read all of the books for that, so it is rarely done.
+ */
+export const isCompared = (version: number): boolean => version % 1024 === 0;

@@ -12,7 +12,7 @@ import {
   recordKey,
   stillNeeded,
 } from './changesets.rules.ts';
-import { cjs, docHashOfTexts } from './hash.rules.ts';
+import { cjs, docHashOfTexts, isCompared } from './hash.rules.ts';
 import { type Renumbering, recode, renumber } from './numbers.rules.ts';
 import { applyNews, buildPatch, type CompanyNews } from './patch.rules.ts';
 import {
@@ -178,7 +178,8 @@ export function createReplica() {
       sent = { page: included.length < changesets.length ? onTopOf(base, included).page : page, changesets: included };
       const start = { ...head, ...(base.size && { books: originOf(base) }) };
       if (whole || replaces) return `${cjs(start).slice(0, -1)},"data":${textOf(sent.page)}}`;
-      const expectHash = docHashOfTexts([...sent.page].map(([name, chunks]) => [name, textsOf(chunks)]));
+      const members = isCompared(head.version + 1) ? [...sent.page] : [];
+      const expectHash = docHashOfTexts(members.map(([name, chunks]) => [name, textsOf(chunks)]));
       return cjs({ ...start, news: true, patch: buildPatch(...differing(base, sent.page)), expectHash });
     },
 
