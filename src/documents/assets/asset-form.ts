@@ -43,8 +43,8 @@ function cashFields(): Html {
 function openingFields(): Html {
   const accumulated = inp('x_open', 0, { type: 'number' });
   const hint = L(
-    'القيد: من حساب الأصل إلى أرصدة افتتاحية ومجمع الإهلاك.',
-    'Posts Dr asset / Cr opening balance equity and accumulated depreciation.',
+    'القيد: من حساب الأصل إلى أرصدة افتتاحية ومجمع الإهلاك. أدخل في «بداية الإهلاك» أول شهر لا يشمله المجمع.',
+    'Posts Dr asset / Cr opening balance equity and accumulated depreciation. In "Depreciation starts", enter the first month that the accumulated depreciation does not include.',
   );
   return html`
     <div class="fgrid">${fld(L('مجمع الإهلاك الافتتاحي', 'Opening accumulated depreciation'), accumulated)}</div>
@@ -165,8 +165,8 @@ export const assetForm = operation('assetForm', (asset?: Readonly<FixedAsset>): 
   const category = S.assetCats.find(({ active }) => active !== false);
   setDOC({ kind: 'asset', id: asset?.id, editId: asset?.id ?? null, funding: 'cash', lines: [] });
   const startHint = L(
-    'يبدأ الإهلاك في شهر الشراء إذا كان الشراء حتى يوم 15، وإلا في الشهر التالي.',
-    'Depreciation starts in the acquisition month if bought by the 15th, otherwise the next month.',
+    'إذا تركت «بداية الإهلاك» فارغة يبدأ إهلاك الأصل الجديد في شهر الشراء إن كان الشراء حتى يوم 15، وإلا في الشهر التالي.',
+    'If "Depreciation starts" is left empty, a new asset depreciates from the month of purchase when bought by the 15th, otherwise from the next month.',
   );
   openModal({
     cls: 'mid',

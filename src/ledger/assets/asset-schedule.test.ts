@@ -19,7 +19,7 @@ test('the schedule shows what the runs will post, and its last month takes the r
   ]);
   runDepreciation('2026-01');
   expect(depSchedule(asset, 1)).toEqual([{ month: '2026-02', amount: 333.33, book: 333.34 }]);
-  expect(monthsLeft(addAsset({ ...crane, life: 10 }))).toBe(10);
+  expect([10, 12, 36].map((life) => monthsLeft(addAsset({ ...crane, life })))).toEqual([10, 12, 36]);
 });
 
 test('a month without depreciation is due while an asset begins later', () => {

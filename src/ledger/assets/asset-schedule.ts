@@ -3,7 +3,7 @@ import { ymAdd } from '../dates.ts';
 import { r2 } from '../money.ts';
 import type { FixedAsset } from '../records.ts';
 import { accumDep, depMap } from './assets.ts';
-import { depFor, firstDepMonth, monthlyDep, nbv, nextDepPeriod } from './depreciation.ts';
+import { depFor, firstDepMonth, LEFTOVER, monthlyDep, nbv, nextDepPeriod } from './depreciation.ts';
 
 /** Depreciation of the coming months. */
 
@@ -43,8 +43,9 @@ export function depSchedule(asset: Readonly<FixedAsset>, most = 6, accumulated =
 export const currentCharge = (asset: Readonly<FixedAsset>, accumulated: number): number =>
   asset.depMethod === 'ddb' ? (depSchedule(asset, 1, accumulated)[0]?.amount ?? 0) : monthlyDep(asset);
 
-/** How many months an asset still depreciates. */
-export const monthsLeft = (asset: Readonly<FixedAsset>, accumulated = accumDep(asset)): number =>
-  asset.depMethod === 'ddb'
-    ? depSchedule(asset, asset.life, accumulated).length
-    : Math.max(0, Math.ceil(r2(asset.cost - asset.salvage - accumulated) / (monthlyDep(asset) || 1)));
+/** How many months an asset still depreciates. The last one takes what rounding leaves. */
+export function monthsLeft(asset: Readonly<FixedAsset>, accumulated = accumDep(asset)): number {
+  if (asset.depMethod === 'ddb') return depSchedule(asset, asset.life, accumulated).length;
+  const left = r2(asset.cost - asset.salvage - accumulated);
+  return left > 0 ? Math.max(1, Math.floor((left - LEFTOVER) / (monthlyDep(asset) || 1)) + 1) : 0;
+}

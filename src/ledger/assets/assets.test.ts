@@ -41,7 +41,7 @@ describe('adding an asset', () => {
       'Cr Bank - current account 11,500.00',
       'Dr VAT input 1,500.00',
     ]);
-    const opening = add({ cost: 60000, life: 60, funding: 'opening', openAccum: 15000 });
+    const opening = add({ cost: 60000, life: 60, funding: 'opening', openAccum: 15000, depStart: '2026-01' });
     expect(ledgerOf(opening.je)).toEqual([
       'Dr Crane · FA-00002 60,000.00',
       'Cr Opening balance equity 45,000.00',
@@ -61,6 +61,10 @@ describe('adding an asset', () => {
       ['Enter the month in which depreciation starts like this: 2026-07', { depStart: '0026-07' }],
       ['Opening accumulated depreciation is only for opening balances', { openAccum: 1 }],
       ['Opening accumulated depreciation is out of range', { funding: 'opening', openAccum: 901, salvage: 100 }],
+      [
+        'In "Depreciation starts", enter the first month that the opening depreciation does not include',
+        { funding: 'opening', openAccum: 400 },
+      ],
       ['Choose the paying account', { method: '1103' }],
       ['Account is inactive: 1102 · Bank - current account', {}],
     ];
@@ -182,16 +186,6 @@ describe('disposal', () => {
     expect([previewDep('2026-04'), nbv(a), nbv(a, '2026-03')]).toEqual([[], 0, 700]);
     expect(dispose({})).toBe('Asset is not active');
   });
-});
-
-test('an asset with accumulated depreciation goes on in the first open month', () => {
-  const old = { date: '2022-03-10', funding: 'opening', openAccum: 400 } as const;
-  expect([add(old).depStart, add({ ...old, depStart: '2025-06' }).depStart]).toEqual(['2026-01', '2025-06']);
-  S.settings.lockDate = '2026-03-31';
-  expect(add({ ...old, date: '2026-04-01' }).depStart).toBe('2026-04');
-  S.settings.lockDate = '';
-  runDepreciation('2025-06');
-  expect(add(old).depStart).toBe('2025-07');
 });
 
 test('what is posted cannot be changed or deleted', () => {

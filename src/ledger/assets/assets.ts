@@ -5,13 +5,13 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { periodCount } from '../balances/period-count.ts';
-import { fyStartFor, isMonth, todayISO, ymAdd, ymOf } from '../dates.ts';
+import { isMonth, ymAdd, ymOf } from '../dates.ts';
 import { acc, asset, assetCat, bill, openBooks } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
 import { additionLines } from '../posting/asset-entry.ts';
-import { cancelDate, checkDate, openDate, postEntry, reverseEntry } from '../posting/posting.ts';
+import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import type { FixedAsset } from '../records.ts';
 import { tax } from '../taxes.ts';
 
@@ -33,13 +33,6 @@ export function depMap(toYm?: string): Map<string, number> {
 /** Accumulated depreciation, including the opening amount. For many assets, build the map once and pass it. */
 export const accumDep = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number =>
   r2((a.openAccum || 0) + (posted.get(a.id) ?? 0));
-
-/** The first month whose depreciation is still to be run: after the last run, else in the open part of the fiscal year. */
-function firstOpenMonth(): string {
-  const periods = S.depRuns.filter((run) => run.status === 'posted').map((run) => run.period);
-  const last = periods.sort().at(-1);
-  return last ? ymAdd(last, 1) : ymOf(openDate(fyStartFor(todayISO())));
-}
 
 const wholeMonths = (life: unknown): number => Math.max(1, Math.round(Number(life) || 0));
 
@@ -122,6 +115,12 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
     fail('مجمع الإهلاك الافتتاحي متاح فقط مع الرصيد الافتتاحي', 'Opening accumulated depreciation is only for opening balances');
   if (!(openAccum >= 0 && openAccum <= r2(cost - salvage)))
     fail('مجمع الإهلاك الافتتاحي غير منطقي', 'Opening accumulated depreciation is out of range');
+  // Nothing else tells how many months the opening depreciation covers.
+  if (openAccum && !o.depStart)
+    fail(
+      'أدخل في «بداية الإهلاك» أول شهر لا يشمله مجمع الإهلاك الافتتاحي',
+      'In "Depreciation starts", enter the first month that the opening depreciation does not include',
+    );
   return atomic(() => {
     const a = createAssetRecord({
       ar: o.ar,
@@ -130,8 +129,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       date: o.date,
       life: o.life,
       ...(o.depMethod && { depMethod: o.depMethod }),
-      // The opening depreciation covers the earlier months.
-      depStart: o.depStart || (openAccum ? [firstOpenMonth(), defaultDepStart(o.date)].sort()[1] : ''),
+      depStart: o.depStart || '',
       cost,
       salvage,
       openAccum,

@@ -25,7 +25,7 @@ export const nbv = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number
     : r2(a.cost - accumDep(a, toYm, posted));
 
 /** If less than this would remain for the next month, the whole rest is depreciated now. */
-const LEFTOVER = 0.5;
+export const LEFTOVER = 0.5;
 
 /**
  * The monthly charge by double declining balance: twice the straight-line rate on the book value. Changes to equal parts

@@ -174,6 +174,7 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
         withVat: random() < 0.5,
         funding: pick(['cash', 'opening', 'none']),
         openAccum: pick([0, 0, 50]),
+        depStart: pick(['', '2026-02']),
       }),
     () => updateAsset(id(S.assets), { ar: 'جديد', en: 'New', life: 5 }),
     () => deleteAsset(id(S.assets)),
