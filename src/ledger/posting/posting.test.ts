@@ -143,7 +143,7 @@ describe('the chart', () => {
   test('has its accounts, roles and direct costs', () => {
     const chart = seedCOA();
     expect([chart.length, chart.filter((one) => one.postable).length, chart.filter((one) => one.role).length]).toEqual([
-      65, 50, 35,
+      66, 51, 36,
     ]);
   });
 

@@ -1,12 +1,12 @@
 import { newButton, newestFirst } from '../../documents/document-list.ts';
 import { jeLink } from '../../documents/lines/lines.ts';
 import { viewTitle } from '../../documents/places.ts';
-import { html } from '../../kernel/html.ts';
+import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { bal } from '../../ledger/balances/balances.ts';
+import { balMap } from '../../ledger/balances/balances.ts';
 import { item, openBooks, stockDoc } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { D, docNo, M, pill } from '../../shell/cells.ts';
 import { ask, askPlace, closeButton, openModal } from '../../shell/dialog.ts';
 import { finish, guard } from '../../shell/guard.ts';
@@ -26,6 +26,26 @@ const BASES: Readonly<Record<CostBasis, readonly [ar: string, en: string]>> = {
 
 const receiptNumbers = ({ grns }: LandedCost): string => grns.map((id) => stockDoc(id)?.no).join(L('، ', ', '));
 
+/** What waits on the account for import costs, or what was allocated before its bill was entered. */
+function waitingCosts(): Html {
+  const account = openBooks.role('landed_clr');
+  if (!account)
+    return html`
+      <button class="btn sm" data-a="ldaccount">
+        ${L('فتح حساب «تكاليف استيراد تحت التوزيع»', 'Open the account “Import costs to be allocated”')}
+      </button>
+    `;
+  // The account is a liability in older charts.
+  const { dr = 0, cr = 0 } = balMap().get(account) ?? {};
+  const waiting = r2(dr - cr);
+  return html`
+    <span>
+      ${waiting < 0 ? L('وُزّع قبل تسجيل فاتورته: ', 'Allocated before its bill was entered: ') : L('تكاليف بانتظار التوزيع: ', 'Costs awaiting allocation: ')}
+      ${M(Math.abs(waiting))}
+    </span>
+  `;
+}
+
 const landedView = (): ViewResult => ({
   acts: newButton('ldnew', L('توزيع تكاليف استيراد', 'Allocate landed costs')),
   body: html`
@@ -39,6 +59,7 @@ const landedView = (): ViewResult => ({
           )}
         </small>
       </header>
+      <div class="toolbar">${waitingCosts()}</div>
       ${tbl(
         [
           { h: L('الرقم', 'No.'), f: ({ no }) => docNo(no) },
@@ -52,11 +73,6 @@ const landedView = (): ViewResult => ({
         {
           click: 'ldview',
           emptyT: L('لا توجد تكاليف استيراد', 'No landed costs'),
-          empty: html`
-            <span>
-              ${L('رصيد التكاليف تحت التوزيع الآن: ', 'Costs awaiting allocation now: ')}${M(bal(openBooks.role('landed_clr') ?? ''))}
-            </span>
-          `,
         },
       )}
     </section>
@@ -114,6 +130,7 @@ export function install(): void {
   });
   ACT.add(null, { ldview: (row) => viewAllocation(idOf(row)) });
   ACT.add('inv.post', {
+    ldaccount: () => finish(ldClr, L('فُتح الحساب', 'Account opened')),
     ldnew() {
       const clearing = guard(ldClr);
       if (clearing) openAllocation(clearing);

@@ -26,7 +26,7 @@ export const ldc = (id: string): Readonly<LandedCost> | undefined => S.landed.fi
 
 /** The account on which such costs wait for their allocation. Opens it when the chart lacks it. */
 export const ldClr = (): string =>
-  xAcc('landed_clr', '21', 'liability', 'تكاليف استيراد تحت التوزيع', 'Import costs to be allocated');
+  xAcc('landed_clr', '11', 'asset', 'تكاليف استيراد تحت التوزيع', 'Import costs to be allocated');
 
 interface AllocatedLine {
   grn: Readonly<StockDoc>;
