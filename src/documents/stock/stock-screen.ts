@@ -1,20 +1,19 @@
 import { DOC } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { addDays, todayISO } from '../../ledger/dates.ts';
-import { dueFor } from '../../ledger/documents/due-date.ts';
-import { contact, stockDoc } from '../../ledger/lookups.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { stockDoc } from '../../ledger/lookups.ts';
 import type { StockKind } from '../../ledger/records.ts';
 import { cancelStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { ask } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { request } from '../../tenancy/approvals.ts';
-import { billEditor, linesOfReceipt } from '../bills/bill-editor.ts';
+import { billDue, billEditor, linesOfReceipt } from '../bills/bill-editor.ts';
 import { notePrices } from '../currencies/currencies.ts';
 import type { GridLine } from '../lines/line-columns.ts';
 import { redrawLines } from '../lines/lines.ts';
 import { changeParty } from '../party-change.ts';
-import { linesOfDelivery, saleEditor } from '../sales/sale-editor.ts';
+import { linesOfDelivery, saleDue, saleEditor } from '../sales/sale-editor.ts';
 import { saveEdited, stockEditor } from './stock-editor.ts';
 import { stockList } from './stock-list.ts';
 import { stockOnHand } from './stock-on-hand.ts';
@@ -35,7 +34,7 @@ function billReceipt(id: string): void {
   billEditor({
     ct: receipt.ct ?? '',
     date,
-    due: addDays(date, contact(receipt.ct)?.terms || 30),
+    due: billDue(receipt.ct, date),
     grn: receipt.id,
     proj: '',
     lines: linesOfReceipt(receipt),
@@ -51,7 +50,7 @@ function invoiceDelivery(id: string): void {
     kind: 'inv',
     ct: note.ct ?? '',
     date,
-    due: dueFor(contact(note.ct), date),
+    due: saleDue(note.ct, date),
     proj: note.proj ?? '',
     dn: note.id,
     lines: linesOfDelivery(note),

@@ -1,11 +1,11 @@
-import { billEditor, linesOfReceipt } from '../../documents/bills/bill-editor.ts';
+import { billDue, billEditor, linesOfReceipt } from '../../documents/bills/bill-editor.ts';
 import { notePrices } from '../../documents/currencies/currencies.ts';
 import { blankLine } from '../../documents/lines/line-kinds.ts';
-import { saleEditor } from '../../documents/sales/sale-editor.ts';
+import { saleDue, saleEditor } from '../../documents/sales/sale-editor.ts';
 import { type StockSeed, stockEditor } from '../../documents/stock/stock-editor.ts';
-import { DOC, S } from '../../kernel/state.ts';
-import { addDays, todayISO } from '../../ledger/dates.ts';
-import { contact, item, role, stockDoc, wh } from '../../ledger/lookups.ts';
+import { DOC } from '../../kernel/state.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { item, role, stockDoc, wh } from '../../ledger/lookups.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { Bill, BillLine, Sale } from '../../ledger/records.ts';
 import { merr } from '../../shell/messages.ts';
@@ -22,7 +22,7 @@ export function invoiceOf({ ct, proj, ref, no, notes, lines }: Stored): Partial<
     kind: 'inv',
     ct,
     date,
-    due: addDays(date, contact(ct)?.terms || S.settings.paymentTerms || 0),
+    due: saleDue(ct, date),
     proj,
     ref: ref || no,
     notes,
@@ -67,7 +67,7 @@ export function billOf(source: Stored): Partial<Bill> {
   return {
     ct: source.ct,
     date,
-    due: addDays(date, contact(source.ct)?.terms || 30),
+    due: billDue(source.ct, date),
     supRef: source.ref,
     proj: source.proj,
     ...(isReceived && { grn: receipt.id }),
