@@ -66,6 +66,16 @@ export function vLinesHTML(): Html {
     'سند واحد بأكثر من حساب، كل بند بحسابه وبيانه ومشروعه',
     'One voucher across several accounts, each line with its own note and project',
   );
+  const vat =
+    !isReceipt(kind) &&
+    html`
+      <p class="hint">
+        ${L(
+          'السند لا يسجل ضريبة مدخلات. إذا كان معك فاتورة ضريبية فسجّلها فاتورة مورد ثم سددها، لتسترد ضريبتها.',
+          'A payment records no input VAT. If you have a tax invoice, enter it as a supplier bill and pay that: this is how its VAT is claimed.',
+        )}
+      </p>
+    `;
   return html`
     <section class="panel">
       <header class="ph">
@@ -80,6 +90,7 @@ export function vLinesHTML(): Html {
           <dd class="sum" id="vtot">${M(linesAmount())}</dd>
         </dl>
       </div>
+      ${vat}
     </section>
   `;
 }
