@@ -122,8 +122,8 @@ function totals(invoice: SubscriptionInvoice, paid: number): Html {
   return html`
     <div class="pf-tot">
       <dl class="pf-sum">
-        ${row('الإجمالي قبل الضريبة', sub)}
         ${disc > 0 && row('الخصم', disc)}
+        ${row('الإجمالي قبل الضريبة', sub)}
         ${row(html`ضريبة القيمة المضافة ${invoice.vatRate}%`, vat)}
         ${row('الإجمالي المستحق', total, 'grand')}
         ${row('المدفوع', paid)}
