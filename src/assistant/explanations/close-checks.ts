@@ -4,6 +4,7 @@ import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals } from '../../ledger/balances/balances.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { addDays, daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { referenceOf } from '../../ledger/documents/bills.ts';
 import { acc, contact, item } from '../../ledger/lookups.ts';
 import { fmt, SAME_QTY, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
@@ -66,7 +67,6 @@ const listed = (names: readonly string[]): string => names.join(L('، ', ', '));
 const money = (amount: number): string => `${fmt(amount)} ${cur()}`;
 const supplierName = ({ ct }: Readonly<Bill>): string => nm(contact(ct));
 const numberOf = ({ no, id }: Readonly<Bill>): string => no || id;
-const refOf = ({ supRef }: Readonly<Bill>): string => (supRef ?? '').trim().toLowerCase();
 
 const CLOSE_DAYS = 3;
 const SAME_AMOUNT = 0.01;
@@ -106,7 +106,7 @@ function duplicates({ bySupplier, isInMonth, totals }: CloseBooks): CloseFinding
   for (const bills of bySupplier.values()) {
     const compared = bills.map((bill) => ({
       bill,
-      ref: refOf(bill),
+      ref: referenceOf(bill),
       total: totals(bill).total,
       inMonth: isInMonth(bill),
     }));

@@ -1,14 +1,14 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
-import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { approveBill, sameReference, saveBill } from '../../ledger/documents/bills.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { Bill, BillLine, StockDoc } from '../../ledger/records.ts';
-import { closeButton, openModal } from '../../shell/dialog.ts';
+import { askPlace, askWith, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, follow, inp, type Option, put, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
@@ -75,6 +75,7 @@ function editorBody(record: Partial<Bill>): Html {
         'To capitalise an asset: tick "Fixed asset" and pick a category. The asset is added to the register when the bill is approved.',
       )}
     </p>
+    ${askPlace}
   `;
 }
 
@@ -165,7 +166,32 @@ function saveDraft(): Bill {
   return saveBill({ ...editedFields(), lines: lines as BillLine[], fc });
 }
 
-export function saveEdited(andApprove: boolean): void {
+/**
+ * Asks before a bill is approved that seems to be entered already. The given button then approves it; the question
+ * stands in its place until then.
+ */
+export function asksAboutDuplicate(bill: Pick<Bill, 'ct' | 'supRef'> & { id?: string }, button: HTMLElement): boolean {
+  const same = button.dataset['asked'] === undefined && sameReference(bill);
+  if (!same) return false;
+  const { a, v: value, id } = button.dataset;
+  const name = same.no || L('مسودة', 'a draft');
+  askWith(html`
+    <span>
+      ${L(
+        `رقم فاتورة المورد هذا مسجل من قبل (${ltr(name)}، ${ltr(same.date)}). هل هذه فاتورة أخرى؟`,
+        `This supplier invoice number is already entered (${name}, ${same.date}). Is this another bill?`,
+      )}
+    </span>
+    <button class="btn sm danger" data-a="${a}" data-v="${value}" data-id="${id}" data-asked>
+      ${L('نعم، اعتمدها', 'Yes, approve it')}
+    </button>
+  `);
+  return true;
+}
+
+export function saveEdited(button: HTMLElement): void {
+  const andApprove = button.dataset['v'] === 'approve';
+  if (andApprove && asksAboutDuplicate(editedFields(), button)) return;
   const done = L('تم اعتماد الفاتورة وترحيلها', 'Bill approved and posted');
   finishDraft('bill', saveDraft, andApprove ? [approveDraft, done] : undefined);
 }

@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
+import { billBalance, withheldTax } from '../../ledger/documents/bills.ts';
 import { accLabel, bill, contact, stockDoc } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
@@ -10,6 +10,7 @@ import { D, fact, M, Q, unitPrices } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals.ts';
+import { totalRow } from '../lines/line-kinds.ts';
 import { jeLink } from '../lines/lines.ts';
 import { paymentsPanel } from '../payments-panel.ts';
 import { VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
@@ -47,6 +48,23 @@ function linesTable(document: Readonly<Bill>): Html {
     document.lines,
     { foot: ['', '', '', '', M(vat), M(total)] },
   );
+}
+
+/** What the supplier gets when tax is withheld. */
+function withheldPart(document: Readonly<Bill>): Html | false {
+  const { net, total } = docTotals(document);
+  const withheld = withheldTax(document, net);
+  if (!withheld) return false;
+  return html`
+    <div class="lfoot">
+      <span class="sp"></span>
+      <dl class="ltot">
+        ${totalRow(L('الإجمالي', 'Total'), M(total))}
+        ${totalRow(L('ضريبة الاستقطاع', 'Withholding tax'), M(-withheld))}
+        ${totalRow(L('المستحق للمورد', 'Due to the supplier'), M(total - withheld), true)}
+      </dl>
+    </div>
+  `;
 }
 
 /** The assets that the bill has brought into the register. */
@@ -96,6 +114,7 @@ export function billView(id: string): void {
       ${pendingBanner(document)}
       ${facts(document)}
       ${linesTable(document)}
+      ${withheldPart(document)}
       ${registeredAssets(id)}
       ${paymentsPanel(id, L('المدفوعات', 'Payments'), L('سند الصرف', 'Payment'))}
       ${askPlace}

@@ -9,6 +9,7 @@ import { PARTY_LINKS } from '../party-change.ts';
 import { toOpen } from '../places.ts';
 import {
   approveDraft,
+  asksAboutDuplicate,
   billDue,
   billEditor,
   dateChanged,
@@ -38,10 +39,11 @@ export function install(): void {
   ACT.add('purch.create', {
     newbill: (element) => newBill(element.dataset['ct']),
     loadgrn: loadReceipt,
-    billsave: (element) => saveEdited(element.dataset['v'] === 'approve'),
+    billsave: saveEdited,
     billapprove(element) {
       const draft = bill(idOf(element));
-      if (draft) finish(() => approveDraft(draft), L('تم الاعتماد والترحيل', 'Approved and posted'));
+      if (draft && !asksAboutDuplicate(draft, element))
+        finish(() => approveDraft(draft), L('تم الاعتماد والترحيل', 'Approved and posted'));
     },
     billedit(element) {
       const draft = bill(idOf(element));

@@ -23,6 +23,22 @@ export type BillInput = Partial<Omit<Bill, 'lines'>> & { ct: string; date: strin
 /** The account for tax withheld from suppliers, opened by the module that withholds it. */
 export const whtAcc = optional<[], string>('whtAcc');
 
+/** The number that the supplier gave a bill, for comparisons. */
+export const referenceOf = ({ supRef }: Pick<Bill, 'supRef'>): string => (supRef ?? '').trim().toLowerCase();
+
+/** Another bill of the supplier with the same number. */
+export function sameReference(entered: Pick<Bill, 'ct' | 'supRef'> & { id?: string }): Readonly<Bill> | undefined {
+  const reference = referenceOf(entered);
+  if (!reference) return undefined;
+  return S.bills.find(
+    (other) => other.id !== entered.id && other.ct === entered.ct && other.status !== 'void' && referenceOf(other) === reference,
+  );
+}
+
+/** The tax withheld from a bill. That of a draft follows from its rate. */
+export const withheldTax = ({ status, wht = 0, whtRate }: Readonly<Bill>, net: number): number =>
+  status === 'draft' ? r2((net * (Number(whtRate) || 0)) / 100) : wht;
+
 /** Creates a draft, or updates the one with the given id. */
 export const saveBill = operation(
   'saveBill',
@@ -94,8 +110,8 @@ export const approveBill = operation(
       const lines = withRates(draft.lines).map((line) =>
         line.asset ? { ...line, assets: registerAssets(draft, line).map((asset) => asset.id) } : line,
       );
-      const rate = Number(draft.whtRate) || 0;
-      const wht = rate > 0 && whtAcc() ? r2((total.net * rate) / 100) : 0;
+      const withheld = withheldTax(draft, total.net);
+      const wht = withheld > 0 && whtAcc() ? withheld : 0;
       Object.assign(keep(draft), { lines, wht });
       const no = nextNo('bill');
       const posted = postEntry({

@@ -1,5 +1,6 @@
 import { html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
+import { withheldTax } from '../../ledger/documents/bills.ts';
 import { bill, contact, stockDoc } from '../../ledger/lookups.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
 import { M, Q, unitPrices } from '../../shell/cells.ts';
@@ -9,6 +10,7 @@ import { account, code, DRAFT, found, grandRow, numbered, sumRow } from './form-
 export function billForm(id: string): Form {
   const doc = found(bill(id));
   const total = docTotals(doc);
+  const withheld = withheldTax(doc, total.net);
   const priceCell = unitPrices(doc.lines, (line) => line.price);
   const { prepared, approved } = docPeople(doc);
   return {
@@ -51,6 +53,8 @@ export function billForm(id: string): Form {
           ${sumRow('قبل الضريبة', 'Net', total.net)}
           ${sumRow('الضريبة', 'VAT', total.vat)}
           ${grandRow(total.total)}
+          ${withheld > 0 && sumRow('ضريبة الاستقطاع', 'Withholding tax', -withheld)}
+          ${withheld > 0 && sumRow('المستحق للمورد', 'Due to the supplier', total.total - withheld)}
         </dl>
       </div>
       ${wordsBox(total.total)}
