@@ -7,7 +7,7 @@ import { postStockDoc } from '../src/ledger/stock/stock.ts';
 import { openBooks } from './books.ts';
 import { button, typeText } from './steps.ts';
 
-/** What people type is what is stored: accountants look at the paper, not at the screen. */
+/** Values that follow from other fields do so until somebody types others. Keys and scans take what is being typed. */
 
 function goods(d: CompanyData): void {
   const stock = { type: 'stock', cat: 'GEN', active: true, cost: 10, price: 50 } as const;
@@ -186,6 +186,29 @@ test('a customer found by typing counts when the typing ends, not with every key
   await expect(page.getByRole('dialog')).toContainText('INV-00001');
   const [sale] = (await stored(page)).sales;
   expect(sale).toMatchObject({ ct: 'c1', lines: [{ item: 'CUP', desc: 'Cups', price: 95.5 }] });
+});
+
+test('the category of an asset on a bill gives account and life, until a life is typed', async ({ page }) => {
+  await openBooks(page, 'bills');
+  await button(page, 'New bill').click();
+  await page.locator('#l_0_asset').check();
+  const life = page.locator('#l_0_life');
+  const category = page.locator('#l_0_assetCat');
+  for (const [chosen, months] of [
+    ['FUR', '84'],
+    ['VEH', '48'],
+  ] as const) {
+    await category.focus();
+    await category.selectOption(chosen);
+    await expect(life).toHaveValue(months);
+    await life.focus();
+  }
+  await life.fill('30');
+  await category.focus();
+  await category.selectOption('FUR');
+  await expect(life).toHaveValue('30');
+  await page.locator('#l_0_asset').uncheck();
+  await expect(page.locator('#l_0_acc')).toHaveValue('');
 });
 
 test('the cost of received goods follows the currency of their bill until a price is typed', async ({ page }) => {

@@ -7,13 +7,14 @@ import { L } from '../../kernel/texts.ts';
 import { stockLineValue } from '../../ledger/documents/line-totals.ts';
 import { assetCat, entry } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
+import type { AssetCategory } from '../../ledger/records.ts';
 import { figure, inCell } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, type Field, ON } from '../../shell/registries.ts';
 import { type GridLine, LH, lineCell, numberOf, shownTotal, type Typed } from './line-columns.ts';
 import { blankLine, lineKind } from './line-kinds.ts';
 import { loadedChanged } from './load-lines.ts';
-import { noteTyped, refill } from './refill.ts';
+import { isTyped, noteTyped, refill } from './refill.ts';
 
 /** The grid in which the lines of every document are entered. */
 
@@ -153,14 +154,16 @@ function cellValue(field: Field, column: string): string | boolean | Typed {
   return field.value.trim() === '' ? '' : figure(field.value);
 }
 
-/** An asset category gives its account, and its useful life unless another one was typed. */
-function chooseCategory(line: GridLine, chosen: string): void {
-  const former = assetCat(line.assetCat);
-  const category = assetCat(chosen);
-  line.assetCat = chosen;
-  if (!category) return;
-  line.acc = category.assetAcc;
-  if (!line.life || line.life === former?.life) line.life = category.life;
+const categoryOf = (line: GridLine): AssetCategory | undefined => (line.asset ? assetCat(line.assetCat) : undefined);
+
+/** The category of a fixed asset gives its account, and its useful life unless another one was typed. */
+function chooseCategory(line: GridLine, choose: () => void): void {
+  const former = categoryOf(line);
+  choose();
+  const category = categoryOf(line);
+  if (category) line.acc = category.assetAcc;
+  else if (former && line.acc === former.assetAcc) line.acc = '';
+  if (category && (!line.life || (line.life === former?.life && !isTyped(line, 'life')))) line.life = category.life;
 }
 
 /** Columns whose choice changes other cells. */
@@ -194,9 +197,11 @@ function cellChanged(field: Field, argument: string, kind: 'input' | 'change'): 
   const index = Number(at);
   const line = DOC?.lines[index];
   if (!DOC || !line) return;
-  const take = (): unknown => Object.assign(line, { [column]: cellValue(field, column) });
+  const take = (): void => {
+    Object.assign(line, { [column]: cellValue(field, column) });
+  };
   if (column === 'item') refill(take, [line]);
-  else if (column === 'assetCat') chooseCategory(line, field.value);
+  else if (column === 'asset' || column === 'assetCat') chooseCategory(line, take);
   else {
     take();
     noteTyped(line, column);
