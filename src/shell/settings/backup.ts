@@ -186,10 +186,17 @@ export function companyIn(text: string): CompanyData | undefined {
   }
 }
 
+/** The largest backup file in bytes. The server takes no larger books, and browsers can't read much longer texts. */
+const LARGEST = 500e6;
+
 async function restore(sure: boolean): Promise<void> {
   const file = (document.getElementById('restorefile') as HTMLInputElement | null)?.files?.[0];
   if (!file) {
     toast(L('اختر ملفاً أولاً', 'Choose a file first'), true);
+    return;
+  }
+  if (file.size > LARGEST) {
+    toast(L('الملف أكبر من 500 ميجا', 'The file is larger than 500 MB'), true);
     return;
   }
   const company = CO_ID;
