@@ -12,6 +12,8 @@ const app = await createApp({ ...options, page: built('dist'), site: { ...site, 
 const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) =>
   console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`),
 ) as Server;
+// Backups and attachments may take long on a slow connection; Node.js would end them after five minutes.
+server.requestTimeout = 3_600_000;
 server.on('error', (error: NodeJS.ErrnoException) => {
   if (error.code === 'EADDRINUSE') refuse(`Port ${port} is in use. Set PORT to a free one.`);
   if (error.code === 'EACCES') refuse(`This user may not open port ${port}. Set PORT to one above 1023.`);

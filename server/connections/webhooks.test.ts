@@ -1,11 +1,14 @@
 import { createHmac } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { setClock } from '../../src/kernel/clock.ts';
 import type { User } from '../../src/kernel/state.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
+import { NO_KEY } from '../../src/platform/developers/developers.rules.ts';
 import { createOutside, isPublicAddress } from '../base/outside.ts';
 import { COMPANY } from '../testing/seed.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
@@ -70,6 +73,20 @@ test('every event that was chosen arrives once, in order and signed', async () =
   for (const { body, signature } of received) expect(signature).toBe(createHmac('sha256', secret).update(body).digest('hex'));
   expect(await textOfStorage(server.storage)).not.toContain(secret);
   await vi.waitFor(async () => expect(await hook()).toMatchObject({ last_status: '200', active: true }));
+});
+
+test('a server without its old key keeps the events and sends them once it has the key again', async () => {
+  const file = join(server.storage.data, 'secret.key');
+  const key = readFileSync(file);
+  writeFileSync(file, 'the key of another server');
+  await server.restart();
+  await addCustomer('C-010');
+  await vi.waitFor(async () => expect(await hook()).toMatchObject({ last_status: NO_KEY, active: true }));
+  expect(received).toEqual([]);
+  writeFileSync(file, key);
+  now += 4 * 60 * 60_000;
+  await server.restart();
+  await vi.waitFor(() => expect(events()).toMatchObject([{ event: 'contact.created', data: { code: 'C-010' } }]));
 });
 
 test('an event that is not taken is sent again, also after a restart, and after a day the webhook is switched off', async () => {
