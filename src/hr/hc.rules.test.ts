@@ -119,8 +119,11 @@ describe('the end-of-service award', () => {
 });
 
 describe('attendance', () => {
-  const statusOf = (date: string, day: object, more: Partial<Employee> = {}) =>
-    HC.attDay(S, person(more), date, { id: '', period: '', emp: 'e1', days: { [date.slice(8)]: day } }, '2026-07-15');
+  const statusOf = (date: string, day: object) => {
+    const period = date.slice(0, 7);
+    S.attendance = [{ id: HC.attId(period, 'e1'), period, emp: 'e1', days: { [date.slice(8)]: day } }];
+    return HC.attDays(S, person({}), period, '2026-07-15').get(date);
+  };
 
   test('a day is what was recorded, within leave, rest days and working time', () => {
     S.hrSet = { absentNoPunch: true };

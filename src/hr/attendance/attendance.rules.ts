@@ -1,8 +1,8 @@
 import { monthEnd } from '../../ledger/dates.ts';
 import { byId } from '../../ledger/lookups.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
-import { activeOn, mins, number, r2, set } from '../basics.rules.ts';
-import { isOff, leavesOf, shiftOf } from '../leave/leave.rules.ts';
+import { activeOn, dow, mins, number, r2, set } from '../basics.rules.ts';
+import { leavesOf, shiftOf } from '../leave/leave.rules.ts';
 import type { AttendanceMonth, Leave } from '../records.rules.ts';
 
 export const attId = (period: string, employeeId: string): string => `${period}|${employeeId}`;
@@ -25,36 +25,6 @@ export type DayStatus =
   | { st: 'A'; auto?: 1 }
   | { st: 'P'; in: string; out: string; late: number; early: number; ot: number; site: string };
 
-/**
- * What an employee's day was. Without `today` every unrecorded working day may count as absent. For many days,
- * find the employee's leaves once and pass them.
- */
-export function attDay(
-  d: CompanyData,
-  employee: Employee,
-  date: string,
-  month: AttendanceMonth | undefined,
-  today?: string,
-  leaves: readonly Leave[] = leavesOf(d, employee.id),
-): DayStatus {
-  const day = month?.days[date.slice(8)] ?? {};
-  if (!activeOn(employee, date)) return { st: '-' };
-  const leave = covering(leaves, date);
-  if (leave) return { st: 'L', lt: leave.type };
-  if (day.st === 'H') return { st: 'H' };
-  const off = isOff(d, date, employee);
-  if (off && !day.in) return { st: 'W' };
-  if (day.st === 'A') return { st: 'A' };
-  if (day.in || day.st === 'P') {
-    const shift = shiftOf(d, employee);
-    const [start, end, came, left] = [shift.start, shift.end, day.in, day.out].map(mins);
-    const late = start !== undefined && came !== undefined && came > start + shift.grace ? came - start : 0;
-    const early = end !== undefined && left !== undefined && left < end && !off ? end - left : 0;
-    return { st: 'P', in: day.in ?? '', out: day.out ?? '', late, early, ot: number(day.ot), site: day.inSite ?? '' };
-  }
-  return set(d).absentNoPunch && (!today || date < today) ? { st: 'A', auto: 1 } : { st: '' };
-}
-
 export interface AttendanceSummary {
   present: number;
   absent: number;
@@ -70,15 +40,38 @@ export interface AttendanceSummary {
   marked: boolean;
 }
 
-/** What each day of an employee's month was, by date. */
+/**
+ * What each day of an employee's month was, by date. Without `today` every unrecorded working day may count as absent.
+ */
 export function attDays(d: CompanyData, employee: Employee, period: string, today?: string): Map<string, DayStatus> {
   const month = attRec(d, employee.id, period);
   const leaves = leavesOf(d, employee.id);
+  const { weekend, absentNoPunch } = set(d);
+  const shift = shiftOf(d, employee);
+  const [start, end] = [shift.start, shift.end].map(mins);
+
+  const statusOf = (date: string): DayStatus => {
+    const day = month?.days[date.slice(8)] ?? {};
+    if (!activeOn(employee, date)) return { st: '-' };
+    const leave = covering(leaves, date);
+    if (leave) return { st: 'L', lt: leave.type };
+    if (day.st === 'H') return { st: 'H' };
+    const off = shift.days ? !shift.days.includes(dow(date)) : weekend.includes(dow(date));
+    if (off && !day.in) return { st: 'W' };
+    if (day.st === 'A') return { st: 'A' };
+    if (day.in || day.st === 'P') {
+      const [came, left] = [day.in, day.out].map(mins);
+      const late = start !== undefined && came !== undefined && came > start + shift.grace ? came - start : 0;
+      const early = end !== undefined && left !== undefined && left < end && !off ? end - left : 0;
+      return { st: 'P', in: day.in ?? '', out: day.out ?? '', late, early, ot: number(day.ot), site: day.inSite ?? '' };
+    }
+    return absentNoPunch && (!today || date < today) ? { st: 'A', auto: 1 } : { st: '' };
+  };
   const dates = Array.from(
     { length: Number(monthEnd(period).slice(8)) },
     (_, n) => `${period}-${String(n + 1).padStart(2, '0')}`,
   );
-  return new Map(dates.map((date) => [date, attDay(d, employee, date, month, today, leaves)]));
+  return new Map(dates.map((date) => [date, statusOf(date)]));
 }
 
 export function attSum(
