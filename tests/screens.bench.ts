@@ -1,0 +1,68 @@
+import { chromium, type Page } from '@playwright/test';
+import { chromium as program } from '../tools/chromium.mjs';
+import { openBooks } from './books.ts';
+import { serving } from './page.bench.ts';
+
+/** Opens the books of a busy customer, which are too large for the browser's storage, and notes long tasks. */
+const BUSY = `
+  import { busyCompany } from '/tests/busy-company.ts';
+  import { EDITION } from '/src/tenancy/edition.ts';
+  import { ROUTES } from '/src/shell/routes.ts';
+  import { attach } from '/src/tenancy/stores.ts';
+  EDITION.storage.set = () => {};
+  attach(busyCompany());
+  window.tasks = [];
+  new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration))).observe({ type: 'longtask' });
+  document.body.dataset.routes = [...ROUTES.keys()].join(' ');`;
+
+/** The longest task of a step in milliseconds; 0 when all are shorter than 50. */
+const longestTask = (page: Page, step: string): Promise<number> =>
+  page.evaluate(`new Promise((done) => {
+    tasks.length = 0;
+    ${step};
+    const wait = (known) => setTimeout(() => (tasks.length > known || document.querySelector('[aria-busy]') ? wait(tasks.length) : done(Math.max(0, ...tasks))), 150);
+    wait(0);
+  })`);
+
+const goTo = (route: string): string => `location.hash = '${route}'`;
+const click = (selector: string): string => `document.querySelector('${selector}').click()`;
+
+/** The fastest of three runs, as other work on the machine only adds time. */
+async function fastest(page: Page, step: string, back: string): Promise<number> {
+  const times: number[] = [];
+  for (let run = 0; run < 3; run++) {
+    times.push(await longestTask(page, step));
+    await longestTask(page, back);
+  }
+  return Math.round(Math.min(...times));
+}
+
+/** How long the page doesn't answer in the books of a busy customer: the slowest screen, and steps with thousands of records. */
+export default async function measure(): Promise<Record<string, number>> {
+  const browser = await chromium.launch({ executablePath: program() });
+  try {
+    return await serving('dev', 20000 + ((process.pid + 3) % 20000), async (baseURL) => {
+      const page = await browser.newPage({ baseURL });
+      await openBooks(page, 'setup');
+      await page.addScriptTag({ type: 'module', content: BUSY });
+      await page.locator('[data-routes]').waitFor({ timeout: 60_000 });
+      const routes = ((await page.locator('body').getAttribute('data-routes')) ?? '').split(' ');
+      let slowestScreen = 0;
+      for (const route of routes) slowestScreen = Math.max(slowestScreen, await fastest(page, goTo(route), goTo('setup')));
+      await longestTask(page, goTo('pricelists'));
+      const priceList = await fastest(page, click('tr[data-id=PLbig]'), click('#ov [data-a=close]'));
+      await longestTask(page, goTo('payroll'));
+      const preparePayroll = await longestTask(page, click('[data-a=prnew]'));
+      await longestTask(page, `${click('#ov [data-a=close]')}; ${goTo('bankrec')}`);
+      const approveBankLines = await longestTask(page, click('[data-a=bkpostready]'));
+      return {
+        slowestScreen,
+        priceList,
+        preparePayroll: Math.round(preparePayroll),
+        approveBankLines: Math.round(approveBankLines),
+      };
+    });
+  } finally {
+    await browser.close();
+  }
+}
