@@ -80,3 +80,31 @@ test('a rejected payment is corrected and sent again with its fields filled in',
   await page.goto('/local.html#payments');
   await expect(page.getByRole('row', { name: 'Landlord' })).toContainText('9,000.00');
 });
+
+test('the only user of a company approves an own request', async ({ page }) => {
+  const alone = (d: CompanyData) => {
+    invoice(d);
+    d.users = d.users.filter(({ id }) => id === 'admin');
+    d.entries.push({
+      id: 'j1',
+      no: '',
+      date: '2026-05-10',
+      memo: 'Rent',
+      ref: '',
+      status: 'draft',
+      lines: [
+        { acc: '5203', dr: 500, cr: 0 },
+        { acc: '1101', dr: 0, cr: 500 },
+      ],
+    } as never);
+  };
+  await openBooks(page, 'journal', { change: alone });
+  await page.getByRole('row', { name: 'Rent' }).click();
+  await button(page, 'Post').click();
+  const status = page.getByRole('status');
+  await expect(status).toContainText('Sent for approval as APR-00001. Nobody else can approve it');
+  await status.getByRole('button', { name: 'Let administrators approve their own requests' }).click();
+  await button(page, 'Approve & post').click();
+  await expect(status).toHaveText('Approved and posted');
+  await expect(page.getByRole('row', { name: 'Rent' })).toContainText('JV-00001');
+});

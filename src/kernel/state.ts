@@ -1,3 +1,5 @@
+import type { Html } from './html.ts';
+
 /**
  * The page-wide state: live bindings, changed only through their setters. The records are declared
  * here by name; their fields stand with the module that they belong to, which adds them by
@@ -84,8 +86,8 @@ export let TREC: TenantRecord | null = null;
 export let TEN: TenantStore | null = null;
 export let CO_ID = '';
 export let DOC: EditedDocument | null = null;
-/** The message of the approval gate, which `guard` shows in place of the success text. */
-export const GATE = { msg: '' };
+/** The message of the approval gate, which `guard` shows in place of the success text, and a button within it. */
+export const GATE: { msg: string; button?: Html | undefined } = { msg: '' };
 
 /** Opens a company document; without one, none is open. */
 export const setS = (company: CompanyData | null): void => {

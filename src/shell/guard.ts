@@ -50,7 +50,7 @@ function checkDates(): void {
  * shown in the dialog or as a message. Returns the operation's result.
  */
 export function guard<R>(run: () => R, done?: string): R | undefined {
-  GATE.msg = '';
+  Object.assign(GATE, { msg: '', button: undefined });
   clearError();
   try {
     const result = atomic(() => {
@@ -60,7 +60,7 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
     });
     completed++;
     const text = GATE.msg || done;
-    if (saved() && text) toast(text);
+    if (saved() && text) toast(text, false, GATE.msg ? GATE.button : undefined);
     return result;
   } catch (error) {
     if (!(error instanceof TErr)) console.error(error);
@@ -68,7 +68,7 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
     markEmpty();
     return undefined;
   } finally {
-    GATE.msg = '';
+    Object.assign(GATE, { msg: '', button: undefined });
   }
 }
 

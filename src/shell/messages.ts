@@ -1,21 +1,22 @@
-import { html } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { elementOf, setHtml } from '../kernel/morph.ts';
 import { errMsg, TErr } from '../kernel/texts.ts';
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 let pause: ReturnType<typeof setTimeout> | undefined;
 
-/** Shows a short message in place of the one before. */
-export function toast(text: string, bad = false): void {
+/** Shows a short message in place of the one before. One with a button stays longer. */
+export function toast(text: string, bad = false, button?: Html): void {
   clearTimeout(timer);
   clearTimeout(pause);
   document.getElementById('toast')?.remove();
   document.getElementById('heard')?.remove();
   // Screen readers announce an alert when it appears, and other messages only within the live region.
   (bad ? document.body : document.getElementById('says'))?.append(
-    elementOf(html`<div class="toast${bad && ' bad'}" id="toast"${bad && html` role="alert"`}>${text}</div>`),
+    elementOf(html`<div class="toast${bad && ' bad'}" id="toast"${bad && html` role="alert"`}>${text}${button}</div>`),
   );
-  timer = setTimeout(() => document.getElementById('toast')?.remove(), bad ? 6000 : 3200);
+
+  timer = setTimeout(() => document.getElementById('toast')?.remove(), button || bad ? (button ? 15_000 : 6000) : 3200);
 }
 
 /** Announces a change to screen readers, once typing has paused. */

@@ -1,6 +1,8 @@
+import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { errMsg, L, nm, TErr } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
 import type { VoucherInput } from '../ledger/documents/vouchers.ts';
 import { accLabel, bill, contact, sale, wh } from '../ledger/lookups.ts';
 import type { StockInput } from '../ledger/stock/stock.ts';
@@ -8,8 +10,8 @@ import { entryLines } from '../shell/accounts/entry-lines.ts';
 import { cur, D, fact, goodsText, M, pill, stamp } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, v } from '../shell/fields.ts';
-import { go } from '../shell/frame.ts';
-import { finish } from '../shell/guard.ts';
+import { go, refresh } from '../shell/frame.ts';
+import { finish, succeeded } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, idOf, NAV_COUNTS, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tabs, tbl } from '../shell/tables.ts';
@@ -20,6 +22,7 @@ import {
   hasDecider,
   maySeeSalaries,
   myQueue,
+  ownApproval,
   ownId,
   type Posting,
   postedBy,
@@ -68,6 +71,7 @@ function inbox(): ViewResult {
   const pending = S.requests.filter((request) => request.status === 'pending');
   const mine = pending.filter(canApprove);
   const own = S.requests.filter((request) => request.by === ownId());
+  const stuck = pending.find((request) => !hasDecider(request));
   const tab = UI.tab['apr'] ?? 'mine';
   const shown = tab === 'mine' ? mine : tab === 'my' ? own : S.requests;
   return {
@@ -82,14 +86,17 @@ function inbox(): ViewResult {
         'mine',
       )}
       ${
-        !pending.every(hasDecider) &&
+        stuck &&
         html`
-          <p class="warn">
-            ${L(
-              'توجد طلبات لا يوجد مستخدم آخر مخوّل باعتمادها. أضف مستخدماً بدور "المدير المالي" من شاشة المستخدمين، أو فعّل "اعتماد مدير النظام لطلباته" مؤقتاً في قواعد الاعتماد للتجربة.',
-              'Some requests have no other user who can approve them. Add a user with the Finance manager role, or temporarily allow the administrator to approve their own requests in the approval rules.',
-            )}
-          </p>
+          <div class="warn row">
+            <span>
+              ${L(
+                'توجد طلبات لا يوجد مستخدم آخر مخوّل باعتمادها. اسمح لمدير النظام باعتماد طلباته، أو أضف مستخدماً بدور "المدير المالي" من شاشة المستخدمين.',
+                'Some requests have no other user who can approve them. Let administrators approve their own requests, or add a user with the Finance manager role.',
+              )}
+            </span>
+            ${ownApproval(stuck)}
+          </div>
         `
       }
       ${tbl(
@@ -224,9 +231,22 @@ function requestView(id: string): void {
         own &&
         !decides &&
         html`
-          <p class="hint">
-            ${L('لا يمكنك اعتماد طلبك بنفسك. سيعتمده مستخدم آخر مخوّل.', 'You cannot approve your own request. Another authorised user will approve it.')}
-          </p>
+          <div class="${hasDecider(asked) ? 'hint' : 'warn row'}">
+            <span>
+              ${
+                hasDecider(asked)
+                  ? L(
+                      'لا يمكنك اعتماد طلبك بنفسك. سيعتمده مستخدم آخر مخوّل.',
+                      'You cannot approve your own request. Another authorised user will approve it.',
+                    )
+                  : L(
+                      'هذا طلبك، ولا يوجد مستخدم آخر مخوّل باعتماده.',
+                      'This is your own request, and no other user can approve it.',
+                    )
+              }
+            </span>
+            ${ownApproval(asked)}
+          </div>
         `
       }
       ${!pending && asked.note && html`<p>${L('ملاحظة القرار: ', 'Decision note: ')}${asked.note}</p>`}
@@ -248,9 +268,23 @@ function requestView(id: string): void {
   });
 }
 
+function allowOwnApproval(id: string): void {
+  const done = succeeded(
+    () => {
+      keep(S.settings).allowAdminSelf = true;
+      audit('edit', 'approval rules');
+    },
+    L('يعتمد مدير النظام طلباته من الآن', 'Administrators can approve their own requests now'),
+  );
+  if (!done) return;
+  refresh();
+  requestView(id);
+}
+
 export function install(): void {
   NAV_COUNTS.add('approvals', () => ({ approvals: myQueue().length }));
   VIEWS.add({ approvals: inbox });
+  ACT.add('users.manage', { aprself: (button) => allowOwnApproval(idOf(button)) });
   ACT.add(null, {
     aprview: (element) => requestView(idOf(element)),
     aprok: (element) =>

@@ -158,6 +158,8 @@ describe('who decides', () => {
     expect(hasDecider(request)).toBe(true);
     for (const user of others) user.active = false;
     expect(hasDecider(request)).toBe(false);
+    S.settings.allowAdminSelf = true;
+    expect(hasDecider(request)).toBe(true);
   });
 
   test('salaries are open to who sees the employees or decides on the run, while it waits', () => {

@@ -90,6 +90,10 @@ export const gate = operation(
       if (draft) Object.assign(keep(draft), { pending: filed.id, rejectNote: '' });
       audit('submit', `approval ${type}`, filed.no);
       GATE.msg = L('أُرسل للاعتماد برقم ', 'Sent for approval as ') + filed.no;
+      if (!hasDecider(filed)) {
+        GATE.msg += L('، ولا يوجد من يعتمده غيرك', '. Nobody else can approve it');
+        GATE.button = ownApproval(filed);
+      }
       return { pendingRequest: filed } satisfies Filed;
     }),
 );
@@ -111,10 +115,20 @@ export const canApprove = (request: ApprovalRequest): boolean =>
 export const canWithdraw = (request: ApprovalRequest): boolean =>
   !!CURU && request.status === 'pending' && mayWithdraw(request, { id: ownId(), role: roleOf() });
 
-/** Whether anybody but its author could decide the request. */
+/** Whether anybody could decide the request. Its author can't, except as an administrator where the company allows it. */
 export const hasDecider = operation('hasDecider', (request: ApprovalRequest): boolean =>
-  S.users.some((user) => user.active !== false && user.id !== request.by && mayUserDecide(request, user)),
+  S.users.some((user) => user.active !== false && mayUserDecide(request, user)),
 );
+
+/** Offers the setting by which administrators approve their own requests, where nobody else could decide this one. */
+export const ownApproval = (request: ApprovalRequest): Html | undefined =>
+  request.status === 'pending' && can('users.manage') && !hasDecider(request)
+    ? html`
+      <button class="btn sm" data-a="aprself" data-id="${request.id}">
+        ${L('السماح لمدير النظام باعتماد طلباته', 'Let administrators approve their own requests')}
+      </button>
+    `
+    : undefined;
 
 /** Whether salaries may be shown: with the right to view them, or to decide the request. */
 export const maySeeSalaries = (request: ApprovalRequest | undefined): boolean =>
@@ -248,7 +262,7 @@ export function pendingBanner(draft: Approvable & { status: string }): Html | fa
       html`
         <p class="warn">
           ${L('بانتظار الاعتماد', 'Awaiting approval')} · <button class="link num" data-a="aprview" data-id="${asked.id}">${asked.no}</button> · ${L('مقدم من ', 'requested by ')}
-          ${userName(asked.by)}
+          ${userName(asked.by)} ${ownApproval(asked)}
         </p>
       `
     );

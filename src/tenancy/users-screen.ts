@@ -376,8 +376,8 @@ const rulesForm = (): Html => html`
       'r_self',
       !!S.settings.allowAdminSelf,
       L(
-        'السماح لمدير النظام باعتماد طلباته بنفسه (للتجربة فقط، يُلغي فصل المهام)',
-        'Allow the administrator to approve their own requests (testing only; disables segregation of duties)',
+        'السماح لمدير النظام باعتماد طلباته بنفسه، كما في شركة بمستخدم واحد (يُلغي فصل المهام)',
+        'Let administrators approve their own requests, as in a company with one user (no segregation of duties)',
       ),
     )}
   </div>
@@ -385,8 +385,8 @@ const rulesForm = (): Html => html`
   </div>
   <p class="hint">
     ${L(
-      'مبلغ 0 يعني أن كل مستند من هذا النوع يحتاج اعتماداً. لا يعتمد أحد طلباً أنشأه بنفسه.',
-      'An amount of 0 means every document of this type needs approval. Nobody approves their own request.',
+      'مبلغ 0 يعني أن كل مستند من هذا النوع يحتاج اعتماداً. لا يعتمد أحد غير مدير النظام طلباً أنشأه بنفسه.',
+      'An amount of 0 means every document of this type needs approval. Nobody but an administrator can ever approve their own request.',
     )}
   </p>
 `;
