@@ -7,7 +7,7 @@ import { ATT_KIND } from '../output/attachments/attachments.ts';
 import { addTab } from '../reports/dashboards/dashboard-tabs.ts';
 import { IC } from '../shell/icons.ts';
 import { xNav } from '../shell/module-kit.ts';
-import { navLink, tabBar } from '../shell/navigation.ts';
+import { menuTab, navLink, tabBar } from '../shell/navigation.ts';
 import { actionsOnDemand, onDemand } from '../shell/on-demand.ts';
 import { NAV_COUNTS, type NavItem } from '../shell/registries.ts';
 import { addRoute } from '../shell/routes.ts';
@@ -30,6 +30,7 @@ const worksInHrOnly = (): boolean => canRoute('employees') && !['sales', 'stock'
 const hrTabBar = ({ hrreqs }: Record<string, number>): Html => html`
   <nav class="tabbar" aria-label="${L('التنقل السريع', 'Quick navigation')}">
     ${LINKS.filter(([route]) => canRoute(route)).map((item) => navLink(item, 21, item[0] === 'hrreqs' ? hrreqs : 0))}
+    ${menuTab()}
   </nav>
 `;
 

@@ -199,6 +199,14 @@ const topHTML = operation('topHTML', (acts: Html): Html => {
   `;
 });
 
+/** Opens the menu from a tab bar: phones have no other way to it. */
+export const menuTab = (): Html => html`
+  <button data-a="navopen">
+    ${ico('menu', 21)}
+    <span>${L('القائمة', 'Menu')}</span>
+  </button>
+`;
+
 /** The tab bar of phones. */
 export const tabBar = operation('tabBar', (counts: Record<string, number>): Html => {
   const work: NavItem[] = [
@@ -215,10 +223,7 @@ export const tabBar = operation('tabBar', (counts: Record<string, number>): Html
         .map((item) => navLink(item, 21))}
       <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>
       ${navLink(['approvals', 'الاعتمادات', 'Approvals', 'check'], 21, counts['approvals'])}
-      <button data-a="navopen">
-        ${ico('menu', 21)}
-        <span>${L('القائمة', 'Menu')}</span>
-      </button>
+      ${menuTab()}
     </nav>
   `;
 });
