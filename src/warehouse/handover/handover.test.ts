@@ -68,6 +68,17 @@ describe('verification by scanning', () => {
     expect(saveVerification(received(), scans).ok).toBe(true);
   });
 
+  test('a full box fills the lots from which it was picked', () => {
+    const [pipes] = received().lines;
+    if (pipes) pipes.qty = 9;
+    const scans = none();
+    scan(scans, 'BOX');
+    expect([...scans.got]).toEqual([
+      ['PIPE|A', 9],
+      ['PIPE|B', 3],
+    ]);
+  });
+
   test.each([
     ['WH-01/A-1', 'Not in this document: WH-01/A-1'],
     ['ELSE', 'The item is not in this document: ELSE'],

@@ -45,6 +45,20 @@ export function hvExpect({ lines }: Pick<StockDoc, 'lines'>): ExpectedRow[] {
 export const isMatched = ({ key, qty }: ExpectedRow, { got }: VerificationScans): boolean =>
   Math.abs((got.get(key) ?? 0) - qty) <= SAME_QTY;
 
+/** Spreads a quantity over the lots of an item: a full box may hold two. */
+function countedIn(rows: readonly ExpectedRow[], qty: number, { got }: VerificationScans, name: string): Map<string, number> {
+  const counted = new Map<string, number>();
+  let rest = qty;
+  for (const { key, qty: expected } of rows) {
+    const before = got.get(key) ?? 0;
+    const part = Math.min(rest, Math.max(0, r4(expected - before)));
+    if (part > 0) counted.set(key, r4(before + part));
+    rest = r4(rest - part);
+  }
+  if (rest > SAME_QTY) fail(`زيادة عن الكمية المطلوبة من ${name}`, `More than the expected quantity of ${name}`);
+  return counted;
+}
+
 function unitRow(rows: readonly ExpectedRow[], sn: string | undefined, { sns }: VerificationScans): ExpectedRow {
   if (!sn) fail('امسح الرقم التسلسلي للقطعة', 'Scan the unit serial number');
   const row = rows.find((row) => row.sns.includes(sn));
@@ -59,14 +73,13 @@ export function verifyScan(expected: readonly ExpectedRow[], scans: Verification
   if (result?.t !== 'item') fail(`ليس ضمن المستند: ${ltr(code)}`, `Not in this document: ${code}`);
   const { item, sn, lot } = result;
   const name = nm(item);
-  const isSerial = item.track === 'serial';
   const rows = expected.filter((row) => row.item === item.id && (item.track !== 'lot' || !lot || row.lot === lot));
-  const row = isSerial ? unitRow(rows, sn, scans) : (rows.find(({ key, qty }) => (scans.got.get(key) ?? 0) < qty) ?? rows[0]);
-  if (!row) fail(`الصنف ليس ضمن المستند: ${name}`, `The item is not in this document: ${name}`);
-  const counted = r4((scans.got.get(row.key) ?? 0) + (isSerial ? 1 : result.qty));
-  if (counted > row.qty + SAME_QTY) fail(`زيادة عن الكمية المطلوبة من ${name}`, `More than the expected quantity of ${name}`);
+  const isSerial = item.track === 'serial';
+  const open = isSerial ? [unitRow(rows, sn, scans)] : rows;
+  if (!open.length) fail(`الصنف ليس ضمن المستند: ${name}`, `The item is not in this document: ${name}`);
+  const counted = countedIn(open, isSerial ? 1 : result.qty, scans, name);
 
-  scans.got.set(row.key, counted);
+  for (const [key, qty] of counted) scans.got.set(key, qty);
   if (isSerial && sn) scans.sns.push(sn);
 }
 

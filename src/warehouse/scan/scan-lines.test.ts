@@ -5,7 +5,7 @@ import type { Item } from '../../ledger/records.ts';
 import { addMove } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { bcResolve, type ScannedItem } from '../codes/code-resolver.ts';
-import { countScan } from './scan-lines.ts';
+import { countScan, newUnit } from './scan-lines.ts';
 
 const item = (id: string, more: Partial<Item> = {}): Item => ({
   id,
@@ -61,4 +61,19 @@ test('units with serial numbers are counted once', () => {
   expect(() => scan('PUMP')).toThrow('serial number');
   expect(() => scan('VISIT')).toThrow('service');
   expect(quantities()).toEqual(['PUMP 2']);
+});
+
+test('new serial numbers go to the item that was scanned last', () => {
+  S.items.push(item('FAN', { track: 'serial' }));
+  edit('grn');
+  expect(newUnit('N1')).toBeUndefined();
+  for (const code of ['PUMP', 'FAN']) scan(code);
+  for (const sn of ['N1', 'N2']) countScan(newUnit(sn) as ScannedItem);
+  countScan(newUnit('N3', DOC?.lines[0]) as ScannedItem);
+  expect(DOC?.lines.map(({ item, qty, sns }) => [item, qty, sns])).toEqual([
+    ['PUMP', 1, ['N3']],
+    ['FAN', 2, ['N1', 'N2']],
+  ]);
+  edit('dn');
+  expect(newUnit('N4')).toBeUndefined();
 });
