@@ -103,7 +103,7 @@ function moves(stored: Stored): Html {
     ${moveButton(stored, 'sent', L('تعليم كمُرسل', 'Mark as sent'))}
     ${moveButton(stored, 'accepted', L('قبول العميل', 'Customer accepted'))}
     ${moveButton(stored, 'rejected', L('رفض', 'Rejected'))}
-    ${moveButton(stored, 'closed', L('إغلاق', 'Close'))}
+    ${moveButton(stored, 'closed', L('إنهاء الأمر', 'End order'))}
     ${isEditable(stored) && button(id, 'ordedit', L('تعديل', 'Edit'))}
     ${moveButton(stored, 'cancelled', L('إلغاء', 'Cancel'))}
     ${button(id, 'orddup', L('نسخ', 'Duplicate'))}

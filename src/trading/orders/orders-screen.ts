@@ -24,10 +24,10 @@ function showAfter(run: () => Pick<Order, 'id'>, done: string): void {
   if (ended) orderView(shown);
 }
 
-/** Questions before the statuses that can't be undone. Their buttons are easily mistaken for the one that closes the dialog. */
+/** Questions before the statuses that can't be undone. */
 const finalQuestions = (): Partial<Record<OrderStatus, string>> => ({
   rejected: L('تأكيد الرفض', 'Confirm rejection'),
-  closed: L('تأكيد الإغلاق', 'Confirm closing'),
+  closed: L('تأكيد إنهاء الأمر', 'Confirm end of order'),
   cancelled: L('تأكيد الإلغاء', 'Confirm cancel'),
 });
 

@@ -360,7 +360,10 @@ export function install(): void {
   ACT.add('inv.create', {
     cntpok: recordPending,
     cntundo: (button) => finish(() => undoScan(idOf(button))),
-    cntclose: (button) => isRecorded() && finish(() => finishCount(idOf(button))),
+    cntclose(button) {
+      if (isRecorded() && confirmed(button, L('إنهاء العد للجميع؟', 'Finish for everybody?')))
+        finish(() => finishCount(idOf(button)));
+    },
     cntreopen: (button) => finish(() => reopenCount(idOf(button))),
     cntpost: (button) => finish(() => postCount(idOf(button)), L('تم الترحيل', 'Posted')),
   });
