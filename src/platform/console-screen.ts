@@ -1,5 +1,5 @@
 import { type Html, html } from '../kernel/html.ts';
-import { OWNER, PLAT, type PlatformStore, type TenantRecord, UI } from '../kernel/state.ts';
+import { OWNER, PLAT, type PlatformStore, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { stamp } from '../shell/cells.ts';
 import { refresh, renderPlatform } from '../shell/frame.ts';
@@ -21,6 +21,7 @@ import { tenantRec, tenantStore } from '../tenancy/stores.ts';
 import type {} from './billing/billing.rules.ts';
 import './billing/own-books.rules.ts';
 import { subForm } from './subscriber-form.ts';
+import { subscribers } from './subscribers.ts';
 
 /** The operator's console: the subscribers and the tabs of modules. */
 
@@ -39,9 +40,6 @@ const figure = (caption: string, value: number): Html => html`
     <b><span class="num">${value}</span></b>
   </div>
 `;
-
-/** All subscribers except the operator's own books. */
-const subscribers = (): TenantRecord[] => (PLAT as PlatformStore).tenants.filter((tenant) => !tenant.internal);
 
 const newButton = (): Html =>
   html`<button class="btn primary" data-a="ptnew">${ico('plus', 16)}${L('مشترك جديد', 'New subscriber')}</button>`;

@@ -1,4 +1,4 @@
-import type { CompanyData, TenantRecord } from '../kernel/state.ts';
+import { type CompanyData, PLAT, type PlatformStore, type TenantRecord } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import { EDITION, type NewAccount } from '../tenancy/edition.ts';
 import { pAudit, savePlat, storedForm, tenantRec } from '../tenancy/stores.ts';
@@ -14,6 +14,9 @@ declare module '../kernel/state.ts' {
     allowModules?: boolean;
   }
 }
+
+/** All subscribers except the operator's own books. */
+export const subscribers = (): TenantRecord[] => (PLAT as PlatformStore).tenants.filter((tenant) => !tenant.internal);
 
 /** The subscriber with the id; refuses when another operator has deleted it. */
 export const subscriber = (id = ''): TenantRecord =>

@@ -5,7 +5,7 @@ import { D, M, pill } from '../../shell/cells.ts';
 import { fv, match, searchBox, segF, type TableColumn, tbl } from '../../shell/tables.ts';
 import { bTotals, HALF_CENT, paidAmounts, type SubscriptionInvoice } from './billing.rules.ts';
 import { BIL, BKIND, bBal, bState, PAYM, tenantBal } from './billing.ts';
-import { bPill, labelOf, period, subscriberColumn, subscriberOf } from './billing-parts.ts';
+import { bPill, firstBill, labelOf, period, subscriberColumn, subscriberOf } from './billing-parts.ts';
 
 /** The lists of subscription invoices and receipts. */
 
@@ -62,7 +62,10 @@ export function platInvoices(): Html {
       {
         click: 'pinvview',
         emptyT: L('لا توجد فواتير', 'No invoices'),
-        empty: L('تُصدر الفواتير من بطاقة المشترك (تجديد / فوترة)', 'Invoices are issued from the subscriber card (renew / bill)'),
+        empty: html`
+          <p>${L('تُصدر الفواتير من بطاقة المشترك (تجديد / فوترة)', 'Invoices are issued from the subscriber card (renew / bill)')}</p>
+          ${firstBill()}
+        `,
       },
     )}
   `;
@@ -109,7 +112,10 @@ export function platPayments(): Html {
       found.reverse(),
       {
         emptyT: L('لا توجد تحصيلات', 'No receipts'),
-        empty: L('سجّل التحصيل من بطاقة المشترك أو من الفاتورة', 'Record payments from the subscriber card or the invoice'),
+        empty: html`
+          <p>${L('سجّل التحصيل من بطاقة المشترك أو من الفاتورة', 'Record payments from the subscriber card or the invoice')}</p>
+          ${firstBill()}
+        `,
       },
     )}
   `;

@@ -5,6 +5,7 @@ import { dateRange, pill } from '../../shell/cells.ts';
 import type { Option } from '../../shell/fields.ts';
 import type { TableColumn } from '../../shell/tables.ts';
 import { tenantRec } from '../../tenancy/stores.ts';
+import { subscribers } from '../subscribers.ts';
 import type { SubscriptionInvoice } from './billing.rules.ts';
 import { bState, type InvoiceState } from './billing.ts';
 
@@ -30,6 +31,12 @@ export const labelOf = (choices: Record<string, Named>, key: string): string =>
 
 export const optionsOf = (choices: Record<string, Named>): Option[] =>
   Object.entries(choices).map(([key, label]) => [key, nm(label)]);
+
+/** The next step where nothing has been billed yet: the subscribers, with the card of each, or the first of them. */
+export const firstBill = (): Html =>
+  subscribers().length
+    ? html`<button class="btn" data-a="ptab" data-v="subs">${L('اختر المشترك', 'Choose the subscriber')}</button>`
+    : html`<button class="btn primary" data-a="ptnew">${L('أضف أول مشترك', 'Add the first subscriber')}</button>`;
 
 export const period = ({ from, to }: { from: string; to: string }): Html => dateRange(from, to);
 

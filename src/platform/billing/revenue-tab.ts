@@ -3,10 +3,11 @@ import { L, nm } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { D, kpis, M } from '../../shell/cells.ts';
 import { type ChartSeries, chCard, comboChart, hbars, lg, lineChart } from '../../shell/charts.ts';
-import { tbl } from '../../shell/tables.ts';
+import { emptyList, tbl } from '../../shell/tables.ts';
+import { subscribers } from '../subscribers.ts';
 import { bTotals, HALF_CENT, paidAmounts } from './billing.rules.ts';
 import { BIL, bBal } from './billing.ts';
-import { bPill, subscriberOf } from './billing-parts.ts';
+import { bPill, firstBill, subscriberOf } from './billing-parts.ts';
 import { booksLink } from './own-books.ts';
 import { bMonths, type MonthFigures, platMetrics, topSubscribers } from './revenue-figures.ts';
 
@@ -146,6 +147,14 @@ function openInvoices(): Html {
 }
 
 export function platDash(): Html {
+  if (!subscribers().length && !BIL().invoices.length)
+    return emptyList(
+      L('لا توجد إيرادات بعد', 'No revenue yet'),
+      html`
+        <p>${L('تظهر هنا المبيعات والتحصيل بعد إضافة أول شركة مشتركة.', 'Sales and collections appear here once the first company has subscribed.')}</p>
+        ${firstBill()}
+      `,
+    );
   const months = bMonths();
   return html`
     ${figures()}

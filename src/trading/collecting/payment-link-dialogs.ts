@@ -67,6 +67,8 @@ async function showLink(id: string): Promise<void> {
   if (!link || isDead(link.status)) {
     toast(L('جارٍ إنشاء الرابط…', 'Creating the link…'));
     link = await payLink(invoice);
+    // The list of invoices offers to check the payments from now on.
+    refresh();
   }
   await linkDialog(invoice, link);
 }

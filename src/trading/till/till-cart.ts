@@ -113,7 +113,7 @@ export const clampedPercent = (text: string): number => Math.min(100, Math.max(0
 
 export const tillSale = (): TillSale => ({ cart: POS.cart, ct: POS.ct, pay: POS.pay, cash: typedCash(), disc: POS.disc });
 
-const isSold = ({ type, active, price }: Item): boolean => active !== false && (type === 'service' || (price ?? 0) > 0);
+export const isSold = ({ type, active, price }: Item): boolean => active !== false && (type === 'service' || (price ?? 0) > 0);
 
 const MOST = 80;
 

@@ -1,5 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
+import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, r2, sum } from '../../ledger/money.ts';
@@ -11,11 +12,12 @@ import { cur, M, unitPrice } from '../../shell/cells.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
 import { inCell, put } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
+import { firstRecord } from '../../shell/master-data/master.ts';
 import { OPT } from '../../shell/options.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { seg } from '../../shell/tables.ts';
+import { emptyList, seg } from '../../shell/tables.ts';
 import { type CartLine, discounted, type PayMode, paymentOf, readyAmounts } from './till.rules.ts';
-import { POS, posCategories, posItems, posTotals, tidyTill, typedCash } from './till-cart.ts';
+import { isSold, POS, posCategories, posItems, posTotals, tidyTill, typedCash } from './till-cart.ts';
 import { posWh, walkIn } from './till-settings.ts';
 
 /** The screen of the till: goods on one side, the cart and its payment on the other. */
@@ -47,6 +49,7 @@ function sku(item: Item, stock: number | undefined): Html {
 /** The goods to choose from, with what the selling warehouse has of them. */
 function posGridHTML(): Html {
   const items = posItems();
+  if (!S.items.some(isSold)) return emptyList(L('لا توجد أصناف للبيع بعد', 'No items to sell yet'), firstRecord('item'));
   if (!items.length) return html`<p class="muted">${L('لا توجد أصناف مطابقة', 'No matching items')}</p>`;
   const stock = stockMap();
   const warehouse = posWh().id;
