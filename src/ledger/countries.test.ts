@@ -7,6 +7,7 @@ test('VAT numbers and IBANs have the form of their country', () => {
     ['SA', '310-245 678-900003', true],
     ['SA', '31024567890000', false],
     ['AE', '100123456789012', true],
+    ['AE', '104123456789012', true],
     ['OM', 'om1234567890', true],
     ['JO', '12345', false],
     ['KW', 'anything', true],

@@ -1,6 +1,7 @@
 import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
+import { todayISO } from './dates.ts';
 import type { CompanyData } from './records.ts';
 import { openAccount } from './role-account.ts';
 
@@ -88,9 +89,9 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     dial: '971',
     cur: 'AED',
     vat: 5,
-    vatRe: /^100\d{12}$/,
-    vatAr: 'رقم التسجيل الضريبي الإماراتي (TRN) 15 رقماً يبدأ بـ 100',
-    vatEn: 'A UAE TRN has 15 digits starting with 100',
+    vatRe: /^1\d{14}$/,
+    vatAr: 'رقم التسجيل الضريبي الإماراتي (TRN) 15 رقماً يبدأ بـ 1',
+    vatEn: 'A UAE TRN has 15 digits starting with 1',
     qr: false,
     iban: /^AE\d{21}$/,
     ibanAr: 'الآيبان الإماراتي 23 خانة يبدأ بـ AE',
@@ -160,7 +161,18 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     city: ['المنامة', 'Manama'],
     vatDue: 'eom1',
     cit: null,
-    ss: { name: ['الهيئة العامة للتأمين الاجتماعي', 'SIO'], ee: 8, er: 15, other: 3, otherEe: 1, cap: 4000, base: 'gross' },
+    ss: {
+      name: ['الهيئة العامة للتأمين الاجتماعي', 'SIO'],
+      ee: 8,
+      // Rises by one point each January until 2028.
+      get er() {
+        return Math.min(20, Math.max(18, Number(todayISO().slice(0, 4)) - 2008));
+      },
+      other: 3,
+      otherEe: 1,
+      cap: 4000,
+      base: 'gross',
+    },
     leave: [30, 30],
     otRate: 1.25,
     natAr: 'البحريني',
