@@ -207,6 +207,8 @@ const stockFields = {
   opening: maybe.flag,
   mfg: maybe.text,
   order: maybe.text,
+  billed: maybe.text,
+  invoiced: maybe.text,
 };
 export const stockInput = formOf<Pick<StockDoc, keyof typeof stockFields>>()(stockFields);
 export const stockDocument = formOf<StockDoc>()({
@@ -218,8 +220,7 @@ export const stockDocument = formOf<StockDoc>()({
   created: text,
   je: maybe.text,
   total: number,
-  billed: maybe.text,
-  invoiced: maybe.text,
+  nth: maybe.number,
   verify: scanVerification.nullish(),
   handover: handover.nullish(),
 });

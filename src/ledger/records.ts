@@ -529,12 +529,16 @@ export interface StockDoc extends Approvable {
   ct?: string;
   proj?: string;
   memo?: string;
+  /** The offset account of an adjustment; for a goods receipt, the inventory account on which its bill has put the goods. */
   adjAcc?: string;
   lines: StockDocLine[];
   je?: string;
   total: number;
+  /** The bill of a goods receipt and the invoice of a delivery, whichever of the two came first. */
   billed?: string;
   invoiced?: string;
+  /** How many goods receipts the bill had before, when it was there first: two people can't receive the same goods. */
+  nth?: number;
   countId?: string;
   mfg?: string;
   /** The stock that was imported from another system. */

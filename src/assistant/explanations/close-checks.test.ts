@@ -8,7 +8,7 @@ import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { saveJournalDraft } from '../../ledger/posting/posting.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
-import { openCompany } from '../../ledger/testing/testing.ts';
+import { openCompany, post } from '../../ledger/testing/testing.ts';
 import { settleVat } from '../../ledger/vat/vat.ts';
 import { closeFindings, closeMonth } from './close-checks.ts';
 
@@ -79,8 +79,21 @@ test.each([
 const sell = (more = {}): string =>
   saveSale({ ct: 'cust', date: '2026-06-10', lines: [{ desc: 'Advice', qty: 1, price: 100, tax: 'S', acc: '4101' }], ...more })
     .id;
-const moveGoods = (kind: 'grn' | 'dn', date: string): string =>
-  postStockDoc({ kind, date, wh: 'WH-01', ct: kind === 'grn' ? 'sup' : 'cust', lines: [{ item: 'PIPE', qty: 2, cost: 3 }] }).id;
+const moveGoods = (kind: 'grn' | 'dn', date: string, more = {}): string =>
+  postStockDoc({
+    kind,
+    date,
+    wh: 'WH-01',
+    ct: kind === 'grn' ? 'sup' : 'cust',
+    lines: [{ item: 'PIPE', qty: 2, cost: 3 }],
+    ...more,
+  }).id;
+const sellPipe = (): string =>
+  issueSale(sell({ lines: [{ item: 'PIPE', desc: 'Pipe', qty: 2, price: 9, tax: 'S', acc: '' }] })).id;
+const deliver = (invoiced: string): string => {
+  moveGoods('grn', '2026-06-10');
+  return moveGoods('dn', '2026-06-11', { invoiced });
+};
 const advance = (kind: 'rcpt' | 'pay', date: string) =>
   postVoucher({ kind, ct: kind === 'pay' ? 'sup' : 'cust', date, method: '1102', amount: 60 });
 
@@ -110,6 +123,14 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
     postPayroll,
   ],
   ['grn', 'grn', () => moveGoods('grn', '2026-06-10'), (grn: string) => approveBill(bill('2026-07-01', 6, '', '5202', grn))],
+  ['undelivered', 'sales', sellPipe, (invoice: string) => deliver(invoice)],
+  [
+    'unreceived',
+    'bills',
+    () => approveBill(bill('2026-06-10', 6, '', '2107')).id,
+    (billed: string) => moveGoods('grn', '2026-06-11', { billed }),
+  ],
+  ['stock', 'stock', () => post('2026-06-10', '1108', '1101', 5), () => post('2026-06-11', '1101', '1108', 5)],
   ['adv-c', 'customers', () => advance('rcpt', '2026-06-10'), () => issueSale(sell())],
   ['adv-s', 'suppliers', () => advance('pay', '2026-06-10'), () => approveBill(bill('2026-06-11', 100))],
   ['vat', 'vat', () => issueSale(sell()), () => settleVat('2026-04-01', '2026-06-30')],

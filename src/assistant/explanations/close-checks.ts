@@ -1,15 +1,22 @@
 import { S } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
-import { contactBals } from '../../ledger/balances/balances.ts';
+import { contactBals, invGL } from '../../ledger/balances/balances.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { addDays, daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { referenceOf } from '../../ledger/documents/bills.ts';
 import { acc, contact, item } from '../../ledger/lookups.ts';
-import { fmt, SAME_QTY, sum } from '../../ledger/money.ts';
+import { fmt, halfUnit, r2, SAME_QTY, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill, DocTotals, StockDoc } from '../../ledger/records.ts';
+import {
+  undeliveredInvoices,
+  undeliveredText,
+  unreceived,
+  unreceivedBills,
+  unreceivedText,
+} from '../../ledger/stock/awaited-goods.ts';
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
 import { quartersDue } from '../../ledger/vat/vat-quarters.ts';
 import { cur } from '../../shell/cells.ts';
@@ -365,6 +372,46 @@ function openStockDocs({ end }: CloseBooks): CloseFinding[] {
   return findings;
 }
 
+function awaitedGoods({ end }: CloseBooks): CloseFinding[] {
+  const [invoices, bills] = [undeliveredInvoices(end), unreceivedBills(end)];
+  const findings: CloseFinding[] = [];
+  if (invoices.length)
+    findings.push({
+      id: 'undelivered',
+      sev: 'bad',
+      t: undeliveredText(invoices.length),
+      d: `${L('بيعها في الربح بلا تكلفتها: ', 'The profit has the sale without its cost: ')}${listed(invoices.slice(0, 5).map(({ no }) => no))}`,
+      go: 'sales',
+    });
+  if (bills.length)
+    findings.push({
+      id: 'unreceived',
+      sev: 'warn',
+      t: unreceivedText(bills.length),
+      d: `${listed(bills.slice(0, 5).map(({ no }) => no))} · ${money(sum(bills, unreceived))}`,
+      go: 'bills',
+    });
+  return findings;
+}
+
+/** The accounts of the stock should hold what the stock is worth. */
+function stockDifference({ end }: CloseBooks): CloseFinding[] {
+  const stock = sum([...stockMap(end).values()], ({ value }) => value);
+  const booked = invGL({ to: end });
+  const by = r2(booked - stock);
+  // Without stock items, the account is kept by hand.
+  if (Math.abs(by) <= halfUnit() || !S.items.some(({ type }) => type === 'stock')) return [];
+  return [
+    {
+      id: 'stock',
+      sev: 'bad',
+      t: `${L('فرق بين المخزون وحسابه: ', 'Stock and its account differ: ')}${money(Math.abs(by))}`,
+      d: `${L('المخزون ', 'Stock ')}${fmt(stock)} · ${L('الحساب ', 'account ')}${fmt(booked)}`,
+      go: 'stock',
+    },
+  ];
+}
+
 function negativeStock({ end }: CloseBooks): CloseFinding[] {
   const negative = [...stockMap(end)].filter(([, { qty }]) => qty < -SAME_QTY).map(([id]) => nm(item(id)) || id);
   if (!negative.length) return [];
@@ -444,6 +491,8 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   depreciation,
   payroll,
   openStockDocs,
+  awaitedGoods,
+  stockDifference,
   negativeStock,
   unapplied,
   vatSettlement,

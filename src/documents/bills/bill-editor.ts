@@ -8,10 +8,11 @@ import { dueFor } from '../../ledger/documents/due-date.ts';
 import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { Bill, BillLine, StockDoc } from '../../ledger/records.ts';
+import { unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { askPlace, askWith, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, follow, inp, type Option, put, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
-import type { Field } from '../../shell/registries.ts';
+import { act, type Field } from '../../shell/registries.ts';
 import { gate } from '../../tenancy/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from '../currencies/currencies.ts';
 import { partyChoice } from '../first-party.ts';
@@ -69,6 +70,12 @@ function editorBody(record: Partial<Bill>): Html {
       ${EDITOR_FIELDS('bill', record)}
     </div>
     ${linesBox()}
+    <p class="hint">
+      ${L(
+        'البضاعة تدخل المخزون بسند استلام وليس بالفاتورة. إذا وصلت فسجّل سند الاستلام أولاً ثم حمّله هنا في «من سند استلام». وإذا لم تصل فاختر حساب المخزون، ثم اضغط «استلام البضاعة» في الفاتورة عند وصولها.',
+        'Goods come into stock with a goods receipt, not with the bill. If they are here, record the receipt first and load it under "From goods receipt". If not, choose the inventory account and press "Receive goods" on the bill when they arrive.',
+      )}
+    </p>
     <p class="hint">
       ${L(
         'لتسجيل أصل ثابت: فعّل خانة "أصل ثابت" واختر الفئة، وسيُنشأ الأصل في السجل تلقائياً عند الاعتماد.',
@@ -193,5 +200,7 @@ export function saveEdited(button: HTMLElement): void {
   const andApprove = button.dataset['v'] === 'approve';
   if (andApprove && asksAboutDuplicate(editedFields(), button)) return;
   const done = L('تم اعتماد الفاتورة وترحيلها', 'Bill approved and posted');
-  finishDraft('bill', saveDraft, andApprove ? [approveDraft, done] : undefined);
+  const saved = finishDraft('bill', saveDraft, andApprove ? [approveDraft, done] : undefined);
+  // The bill then offers to receive its goods.
+  if (saved && unreceived(saved)) act('billview', { id: saved.id });
 }

@@ -6,6 +6,7 @@ import { accLabel, bill, contact, stockDoc } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
 import type { Bill, BillLine } from '../../ledger/records.ts';
+import { goodsOf, unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { D, fact, M, Q, unitPrices } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables.ts';
@@ -67,6 +68,21 @@ function withheldPart(document: Readonly<Bill>): Html | false {
   `;
 }
 
+/** A bill brings nothing into stock: the goods come in with a receipt. */
+function awaitedGoods(document: Readonly<Bill>): Html | false {
+  const value = unreceived(document);
+  if (!value) return false;
+  return html`
+    <div class="${goodsOf(document.id).length ? 'note' : 'warn'} row">
+      <span>
+        ${L('بضاعة هذه الفاتورة لم تدخل المخزون بعد، وتدخله بسند استلام: ', 'Goods on this bill are not in stock yet; they come in with a goods receipt: ')}
+        ${M(value)}
+      </span>
+      <button class="btn sm" data-a="billreceive" data-id="${document.id}">${L('استلام البضاعة', 'Receive goods')}</button>
+    </div>
+  `;
+}
+
 /** The assets that the bill has brought into the register. */
 function registeredAssets(id: string): Html | false {
   const codes = S.assets
@@ -112,6 +128,7 @@ export function billView(id: string): void {
     body: html`
       ${VIEW_PANELS('bill', document)}
       ${pendingBanner(document)}
+      ${awaitedGoods(document)}
       ${facts(document)}
       ${linesTable(document)}
       ${withheldPart(document)}

@@ -30,6 +30,9 @@ declare module '../../kernel/state.ts' {
     wh2?: string;
     dn?: string;
     grn?: string;
+    /** The earlier invoice that a delivery fulfils, and the earlier bill of a goods receipt. */
+    invoiced?: string;
+    billed?: string;
     /** The refused request that it corrects; its files go on to the new document. */
     again?: string;
   }

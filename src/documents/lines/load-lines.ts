@@ -2,25 +2,31 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { stockDoc } from '../../ledger/lookups.ts';
+import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
 import { fld, type Option } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
 
-/** Documents from which the edited one can take its lines: delivery notes for an invoice, goods receipts for a bill. */
+/**
+ * Documents from which the edited one can take its lines: delivery notes for an invoice and goods receipts for a bill, or
+ * the other way round when the invoice or bill was there first.
+ */
 interface Source {
-  link: 'dn' | 'grn';
+  link: 'dn' | 'grn' | 'invoiced' | 'billed';
   /** The id of the field. */
   id: string;
   /** The documents of the present party. There may be thousands. */
   documents: (doc: EditedDocument) => Option[];
 }
 
+const linked = (id: string | undefined): Readonly<{ no: string; ct?: string }> | undefined =>
+  stockDoc(id) ?? sale(id) ?? bill(id);
+
 function loadControls({ link, id, documents }: Source): Html {
   const offered = (): Option[] => (DOC ? documents(DOC) : []);
   // A document that was loaded and then billed elsewhere is no longer offered, but still shown.
   const label = (value: string): string | undefined =>
-    offered().find(([document]) => document === value)?.[1] ?? stockDoc(value)?.no;
+    offered().find(([document]) => document === value)?.[1] ?? linked(value)?.no;
   CHOICES[id] = { all: offered, label };
   const placeholder = offered().length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None');
   return html`
@@ -43,7 +49,7 @@ export function loadedChanged(field: Field, link: string): void {
 
 /** Takes back the link to a document of another party and gives its number. */
 export function dropLoaded(doc: EditedDocument, link: Source['link']): string | undefined {
-  const loaded = stockDoc(doc[link]);
+  const loaded = linked(doc[link]);
   if (!loaded?.ct || loaded.ct === doc.ct) return undefined;
   doc[link] = '';
   return loaded.no;

@@ -1,13 +1,14 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { L, nm } from '../../kernel/texts.ts';
 import { saleBalance, saleState } from '../../ledger/documents/sales.ts';
 import { creditedFor } from '../../ledger/documents/settled.ts';
-import { sale } from '../../ledger/lookups.ts';
+import { item, sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
-import { D, docNo, M, pill } from '../../shell/cells.ts';
+import { undelivered } from '../../ledger/stock/awaited-goods.ts';
+import { D, docNo, M, pill, Q } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals.ts';
@@ -59,6 +60,25 @@ const creditButton = (id: string): Html => html`
 const mayCredit = (document: Readonly<Sale>): boolean =>
   document.kind === 'inv' && document.status === 'issued' && creditedFor(document.id) < docTotals(document).total - halfUnit();
 
+/** The cost of goods reaches the profit when they leave the warehouse. Until then the invoice says what is missing. */
+function awaitedGoods(invoice: Readonly<Sale>): Html | false {
+  const goods = undelivered(invoice);
+  if (!goods.length) return false;
+  const listed = goods.map(({ item: id, qty }) => html`${nm(item(id))} × ${Q(qty)}`);
+  return html`
+    <div class="warn row">
+      <span>
+        ${L(
+          'بضاعة لم تخرج من المستودع بعد، فتكلفتها ليست في الربح: ',
+          'Goods have not left the warehouse yet, so their cost is not in the profit: ',
+        )}
+        ${html.join(listed, L('، ', ', '))}
+      </span>
+      <button class="btn sm" data-a="saledeliver" data-id="${invoice.id}">${L('تسليم البضاعة', 'Deliver goods')}</button>
+    </div>
+  `;
+}
+
 export function saleView(id: string): void {
   const document = sale(id);
   if (!document) return;
@@ -78,6 +98,7 @@ export function saleView(id: string): void {
     body: html`
       ${VIEW_PANELS('sale', document)}
       ${pendingBanner(document)}
+      ${awaitedGoods(document)}
       ${documentSheet('sale', id)}
       ${(payments || notes) && html`<div class="cols">${payments}${notes}</div>`}
       ${askPlace}

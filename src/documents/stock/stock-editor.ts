@@ -3,16 +3,21 @@ import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { contact, role } from '../../ledger/lookups.ts';
-import type { StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
+import { bill, contact, role, sale } from '../../ledger/lookups.ts';
+import { r4 } from '../../ledger/money.ts';
+import { lineCalc } from '../../ledger/posting/lines.ts';
+import type { Bill, Item, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
+import { goodsLines, goodsOf, undelivered, undeliveredInvoices, unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { fld, inp, sel, v } from '../../shell/fields.ts';
+import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { OPT } from '../../shell/options.ts';
 import { gate } from '../../tenancy/approvals.ts';
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
-import { cleanLines, linesBox } from '../lines/lines.ts';
+import { cleanLines, linesBox, redrawLines } from '../lines/lines.ts';
+import { dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
+import { changeParty } from '../party-change.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';
 import { partyName, stockName, withParty } from './stock-names.ts';
 
@@ -24,13 +29,13 @@ const issueCost = (): string =>
 const HINTS: Record<StockKind, () => string> = {
   grn: () =>
     L(
-      'القيد: من المخزون إلى بضاعة مستلمة لم تُفوتر، ويُقفل عند تسجيل فاتورة المورد من هذا السند.',
-      'Posts Dr Inventory / Cr Goods received not invoiced. It clears when the supplier bill is created from this receipt.',
+      'السند يُدخل البضاعة المخزون. إذا سُجلت فاتورتها من قبل فاخترها في «من فاتورة مورد»، وإلا فأنشئ الفاتورة لاحقاً من هذا السند.',
+      'The receipt brings the goods into stock. If their bill is already entered, choose it under "From supplier bill"; otherwise create the bill from this receipt later.',
     ),
   dn: () =>
     L(
-      `يُخرج المخزون ${issueCost()} ويُحمّل تكلفة البضاعة المباعة. أصدر الفاتورة لاحقاً من خيار "من سند تسليم"`,
-      `Issues stock at ${issueCost()} and posts cost of goods sold. Invoice it later with "From delivery note"`,
+      `يُخرج المخزون ${issueCost()} ويُحمّل تكلفة البضاعة المباعة. إذا صدرت الفاتورة من قبل فاخترها في «من فاتورة مبيعات»، وإلا فأصدرها لاحقاً من هذا السند.`,
+      `Issues stock at ${issueCost()} and posts cost of goods sold. If the invoice is already issued, choose it under "From sales invoice"; otherwise create it from this delivery later.`,
     ),
   trn: () =>
     L(
@@ -46,8 +51,81 @@ const HINTS: Record<StockKind, () => string> = {
 
 /** What an order, a count or a refused request fills in when it opens the editor. */
 export type StockSeed = Partial<
-  Pick<EditedDocument, 'ct' | 'wh' | 'lines' | 'memo' | 'date' | 'proj' | 'again'> & Pick<StockDoc, 'wh2' | 'adjAcc'>
+  Pick<EditedDocument, 'ct' | 'wh' | 'lines' | 'memo' | 'date' | 'proj' | 'again' | 'invoiced' | 'billed'> &
+    Pick<StockDoc, 'wh2' | 'adjAcc'>
 >;
+
+const named = (document: Readonly<Sale | Bill>): Option => [document.id, `${document.no} · ${document.date}`];
+
+/** The invoices whose goods haven't left yet, for a delivery; the bills whose goods haven't come in, for a receipt. */
+const OWNERS = {
+  dn: {
+    link: 'invoiced',
+    id: 's_invoiced',
+    documents: ({ ct }: EditedDocument): Option[] =>
+      undeliveredInvoices()
+        .filter((invoice) => !ct || invoice.ct === ct)
+        .map(named),
+  },
+  grn: {
+    link: 'billed',
+    id: 's_billed',
+    documents: ({ ct }: EditedDocument): Option[] =>
+      S.bills.filter((bill) => (!ct || bill.ct === ct) && unreceived(bill) > 0).map(named),
+  },
+} as const;
+
+const ownerField = (kind: 'dn' | 'grn'): Html =>
+  loadField(
+    kind === 'dn' ? L('من فاتورة مبيعات', 'From sales invoice') : L('من فاتورة مورد', 'From supplier bill'),
+    OWNERS[kind],
+  );
+
+/** The goods of an invoice that are still to be delivered. */
+export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({
+  ct: invoice.ct,
+  proj: invoice.proj,
+  invoiced: invoice.id,
+  lines: undelivered(invoice).map((goods) => ({ ...blankLine('dn'), ...goods })),
+});
+
+/** The goods of a bill that are still to come in, at their net cost. Items are recognised by their name. */
+export function receiptOfBill(bill: Readonly<Bill>): StockSeed {
+  const received = new Map<string, number>();
+  for (const { item, qty } of goodsOf(bill.id).flatMap(({ lines }) => lines)) received.set(item, (received.get(item) ?? 0) + qty);
+  const lines = goodsLines(bill).map((line) => {
+    const isNamed = ({ ar, en, type }: Readonly<Item>): boolean => type === 'stock' && [ar, en].includes(line.desc.trim());
+    const id = line.item || S.items.find(isNamed)?.id || '';
+    const here = Math.min(line.qty, received.get(id) ?? 0);
+    received.set(id, (received.get(id) ?? 0) - here);
+    return { ...blankLine('grn'), item: id, qty: r4(line.qty - here), cost: r4(lineCalc(line).net / line.qty) };
+  });
+  return { ct: bill.ct, billed: bill.id, lines: lines.filter(({ qty }) => qty > 0) };
+}
+
+/** Takes over the lines of the chosen invoice or bill. */
+export function loadGoods(): void {
+  const doc = DOC as EditedDocument;
+  const id = v(OWNERS[doc.kind as 'dn' | 'grn'].id);
+  const [invoice, billed] = [sale(id), bill(id)];
+  const seed = invoice ? deliveryOf(invoice) : billed && receiptOfBill(billed);
+  if (!seed) return;
+  const { ct = '', proj, ...goods } = seed;
+  Object.assign(doc, goods);
+  put('s_ct', ct);
+  if (proj) put('s_proj', proj);
+  chooseParty(ct);
+  redrawLines();
+}
+
+export function chooseParty(ct: string): void {
+  const { kind } = DOC as EditedDocument;
+  changeParty(ct);
+  if (kind === 'dn' || kind === 'grn') redrawSource(OWNERS[kind]);
+}
+
+/** The link to an invoice or a bill of another party is dropped. */
+export const dropOwner = (doc: EditedDocument): string | undefined => dropLoaded(doc, 'invoiced') ?? dropLoaded(doc, 'billed');
 
 function partyField(kind: StockKind, seed: StockSeed): Html {
   const parties = kind === 'grn' ? OPT.suppliers() : OPT.customers();
@@ -91,6 +169,7 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
         ${kind === 'dn' && fld(L('المشروع', 'Project'), sel('s_proj', OPT.projects(), seed.proj, { ph: '—' }))}
         ${kind === 'adj' && offsetField(seed)}
         ${fld(L('البيان', 'Memo'), inp('s_memo', seed.memo), 'span2')}
+        ${(kind === 'dn' || kind === 'grn') && ownerField(kind)}
         ${EDITOR_FIELDS('stock', doc)}
       </div>
       ${linesBox()}
@@ -113,7 +192,8 @@ const editedLines = (kind: StockKind): StockDocLine[] =>
 
 /** The document that the editor describes. Each kind has fields of its own. */
 function editedDocument(): StockInput {
-  const kind = (DOC as EditedDocument).kind as StockKind;
+  const { invoiced, billed, ...doc } = DOC as EditedDocument;
+  const kind = doc.kind as StockKind;
   const given = (field: string, id: string): Record<string, string> => (document.getElementById(id) ? { [field]: v(id) } : {});
   return {
     kind,
@@ -124,6 +204,8 @@ function editedDocument(): StockInput {
     ...given('wh2', 's_wh2'),
     ...given('proj', 's_proj'),
     ...given('adjAcc', 's_acc'),
+    ...(invoiced && { invoiced }),
+    ...(billed && { billed }),
     lines: editedLines(kind),
   };
 }

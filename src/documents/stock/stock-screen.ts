@@ -1,8 +1,9 @@
 import { DOC } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { stockDoc } from '../../ledger/lookups.ts';
+import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
 import type { StockKind } from '../../ledger/records.ts';
+import { assignGoods } from '../../ledger/stock/awaited-goods.ts';
 import { cancelStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { ask } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
@@ -12,9 +13,9 @@ import { billDue, billEditor, linesOfReceipt } from '../bills/bill-editor.ts';
 import { notePrices } from '../currencies/currencies.ts';
 import type { GridLine } from '../lines/line-columns.ts';
 import { redrawLines } from '../lines/lines.ts';
-import { changeParty } from '../party-change.ts';
+import { PARTY_LINKS } from '../party-change.ts';
 import { linesOfDelivery, saleDue, saleEditor } from '../sales/sale-editor.ts';
-import { saveEdited, stockEditor } from './stock-editor.ts';
+import { chooseParty, deliveryOf, dropOwner, loadGoods, receiptOfBill, saveEdited, stockEditor } from './stock-editor.ts';
 import { stockList } from './stock-list.ts';
 import { stockOnHand } from './stock-on-hand.ts';
 import { stockDocView } from './stock-view.ts';
@@ -66,8 +67,9 @@ export function install(): void {
     adjust: () => stockList('adj'),
     stock: stockOnHand,
   });
+  PARTY_LINKS.add('goods', dropOwner);
   ON.add({
-    sdct: ({ value }) => changeParty(value),
+    sdct: ({ value }) => chooseParty(value),
     sdwh(field, _argument, kind) {
       if (!DOC || kind !== 'change') return;
       DOC.wh = field.value;
@@ -80,6 +82,17 @@ export function install(): void {
   ACT.add('inv.create', {
     newsd: (element) => stockEditor((element.dataset['k'] ?? 'grn') as StockKind),
     sdsave: saveEdited,
+    loadinvoiced: loadGoods,
+    loadbilled: loadGoods,
+    saledeliver(element) {
+      const invoice = sale(idOf(element));
+      if (invoice) stockEditor('dn', deliveryOf(invoice));
+    },
+    billreceive(element) {
+      const document = bill(idOf(element));
+      if (document) stockEditor('grn', receiptOfBill(document));
+    },
+    sdassign: (element) => finish(() => assignGoods(idOf(element), element.dataset['owner'] ?? ''), L('تم الربط', 'Linked')),
     sdagain: (element) => editAgain(idOf(element)),
   });
   ACT.add('purch.create', {

@@ -1,8 +1,9 @@
-import { type Html, html } from '../../kernel/html.ts';
+import { type Html, html, NONE } from '../../kernel/html.ts';
 import { slot } from '../../kernel/slot.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { bill, contact, item, project, sale, stockDoc, wh } from '../../ledger/lookups.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
+import { ownersOf } from '../../ledger/stock/awaited-goods.ts';
 import { countedValue } from '../../ledger/stock/stock.ts';
 import { D, fact, M, ownOrder, Q, unitPrices } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
@@ -57,6 +58,32 @@ const cancelButton = (id: string): Html => html`
   <button class="btn danger" data-a="sdcancelask" data-id="${id}">${L('إلغاء المستند', 'Cancel document')}</button>
 `;
 
+/** The invoices or bills that were there before and whose goods these can be. */
+function ownerButtons(document: Readonly<StockDoc>): Html {
+  const buttons = ownersOf(document)
+    .slice(0, 3)
+    .map(
+      ({ id, no }) => html`
+        <button class="btn sm" data-a="sdassign" data-id="${document.id}" data-owner="${id}">
+          <span class="num">${no}</span>
+        </button>
+      `,
+    );
+  if (!buttons.length) return NONE;
+  return html`
+    <div class="note row">
+      <span>
+        ${
+          document.kind === 'dn'
+            ? L('هل هذه بضاعة فاتورة صدرت من قبل؟', 'Are these the goods of an invoice that is already issued?')
+            : L('هل هذه بضاعة فاتورة مورد مسجلة من قبل؟', 'Are these the goods of a bill that is already entered?')
+        }
+      </span>
+      ${buttons}
+    </div>
+  `;
+}
+
 export function stockDocView(id: string): void {
   const document = stockDoc(id);
   if (!document) return;
@@ -75,6 +102,7 @@ export function stockDocView(id: string): void {
       ${facts(document)}
       ${memo && html`<p>${ownOrder(memo)}</p>`}
       ${linesTable(document)}
+      ${ownerButtons(document)}
       ${askPlace}
     `,
     foot: viewFoot('stock', document, followUps, jeLink(document.je), posted && cancelButton(id)),

@@ -3,7 +3,7 @@ import { nowISO } from '../../kernel/clock.ts';
 import { operation, optional } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { accumDep, createAssetRecord, dropAsset } from '../assets/assets.ts';
 import { audit } from '../audit.ts';
 import { todayISO } from '../dates.ts';
@@ -16,6 +16,7 @@ import { checkLines, docTotals, lineCalc, withRates } from '../posting/lines.ts'
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Bill, BillLine, FixedAsset } from '../records.ts';
+import { goodsOf } from '../stock/awaited-goods.ts';
 import { paidFor } from './settled.ts';
 
 export type BillInput = Partial<Omit<Bill, 'lines'>> & { ct: string; date: string; lines: BillLine[] };
@@ -150,14 +151,20 @@ export const voidBill = operation('voidBill', (id: string, date?: string): void 
     const bought = S.assets.filter((asset) => asset.src?.t === 'bill' && asset.src.id === document.id);
     if (bought.some((asset) => asset.status !== 'active' || accumDep(asset) !== 0))
       fail('أصول هذه الفاتورة عليها إهلاك أو تم استبعادها', 'Assets from this bill have depreciation or were disposed');
+    const receipts = goodsOf(document.id);
+    const own = receipts.find(({ adjAcc }) => adjAcc);
+    if (own)
+      fail(
+        `بضاعة الفاتورة دخلت المخزون بسند الاستلام ${ltr(own.no)}. ألغِ السند أولاً`,
+        `The goods of this bill are in stock with receipt ${own.no}. Cancel the receipt first`,
+      );
     reverseEntry(
       document.je ?? '',
       cancelDate(document, date),
       `${L('إلغاء فاتورة المورد ', 'Cancel supplier bill ')}${document.no}`,
     );
     bought.forEach(dropAsset);
-    const receipt = stockDoc(document.grn);
-    if (receipt?.billed === document.id) delete keep(receipt).billed;
+    for (const receipt of receipts) delete keep(receipt).billed;
     keep(document).status = 'void';
     audit('void', 'bill', document.no);
   }),

@@ -16,6 +16,7 @@ import { cancelDate, checkDate, postEntry } from '../posting/posting.ts';
 import { saleLines } from '../posting/sale-entry.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Sale, SaleLine } from '../records.ts';
+import { goodsOf } from '../stock/awaited-goods.ts';
 import { tax } from '../taxes.ts';
 import { creditedFor, paidFor, paymentsOf } from './settled.ts';
 
@@ -108,7 +109,7 @@ function issueCreditNote(draft: Readonly<Sale>): Sale {
   }
 
   const creditNote = postSale(draft, nextNo('cn'), L('إشعار دائن ', 'Credit note '));
-  if (invoice) freeDelivery(invoice);
+  if (invoice) freeDeliveries(invoice);
   return creditNote;
 }
 
@@ -141,11 +142,10 @@ function taxIdentity({ uuid: own }: Readonly<Sale>): Pick<Sale, 'icv' | 'uuid'> 
   return { icv, uuid: own || uuid() };
 }
 
-/** Allows the delivery of an invoice to be invoiced again after the invoice was credited in full. */
-function freeDelivery(invoice: Readonly<Sale>): void {
-  const delivery = stockDoc(invoice.dn);
-  if (delivery?.invoiced === invoice.id && creditedFor(invoice.id) >= docTotals(invoice).total - halfUnit())
-    delete keep(delivery).invoiced;
+/** Allows the deliveries of an invoice to be invoiced again, or cancelled, after the invoice was credited in full. */
+function freeDeliveries(invoice: Readonly<Sale>): void {
+  if (creditedFor(invoice.id) < docTotals(invoice).total - halfUnit()) return;
+  for (const delivery of goodsOf(invoice.id)) delete keep(delivery).invoiced;
 }
 
 export const deleteSale = operation('deleteSale', (id: string): void => {

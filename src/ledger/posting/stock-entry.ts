@@ -17,12 +17,20 @@ function offsetOf({ adjAcc }: StockDoc, line: StockDocLine, books: Books): strin
   return adjAcc;
 }
 
+/** Where received goods come from: the account on which they wait for their bill, or on which an earlier bill has put them. */
+function sourceOf({ adjAcc, ct, billed }: StockDoc, books: Books): Pick<LineInput, 'acc' | 'ct'> {
+  if (!adjAcc) return { acc: role('grni', books), ct };
+  if (!books.find('bills', billed ?? '')?.lines.some((line) => line.acc === adjAcc && !line.asset))
+    fail('بضاعة السند ليست على هذا الحساب في فاتورة المورد', 'The bill has not put the received goods on this account');
+  return { acc: adjAcc };
+}
+
 /** The amounts that a line posts, based on its stored value. Credits are negative debits. */
 function amountsOf(d: StockDoc, line: StockDocLine, books: Books): LineInput[] {
   const { value = 0 } = line;
   const accounts = itemAccs(line.item, books);
   if (comesIn(d, line)) {
-    const offset = d.kind === 'grn' ? { acc: role('grni', books), ct: d.ct } : { acc: offsetOf(d, line, books) };
+    const offset = d.kind === 'grn' ? sourceOf(d, books) : { acc: offsetOf(d, line, books) };
     return [
       { acc: accounts.inv, dr: value },
       { ...offset, dr: -value },

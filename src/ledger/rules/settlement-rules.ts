@@ -1,10 +1,11 @@
 import { addSum, type Books, joined, parted } from '../books.ts';
-import { fmt, halfUnit, r2, sum } from '../money.ts';
+import { fmt, halfUnit, r2, SAME_QTY, sum } from '../money.ts';
 import { DUES, type Due, duesOf } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import { HIGH_FEE, isFeeLower } from '../posting/voucher-entry.ts';
 import { addBookRule } from './book-rules.ts';
+import { addUnique } from './unique-keys.ts';
 
 /** Limits for payments, credit notes and invoicing. */
 
@@ -144,6 +145,61 @@ addBookRule('party', {
   check(id, books) {
     const linked = ofOtherParty(id, books);
     return linked && { ar: `المستند ${linked.no} يخص طرفاً آخر`, en: `${linked.no} belongs to another party` };
+  },
+});
+
+addSum('delivered', {
+  *stockDocs({ kind, status, invoiced, lines }) {
+    if (kind === 'dn' && status === 'posted' && invoiced) for (const { item, qty } of lines) yield [joined(invoiced, item), qty];
+  },
+});
+
+/** Two people can't deliver the same invoice at the same time. */
+addBookRule('delivered', {
+  changesOnly: true,
+  touches: {
+    stockDocs: ({ kind, invoiced, lines }) => (kind === 'dn' && invoiced ? lines.map(({ item }) => joined(invoiced, item)) : []),
+  },
+  check(key, books) {
+    const [invoiceId = '', itemId = ''] = parted(key);
+    const invoice = books.find('sales', invoiceId);
+    if (!invoice) return undefined;
+    const quantity = (lines: readonly { item?: string; qty: number }[] = []): number =>
+      sum(lines, (line) => (line.item === itemId ? line.qty : 0));
+    // A delivery that was there before can have other quantities than its invoice.
+    const most = Math.max(quantity(invoice.lines), quantity(books.find('stockDocs', invoice.dn ?? '')?.lines));
+    const by = books.sum('delivered', key) - most;
+    if (by <= SAME_QTY) return undefined;
+    return {
+      ar: `سُلّمت بضاعة الفاتورة ${invoice.no} من قبل`,
+      en: `The goods of invoice ${invoice.no} are already delivered`,
+      by,
+    };
+  },
+});
+
+addUnique(
+  'receipt of a bill',
+  { stockDocs: ({ kind, billed = '', nth }) => (kind === 'grn' && nth !== undefined ? [joined(billed, String(nth))] : []) },
+  () => ({
+    ar: 'استلم مستخدم آخر بضاعة الفاتورة نفسها في الوقت نفسه',
+    en: 'Somebody else has received the goods of the same bill at the same time',
+  }),
+);
+
+/** Goods that a receipt takes from the inventory account of their bill. */
+addSum('received on account', {
+  stockDocs: ({ kind, status, adjAcc, billed = '' }) => (kind === 'grn' && status === 'posted' && adjAcc ? [[billed, 1]] : []),
+});
+
+addBookRule('received on account', {
+  touches: { bills: ({ id }) => [id], stockDocs: ({ kind, adjAcc, billed = '' }) => (kind === 'grn' && adjAcc ? [billed] : []) },
+  check(id, books) {
+    if (!books.sum('received on account', id) || books.find('bills', id)?.status === 'approved') return undefined;
+    return {
+      ar: 'فاتورة المورد التي دخلت بها البضاعة غير قائمة',
+      en: 'The bill of the received goods does not stand',
+    };
   },
 });
 

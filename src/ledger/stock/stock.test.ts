@@ -155,10 +155,12 @@ describe('cancelling', () => {
     expect(refusal(() => cancelStockDoc(receipt.id))).toBe(
       'Cannot cancel: part of the received quantity of Pipe was already issued',
     );
+    S.sales.push({ id: 'sale', dn: issue.id } as never);
     issue.invoiced = 'sale';
     expect(refusal(() => cancelStockDoc(issue.id))).toBe('This delivery is linked to an issued sales invoice');
     issue.invoiced = '';
     cancelStockDoc(issue.id);
+    S.bills.push({ id: 'bill', grn: receipt.id } as never);
     receipt.billed = 'bill';
     expect(refusal(() => cancelStockDoc(receipt.id))).toBe('This receipt is billed. Cancel the bill first');
     receipt.billed = '';

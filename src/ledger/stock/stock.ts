@@ -6,13 +6,14 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { groupedBy } from '../groups.ts';
-import { contact, item, openBooks, stockDoc, wh } from '../lookups.ts';
+import { bill, contact, item, openBooks, sale, stockDoc, wh } from '../lookups.ts';
 import { fmtQ, r2, r4, SAME_QTY, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { REVERSAL } from '../posting/reversal.ts';
 import { comesIn, stockLines } from '../posting/stock-entry.ts';
 import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
+import { accountOfGoods, receiptsOf } from './awaited-goods.ts';
 import type { OnHand } from './fifo.ts';
 import { averageOf, issueValue } from './issue-value.ts';
 
@@ -189,6 +190,8 @@ export const postStockDoc = operation(
         checkLine(given, line, i + 1);
       });
       checkAvailable(given);
+      const adjAcc = accountOfGoods(given);
+      if (given.kind === 'grn') Object.assign(given, { adjAcc, nth: given.billed ? receiptsOf(given.billed) : undefined });
       return storeStockDoc(given, valueLine);
     }),
 );
@@ -275,8 +278,11 @@ export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string
 export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: string): void => {
   const d = stockDoc(id);
   if (d?.status !== 'posted') fail('المستند غير مرحّل', 'Document is not posted');
-  if (d.billed) fail('سند الاستلام مرتبط بفاتورة مورد. ألغِ الفاتورة أولاً', 'This receipt is billed. Cancel the bill first');
-  if (d.invoiced) fail('سند التسليم مرتبط بفاتورة مبيعات صادرة', 'This delivery is linked to an issued sales invoice');
+  // Goods that were invoiced or billed before can go back: the invoice or bill awaits them again.
+  if (bill(d.billed)?.grn === id)
+    fail('سند الاستلام مرتبط بفاتورة مورد. ألغِ الفاتورة أولاً', 'This receipt is billed. Cancel the bill first');
+  if (sale(d.invoiced)?.dn === id)
+    fail('سند التسليم مرتبط بفاتورة مبيعات صادرة', 'This delivery is linked to an issued sales invoice');
   const moves = S.moves.filter((move) => move.doc === id);
   checkReturnable(moves);
   const on = cancelDate(d, date);

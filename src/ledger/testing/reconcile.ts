@@ -77,7 +77,7 @@ export function reconcile(asOf: string): Record<string, number> {
   const map = balMap();
   const of = (code: string): number => signed(code, map.get(code));
   const own = (code: string): boolean => !!S.accounts.find((account) => account.code === code)?.postable;
-  const received = sum(S.stockDocs, (d) => (d.kind === 'grn' && d.status === 'posted' ? d.total : 0));
+  const received = sum(S.stockDocs, (d) => (d.kind === 'grn' && d.status === 'posted' && !d.adjAcc ? d.total : 0));
   const billed = sum(
     S.bills.filter((d) => d.status === 'approved').flatMap((d) => d.lines),
     (line) => (line.acc === role('grni') ? lineCalc(line).net : 0),

@@ -11,6 +11,13 @@ import { saleBalance } from '../../ledger/documents/sales.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, halfUnit, sum } from '../../ledger/money.ts';
 import type { Approvable, Bill, JournalEntry, Sale } from '../../ledger/records.ts';
+import {
+  undeliveredInvoices,
+  undeliveredText,
+  unreceived,
+  unreceivedBills,
+  unreceivedText,
+} from '../../ledger/stock/awaited-goods.ts';
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
 import { quartersDue, vatReturnDue } from '../../ledger/vat/vat-quarters.ts';
 import { cur } from '../../shell/cells.ts';
@@ -200,6 +207,29 @@ function unbilledStock(): Alerts {
   return alerts;
 }
 
+/** Goods that are invoiced but still here, or billed but not yet in stock: profit and stock are wrong until they move. */
+function awaitedGoods(): Alerts {
+  const [invoices, bills] = [undeliveredInvoices(), unreceivedBills()];
+  const alerts: DashboardAlert[] = [];
+  if (invoices.length)
+    alerts.push({
+      s: 'warn',
+      ic: 'up',
+      t: undeliveredText(invoices.length),
+      d: `${L('تكلفتها ليست في الربح: ', 'Their cost is not in the profit: ')}${listed(invoices, ({ no }) => no)}`,
+      go: 'sales',
+    });
+  if (bills.length)
+    alerts.push({
+      s: 'warn',
+      ic: 'down',
+      t: unreceivedText(bills.length),
+      d: `${L('قيمة ', 'Value ')}${money(sum(bills, unreceived))}`,
+      go: 'bills',
+    });
+  return alerts;
+}
+
 function depreciationDue(asOf: string): Alerts {
   if (!S.assets.some((asset) => asset.status === 'active')) return undefined;
   const month = nextDepPeriod();
@@ -319,6 +349,7 @@ function fromBooks(asOf: string): DashboardAlert[] {
     creditLimits(),
     reorderLevels(),
     unbilledStock(),
+    awaitedGoods(),
     depreciationDue(asOf),
     drafts(),
     billsDue(asOf),

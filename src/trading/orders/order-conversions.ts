@@ -52,6 +52,7 @@ export const receiptOf = (source: Stored): StockSeed => ({
 const linesOfOrder = ({ lines, proj }: Stored): BillLine[] =>
   lines.map((line) => ({
     desc: line.desc,
+    ...(line.item && { item: line.item }),
     acc: item(line.item)?.type === 'stock' ? role('grni') : '',
     qty: line.qty,
     price: line.price,

@@ -6,6 +6,7 @@ import { redoLost } from '../../cloud/sync/lost-work.ts';
 import { atomic, keep, tryOut } from '../../kernel/atomic.ts';
 import { listOf, S } from '../../kernel/state.ts';
 import { type AnyRecord, keyIn } from '../../ledger/books.ts';
+import { sale } from '../../ledger/lookups.ts';
 import { r4 } from '../../ledger/money.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
@@ -34,7 +35,12 @@ function unpicked(lines: readonly StockDocLine[]): StockDocLine[] {
   });
 }
 
-const postAgain = (document: StockDoc): StockDoc => postStockDoc({ ...document, lines: unpicked(document.lines) });
+function postAgain({ invoiced, ...document }: StockDoc): StockDoc {
+  const posted = postStockDoc({ ...document, ...(sale(invoiced) && { invoiced }), lines: unpicked(document.lines) });
+  // The invoice of a sale at the till is stored after its delivery.
+  if (invoiced) keep(posted).invoiced = invoiced;
+  return posted;
+}
 
 const picksOf = ({ lines }: StockDoc): string => cjs(lines.map(({ item, qty, bin, lot }) => [item, qty, bin, lot]));
 

@@ -1,0 +1,162 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { S } from '../../kernel/state.ts';
+import { counted, fail, ltr, nm } from '../../kernel/texts.ts';
+import { audit } from '../audit.ts';
+import { groupedBy } from '../groups.ts';
+import { bill, item, role, sale, stockDoc } from '../lookups.ts';
+import { fmtQ, halfUnit, r2, r4, SAME_QTY, sum } from '../money.ts';
+import { invAccounts } from '../posting/item-accounts.ts';
+import { lineCalc } from '../posting/lines.ts';
+import { isOfOther } from '../posting/same-party.ts';
+import type { Bill, BillLine, Sale, StockDoc } from '../records.ts';
+
+/**
+ * Goods that were invoiced before they left the warehouse, or billed before they came in. The delivery or goods receipt
+ * that follows belongs to that invoice or bill, and is not billed again.
+ */
+
+type Stored<T> = Readonly<T>;
+
+const documentsFor = groupedBy(({ invoiced, billed }: Stored<StockDoc>) => [invoiced, billed].filter((id) => id !== undefined));
+const creditNotesFor = groupedBy(({ orig }: Stored<Sale>) => (orig ? [orig] : []));
+
+/** The posted deliveries of an invoice, or goods receipts of a bill. */
+export const goodsOf = (id: string): Stored<StockDoc>[] =>
+  documentsFor(S.stockDocs, id).filter(({ status }) => status === 'posted');
+
+/** How many goods receipts a bill has had, with cancelled ones. */
+export const receiptsOf = (bill: string): number => documentsFor(S.stockDocs, bill).length;
+
+export interface Goods {
+  item: string;
+  qty: number;
+}
+
+/** The stock items of an issued invoice that are neither delivered nor credited. */
+export function undelivered(invoice: Stored<Sale>): Goods[] {
+  if (invoice.kind !== 'inv' || invoice.status !== 'issued' || invoice.opening) return [];
+  const left = new Map<string, number>();
+  const count = (lines: readonly { item?: string; qty: number }[], sign: 1 | -1): void => {
+    for (const line of lines)
+      if (line.item && item(line.item)?.type === 'stock') left.set(line.item, (left.get(line.item) ?? 0) + sign * line.qty);
+  };
+  count(invoice.lines, 1);
+  if (!left.size) return [];
+  for (const note of creditNotesFor(S.sales, invoice.id)) if (note.status === 'issued') count(note.lines, -1);
+  for (const delivery of goodsOf(invoice.id)) count(delivery.lines, -1);
+  return [...left].map(([item, qty]) => ({ item, qty: r4(qty) })).filter(({ qty }) => qty > SAME_QTY);
+}
+
+/** The lines of a bill for goods that a receipt brings into stock: on an inventory account, or on that for uninvoiced receipts. */
+export function goodsLines({ lines }: Pick<Bill, 'lines'>): Stored<BillLine>[] {
+  const accounts = [role('grni'), ...invAccounts()];
+  return lines.filter((line) => !line.asset && accounts.includes(line.acc));
+}
+
+/** The value of goods on an approved bill that no receipt has brought into stock. Without stock items nothing is received. */
+export function unreceived(document: Stored<Bill>): number {
+  if (document.status !== 'approved' || document.opening || document.grn) return 0;
+  const billed = sum(goodsLines(document), (line) => lineCalc(line).net);
+  if (billed <= 0 || !S.items.some(({ type }) => type === 'stock')) return 0;
+  const left = r2(billed - sum(goodsOf(document.id), ({ total }) => total));
+  return left > halfUnit() ? left : 0;
+}
+
+export const undeliveredInvoices = (to = '9999'): Stored<Sale>[] =>
+  S.sales.filter((invoice) => invoice.date <= to && undelivered(invoice).length > 0);
+
+/** Bills without any receipt. One that came in at another cost than billed is not missed. */
+export const unreceivedBills = (to = '9999'): Stored<Bill>[] =>
+  S.bills.filter((document) => document.date <= to && unreceived(document) > 0 && !goodsOf(document.id).length);
+
+export const undeliveredText = (count: number): string =>
+  counted(
+    count,
+    [
+      'فاتورة مبيعات لم تُسلَّم بضاعتها',
+      'فاتورتا مبيعات لم تُسلَّم بضاعتهما',
+      '# فواتير مبيعات لم تُسلَّم بضاعتها',
+      '# فاتورة مبيعات لم تُسلَّم بضاعتها',
+    ],
+    ['1 invoice whose goods are not delivered', '# invoices whose goods are not delivered'],
+  );
+
+export const unreceivedText = (count: number): string =>
+  counted(
+    count,
+    [
+      'فاتورة مورد لم تدخل بضاعتها المخزون',
+      'فاتورتا موردين لم تدخل بضاعتهما المخزون',
+      '# فواتير موردين لم تدخل بضاعتها المخزون',
+      '# فاتورة مورد لم تدخل بضاعتها المخزون',
+    ],
+    ['1 bill whose goods are not in stock', '# bills whose goods are not in stock'],
+  );
+
+function checkDelivery({ ct, lines, invoiced }: Pick<StockDoc, 'ct' | 'lines' | 'invoiced'>): void {
+  const invoice = sale(invoiced);
+  if (!invoice || isOfOther(invoice.ct, { ct }))
+    fail('فاتورة المبيعات لعميل آخر', 'The sales invoice belongs to another customer');
+  const left = new Map(undelivered(invoice).map(({ item, qty }) => [item, qty]));
+  for (const { item: id, qty } of lines) {
+    const rest = r4((left.get(id) ?? 0) - qty);
+    if (rest < -SAME_QTY) {
+      const [name, open] = [nm(item(id)), fmtQ(left.get(id) ?? 0)];
+      fail(
+        `المتبقي للتسليم من ${name} على الفاتورة ${ltr(invoice.no)}: ${open}`,
+        `Invoice ${invoice.no} has ${open} of ${name} left to deliver`,
+      );
+    }
+    left.set(id, rest);
+  }
+}
+
+function checkReceipt({ ct, billed }: Pick<StockDoc, 'ct' | 'billed'>): Stored<Bill> {
+  const document = bill(billed);
+  if (!document || isOfOther(document.ct, { ct })) fail('فاتورة المورد لمورد آخر', 'The bill belongs to another supplier');
+  if (!unreceived(document))
+    fail(
+      `بضاعة الفاتورة ${ltr(document.no)} مستلمة من قبل، أو أُلغيت الفاتورة`,
+      `The goods of bill ${document.no} have already come in, or the bill is cancelled`,
+    );
+  return document;
+}
+
+/**
+ * Checks the invoice or bill to which a new stock document belongs. Gives the account on which the bill has put the
+ * goods, unless it is the usual one.
+ */
+export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'ct' | 'lines' | 'invoiced' | 'billed'>): string | undefined {
+  if (d.kind === 'dn' && d.invoiced) checkDelivery(d);
+  if (d.kind !== 'grn' || !d.billed) return undefined;
+  const account = goodsLines(checkReceipt(d))[0]?.acc;
+  return account === role('grni') ? undefined : account;
+}
+
+/** The invoices or bills to which a posted delivery or goods receipt can still belong. */
+export function ownersOf(d: Stored<StockDoc>): Stored<Sale | Bill>[] {
+  if (d.status !== 'posted' || d.invoiced || d.billed) return [];
+  if (d.kind === 'grn') {
+    // The entry of the receipt is posted: it clears only what the bill has put on the same account.
+    const isCleared = (document: Stored<Bill>): boolean => goodsLines(document)[0]?.acc === role('grni');
+    return S.bills.filter((document) => document.ct === d.ct && unreceived(document) > 0 && isCleared(document));
+  }
+  if (d.kind !== 'dn') return [];
+  return S.sales.filter((invoice) => {
+    if (invoice.ct !== d.ct) return false;
+    const left = new Map(undelivered(invoice).map(({ item, qty }) => [item, qty]));
+    return left.size > 0 && d.lines.every(({ item, qty }) => (left.get(item) ?? 0) >= qty - SAME_QTY);
+  });
+}
+
+/** Says that a posted delivery belongs to an invoice, or a goods receipt to a bill, that was there before. */
+export function assignGoods(id: string, owner: string): void {
+  const d = stockDoc(id);
+  const found = d && ownersOf(d).find((document) => document.id === owner);
+  if (!found) fail('تغيّر المستند. افتحه من جديد', 'The document has changed. Open it again');
+
+  atomic(() => {
+    Object.assign(keep(d), d.kind === 'grn' ? { billed: owner } : { invoiced: owner });
+    audit('edit', `stock ${d.kind}`, `${d.no} · ${found.no}`);
+  });
+}
