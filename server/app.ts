@@ -33,7 +33,7 @@ import { createErrorLog, install as errorEndpoints } from './errors.ts';
 import { install as customerPortal, withoutPortalToken } from './portals/customer-portal.ts';
 import { install as portal } from './portals/portal.ts';
 import { install as portalAccounts } from './portals/portal-accounts.ts';
-import { Refusal, refusalOf } from './refusals.ts';
+import { badRequest, Refusal, refusalOf } from './refusals.ts';
 import type { AppOptions } from './settings.ts';
 import type { Account } from './sign-in/accounts.ts';
 import { createAttempts } from './sign-in/attempts.ts';
@@ -139,7 +139,9 @@ export async function createApp({
     }
   }
   async function answerTo(error: Error, c: Context): Promise<Response> {
-    const refused = refusalOf(error);
+    // A client that disconnects in the middle of its request is not a fault of the server.
+    const refused =
+      (error as NodeJS.ErrnoException).code === 'ECONNRESET' && c.req.raw.signal.aborted ? badRequest() : refusalOf(error);
     if (refused) return answer(c, refused.status, refused, refused.more);
     await logError(`${c.req.method} ${withoutPortalToken(c.req.path)}`, error, () => callerOf(db, c));
     return answer(
