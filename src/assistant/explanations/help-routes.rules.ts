@@ -6,6 +6,8 @@ export const HELP_ROUTES = [
   'porders',
   'pos',
   'bills',
+  'grn',
+  'dn',
   'journal',
   'asset-cats',
   'leases',

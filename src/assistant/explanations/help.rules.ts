@@ -44,6 +44,10 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'Press "New invoice", choose the customer and enter the lines, then "Save & issue": the entry is posted for you.',
     ],
     [
+      'الفاتورة لا تُخرج البضاعة من المخزون. إذا سلّمتها فاختر سندها في «من سند تسليم»، وإلا فاضغط «تسليم البضاعة» في الفاتورة عند خروجها: عندها تدخل تكلفتها في الربح.',
+      'An invoice takes no goods out of stock. If they are delivered, choose the note under "From delivery note"; otherwise press "Deliver goods" on the invoice when they leave: only then is their cost in the profit.',
+    ],
+    [
       'الفاتورة الصادرة لا تُعدّل. لتصحيحها افتحها واضغط «إشعار دائن».',
       'An issued invoice cannot be edited. To correct it, open it and press "Credit note".',
     ],
@@ -120,12 +124,50 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'Press "New bill" and enter the supplier\'s own invoice number, which reveals duplicates, then "Save & approve".',
     ],
     [
+      'البضاعة تدخل المخزون بسند استلام وليس بالفاتورة. إذا وصلت فحمّل سندها في «من سند استلام»، وإلا فسجّل الفاتورة على حساب المخزون واضغط فيها «استلام البضاعة» عند وصولها.',
+      'Goods come into stock with a goods receipt, not with the bill. If they are here, load the receipt under "From goods receipt"; otherwise enter the bill on the inventory account and press "Receive goods" on it when they arrive.',
+    ],
+    [
       'للأصل الثابت علّم السطر «أصل ثابت» واختر فئته: يُسجّل الأصل ويبدأ إهلاكه تلقائياً.',
       'For a fixed asset, mark the line "Fixed asset" and choose its category: the asset is registered and depreciated.',
     ],
     [
       'لتوفير الإدخال ارفع الفاتورة في «قارئ المستندات الذكي»: يقرأ بياناتها وتراجعها أنت قبل الحفظ.',
       'To save typing, upload the invoice to the "Smart document reader": it reads the details and you check them.',
+    ],
+  ),
+  grn: entry(
+    ['استلام بضاعة', 'Goods receipts'],
+    [
+      'ما يدخل المخزون من الموردين، قبل فاتورتهم أو بعدها.',
+      'What comes into stock from suppliers, before their bill or after it.',
+    ],
+    [
+      'أدخل المورد والأصناف والكميات التي وصلت وتكلفتها قبل الضريبة، ثم اضغط «ترحيل».',
+      'Enter the supplier, the items and quantities that arrived and their cost before VAT, then press "Post".',
+    ],
+    [
+      'إذا سُجلت الفاتورة من قبل فاخترها في «من فاتورة مورد» واضغط «تحميل»: يتبعها السند ولا ينتظر فاتورة ثانية.',
+      'If the bill is already entered, choose it under "From supplier bill" and press "Load": the receipt belongs to it and waits for no second one.',
+    ],
+    [
+      'وإلا فافتح السند عند وصول الفاتورة واضغط «إنشاء فاتورة المورد».',
+      'Otherwise open the receipt when the bill arrives and press "Create supplier bill".',
+    ],
+  ),
+  dn: entry(
+    ['تسليم بضاعة', 'Deliveries'],
+    [
+      'ما يخرج من المخزون إلى العملاء. معه تدخل تكلفة البضاعة في الربح.',
+      'What leaves the stock for customers. With it, the cost of the goods reaches the profit.',
+    ],
+    [
+      'إذا صدرت الفاتورة من قبل فاضغط فيها «تسليم البضاعة»، أو اخترها هنا في «من فاتورة مبيعات».',
+      'If the invoice is already issued, press "Deliver goods" on it, or choose it here under "From sales invoice".',
+    ],
+    [
+      'وإلا فأدخل العميل والأصناف، ثم أنشئ الفاتورة من السند بزر «إصدار فاتورة».',
+      'Otherwise enter the customer and the items, and create the invoice from the note with "Create invoice".',
     ],
   ),
   journal: entry(
