@@ -1,5 +1,5 @@
 import { TErr } from '../kernel/texts.ts';
-import { isDay } from '../ledger/dates.ts';
+import { isDay, zoneOf } from '../ledger/dates.ts';
 import { byId } from '../ledger/lookups.ts';
 import { roundTo } from '../ledger/money.ts';
 import type { CompanyData, Employee, HrSettings } from '../ledger/records.ts';
@@ -93,12 +93,9 @@ export const DEF = {
   payAcct: '',
 } satisfies HrSettings;
 
-/** Time zones by country, in minutes ahead of UTC. All other countries have the time of Riyadh. */
-const ZONES: Readonly<Record<string, number>> = { AE: 240, OM: 240, EG: 120 };
-
 /** The HR settings in force. */
 export const set = (d?: Pick<CompanyData, 'hrSet'> & Partial<Pick<CompanyData, 'settings'>>): Required<HrSettings> =>
-  ({ ...DEF, tz: ZONES[d?.settings?.company.country ?? ''] ?? DEF.tz, ...d?.hrSet }) as Required<HrSettings>;
+  ({ ...DEF, ...d?.hrSet, tz: zoneOf(d) }) as Required<HrSettings>;
 
 export const country = (d: CompanyData): string => d.settings.company.country || 'SA';
 

@@ -69,8 +69,6 @@ declare module '../ledger/records.ts' {
     geo?: boolean;
     maxAcc?: number;
     offDayPunch?: boolean;
-    /** Minutes east of UTC. */
-    tz?: number;
     /** Establishment number at the labour ministry. */
     mol?: string;
     payBank?: string;

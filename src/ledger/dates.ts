@@ -1,5 +1,5 @@
-import { nowMs } from '../kernel/clock.ts';
-import { P, S } from '../kernel/state.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { type CompanyData, P, S } from '../kernel/state.ts';
 
 const DAY = 86_400_000;
 
@@ -26,17 +26,24 @@ const utc = (date: string): number => Date.parse(`${date}T00:00:00Z`);
 export const isDay = (text: string): boolean =>
   /^\d{4}-\d\d-\d\d$/.test(text) && new Date(utc(text)).toJSON()?.slice(0, 10) === text;
 
-/** Today by the device's own clock and time zone. */
-export function todayISO(): string {
-  const now = new Date(nowMs());
-  return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
+/** Countries whose clocks differ from Riyadh's, in minutes ahead of UTC. */
+const ZONES: Readonly<Record<string, number>> = { AE: 240, OM: 240, EG: 120 };
+
+/** The time zone of a company in minutes ahead of UTC. Without a company, as in the operator's console, it is Riyadh's. */
+export const zoneOf = (d?: Partial<Pick<CompanyData, 'hrSet' | 'settings'>> | null): number =>
+  d?.hrSet?.tz ?? ZONES[d?.settings?.company?.country ?? ''] ?? 180;
+
+/**
+ * A stored time (UTC) by the clock of the open company, as YYYY-MM-DDTHH:MM:SS, wherever the device is. A text without
+ * the Z of UTC is such a time already.
+ */
+export function localTime(at: string): string {
+  const time = at.endsWith('Z') ? Date.parse(at) : Number.NaN;
+  return Number.isNaN(time) ? at : new Date(time + zoneOf(S) * 60_000).toISOString().slice(0, 19);
 }
 
-/** A timestamp by the device's own clock and time zone: date, `T`, hour and minute. */
-export function localTime(at: string): string {
-  const time = new Date(at);
-  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
-}
+/** Today by the same clock. */
+export const todayISO = (): string => localTime(nowISO()).slice(0, 10);
 
 export const addDays = (date: string, days: number): string => {
   const at = new Date(utc(date) + days * DAY);

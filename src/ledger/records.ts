@@ -86,6 +86,8 @@ export interface HrSettings {
   otRate?: number;
   /** The wage behind the end-of-service award. */
   eosWage?: 'full' | 'basic';
+  /** The company's time zone in minutes ahead of UTC; without it, that of its country. */
+  tz?: number;
 }
 
 export interface ComplianceSettings {

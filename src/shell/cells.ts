@@ -2,6 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { seal } from '../kernel/seal.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
+import { localTime } from '../ledger/dates.ts';
 import { item } from '../ledger/lookups.ts';
 import { fmt, fmtQ, isNegative, unitDecimals } from '../ledger/money.ts';
 
@@ -75,8 +76,8 @@ export const dateRange = (from: string | undefined, to: string | undefined, open
   <span dir="${L('rtl', 'ltr')}">${open && !from ? open : D(from)} ${L('←', '→')} ${open && !to ? open : D(to)}</span>
 `;
 
-/** A timestamp (UTC) as date and time, or cut to a length. */
-export const stamp = (at: string | undefined, length = 16): Html => D(at?.slice(0, length).replace('T', ' '));
+/** A stored time by the company's clock: date, hour and minute, or cut to a length. */
+export const stamp = (at: string | undefined, length = 16): Html => D(at && localTime(at).slice(0, length).replace('T', ' '));
 
 /** A date, or a hyphenated word with a digit, such as FA-00001 or INV-SENSORS-1. */
 const CODE = /(\b\d{4}-\d\d-\d\d\b|\b[A-Za-z](?=[\w/-]*\d)[\w/]*(?:-[\w/]+)+)/;

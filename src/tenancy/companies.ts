@@ -9,7 +9,7 @@ import { audit } from '../ledger/audit.ts';
 import { emptyCompany } from '../ledger/company.ts';
 import { CC, ctyApply, vatCheck, vatNumber } from '../ledger/countries.ts';
 import type { CompanyIdentity } from '../ledger/records.ts';
-import { D, pill } from '../shell/cells.ts';
+import { pill, stamp } from '../shell/cells.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { FORM_FIELDS, fld, inp, sel, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
@@ -119,7 +119,7 @@ function companiesView(): ViewResult {
               c: true,
               f: (row) => html`<span class="num">${mayOpen(row)}</span>`,
             },
-            { h: L('تاريخ الإضافة', 'Added'), f: (row) => D(row.created?.slice(0, 10)) },
+            { h: L('تاريخ الإضافة', 'Added'), f: (row) => stamp(row.created, 10) },
           ],
           rows,
           { click: 'cogo' },

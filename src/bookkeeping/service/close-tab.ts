@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { D, figs, pill } from '../../shell/cells.ts';
+import { figs, pill, stamp } from '../../shell/cells.ts';
 import { fld, inp } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { guard } from '../../shell/guard.ts';
@@ -22,7 +22,7 @@ import { bkCanAct } from './viewer.ts';
 const MOST_MONTHS = 18;
 
 const stepState = ({ done, name, at, hint }: BkStepState): Html => {
-  if (done) return html`<bdi>${name}</bdi> · ${D(at.slice(0, 10))}`;
+  if (done) return html`<bdi>${name}</bdi> · ${stamp(at, 10)}`;
   return html`${hint ? L('جاهز للتأكيد', 'Ready to confirm') : L('لم يكتمل', 'Not done yet')}`;
 };
 
@@ -101,7 +101,7 @@ function indicators({ ym, entries, locked, report, sent }: BkCloseView): Html {
           sent
             ? html`
               ${L('أكد العميل إرسال كل مستندات الشهر', 'The client confirmed all documents were sent')} ·${' '}
-              <bdi>${sent.name || sent.by}</bdi> · ${D(sent.at.slice(0, 10))}
+              <bdi>${sent.name || sent.by}</bdi> · ${stamp(sent.at, 10)}
             `
             : L(
                 'يبدأ الإقفال بعد تأكيد العميل إرسال مستندات الشهر.',

@@ -1,6 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { localTime } from '../../ledger/dates.ts';
 import { stamp } from '../../shell/cells.ts';
 import { area, inCell, put, v } from '../../shell/fields.ts';
 import { refresh, render } from '../../shell/frame.ts';
@@ -28,11 +29,13 @@ export const bkMsgHTML = (message: Readonly<BkMsg>): Html => html`
   </li>
 `;
 
+const dayOf = (message: BkMsg | undefined): string => localTime(message?.at ?? '').slice(0, 10);
+
 /** The messages, with a line where a day begins. */
 const thread = (): Html[] =>
   S.bkMsgs.map((message, index) => {
-    const day = message.at.slice(0, 10);
-    const begins = S.bkMsgs[index - 1]?.at.slice(0, 10) !== day;
+    const day = dayOf(message);
+    const begins = dayOf(S.bkMsgs[index - 1]) !== day;
     return html`${begins && html`<li class="day"><span class="num">${day}</span></li>`}${bkMsgHTML(message)}`;
   });
 

@@ -5,7 +5,18 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { ctyP } from '../../ledger/countries.ts';
-import { addDays, addMonths, daysBetween, fyStartFor, monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import {
+  addDays,
+  addMonths,
+  daysBetween,
+  fyStartFor,
+  localTime,
+  monLabel,
+  monthEnd,
+  todayISO,
+  ymAdd,
+  ymOf,
+} from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
@@ -111,7 +122,7 @@ function payrollDuties(run: Readonly<PayrollRun>, owed: PayrollOwed | undefined,
     due: lastDay >= today ? lastDay : addDays(lastDay, 10),
     go: 'payroll',
     auto: !!wpsAt,
-    ...(wpsAt && { note: `${L('صُدّر', 'Exported')} ${wpsAt.slice(0, 10)}` }),
+    ...(wpsAt && { note: `${L('صُدّر', 'Exported')} ${localTime(wpsAt).slice(0, 10)}` }),
   });
   return duties;
 }
@@ -171,7 +182,7 @@ const SHOWN_DONE = 40;
 /** The day on which the company began to use the system. Restoring a backup renews `created`, but not the entries. */
 function firstDay(): string {
   const [entry] = S.entries;
-  return (entry && entry.at < S.created ? entry.at : S.created).slice(0, 10);
+  return localTime(entry && entry.at < S.created ? entry.at : S.created).slice(0, 10);
 }
 
 /** Everything due up to so many days ahead, overdue obligations included: open ones first, then by date. */

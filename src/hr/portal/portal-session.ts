@@ -27,7 +27,7 @@ interface PortalState {
 export const ESS: PortalState = { on: false, view: undefined, tab: 'home', busy: false, punchMsg: undefined };
 
 /** Books with the employee's own data and nothing else, which amounts and the printed payslip are made from. */
-function essPseudoDoc({ company, emp, slips }: PortalView): CompanyData {
+function essPseudoDoc({ company, emp, slips, set }: PortalView): CompanyData {
   const { currency, logo, ...identity } = company;
   const defaults = defaultSettings();
   const { dept, mgr: _mgr, ...own } = emp;
@@ -48,6 +48,7 @@ function essPseudoDoc({ company, emp, slips }: PortalView): CompanyData {
       status: 'posted',
       lines: [{ ...line, emp: own.id } as PayLine],
     })),
+    hrSet: { tz: set.tz },
     users: [],
     audit: [],
     seq: {},

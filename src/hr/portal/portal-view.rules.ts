@@ -150,6 +150,7 @@ export function essView(d: CompanyData, employeeId: string, moment?: string) {
       hours: settings.hours,
       start: settings.start,
       basis: settings.basis,
+      tz: settings.tz,
       weekend: workdays ? [0, 1, 2, 3, 4, 5, 6].filter((day) => !workdays.includes(day)) : settings.weekend,
     },
   };

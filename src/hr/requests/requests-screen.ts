@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { employee as employeeOf } from '../../ledger/lookups.ts';
-import { D, fact, M } from '../../shell/cells.ts';
+import { fact, M, stamp } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
@@ -50,7 +50,7 @@ function inbox(): Html {
       [
         {
           h: L('الرقم', 'No.'),
-          f: ({ no, created }) => html`<span class="num code">${no}</span><span class="s">${D(created?.slice(0, 10))}</span>`,
+          f: ({ no, created }) => html`<span class="num code">${no}</span><span class="s">${stamp(created, 10)}</span>`,
         },
         { h: L('الموظف', 'Employee'), f: ({ emp }) => empCell(emp) },
         { h: L('الطلب', 'Request'), f: (request) => html`${reqTitle(request)}<span class="s">${reqSummary(request)}</span>` },

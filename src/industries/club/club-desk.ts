@@ -83,7 +83,7 @@ export function clubDesk(): ViewResult {
         </header>
         ${tbl(
           [
-            { h: L('الوقت', 'Time'), f: ({ at }) => D(localTime(at).slice(11)) },
+            { h: L('الوقت', 'Time'), f: ({ at }) => D(localTime(at).slice(11, 16)) },
             { h: L('العضو', 'Member'), f: ({ member }) => html`<b>${memberName(member)}</b>` },
             { h: L('الباقة', 'Plan'), f: ({ sub }) => planName(cSub(sub)) },
           ],

@@ -3,14 +3,14 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
-import { localTime, todayISO } from '../../ledger/dates.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { paymentsOf } from '../../ledger/documents/settled.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { asTyped } from '../../output/forms/form-parts.ts';
-import { D, fact, M } from '../../shell/cells.ts';
+import { D, fact, M, stamp } from '../../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
 import { fld, inp, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
@@ -77,7 +77,7 @@ function visits({ id }: Member): Html {
       <header class="ph"><h2>${L('آخر الزيارات', 'Latest visits')}</h2></header>
       ${
         latest.length
-          ? html`<p class="toolbar">${latest.reverse().map(({ at }) => D(localTime(at).replace('T', ' ')))}</p>`
+          ? html`<p class="toolbar">${latest.reverse().map(({ at }) => stamp(at))}</p>`
           : html`<p class="hint">${L('لا زيارات', 'No visits')}</p>`
       }
     </section>

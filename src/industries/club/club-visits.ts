@@ -3,6 +3,7 @@ import { nowISO, nowMs } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
+import { localTime } from '../../ledger/dates.ts';
 import { cCurrent, cPlan, cState, type Subscription } from './club.ts';
 import type { ClubVisit } from './club-records.rules.ts';
 
@@ -16,11 +17,8 @@ const AGAIN_AFTER = 10 * 60_000;
 
 const cVisits = (subscription: string): number => S.clubVisits.filter(({ sub }) => sub === subscription).length;
 
-/** The visits from a day on, which begins at midnight by the clock of the device. The latest come last. */
-export function visitsSince(day: string): ClubVisit[] {
-  const midnight = new Date(`${day}T00:00`).toISOString();
-  return S.clubVisits.filter(({ at }) => at >= midnight);
-}
+/** The visits from a day on. The latest come last. */
+export const visitsSince = (day: string): ClubVisit[] => S.clubVisits.filter(({ at }) => localTime(at) >= day);
 
 /** The visits that are left in a subscription; none is given when the plan doesn't limit them. */
 export function visitsLeft({ id, plan }: Subscription): number | undefined {

@@ -1,10 +1,10 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { localTime, todayISO } from '../../ledger/dates.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { sum } from '../../ledger/money.ts';
 import { attThumbnail } from '../../output/attachments/attachment-panel.ts';
-import { cur, D, docNo, M, pill } from '../../shell/cells.ts';
+import { cur, D, docNo, M, pill, stamp } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF, type TableColumn, tbl } from '../../shell/tables.ts';
@@ -90,7 +90,7 @@ function documentCell(document: Document): Html {
         <b dir="auto">${document.name}</b>
         <span class="s">
           ${document.src && L('من خدمة الدفاتر · ', 'From bookkeeping · ')}
-          ${document.byName || document.by} · <span class="num">${localTime(document.at).replace('T', ' ')}</span>
+          ${document.byName || document.by} · ${stamp(document.at)}
         </span>
       </span>
     </div>

@@ -4,6 +4,7 @@ import { elementOf, morph } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
 import { CO_ID, S, UI } from '../../kernel/state.ts';
 import { errMsg, L, TErr } from '../../kernel/texts.ts';
+import { stamp } from '../../shell/cells.ts';
 import { closeModal, openModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { saved } from '../../shell/guard.ts';
@@ -102,7 +103,7 @@ function card(file: Attachment, staged: boolean): Html {
         ${attThumbnail(file)}
         <span>
           <b dir="auto">${name}</b>
-          <small><span class="num">${attSize(size)}</span> · ${byName || by} · <span class="num">${at.slice(0, 10)}</span></small>
+          <small><span class="num">${attSize(size)}</span> · ${byName || by} · ${stamp(at, 10)}</small>
         </span>
       </button>
       <button

@@ -1,7 +1,7 @@
-import { nowMs } from '../../kernel/clock.ts';
+import { nowISO } from '../../kernel/clock.ts';
 import { CO_ID } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { localTime } from '../../ledger/dates.ts';
 import { deliverFile } from '../../shell/deliver.ts';
 import { tell, toast } from '../../shell/messages.ts';
 import { inSlices } from '../../shell/slices.ts';
@@ -42,10 +42,9 @@ export interface SheetTable {
 /** A workbook with one or several tables. */
 export type SheetSpec = { file?: string } & (SheetTable | { title: string; sheets: readonly SheetTable[] });
 
-/** The local time. */
+/** Date and time by the company's clock. */
 export function nowStamp(): { date: string; time: string; file: string } {
-  const date = todayISO();
-  const time = new Date(nowMs()).toTimeString().slice(0, 5);
+  const [date = '', time = ''] = localTime(nowISO()).slice(0, 16).split('T');
   return { date, time, file: `${date.replaceAll('-', '')}-${time.replace(':', '')}` };
 }
 

@@ -5,6 +5,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { morph } from '../../kernel/morph.ts';
 import { errMsg, fail, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { stamp } from '../../shell/cells.ts';
 import { deliverFile } from '../../shell/deliver.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
@@ -15,7 +16,7 @@ import { ACT, idOf, ON } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
 import { api } from '../../tenancy/server-calls.ts';
 import { reload } from '../loaded-lists.ts';
-import { riyadhTime, shortName, sizeText } from './backups.rules.ts';
+import { shortName, sizeText } from './backups.rules.ts';
 
 /** Full export, restore and the automatic backups, on the settings tab of the console. */
 
@@ -63,7 +64,7 @@ function backupList(): Html {
     ${tbl<BackupInfo>(
       [
         { h: L('النسخة', 'Backup'), f: ({ name }) => html`<span class="num">${shortName(name)}</span>` },
-        { h: L('الوقت', 'Time'), f: ({ at }) => html`<span class="num">${riyadhTime(at)}</span>` },
+        { h: L('الوقت', 'Time'), f: ({ at }) => stamp(at) },
         { h: L('الشركات', 'Companies'), n: true, f: ({ companies }) => html`<span class="num">${companies}</span>` },
         { h: L('الحجم', 'Size'), n: true, f: ({ size }) => html`<span class="num" dir="ltr">${sizeText(size)}</span>` },
         { h: L('النوع', 'Type'), f: ({ why }) => (why === 'manual' ? L('يدوية', 'Manual') : L('تلقائية', 'Automatic')) },
@@ -184,7 +185,7 @@ function askRestore({ at, companies }: Pick<BackupInfo, 'at' | 'companies'>, run
             L('ستُستبدل بيانات المنصة ودفاتر', 'The platform data and the books of'),
             html`<b class="num">${companies}</b>`,
             L('شركة بما في الملف المؤرخ', 'companies will be replaced with the file dated'),
-            html`<span class="num">${riyadhTime(at)}</span>.`,
+            html`${stamp(at)}.`,
             L(
               'الشركات غير الموجودة في الملف لا تتأثر. المرفقات (صور الفواتير والعقود) محفوظة بجانب النسخ وتعود وحدها.',
               'Companies not in the file are left as they are. Attachments are kept beside the backups and come back by themselves.',

@@ -2,8 +2,7 @@ import { CLOUD } from '../../cloud/state.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { OWNER, UI } from '../../kernel/state.ts';
 import { counted, L } from '../../kernel/texts.ts';
-import { localTime } from '../../ledger/dates.ts';
-import { M } from '../../shell/cells.ts';
+import { M, stamp } from '../../shell/cells.ts';
 import { refresh } from '../../shell/frame.ts';
 import { tell } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
@@ -90,7 +89,7 @@ const questions = ({ recent }: ChatStats): Html =>
     [
       {
         h: L('الوقت', 'Time'),
-        f: ({ at }) => html`<span class="num">${localTime(at).replace('T', ' ')}</span>`,
+        f: ({ at }) => stamp(at),
       },
       { h: L('من', 'Who'), f: ({ who }) => (who === 'user' ? L('عميل', 'Customer') : L('زائر', 'Visitor')) },
       { h: L('الصفحة', 'Page'), f: ({ page }) => html`<code dir="ltr">${page}</code>` },

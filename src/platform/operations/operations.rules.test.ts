@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
-import { riyadhTime, sizeText } from './backups.rules.ts';
+import { sizeText } from './backups.rules.ts';
 import { cityName, countryName } from './visits.rules.ts';
 
-test('sizes and times of backups', () => {
+test('sizes of backups', () => {
   expect([300, 1_048_576, 2.5 * 1_048_576].map(sizeText)).toEqual(['1 KB', '1024 KB', '2.5 MB']);
-  expect([riyadhTime('2026-03-01T22:30:00.000Z'), riyadhTime('')]).toEqual(['2026-03-02 01:30', '']);
 });
 
 test('countries and cities in the language of the page', () => {

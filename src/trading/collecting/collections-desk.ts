@@ -4,7 +4,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { addDays, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
-import { cur, D, kpis, M } from '../../shell/cells.ts';
+import { cur, kpis, M, stamp } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../../shell/tables.ts';
@@ -143,7 +143,7 @@ export function collectionsDesk(): ViewResult {
           },
           { h: L('المستحق', 'Due'), n: true, f: ({ due }) => M(due) },
           { h: L('المتأخر', 'Overdue'), n: true, f: overdueCell, value: ({ overdue }) => overdue },
-          { h: L('آخر تذكير', 'Last reminder'), minor: 1, f: ({ id }) => D(last.get(id)?.slice(0, 10)) },
+          { h: L('آخر تذكير', 'Last reminder'), minor: 1, f: ({ id }) => stamp(last.get(id), 10) },
           { h: '', f: buttonsCell },
         ],
         shown,

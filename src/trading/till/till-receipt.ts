@@ -1,8 +1,9 @@
-import { nowMs } from '../../kernel/clock.ts';
+import { nowISO } from '../../kernel/clock.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { CURU, S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { ctyP } from '../../ledger/countries.ts';
+import { localTime } from '../../ledger/dates.ts';
 import { contact, sale } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, unitDecimals } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
@@ -22,9 +23,6 @@ const row = (caption: Piece, amount: number, classes = ''): Html => html`
   <div class="r${classes}"><span>${caption}</span>${figure(fmt(amount))}</div>
 `;
 
-const pad = (part: number): string => String(part).padStart(2, '0');
-const timeOf = (at: Date): string => `${pad(at.getHours())}:${pad(at.getMinutes())}`;
-
 function heading(invoice: Readonly<Sale>): Html {
   const { company } = S.settings;
   const place = [L(company.address, company.addressEn || company.address), L(company.city, company.cityEn || company.city)];
@@ -36,7 +34,7 @@ function heading(invoice: Readonly<Sale>): Html {
       ${place.some(Boolean) && html`<div>${place.filter(Boolean).join(' · ')}</div>`}
       <b class="ttl-r">${L(...saleTitle(invoice))}</b>
       <div>${figure(invoice.no)}</div>
-      <div>${figure(invoice.date)} ${figure(timeOf(invoice.issuedAt ? new Date(invoice.issuedAt) : new Date(nowMs())))}</div>
+      <div>${figure(invoice.date)} ${figure(localTime(invoice.issuedAt ?? nowISO()).slice(11, 16))}</div>
     </div>
     ${
       customer &&
@@ -95,9 +93,8 @@ export function posReceiptHTML(id: string): Html {
 
 /** Day, month, year and the time of the day. */
 function printedAt(): string {
-  const now = new Date(nowMs());
-  const day = [pad(now.getDate()), pad(now.getMonth() + 1), now.getFullYear()].join('/');
-  return `${day} ${timeOf(now)}:${pad(now.getSeconds())}`;
+  const [day = '', time = ''] = localTime(nowISO()).split('T');
+  return `${day.split('-').reverse().join('/')} ${time}`;
 }
 
 /** The printed day report. */

@@ -2,6 +2,7 @@ import { printBtns } from '../../documents/places.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { CURU, S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { localTime } from '../../ledger/dates.ts';
 import { item as itemById, itemCat, stockDoc, wh } from '../../ledger/lookups.ts';
 import { fmtQ, sum } from '../../ledger/money.ts';
 import { cur, M, ownOrder, Q } from '../../shell/cells.ts';
@@ -260,7 +261,7 @@ function result(count: Count, rows: readonly CountRow[], scans: readonly CountSc
 const LATEST = 8;
 
 function ownScan(scan: CountScan, index: number): Html {
-  const time = new Date(scan.at).toTimeString().slice(0, 5);
+  const time = localTime(scan.at).slice(11, 16);
   const parts = [scan.bin, scan.lot, scan.sn && `S/N ${scan.sn}`, time].filter(Boolean);
   const undo = L('تراجع', 'Undo');
   return html`

@@ -5,10 +5,9 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { CURU } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { localTime } from '../../ledger/dates.ts';
 import type { StockDoc } from '../../ledger/records.ts';
 import { picture, type Signature } from '../../output/forms/form.ts';
-import { pill } from '../../shell/cells.ts';
+import { pill, stamp } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import type { Handover } from './handover.rules.ts';
 
@@ -28,9 +27,6 @@ export function saveHandover(document: HandedOver, entered: Pick<Handover, 'name
   audit('edit', 'handover signed', document.no);
 }
 
-const timeOf = (at = ''): Html =>
-  html`<span class="num">${Number.isNaN(Date.parse(at)) ? at : localTime(at).replace('T', ' ')}</span>`;
-
 const verificationOf = (document: HandedOver): StockDoc['verify'] => ('verify' in document ? document.verify : undefined);
 
 const badge = (style: 'paid' | 'overdue', icon: string, parts: readonly Piece[]): Html =>
@@ -48,10 +44,10 @@ export function hvBadges(document: HandedOver): Html | undefined {
         badge(verify.ok ? 'paid' : 'overdue', verify.ok ? 'check' : 'alert', [
           verify.ok ? L('مطابق بالمسح', 'Verified by scan') : L('مطابقة ناقصة', 'Verified with differences'),
           html`<bdi>${verify.byName || verify.by}</bdi>`,
-          timeOf(verify.at),
+          stamp(verify.at),
         ])
       }
-      ${handover && badge('paid', 'sign', [html`${L('موقّع من ', 'Signed by ')}<bdi>${handover.name}</bdi>`, timeOf(handover.at)])}
+      ${handover && badge('paid', 'sign', [html`${L('موقّع من ', 'Signed by ')}<bdi>${handover.name}</bdi>`, stamp(handover.at)])}
     </p>
   `;
 }
@@ -65,7 +61,7 @@ const signerColumns = (document: HandedOver, { name, idno, mobile, at, sig }: Ha
     <b><bdi>${name}</bdi></b>
     ${idno && html`<p>${L('الهوية', 'ID')} <span class="num">${idno}</span></p>`}
     ${mobile && html`<p>${L('الجوال', 'Mobile')} <span class="num">${mobile}</span></p>`}
-    <p>${L('وقّع في', 'Signed on')} ${timeOf(at)}</p>
+    <p>${L('وقّع في', 'Signed on')} ${stamp(at)}</p>
   </div>
   <div>${picture(sig)}</div>
 `;
@@ -84,7 +80,7 @@ export function handoverPF(document: HandedOver): { block: Html; sig: readonly S
           <div class="checked">
             <small>${L('مطابقة الكميات بالمسح', 'Quantities verified by scan')}</small>
             <b class="${verify.ok ? 'same' : 'off'}">${verify.ok ? L('مطابق', 'Matched') : L('بفروقات', 'With differences')}</b>
-            <p><bdi>${verify.byName}</bdi> · ${timeOf(verify.at)}</p>
+            <p><bdi>${verify.byName}</bdi> · ${stamp(verify.at)}</p>
           </div>
         `
       }

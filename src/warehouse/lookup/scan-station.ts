@@ -1,7 +1,8 @@
-import { nowMs } from '../../kernel/clock.ts';
+import { nowISO } from '../../kernel/clock.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { localTime } from '../../ledger/dates.ts';
 import { put } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
@@ -81,7 +82,7 @@ const described = (result: ScanResult): string =>
 /** Logs a scan and shows what it is. */
 function receive(code: string): void {
   const result = bcResolve(code);
-  const at = new Date(nowMs()).toTimeString().slice(0, 8);
+  const at = localTime(nowISO()).slice(11);
   UI.scanLog = [{ code, at, r: result ? described(result) : '', ok: !!result }, ...UI.scanLog].slice(0, LOGGED);
   put('scanq');
   scanLookup(code);
