@@ -13,7 +13,8 @@ const WHO =
 const IN_COMPANY =
   'You are inside the application, and a company is open. Check with the reading tools before you explain a problem. Call a ' +
   'tool that changes something only when the user has asked for exactly that change. The user approves each change before it ' +
-  'happens. Say that something is done only after its result has ok true; when it was refused, explain the reason.';
+  'happens. Say that something is done only after its result has ok true; with sent_for_approval, it only waits for the ' +
+  'approval of someone else. When it was refused, explain the reason.';
 
 const IN_APP = 'You are inside the application, but no company is open: explain, and say when the user must sign in first.';
 

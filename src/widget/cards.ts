@@ -73,6 +73,7 @@ function field(
 
 const ACTION_TITLES: Readonly<Record<ActionCard['state'], readonly [ar: string, en: string]>> = {
   ask: ['زرك يطلب موافقتك على:', 'Zerik asks you to approve:'],
+  sent: ['أُرسل للاعتماد:', 'Sent for approval:'],
   done: ['تم التنفيذ:', 'Done:'],
   fail: ['لم يتم التنفيذ:', 'Not done:'],
   skip: ['ألغيت:', 'Cancelled:'],

@@ -125,6 +125,17 @@ test('a record that has changed while its card was waiting is approved again', a
   describe.mockReset();
 });
 
+test('a change that needs the approval of someone else is not done', async () => {
+  const conversation = load();
+  script = [callsTools(LOCK)];
+  run.mockReturnValueOnce({ ok: true, sent_for_approval: true });
+  const exchange = conversation.send('Post it');
+  await waitForCard(conversation);
+  conversation.answer(true);
+  await exchange;
+  expect(conversation.shown()).toContainEqual(expect.objectContaining({ role: 'act', state: 'sent' }));
+});
+
 test('when another company is opened, the change is cancelled and the model no longer knows the first one', async () => {
   const conversation = load();
   script = [callsTools(['company_status', {}]), callsTools(LOCK)];

@@ -104,7 +104,7 @@ export function createConversation(panel: Panel) {
       return { ok: false, reason: 'The user declined this action' };
     }
     const result = tools.run(name, input);
-    card.state = result.ok ? 'done' : 'fail';
+    card.state = !result.ok ? 'fail' : result.sent_for_approval ? 'sent' : 'done';
     if (!result.ok) card.note = result.reason;
     return result;
   }

@@ -17,7 +17,8 @@ export interface Said {
 export interface ActionCard {
   role: 'act';
   content: string;
-  state: 'ask' | 'done' | 'fail' | 'skip';
+  /** `sent`: someone else decides on it. */
+  state: 'ask' | 'sent' | 'done' | 'fail' | 'skip';
   /** Why it failed. */
   note?: string | undefined;
 }

@@ -41,7 +41,7 @@ const bubble = (text: string, withSeal: boolean, isWaiting = false): HTMLElement
     'div',
     { class: 'tqc-m' },
     withSeal && seal(),
-    element('p', { 'aria-live': isWaiting && 'off' }, ...(isWaiting ? [] : formatted(text))),
+    element('p', { dir: 'auto', 'aria-live': isWaiting && 'off' }, ...(isWaiting ? [] : formatted(text))),
   );
 
 const typing = (): HTMLElement =>
@@ -67,7 +67,7 @@ export function drawMessages(conversation: Conversation, form: HandOff, handOver
   let last: ChatMessage['role'] = 'assistant';
 
   function drawSaid(message: Said): HTMLElement {
-    if (message.role === 'user') return element('p', { class: 'tqc-u' }, ...formatted(message.content));
+    if (message.role === 'user') return element('p', { class: 'tqc-u', dir: 'auto' }, ...formatted(message.content));
     if (message.anim) waiting ??= message;
     return bubble(message.content, last === 'user', message.anim);
   }

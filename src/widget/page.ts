@@ -6,6 +6,8 @@ import type { SupportContext } from './chat.rules.ts';
 export interface ToolResult {
   ok: boolean;
   reason?: string | undefined;
+  /** The change waits for somebody's approval. */
+  sent_for_approval?: boolean;
   [field: string]: unknown;
 }
 

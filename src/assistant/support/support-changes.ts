@@ -73,7 +73,7 @@ const postDraftEntry: Change = {
   describe({ number }) {
     const draft = can('gl.view') ? findEntry(number) : undefined;
     const caption = L('ترحيل القيد المسودة', 'Post the draft entry');
-    return draft ? `${caption} «${draft.memo || draft.date}» ${fmt(debitOf(draft))}` : caption;
+    return draft ? `${caption} «${isolated(draft.memo || draft.date)}» ${ltr(fmt(debitOf(draft)))}` : caption;
   },
   run({ number }) {
     if (!can('gl.create')) fail('لا تملك صلاحية ترحيل القيود', 'You cannot post entries');

@@ -62,7 +62,7 @@ beforeEach(() => {
 test('a draft is found, described and posted, or sent for approval where a rule wants that', () => {
   expect(run('company_status', {})).toMatchObject({ drafts_total: 1, draft_entries: [{ id: draft, amount: 300 }] });
   expect(run('find_document', { number: draft })).toMatchObject({ type: 'entry', can_edit: true, total: 300 });
-  expect(told('post_draft_entry', { number: draft })).toBe('Post the draft entry «Rent» 300.00');
+  expect(told('post_draft_entry', { number: draft })).toBe('Post the draft entry «\u2068Rent\u2069» \u2066300.00\u2069');
   expect(run('post_draft_entry', { number: draft })).toEqual({ ok: true, posted: expect.stringMatching(/^JV-/) });
   expect(run('post_draft_entry', { number: draft })).toMatchObject({ ok: false, reason: 'The entry is not a draft' });
 
