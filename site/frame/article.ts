@@ -20,6 +20,21 @@ export const dateInWords = (date: string, language: 'ar' | 'en'): string =>
     new Date(date),
   );
 
+/** Stands under every article and calculator: laws and rates change after a page is written. */
+export function generalNote({ kind, fields, language }: Page): Html | false {
+  if (kind === 'legal' || !('date' in fields)) return false;
+  const locale = language === 'en' ? 'en-GB' : 'ar-EG-u-nu-latn';
+  const month = new Intl.DateTimeFormat(locale, { month: 'long', year: 'numeric', timeZone: 'UTC' }).format(
+    new Date(fields.date),
+  );
+  const words = wordsOf(language);
+  return html`
+    <p class="muted">
+      ${words(`معلومات عامة وليست استشارة. كُتبت في ${month}.`, `General information, not advice. Written in ${month}.`)}
+    </p>
+  `;
+}
+
 export const topicOf = ({ fields, language }: Page<'article'>): string => TOPICS[fields.topic]?.[language === 'en' ? 1 : 0] ?? '';
 
 export const contents = (sections: readonly Section[], title: string): Html => html`
@@ -97,6 +112,7 @@ export function article(page: Page<'article'>, site: Site): Drawn {
         ${contents(sections, words('في هذا المقال', 'In this article').text)}
         <article class="prose">
           ${content}
+          ${generalNote(page)}
           ${shareBar(page)}
         </article>
       </div>

@@ -22,6 +22,7 @@ const TEMPLATES: { readonly [K in Kind]: Template<K> } = {
   feature,
   sector: feature,
   legal: shared,
+  calculator: plain,
   other: plain,
 };
 

@@ -32,6 +32,7 @@ const FIELDS = {
   feature: z.strictObject({ ...common, related }),
   sector: z.strictObject({ ...common, related }),
   legal: z.strictObject({ ...common, date: day }),
+  calculator: z.strictObject({ ...common, date: day, related }),
   other: z.strictObject({ ...common, related }),
 };
 
@@ -51,7 +52,8 @@ function kindOf(address: string): Kind {
   if (/^\/help\/./.test(path)) return 'help';
   if (/^\/features\/./.test(path) || ['/migrate', '/security'].includes(path)) return 'feature';
   if (/^\/sectors\/./.test(path)) return 'sector';
-  return isShared(path) && path !== '/eos-calculator' ? 'legal' : 'other';
+  if (/^\/(tools\/.|eos-calculator$)/.test(path)) return 'calculator';
+  return isShared(path) ? 'legal' : 'other';
 }
 
 /** Reads a text that begins with lines such as "title: …" between two lines of dashes. */

@@ -1,5 +1,5 @@
 import { type Html, html } from '../../src/kernel/html.ts';
-import { dateInWords, seeAlso } from './article.ts';
+import { dateInWords, generalNote, seeAlso } from './article.ts';
 import type { Drawn } from './layout.ts';
 import type { Page } from './page.ts';
 import { partOf } from './parts.ts';
@@ -36,7 +36,7 @@ export function shared(page: Page, site: Site): Drawn {
     <div class="in-w">
       <div class="art">
         <div></div>
-        <article class="prose">${both((half) => site.markdown(half).content)}</article>
+        <article class="prose">${both((half) => html`${site.markdown(half).content}${generalNote(half)}`)}</article>
       </div>
     </div>
     ${both((half) => seeAlso(site, half))}
