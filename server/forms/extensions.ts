@@ -27,6 +27,7 @@ export const recurringEntry = formOf<RecurringEntry>()({
   day: maybe.number,
   done: number,
   last: maybe.text,
+  skipped: z.array(text).optional(),
   lines: z.array(formOf<RecurringLine>()({ acc: text, note: text, dr: number, cr: number, proj: text })),
 });
 

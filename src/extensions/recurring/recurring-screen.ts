@@ -59,8 +59,16 @@ const templateCell = ({ memo, code, auto }: Template): Html => html`
   </span>
 `;
 
-const nextCell = (template: Template): Html =>
-  isRunning(template) ? D(template.next) : html`<span class="muted">${L('انتهى', 'Finished')}</span>`;
+const nextCell = (template: Template): Html => html`
+  ${isRunning(template) ? D(template.next) : html`<span class="muted">${L('انتهى', 'Finished')}</span>`}
+  ${
+    !!template.skipped?.length &&
+    html`<span class="s">${L('متروك، الفترة مقفلة: ', 'Left out, period locked: ')}${html.join(
+      template.skipped.map((date) => D(date)),
+      L('، ', ', '),
+    )}</span>`
+  }
+`;
 
 function stateCell(template: Template, today: string): Html {
   if (!isActive(template)) return statusDot(['موقوف', 'Paused']);
@@ -161,14 +169,24 @@ const typedTemplate = (): RecurringInput => ({
   lines: readRows<RecurringLine>('rct').map((row) => ({ ...row, dr: r2(figure(row.dr)), cr: r2(figure(row.cr)) })),
 });
 
+const createdText = (count: number): string =>
+  counted(count, ['أُنشئ قيد واحد', 'أُنشئ قيدان', 'أُنشئت # قيود', 'أُنشئ # قيداً'], ['1 entry created', '# entries created']);
+
+const skippedText = (count: number): string =>
+  counted(
+    count,
+    ['تُرك قيد في فترة مقفلة', 'تُرك قيدان في فترة مقفلة', 'تُركت # قيود في فترة مقفلة', 'تُرك # قيداً في فترة مقفلة'],
+    ['1 left out in a locked period', '# left out in a locked period'],
+  );
+
 /** Creates the due entries and says what was made and, after a refusal, what is left. */
 function createDue(): void {
   const run = guard(runDue);
   if (!run) return;
   refresh();
-  const { entries, refusal } = run;
-  const made = entries.length ? L(`أُنشئ ${entries.length} قيد`, `${entries.length} entries created`) : '';
-  tellRun(made, refusal, memosOf(rcrDue(), 4));
+  const { entries, skipped, refusal } = run;
+  const made = entries.length > 0 && createdText(entries.length);
+  tellRun([made, skipped > 0 && skippedText(skipped)].filter(Boolean).join(L('، ', ', ')), refusal, memosOf(rcrDue(), 4));
 }
 
 function dueEntries(asOf: string): DashboardAlert | undefined {

@@ -35,6 +35,8 @@ export interface RecurringEntry {
   /** The number of entries made so far, and the date of the latest. */
   done: number;
   last?: string;
+  /** Dates that were left out because they lay in the locked period. Their entries are made once it is open again. */
+  skipped?: string[];
   lines: RecurringLine[];
 }
 
@@ -52,8 +54,8 @@ MANUAL.push('recur');
 type Template = Readonly<RecurringEntry>;
 
 /** Whether a template has entries left to make. */
-export const isRunning = ({ next, end, count, done }: Template): boolean =>
-  !!next && (!end || next <= end) && (!count || done < count);
+export const isRunning = ({ next, end, count, done, skipped = [] }: Template): boolean =>
+  !!next && (!end || next <= end) && (!count || done + skipped.length < count);
 
 export const isActive = ({ active }: Template): boolean => active !== false;
 

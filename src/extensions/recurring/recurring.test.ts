@@ -90,19 +90,29 @@ test('without the right to post, and without "post without review", entries are 
 });
 
 test('a refusal ends the run; what was made before stays, and the rest is still due', () => {
-  S.settings.lockDate = '2026-06-30';
-  const [first, locked, later] = [
+  const [first, refused, later] = [
     template({ next: '2026-07-01' }),
-    template({ next: '2026-06-30' }),
+    template({ next: '2026-07-01', lines: rent(100, 100).map((line) => ({ ...line, acc: 'gone' })) }),
     template({ next: '2026-07-02' }),
   ];
   const { entries, refusal: reason } = runDue();
-  expect([entries.map(({ ref }) => ref), reason?.en]).toEqual([
-    [first.code],
-    'The period is locked through 2026-06-30. Cannot post on 2026-06-30',
-  ]);
-  expect(rcrDue()).toEqual([locked, later]);
-  expect([first.done, locked.done]).toEqual([1, 0]);
+  expect([entries.map(({ ref }) => ref), !!reason]).toEqual([[first.code], true]);
+  expect(rcrDue()).toEqual([refused, later]);
+  expect([first.done, refused.done]).toEqual([1, 0]);
+});
+
+test('entries in the locked period are left out, and made once it is open again', () => {
+  S.settings.lockDate = '2026-06-30';
+  onDay('2026-08-01');
+  const monthly = template({ next: '2026-05-31', eom: true, count: 4 });
+  template({ next: '2026-07-02', memo: 'Other' });
+  expect(runDue()).toMatchObject({ entries: [{ date: '2026-07-31' }, { date: '2026-07-02' }], skipped: 2 });
+  expect([monthly.skipped, monthly.next, rcrDue()]).toEqual([['2026-05-31', '2026-06-30'], '2026-08-31', []]);
+
+  S.settings.lockDate = '2026-05-31';
+  expect(runDue().entries.map(({ date }) => date)).toEqual(['2026-06-30']);
+  expect([monthly.skipped, monthly.done, isRunning(monthly)]).toEqual([['2026-05-31'], 2, true]);
+  expect(judge(booksOf(S), [])).toEqual([]);
 });
 
 test('two people who create the due entries at once make each of them once', () => {

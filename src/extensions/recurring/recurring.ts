@@ -10,7 +10,7 @@ import { postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { can } from '../../tenancy/rights.ts';
 import { untilRefused } from '../month-run.ts';
-import { dateAfter, isDue, type RecurringEntry } from './recurring.rules.ts';
+import { dateAfter, isActive, isDue, type RecurringEntry } from './recurring.rules.ts';
 
 /** Saving and deleting templates of recurring entries, and creating the entries that are due. */
 
@@ -20,8 +20,16 @@ export const rcr = (id: string | undefined): Template | undefined => S.recurring
 
 const stored = (id: string): Template => rcr(id) ?? fail('القيد المتكرر غير موجود', 'Recurring entry not found');
 
+/** Whether a date lies in the locked period. */
+const isLocked = (date: string): boolean => date <= (S.settings.lockDate || '');
+
+/** The dates left out of a template whose period is open again. */
+const openAgain = (template: Template): string[] =>
+  isActive(template) ? (template.skipped ?? []).filter((date) => !isLocked(date)) : [];
+
 /** The templates with entries to create. */
-export const rcrDue = (date: string = todayISO()): Template[] => S.recurring.filter((template) => isDue(template, date));
+export const rcrDue = (date: string = todayISO()): Template[] =>
+  S.recurring.filter((template) => isDue(template, date) || openAgain(template).length > 0);
 
 export type RecurringInput = Required<
   Pick<RecurringEntry, 'memo' | 'freq' | 'next' | 'count' | 'end' | 'eom' | 'auto' | 'active' | 'lines'>
@@ -41,7 +49,8 @@ export function saveRecurring(input: RecurringInput, id = ''): Template {
   const next = input.eom ? monthEnd(ymOf(input.next)) : input.next;
   // An entry on the 31st stays there when its template is edited in a shorter month.
   const day = known?.day && known.next === next && !known.eom === !input.eom ? known.day : Number(next.slice(8));
-  const values = { ...input, lines, next, day };
+  const skipped = known?.skipped?.filter((date) => date < next) ?? [];
+  const values = { ...input, lines, next, day, skipped };
   if (known) {
     audit('edit', 'recurring entry', known.code);
     return Object.assign(keep(known), values);
@@ -59,23 +68,44 @@ export function deleteRecurring(id: string): void {
   keep(S.recurring).splice(S.recurring.indexOf(template), 1);
 }
 
-/** Makes the next entry of a template. Without the right to post, it is a draft in any case. */
-const makeNext = (template: Template): JournalEntry =>
+/** Makes the entry of a template for a date. Without the right to post, it is a draft in any case. */
+function make(template: Template, date: string): JournalEntry {
+  const { id, code, auto, done } = template;
+  const lines = template.lines.map(({ acc, dr, cr, proj, note }) => ({ acc, dr, cr, proj, note, cc: '', ct: '' }));
+  const entry = { date, memo: `${template.memo} · ${monLabel(ymOf(date), true)}`, ref: code, lines };
+  const made = auto && can('gl.post') ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
+  keep(made).once = `recur ${id} ${done + 1}`;
+  keep(template as RecurringEntry).done = done + 1;
+  return made;
+}
+
+const makeSkipped = (template: Template, date: string): JournalEntry =>
   atomic(() => {
-    const { id, code, next, auto, done } = template;
-    const lines = template.lines.map(({ acc, dr, cr, proj, note }) => ({ acc, dr, cr, proj, note, cc: '', ct: '' }));
-    const entry = { date: next, memo: `${template.memo} · ${monLabel(ymOf(next), true)}`, ref: code, lines };
-    const made = auto && can('gl.post') ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
-    keep(made).once = `recur ${id} ${done + 1}`;
-    Object.assign(keep(template), { done: done + 1, last: next, next: dateAfter(template) });
+    const made = make(template, date);
+    keep(template as RecurringEntry).skipped = template.skipped?.filter((other) => other !== date) ?? [];
     return made;
   });
+
+const makeNext = (template: Template): JournalEntry =>
+  atomic(() => {
+    const { next } = template;
+    const made = make(template, next);
+    Object.assign(keep(template), { last: next, next: dateAfter(template) });
+    return made;
+  });
+
+const skipNext = (template: Template): void => {
+  const { next, skipped = [] } = template;
+  Object.assign(keep(template), { skipped: [...skipped, next], next: dateAfter(template) });
+};
 
 /** The most entries that one run makes of a template. */
 const MOST = 36;
 
 export interface Run {
   entries: JournalEntry[];
+  /** How many were left out because they lie in the locked period. */
+  skipped: number;
   /** Why the run ended early. The entries made before it stay. */
   refusal?: TErr;
 }
@@ -83,19 +113,27 @@ export interface Run {
 /** Makes the entries of a template that have fallen due, each on its own date. */
 export function rcrRun(template: Template, date: string = todayISO()): Run {
   const entries: JournalEntry[] = [];
+  let skipped = 0;
   const refusal = untilRefused(() => {
-    while (entries.length < MOST && isDue(template, date)) entries.push(makeNext(template));
+    for (const left of openAgain(template)) entries.push(makeSkipped(template, left));
+    while (entries.length < MOST && isDue(template, date)) {
+      if (isLocked(template.next)) {
+        skipNext(template);
+        skipped++;
+      } else entries.push(makeNext(template));
+    }
   });
-  return { entries, ...(refusal && { refusal }) };
+  return { entries, skipped, ...(refusal && { refusal }) };
 }
 
 /** Makes all entries that have fallen due. A refusal ends the run. */
 export function runDue(): Run {
-  const entries: JournalEntry[] = [];
+  const all: Run = { entries: [], skipped: 0 };
   for (const template of rcrDue()) {
-    const run = rcrRun(template);
-    entries.push(...run.entries);
-    if (run.refusal) return { entries, refusal: run.refusal };
+    const { entries, skipped, refusal } = rcrRun(template);
+    all.entries.push(...entries);
+    all.skipped += skipped;
+    if (refusal) return { ...all, refusal };
   }
-  return { entries };
+  return all;
 }
