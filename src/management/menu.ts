@@ -1,5 +1,6 @@
 import { SRC } from '../documents/entry-source.ts';
 import { S } from '../kernel/state.ts';
+import { ATT_KIND } from '../output/attachments/attachments.ts';
 import { IC } from '../shell/icons.ts';
 import { xGroup, xNav } from '../shell/module-kit.ts';
 import { actionsOnDemand, onDemand } from '../shell/on-demand.ts';
@@ -49,6 +50,15 @@ export function install(): void {
     en: 'Expenses',
     open: ['clmedit', 'فتح المطالبة', 'Open claim'],
     find: (id) => S.claims.find((claim) => claim.id === id),
+  };
+  ATT_KIND['claim'] = {
+    ar: 'مطالبة مصروفات',
+    en: 'Expense claim',
+    find(id) {
+      const claim = S.claims.find((claim) => claim.id === id);
+      return claim && { no: claim.no, module: 'hr' };
+    },
+    open: 'clmedit',
   };
   onDemand(
     ['projects', 'project', 'projanalytics', 'costcentres', 'timesheets', 'budget', 'production', 'boms', 'claims'],

@@ -1,5 +1,6 @@
 import { newButton, newestFirst } from '../../documents/document-list.ts';
 import { jeLink } from '../../documents/lines/lines.ts';
+import { finishEditor } from '../../documents/places.ts';
 import { voucherEditor } from '../../documents/vouchers/voucher-editor.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
@@ -170,6 +171,7 @@ function claimEditor(known?: Readonly<ExpenseClaim>): void {
   ] as const;
   openModal({
     cls: 'wide',
+    att: ['claim', known?.id ?? null],
     title: known ? L('مطالبة مصروفات', 'Expense claim') : L('مطالبة مصروفات جديدة', 'New expense claim'),
     body: html`
       <div class="fgrid">
@@ -181,8 +183,8 @@ function claimEditor(known?: Readonly<ExpenseClaim>): void {
       ${fld(L('ملاحظة', 'Note'), area('clm_note', known?.note))}
       <p class="hint">
         ${L(
-          'أرفق صور الفواتير من زر المرفقات بعد الحفظ. ضريبة المدخلات تُسترد فقط إذا كانت الفاتورة ضريبية باسم المنشأة.',
-          'Attach receipt images after saving. Input VAT is recoverable only on tax invoices issued to the company.',
+          'أرفق صور الفواتير أدناه. ضريبة المدخلات تُسترد فقط إذا كانت الفاتورة ضريبية باسم المنشأة.',
+          'Attach images of the receipts below. Input VAT is recoverable only on tax invoices issued to the company.',
         )}
       </p>
     `,
@@ -196,6 +198,7 @@ function claimCard(decided: Readonly<ExpenseClaim>): void {
   const pays = decided.status === 'ok' && decided.via === 'cur';
   openModal({
     cls: 'mid',
+    att: ['claim', decided.id],
     title: html`${L('مطالبة ', 'Claim ')}<span class="num">${decided.no}</span>`,
     body: html`
       <dl class="facts">
@@ -261,7 +264,7 @@ export function install(): void {
     clmsave(button) {
       const status = button.dataset['st'] === 'sub' ? 'sub' : 'draft';
       const done = status === 'sub' ? L('أُرسلت المطالبة للاعتماد', 'Claim submitted') : L('حُفظت المسودة', 'Draft saved');
-      finish(() => saveClaim(idOf(button), typedClaim(), status), done);
+      finishEditor('claim', () => saveClaim(idOf(button), typedClaim(), status), done);
     },
   });
   ACT.add('hr.post', {
