@@ -84,7 +84,6 @@ test('the front desk registers a member, sells a subscription and lets them in',
   await expect(page.getByText(/cancel receipt RV-00001, then issue a credit note on the invoice/)).toBeVisible();
 
   // The refund: the invoice is credited once its receipt is cancelled.
-  await button(page, 'Credit note').click();
   await expect(dialog).toContainText('To refund what is paid, first cancel receipt RV-00001');
   await dialog.getByRole('row', { name: /RV-00001/ }).click();
   await button(page, 'Cancel voucher').click();

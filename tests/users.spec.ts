@@ -26,8 +26,9 @@ test('a new role and a new user, who signs in and sees what the role allows', as
   await page.getByLabel('البريد الإلكتروني').fill('hind@riwaq.example');
   // A double press creates only one user.
   await button(page, 'حفظ').dblclick();
-  await expect(page.locator('#reccode')).toHaveText(/^[A-Z2-9]{4}(-[A-Z2-9]{4}){2}$/);
-  await button(page, 'حفظته، متابعة').click();
+  const details = page.getByRole('dialog', { name: 'بيانات دخول المستخدم' });
+  await expect(details).toContainText(/hind.*hind-2026.*[A-Z2-9]{4}(-[A-Z2-9]{4}){2}/s);
+  await button(page, 'تم').click();
   await expect(page.getByRole('row', { name: 'هند الشهري' })).toHaveCount(1);
 
   await button(page, 'تسجيل الخروج').click();

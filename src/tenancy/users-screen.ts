@@ -18,7 +18,7 @@ import { emailRule, usernameRule } from './accounts.ts';
 import { EDITION, type UserFields } from './edition.ts';
 import { isOwnAccount, withPassword } from './own-password.ts';
 import { pwRule } from './passwords.rules.ts';
-import { showRecoveryCode } from './recovery.ts';
+import { showRecoveryCode, showSignInDetails } from './recovery.ts';
 import { RTYPES } from './requests.rules.ts';
 import { can, roleOf } from './rights.ts';
 import { type Role, roleCan, withViews } from './roles.rules.ts';
@@ -218,16 +218,19 @@ async function saveUser(id: string | undefined): Promise<void> {
     return;
   }
   const { user, code } = await EDITION.accounts.createUser(fields, password);
-  const added = succeeded(
-    () => {
-      keep(S.users).push(user);
-      audit('create', 'user', user.username);
-    },
-    L('سلّم رمز الاسترداد للمستخدم مع بيانات الدخول', 'Hand the recovery code to the user with their sign-in details'),
-  );
+  const added = succeeded(() => {
+    keep(S.users).push(user);
+    audit('create', 'user', user.username);
+  });
   if (!added) return;
   refresh();
-  showRecoveryCode(code, user);
+  showSignInDetails({
+    title: L('بيانات دخول المستخدم', 'Sign-in details of the user'),
+    hint: L('سلّم هذه البيانات للمستخدم. لن تظهر مرة أخرى.', 'Hand these details to the user. They will not be shown again.'),
+    username: user.username,
+    password,
+    code,
+  });
 }
 
 // Roles

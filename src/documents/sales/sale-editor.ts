@@ -1,4 +1,5 @@
 import { type Html, html } from '../../kernel/html.ts';
+import { redraw } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, listOf, S, setDOC } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
@@ -10,8 +11,8 @@ import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { area, fld, follow, inp, type Option, put, sel, v } from '../../shell/fields.ts';
-import { codeAndName, OPT, recordSel } from '../../shell/options.ts';
+import { area, fld, follow, inp, type Option, opt, put, sel, v } from '../../shell/fields.ts';
+import { choices, OPT, recordSel, withStored } from '../../shell/options.ts';
 import { act, type Field } from '../../shell/registries.ts';
 import { gate } from '../../tenancy/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from '../currencies/currencies.ts';
@@ -70,11 +71,15 @@ interface Representative {
   active?: boolean;
 }
 
-/** The representatives in use, with the one that the document has. A later module keeps them. */
-const representatives = (chosen: string | undefined): Option[] =>
-  listOf<Representative>(S, 'reps')
-    .filter((representative) => representative.active !== false || representative.id === chosen)
-    .map((representative) => [representative.id, codeAndName(representative)]);
+/** The representatives in use, with the one that the document or its customer has. A later module keeps them. */
+function representatives(chosen: string | undefined): readonly Option[] {
+  const all = listOf<Representative>(S, 'reps');
+  return withStored(
+    choices(all),
+    chosen,
+    all.find(({ id }) => id === chosen),
+  );
+}
 
 function invoiceFields(record: Partial<Sale>): Html {
   const own = contact(record.ct)?.rep ?? '';
@@ -148,7 +153,9 @@ export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void 
 /** Prices, representative and due date follow the customer, and the project its delivery note. */
 function chooseCustomer(ct: string): void {
   changeParty(ct);
-  follow('s_rep', contact(ct)?.rep);
+  const own = contact(ct)?.rep;
+  if (document.getElementById('s_rep')?.dataset['follows'] !== undefined) redraw('s_rep', opt(representatives(own), own, '—'));
+  follow('s_rep', own);
   follow('s_due', saleDue(ct, v('s_date')));
   follow('s_proj', stockDoc(DOC?.dn)?.proj);
   redrawSource(DELIVERIES);

@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { saleBalance, saleState } from '../../ledger/documents/sales.ts';
+import { receiptsToCancel, saleBalance, saleState } from '../../ledger/documents/sales.ts';
 import { creditedFor } from '../../ledger/documents/settled.ts';
 import { item, sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
@@ -56,9 +56,14 @@ const creditButton = (id: string): Html => html`
   <button class="btn" data-a="newcn" data-id="${id}">${L('إشعار دائن', 'Credit note')}</button>
 `;
 
-/** A paid invoice as well: the refusal then names the receipts to cancel. */
-const mayCredit = (document: Readonly<Sale>): boolean =>
-  document.kind === 'inv' && document.status === 'issued' && creditedFor(document.id) < docTotals(document).total - halfUnit();
+/** How a paid invoice can be credited: a credit note takes no more than the open balance. */
+function howToCredit(document: Readonly<Sale>): Html | false {
+  const isOpen = saleBalance(document) > halfUnit();
+  const isCredited = creditedFor(document.id) >= docTotals(document).total - halfUnit();
+  if (document.kind !== 'inv' || document.status !== 'issued' || isOpen || isCredited) return false;
+  const [ar, en] = receiptsToCancel(document);
+  return !!ar && html`<p class="hint">${L(ar, en)}</p>`;
+}
 
 /** The cost of goods reaches the profit when they leave the warehouse. Until then the invoice says what is missing. */
 function awaitedGoods(invoice: Readonly<Sale>): Html | false {
@@ -89,7 +94,7 @@ export function saleView(id: string): void {
     ${withdrawBtn(document)}
     ${state === 'draft' && draftButtons(id)}
     ${saleBalance(document) > halfUnit() && paymentButton(document)}
-    ${mayCredit(document) && creditButton(id)}
+    ${saleBalance(document) > halfUnit() && creditButton(id)}
   `;
   openModal({
     cls: 'wide',
@@ -101,6 +106,7 @@ export function saleView(id: string): void {
       ${awaitedGoods(document)}
       ${documentSheet('sale', id)}
       ${(payments || notes) && html`<div class="cols">${payments}${notes}</div>`}
+      ${howToCredit(document)}
       ${askPlace}
     `,
     foot: viewFoot('sale', document, buttons, jeLink(document.je)),

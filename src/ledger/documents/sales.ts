@@ -103,8 +103,8 @@ function issueCreditNote(draft: Readonly<Sale>): Sale {
   if (docTotals(draft).total > balance + halfUnit()) {
     const [ar, en] = receiptsToCancel(invoice);
     fail(
-      `قيمة الإشعار تتجاوز الرصيد المتبقي للفاتورة (${fmt(balance)})${ar}`,
-      `Credit note exceeds the invoice balance (${fmt(balance)})${en}`,
+      `قيمة الإشعار تتجاوز الرصيد المتبقي للفاتورة (${fmt(balance)})${ar && `. ${ar}`}`,
+      `Credit note exceeds the invoice balance (${fmt(balance)})${en && `. ${en}`}`,
     );
   }
 
@@ -175,13 +175,13 @@ export function saleState(document: Sale, asOf: string = todayISO(), total = doc
   return balance < total ? 'partial' : 'open';
 }
 
-/** A sentence for refusals to credit a paid invoice: it tells which receipts to cancel first. */
-function receiptsToCancel(invoice: Readonly<Sale> | undefined): readonly [ar: string, en: string] {
+/** Which receipts to cancel before a paid invoice can be credited; empty when it has none. */
+export function receiptsToCancel(invoice: Readonly<Sale> | undefined): readonly [ar: string, en: string] {
   const numbers = paymentsOf(invoice?.id ?? '').map(({ no }) => no);
   if (!numbers.length) return ['', ''];
   return [
-    `. لرد المدفوع ألغِ أولاً سند القبض ${ltr(numbers.join('، '))}`,
-    `. To refund what is paid, first cancel receipt ${numbers.join(', ')}`,
+    `لرد المدفوع ألغِ أولاً سند القبض ${ltr(numbers.join('، '))}`,
+    `To refund what is paid, first cancel receipt ${numbers.join(', ')}`,
   ];
 }
 
@@ -191,7 +191,7 @@ export function newCreditNoteFrom(id: string): SaleInput {
   if (invoice?.kind !== 'inv' || invoice.status !== 'issued') fail('اختر فاتورة صادرة', 'Choose an issued invoice');
   if (saleBalance(invoice) <= 0) {
     const [ar, en] = receiptsToCancel(invoice);
-    fail(`لا يوجد رصيد متبقٍ على الفاتورة${ar}`, `The invoice has no remaining balance${en}`);
+    fail(`لا يوجد رصيد متبقٍ على الفاتورة${ar && `. ${ar}`}`, `The invoice has no remaining balance${en && `. ${en}`}`);
   }
   return {
     kind: 'cn',

@@ -26,7 +26,7 @@ declare module '../../kernel/state.ts' {
 
 /** Loads the lists of the open company and draws the section again. */
 async function loadLists(company: string): Promise<void> {
-  UI.dev = { company, keys: [], hooks: [] };
+  if (UI.dev?.company !== company) UI.dev = { company, keys: [], hooks: [] };
   let lists: NonNullable<typeof UI.dev>;
   try {
     const reply = ofServer(await api('GET', `/api/devkeys?company=${encodeURIComponent(company)}`)) as DeveloperLists;
@@ -160,7 +160,8 @@ const newHookForm = (): Html => html`
 `;
 
 export function developerSection(): Html {
-  if (UI.dev?.company !== CO_ID) void loadLists(CO_ID);
+  // Each time it is opened: keys and webhooks are used all the time.
+  if (UI.dev?.company !== CO_ID || !document.getElementById('devlists')) void loadLists(CO_ID);
   const { keys = [], hooks = [], error } = UI.dev ?? {};
   return html`
     ${error && html`<div class="err" role="alert">${error}</div>`}
@@ -179,7 +180,7 @@ export function developerSection(): Html {
     ${!STAFF && newHookForm()}
     ${hooksTable(hooks)}
     ${heading('doc', 'أمثلة', 'Examples')}
-    <pre class="examples" dir="ltr">${examples()}</pre>
+    <pre class="examples" id="devlists" dir="ltr">${examples()}</pre>
     <p class="hint">
       ${L('المسارات: ', 'Endpoints: ')}<bdi dir="ltr">/api/v1/company · accounts · contacts · items · invoices · bills</bdi>${L(
         '. إنشاء فاتورة يكون مسودة تُراجع وتُصدر من ترقل، والحقل ext يمنع التكرار. توقيع الإشعارات: ',
