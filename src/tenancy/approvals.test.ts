@@ -76,7 +76,7 @@ describe('the gate', () => {
   });
 
   test('who may not create the document files nothing', () => {
-    expect(refusal(() => submit('hr', 'sales', saleOf(1)))).toBe('You do not have permission to create this document');
+    expect(refusal(() => submit('hr', 'sales', saleOf(1)))).toContain('You do not have permission to create this document');
   });
 
   test('a request posts nothing; whether it can be posted is decided with it', () => {

@@ -18,7 +18,7 @@ import type { Approvable, JournalLine, VoucherAlloc } from '../ledger/records.ts
 import { expectedLines, postStockDoc, type StockInput } from '../ledger/stock/stock.ts';
 import { type GatedList, type GatedRecords, type Movement, movementOf, ruleFor } from './needed-approval.rules.ts';
 import { type ApprovalRequest, hasDrafts, mayDecide, mayWithdraw, RTYPES } from './requests.rules.ts';
-import { can, roleOf } from './rights.ts';
+import { can, roleOf, withoutRight } from './rights.ts';
 import type { ApprovalRule, ApprovalType } from './roles.rules.ts';
 
 /** The approval gate: every posting passes it and either runs or waits as a request. */
@@ -64,7 +64,7 @@ export const gate = operation(
       const { type, amount } = movementOf(list, posting) as Movement;
       const { module } = RTYPES[type];
       if (!can(`${module}.create`))
-        fail('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document');
+        fail(...withoutRight('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document'));
       const draft = refDoc(type, (record as { id?: string }).id);
       if (request(draft?.pending)?.status === 'pending')
         fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');

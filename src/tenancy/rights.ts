@@ -87,7 +87,21 @@ export function permForAction(action: string, element: HTMLElement): Right | und
   }
 }
 
-export const NO_RIGHT = (): string => L('لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
+/** Why the user may not do something, with the administrators who can give the right. */
+export function withoutRight(
+  ar = 'لا تملك صلاحية لهذا الإجراء',
+  en = 'You do not have permission for this action',
+): [ar: string, en: string] {
+  const admins = (S?.users ?? []).filter((user) => user.role === 'admin' && user.active !== false).slice(0, 2);
+  const names = (pick: (user: User) => string | undefined): string => admins.map(pick).filter(Boolean).join(' / ');
+  const [namesAr, namesEn] = [names((user) => user.ar || user.en), names((user) => user.en || user.ar)];
+  return [
+    `${ar}. اطلبها من مدير النظام${namesAr && `: ${namesAr}`}`,
+    `${en}. Ask your administrator${namesEn && `: ${namesEn}`}`,
+  ];
+}
+
+export const NO_RIGHT = (): string => L(...withoutRight());
 
 /** Disables the buttons of actions that the user may not run; the tooltip says why. */
 export function applyPerms(root: Element | null): void {

@@ -13,7 +13,7 @@ import { deleteSale, saveSale } from '../../ledger/documents/sales.ts';
 import { assetCat, bill, contact, openBooks, role, sale } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import type { Bill, BillLine, Contact, Sale, SaleLine } from '../../ledger/records.ts';
-import { can } from '../../tenancy/rights.ts';
+import { can, withoutRight } from '../../tenancy/rights.ts';
 import { type AiDocument, type AiDraft, type AiDraftLine, recordedAlready } from './reader.rules.ts';
 import { recordedBill } from './reader-checks.ts';
 
@@ -85,7 +85,7 @@ export function saveMade(document: Readonly<AiDocument>, proposed: AiDraft): voi
   if (document.status === 'done') fail('أُنشئ مستند من هذا الملف من قبل', 'A document was already created from this file');
   const isSale = proposed.dir === 'sale';
   if (isSale && !can('sales.create'))
-    fail('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document');
+    fail(...withoutRight('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document'));
   const lines = proposed.lines.filter(({ desc, price }) => desc.trim() || price);
   if (!lines.length) fail('أضف بنداً واحداً على الأقل', 'Add at least one line');
   const no = proposed.no.trim();

@@ -221,7 +221,7 @@ describe('making a bill or an invoice', () => {
   test('sales invoices take the right to create them', () => {
     as('store');
     const read = document(INVOICE);
-    expect(refusal(() => make(read, { ...aiDraft(read), dir: 'sale', ct: 'cust' }))).toBe(
+    expect(refusal(() => make(read, { ...aiDraft(read), dir: 'sale', ct: 'cust' }))).toContain(
       'You do not have permission to create this document',
     );
   });

@@ -138,7 +138,7 @@ describe('depreciation', () => {
     runThrough('2026-03');
     disposeAsset(a.id, { date: '2026-03-20' });
     // The disposal lies in the run's own month: cancelling the run would leave depreciation of an asset that is gone.
-    expect(refusal(() => cancelLastDep())).toBe('A later disposal depends on this run');
+    expect(refusal(() => cancelLastDep())).toMatch(/^The disposal of asset .+ on 2026-.+ relies on this run$/);
     runThrough('2026-04');
     cancelLastDep();
     expect([nextDepPeriod(), accumDep(other)]).toEqual(['2026-04', 300]);

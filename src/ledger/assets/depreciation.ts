@@ -5,7 +5,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, ltr } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { monLabel, monthEnd, todayISO, ymAdd, ymIdx, ymOf } from '../dates.ts';
-import { asset, openBooks } from '../lookups.ts';
+import { openBooks } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { depreciationLines } from '../posting/asset-entry.ts';
@@ -105,10 +105,15 @@ export const cancelLastDep = operation('cancelLastDep', (): void => {
   const run = lastDepRun();
   if (!run) fail('لا توجد دورة إهلاك', 'No depreciation run to cancel');
   checkDate(run.date);
-  const relied =
-    S.assets.some((asset) => asset.status === 'disposed' && ymOf(asset.dispDate ?? '') > run.period) ||
-    run.lines.some((line) => asset(line.asset)?.status === 'disposed');
-  if (relied) fail('يوجد استبعاد لاحق لهذه الدورة', 'A later disposal depends on this run');
+  const gone = S.assets.find(
+    ({ id, status, dispDate = '' }) =>
+      status === 'disposed' && (ymOf(dispDate) > run.period || run.lines.some((line) => line.asset === id)),
+  );
+  if (gone)
+    fail(
+      `يعتمد استبعاد الأصل ${ltr(gone.code)} بتاريخ ${gone.dispDate} على هذه الدورة`,
+      `The disposal of asset ${gone.code} on ${gone.dispDate} relies on this run`,
+    );
   if (run.je) reverseEntry(run.je, run.date, L('إلغاء ', 'Cancel ') + run.no);
   keep(run).status = 'cancelled';
   audit('cancel', 'depreciation', run.no);

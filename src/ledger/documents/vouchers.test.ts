@@ -299,7 +299,7 @@ describe('editing a posted voucher', () => {
     expect(blocks.map((more) => voucherEditBlock({ ...posted, ...more } as Voucher))).toEqual([
       '',
       'Only a posted voucher can be edited',
-      'The voucher date is in a locked period',
+      'The voucher is in a locked period. Cancel it and enter it again',
       'The voucher is matched to a bank statement line. Cancel it and match the line again',
       'A point-of-sale voucher cannot be edited',
       'An online payment voucher cannot be edited',

@@ -163,7 +163,8 @@ export const UNCORRECTABLE: readonly (readonly [field: keyof Voucher, ar: string
 export function voucherEditBlock(voucher: Voucher | undefined): string {
   const lock = S.settings.lockDate;
   if (voucher?.status !== 'posted') return L('يُعدّل السند المرحّل فقط', 'Only a posted voucher can be edited');
-  if (lock && voucher.date <= lock) return L('تاريخ السند داخل فترة مقفلة', 'The voucher date is in a locked period');
+  if (lock && voucher.date <= lock)
+    return L('السند في فترة مقفلة. ألغه وأدخله من جديد', 'The voucher is in a locked period. Cancel it and enter it again');
   const [, ar = '', en = ''] = UNCORRECTABLE.find(([field]) => voucher[field]) ?? [];
   return L(ar, en);
 }

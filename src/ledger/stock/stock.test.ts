@@ -157,7 +157,9 @@ describe('cancelling', () => {
     );
     S.sales.push({ id: 'sale', dn: issue.id } as never);
     issue.invoiced = 'sale';
-    expect(refusal(() => cancelStockDoc(issue.id))).toBe('This delivery is linked to an issued sales invoice');
+    expect(refusal(() => cancelStockDoc(issue.id))).toMatch(
+      /^This delivery is invoiced. First issue a credit note for the whole of invoice/,
+    );
     issue.invoiced = '';
     cancelStockDoc(issue.id);
     S.bills.push({ id: 'bill', grn: receipt.id } as never);

@@ -3,7 +3,7 @@ import { nowISO } from '../../kernel/clock.ts';
 import { operation, optional } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, contact, item, openBooks, sale, stockDoc, wh } from '../lookups.ts';
@@ -281,8 +281,12 @@ export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: st
   // Goods that were invoiced or billed before can go back: the invoice or bill awaits them again.
   if (bill(d.billed)?.grn === id)
     fail('سند الاستلام مرتبط بفاتورة مورد. ألغِ الفاتورة أولاً', 'This receipt is billed. Cancel the bill first');
-  if (sale(d.invoiced)?.dn === id)
-    fail('سند التسليم مرتبط بفاتورة مبيعات صادرة', 'This delivery is linked to an issued sales invoice');
+  const invoice = sale(d.invoiced);
+  if (invoice?.dn === id)
+    fail(
+      `سند التسليم مفوتر. أصدر أولاً إشعاراً دائناً بكامل الفاتورة ${ltr(invoice.no)}`,
+      `This delivery is invoiced. First issue a credit note for the whole of invoice ${invoice.no}`,
+    );
   const moves = S.moves.filter((move) => move.doc === id);
   checkReturnable(moves);
   const on = cancelDate(d, date);

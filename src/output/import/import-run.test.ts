@@ -287,5 +287,5 @@ test('an error in one row undoes the whole import, including used numbers', () =
     'Row 3: The period is locked through 2026-01-31. Cannot post on 2026-01-31',
   );
   as('auditor');
-  expect(refusal(() => impRun(file('openinv', rows)))).toBe('You do not have permission for this action');
+  expect(refusal(() => impRun(file('openinv', rows)))).toContain('You do not have permission for this action');
 });

@@ -1,7 +1,7 @@
 import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { can } from '../../tenancy/rights.ts';
+import { can, withoutRight } from '../../tenancy/rights.ts';
 import type { FileSheet } from '../workbooks/workbook-reader.ts';
 import { balancesImport } from './import-balances.ts';
 import { chartImport } from './import-chart.ts';
@@ -183,7 +183,7 @@ export const impAllowed = (kind: string): boolean => can(templateOf(kind).right)
  */
 export function impRun(pending: PendingImport): number {
   const template = templateOf(pending.k);
-  if (!impAllowed(pending.k)) fail('لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
+  if (!impAllowed(pending.k)) fail(...withoutRight());
   const valid = impCheck(pending).filter(isValid);
   template.post(
     valid.flatMap(({ x }) => x ?? []),

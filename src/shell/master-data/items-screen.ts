@@ -82,7 +82,10 @@ MASTER.item = masterKind<Item>('item', {
   validate({ type, cat = '' }, id) {
     // The item may have been used since the form was opened.
     if (id && type !== item(id)?.type && itemInUse(id))
-      fail('لا يتغير نوع صنف مستخدم', 'The type of an item in use cannot be changed');
+      fail(
+        'لا يتغير نوع صنف مستخدم. أضف صنفاً جديداً وأوقف هذا',
+        'The type of an item in use cannot be changed. Add a new item and deactivate this one',
+      );
     checkItemCategory(id, cat);
   },
 });

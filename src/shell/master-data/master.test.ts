@@ -205,7 +205,7 @@ test('an item keeps its type from its first use on', () => {
   expect(changed('service')).toBe('not refused');
   expect(changed('stock')).toBe('not refused');
   postStockDoc({ kind: 'grn', date: '2026-07-01', wh: 'WH-01', ct: 'sup', lines: [{ item: id, qty: 4, cost: 10 }] });
-  expect(changed('service')).toBe('The type of an item in use cannot be changed');
+  expect(changed('service')).toContain('The type of an item in use cannot be changed');
   expect(changed('stock')).toBe('not refused');
 });
 

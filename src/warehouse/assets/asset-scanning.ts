@@ -6,7 +6,7 @@ import { put } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { saved } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
-import { mayChange } from '../../tenancy/rights.ts';
+import { mayChange, withoutRight } from '../../tenancy/rights.ts';
 import { bcResolve } from '../codes/code-resolver.ts';
 import { bcBeep, scanErr, scanOk, scanRefused } from '../scan/scan-feedback.ts';
 import { aaOf, recordAsset } from './asset-audits.ts';
@@ -30,7 +30,7 @@ const KEPT = 20;
 function recorded(code: string, audit: string, asset: Readonly<FixedAsset>): boolean {
   const loc = UI.aaLoc ?? '';
   try {
-    if (!mayChange()) fail('لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
+    if (!mayChange()) fail(...withoutRight());
     atomic(() => recordAsset(audit, asset, loc));
   } catch (error) {
     return scanRefused(code, error);

@@ -6,7 +6,7 @@ import { fmtQ } from '../../ledger/money.ts';
 import { put, v, vn } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { saved } from '../../shell/guard.ts';
-import { can } from '../../tenancy/rights.ts';
+import { can, withoutRight } from '../../tenancy/rights.ts';
 import { bcResolve, type ScannedItem } from '../codes/code-resolver.ts';
 import { scanErr, scanOk, scanRefused } from '../scan/scan-feedback.ts';
 import { lotExp, snWhere } from '../tracking/slots.ts';
@@ -45,7 +45,7 @@ function record(count: Readonly<StockCount>, scan: NewScan): string {
 }
 
 function checkItem(count: Readonly<StockCount>, { item, sn }: ScannedItem): void {
-  if (!can('inv.create')) fail('لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
+  if (!can('inv.create')) fail(...withoutRight());
   if (item.type !== 'stock') fail('الصنف خدمة', 'The item is a service');
   if (!inScope(count, item)) fail('الصنف خارج نطاق هذا الجرد', 'The item is outside this count');
   if (item.track !== 'serial') return;

@@ -95,7 +95,7 @@ describe('scanning', () => {
     expect(refusal(() => takeCode('S1'))).toBe('This unit is already counted');
     expect(rows(count)).toEqual(['BOLT 12/5 diff 7', 'PUMP 1/2 diff -1 -S2']);
     as('auditor');
-    expect(refusal(() => takeCode('BOLT'))).toBe('You do not have permission for this action');
+    expect(refusal(() => takeCode('BOLT'))).toContain('You do not have permission for this action');
     as('admin');
     start({ wh: 'WH-02', cat: 'TOOLS' });
     expect(refusal(() => takeCode('BOLT'))).toBe('The item is outside this count');

@@ -28,7 +28,10 @@ export function checkItemCodes(entered: Pick<Item, 'barcode' | 'track' | 'type'>
   checkFree(barcode, id);
   if (entered.type === 'service') entered.track = '';
   if (id && (itemById(id)?.track ?? '') !== (entered.track ?? '') && hasMoves(id))
-    fail('لا يمكن تغيير طريقة التتبع لصنف عليه حركات', 'Tracking cannot change on an item with movements');
+    fail(
+      'لا يمكن تغيير طريقة التتبع لصنف عليه حركات. أضف صنفاً جديداً وأوقف هذا',
+      'Tracking cannot change on an item with movements. Add a new item and deactivate this one',
+    );
 }
 
 /** Generates the barcode of a saved item without one, unless that is switched off. */

@@ -87,7 +87,10 @@ addBookRule('tracking', {
   check(id, books) {
     const sum = { lot: 'without lot', serial: 'without serial' }[books.find('items', id)?.track ?? ''];
     return sum && Math.abs(books.sum(sum, id)) > SAME_QTY
-      ? { ar: 'لا يمكن تغيير طريقة التتبع لصنف عليه حركات', en: 'Tracking cannot change on an item with movements' }
+      ? {
+          ar: 'لا يمكن تغيير طريقة التتبع لصنف عليه حركات. أضف صنفاً جديداً وأوقف هذا',
+          en: 'Tracking cannot change on an item with movements. Add a new item and deactivate this one',
+        }
       : undefined;
   },
 });
