@@ -71,8 +71,8 @@ function noteFor({ country, reason }: Service, years: number, factor: number, wo
   if (country === 'SA') return saudiNote(reason, factor, words);
   if (country === 'OM')
     return words(
-      'لغير العُمانيين فقط. لا تُخفض عند الاستقالة. سيحل نظام الادخار (9% من الأساسي) محل المكافأة في موعد يحدده صندوق الحماية الاجتماعية بحد أقصى 19 يوليو 2027.',
-      'Non-Omanis only. Not reduced on resignation. A savings scheme (9% of basic) will replace gratuity from a date set by the Social Protection Fund, no later than 19 July 2027.',
+      'لغير العُمانيين فقط. لا تُخفض عند الاستقالة. الخدمة قبل أغسطس 2023 يُحسب فيها نصف شهر لا شهر عن كل سنة من السنوات الثلاث الأولى، ولا تطرحه الحاسبة. سيحل نظام الادخار (9% من الأساسي) محل المكافأة في موعد يحدده صندوق الحماية الاجتماعية بحد أقصى 19 يوليو 2027.',
+      'Non-Omanis only. Not reduced on resignation. Before August 2023, each of the first three years of service counts half a month, not a full one; the calculator doesn’t take that off. A savings scheme (9% of basic) will replace gratuity from a date set by the Social Protection Fund, no later than 19 July 2027.',
     );
   if (years < 1) return words('لا مكافأة قبل إكمال سنة خدمة.', 'No gratuity before one full year of service.');
   return words(

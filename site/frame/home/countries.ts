@@ -14,6 +14,10 @@ interface Country {
   more: Pair;
   /** What the tax is called where it isn't VAT. */
   tax?: Pair;
+  /** When the VAT return is due, where it differs from the reminder of the application. */
+  returnDue?: Pair;
+  /** What applies to some people or from some day on, or isn't calculated by itself. */
+  note?: Pair;
 }
 
 const COUNTRIES: Readonly<Record<string, Country>> = {
@@ -24,16 +28,29 @@ const COUNTRIES: Readonly<Record<string, Country>> = {
       'Half a month’s wage for each of the first five years, then a full month',
     ],
     more: ['فاتورة برمز QR، وإقرار الزكاة أو ضريبة الدخل', 'Invoices with a QR code; the zakat or income tax return'],
+    note: [
+      'من أُمّن عليه أول مرة بعد 3 يوليو 2024 يدفع 10.75% وصاحب عمله 12.75%. تُقدَّر الزكاة بالطريقة السابقة لقواعد 2024.',
+      'People first insured after 3 July 2024 pay 10.75%, their employer 12.75%. Zakat is estimated by the method used before the rules of 2024.',
+    ],
   },
   AE: {
     currency: ['درهم إماراتي', 'UAE dirham'],
     endOfService: ['21 يوماً عن كل سنة من الخمس الأولى، ثم 30 يوماً', '21 days for each of the first five years, then 30 days'],
     more: ['إقرار ضريبة الشركات', 'The corporate tax return'],
+    note: [
+      'من أُمّن عليه أول مرة منذ 31 أكتوبر 2023 يدفع 11% وصاحب عمله 15%. يطبق المسير نسبة واحدة تعدّلها في الإعدادات.',
+      'Emiratis first insured since 31 October 2023 pay 11%, their employer 15%. Payroll applies one rate, which you change in the settings.',
+    ],
   },
   OM: {
     currency: ['ريال عُماني', 'Omani rial'],
     endOfService: ['أجر أساسي شهر عن كل سنة', 'One month’s basic wage for each year'],
     more: ['إقرار ضريبة الدخل', 'The income tax return'],
+    returnDue: ['خلال 30 يوماً من نهاية الربع', 'Within 30 days of the end of the quarter'],
+    note: [
+      'في الخدمة قبل أغسطس 2023 يستحق الموظف نصف شهر عن كل سنة من الثلاث الأولى. النظام يحسب شهراً كاملاً.',
+      'For service before August 2023, each of the first three years counts half a month. The system calculates a full one.',
+    ],
   },
   QA: {
     currency: ['ريال قطري', 'Qatari riyal'],
@@ -47,6 +64,10 @@ const COUNTRIES: Readonly<Record<string, Country>> = {
       'Paid through SIO since March 2024; earlier years stand in the employee’s file',
     ],
     more: ['اشتراكات غير البحرينيين كذلك', 'Contributions for non-Bahrainis as well'],
+    note: [
+      'حصة صاحب العمل 18% في 2026، و19% من يناير 2027، و20% من 2028. في الشركة القائمة تعدّلها في الإعدادات.',
+      'The employer’s share is 18% in 2026, 19% from January 2027 and 20% from 2028. In an existing company you change it in the settings.',
+    ],
   },
   KW: {
     currency: ['دينار كويتي', 'Kuwaiti dinar'],
@@ -57,16 +78,25 @@ const COUNTRIES: Readonly<Record<string, Country>> = {
     currency: ['دينار أردني', 'Jordanian dinar'],
     endOfService: ['مشمول بالضمان الاجتماعي', 'Covered by social security'],
     more: ['ضريبة الدخل على الرواتب، وإقرار ضريبة الدخل', 'Income tax on salaries; the income tax return'],
+    note: [
+      'على الخدمات الأجنبية مساهمة وطنية قدرها 1% أو أكثر فوق الاستقطاع. تضيفها إلى نسبته في الفاتورة.',
+      'Foreign services bear a national contribution of 1% or more on top of withholding tax. You add it to the rate on the bill.',
+    ],
     tax: ['الضريبة العامة على المبيعات', 'General sales tax'],
   },
   EG: {
     currency: ['جنيه مصري', 'Egyptian pound'],
     endOfService: ['مشمول بالتأمينات الاجتماعية', 'Covered by social insurance'],
     more: ['ضريبة كسب العمل، وإقرار ضريبة الدخل', 'Salary tax; the income tax return'],
+    note: [
+      'ترتفع حصتا التأمينات نصف نقطة في يناير 2027، وتعدّلهما في الإعدادات. إقرار القيمة المضافة ربع سنوي لمن اختار النظام الضريبي المبسط.',
+      'Both insurance shares rise by half a point in January 2027; you change them in the settings. VAT returns are quarterly under the simplified tax system.',
+    ],
   },
 };
 
-function dueDate({ vatDue, vatFreq }: CountryProfile): Html {
+function dueDate({ vatDue, vatFreq }: CountryProfile, returnDue: Pair | undefined): Html {
+  if (returnDue) return words(...returnDue);
   if (vatDue === 'd28') return words('خلال 28 يوماً من نهاية الفترة', 'Within 28 days of the end of the period');
   return vatFreq === 'm'
     ? words('شهري، آخر يوم في الشهر التالي', 'Monthly, the last day of the following month')
@@ -81,7 +111,14 @@ const fact = (name: Html, value: Html): Html => html`
 `;
 
 function panel(code: string, profile: CountryProfile, isFirst: boolean): Html {
-  const { currency, endOfService, more, tax = ['ضريبة القيمة المضافة', 'VAT, the standard rate'] } = COUNTRIES[code] as Country;
+  const {
+    currency,
+    endOfService,
+    more,
+    returnDue,
+    note,
+    tax = ['ضريبة القيمة المضافة', 'VAT, the standard rate'],
+  } = COUNTRIES[code] as Country;
   const { vat, cur, ss, vatAr, vatEn } = profile;
   const decimals = DP3.includes(cur)
     ? (['بثلاث منازل عشرية', 'three decimals'] as const)
@@ -100,7 +137,7 @@ function panel(code: string, profile: CountryProfile, isFirst: boolean): Html {
       <div>${rate}</div>
       <dl>
         ${fact(words('العملة', 'Currency'), words(`${currency[0]}، ${decimals[0]}`, `${currency[1]}, ${decimals[1]}`))}
-        ${vat > 0 && fact(words('موعد الإقرار', 'Return due'), dueDate(profile))}
+        ${vat > 0 && fact(words('موعد الإقرار', 'Return due'), dueDate(profile, returnDue))}
         ${vat > 0 && fact(words('الرقم الضريبي', 'Tax number'), words(vatAr, vatEn))}
         ${fact(
           words(...ss.name),
@@ -108,6 +145,7 @@ function panel(code: string, profile: CountryProfile, isFirst: boolean): Html {
         )}
         ${fact(words('مكافأة نهاية الخدمة', 'End of service'), words(...endOfService))}
         ${fact(words('ويشمل أيضاً', 'Also covered'), words(...more))}
+        ${note && fact(words('انتبه', 'Please note'), words(...note))}
       </dl>
     </div>
   `;

@@ -183,8 +183,8 @@ function zakatReport(): ReportResult {
       </div>
       <p class="hint">
         ${L(
-          'تقدير محاسبي بطريقة حقوق الملكية من الدفاتر، لأغراض المخصص والتخطيط. الإقرار الرسمي يُقدَّم على بوابة هيئة الزكاة والضريبة والجمارك ويُراجع مع محاسب قانوني، خاصة: الاستثمارات، العقارات، القروض المستخدمة في تمويل أصول، والحصة الأجنبية الخاضعة لضريبة الدخل (20%).',
-          'An accounting estimate using the equity method from the books, for provisioning and planning. The official return is filed on the ZATCA portal and should be reviewed with a certified accountant, especially investments, property, loans financing assets, and the foreign share subject to income tax (20%).',
+          'تقدير محاسبي بطريقة حقوق الملكية من الدفاتر، لأغراض المخصص والتخطيط، وفق الطريقة السابقة لقواعد 2024. الإقرار الرسمي يُقدَّم على بوابة هيئة الزكاة والضريبة والجمارك ويُراجع مع محاسب قانوني، خاصة: الاستثمارات، العقارات، القروض المستخدمة في تمويل أصول، والحصة الأجنبية الخاضعة لضريبة الدخل (20%).',
+          'An accounting estimate using the equity method from the books, for provisioning and planning, by the method used before the rules of 2024. The official return is filed on the ZATCA portal and should be reviewed with a certified accountant, especially investments, property, loans financing assets, and the foreign share subject to income tax (20%).',
         )}
       </p>
     `,
