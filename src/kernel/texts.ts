@@ -26,6 +26,9 @@ export function counted(
 /** Keeps a figure left-to-right within a text. Otherwise, its sign, unit or hyphens change sides between Arabic words. */
 export const ltr = (figure: string | number): string => `\u2066${figure}\u2069`;
 
+/** A period within a text. In Arabic it runs from right to left, like the text. */
+export const periodText = (from: string, to: string): string => L(`${ltr(from)} ← ${ltr(to)}`, `${from} → ${to}`);
+
 /** Isolates a text whose direction isn't known within another, such as a file name in a message. */
 export const isolated = (text: string): string => `\u2068${text}\u2069`;
 

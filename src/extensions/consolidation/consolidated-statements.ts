@@ -1,5 +1,5 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { L, ltr, nm } from '../../kernel/texts.ts';
+import { L, ltr, nm, periodText } from '../../kernel/texts.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { AccountType } from '../../ledger/records.ts';
 import { amountLine, type StatementLine, statement } from '../../reports/reports/statement.ts';
@@ -81,17 +81,13 @@ const panel = (title: string, note: string, lines: readonly StatementLine[], war
 
 function incomeStatement(result: ConsolidationResult, { groups, profit, parentProfit }: ConsolidatedStatements): Html {
   const { from, to, pres, nciPL } = result;
-  return panel(
-    L('قائمة الدخل الموحدة', 'Consolidated income statement'),
-    `${ltr(from)} ${L('←', '→')} ${ltr(to)} · ${ltr(pres)}`,
-    [
-      ...section(L('الإيرادات', 'Revenue'), groups.revenue, result),
-      ...section(L('المصروفات', 'Expenses'), groups.expense, result),
-      amountLine(L('صافي الربح الموحد', 'Consolidated profit'), profit, { cls: 'grand' }),
-      amountLine(L('العائد لمساهمي الشركة الأم', 'Attributable to owners of the parent'), parentProfit),
-      amountLine(L('حقوق الأقلية (غير المسيطرة)', 'Non-controlling interests'), nciPL),
-    ],
-  );
+  return panel(L('قائمة الدخل الموحدة', 'Consolidated income statement'), `${periodText(from, to)} · ${ltr(pres)}`, [
+    ...section(L('الإيرادات', 'Revenue'), groups.revenue, result),
+    ...section(L('المصروفات', 'Expenses'), groups.expense, result),
+    amountLine(L('صافي الربح الموحد', 'Consolidated profit'), profit, { cls: 'grand' }),
+    amountLine(L('العائد لمساهمي الشركة الأم', 'Attributable to owners of the parent'), parentProfit),
+    amountLine(L('حقوق الأقلية (غير المسيطرة)', 'Non-controlling interests'), nciPL),
+  ]);
 }
 
 function financialPosition(result: ConsolidationResult, statements: ConsolidatedStatements): Html {

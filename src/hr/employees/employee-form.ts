@@ -42,19 +42,18 @@ const section = (ar: string, en: string): FieldDescriptor => F('', ar, en, 'sec'
 const shiftOptions = (): Option[] =>
   S.shifts.filter(({ active }) => active !== false).map((shift) => [shift.id, `${nm(shift)} · ${shift.start}–${shift.end}`]);
 
+export const genders = (): Option[] => [
+  ['M', L('ذكر', 'Male')],
+  ['F', L('أنثى', 'Female')],
+];
+
 const identityFields = (): FieldDescriptor[] => [
   section('البيانات الشخصية والهوية', 'Personal & identity'),
   F('code', 'الرقم الوظيفي', 'Employee no.', 'text', { ltr: true, req: true }),
   F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true, cls: 'span2' }),
   F('en', 'الاسم بالإنجليزية', 'Name (English)', 'text', LATIN),
   F('nat', 'الجنسية', 'Nationality', 'sel', { opts: NATS }),
-  F('gender', 'الجنس', 'Gender', 'sel', {
-    opts: () => [
-      ['M', L('ذكر', 'Male')],
-      ['F', L('أنثى', 'Female')],
-    ],
-    ph: '—',
-  }),
+  F('gender', 'الجنس', 'Gender', 'sel', { opts: genders, ph: '—' }),
   F('birth', 'تاريخ الميلاد', 'Date of birth', 'date'),
   F('idNo', 'رقم الهوية / الإقامة', 'National ID / Iqama no.', 'text', { ltr: true, ph: '1xxxxxxxxx / 2xxxxxxxxx' }),
   F('idExpiry', 'انتهاء الهوية / الإقامة', 'ID / Iqama expiry', 'date'),

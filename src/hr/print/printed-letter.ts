@@ -6,6 +6,7 @@ import { employee } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { bl, type Form, latin } from '../../output/forms/form.ts';
 import { found } from '../../output/forms/form-parts.ts';
+import { wholeCodes } from '../../shell/cells.ts';
 import { nationality } from '../../shell/master-data/nationalities.ts';
 import { hijriOf, letterBody } from '../requests/letter.rules.ts';
 import { LETTER, own } from '../tables.rules.ts';
@@ -77,7 +78,7 @@ export function letterForm(id: string): Form {
         ${pfLetterHead(request || ownReference(person, today), today, en)}
         <p><b>${to || words.to}</b></p>
         <p>${words.greeting}</p>
-        ${body.map((paragraph) => html`<p>${paragraph}</p>`)}
+        ${body.map((paragraph) => html`<p>${wholeCodes(paragraph)}</p>`)}
         <p>${closing(person, en)}</p>
         <p>${words.regards}</p>
       </div>

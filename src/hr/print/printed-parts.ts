@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { bl, latin, pfBox, typed } from '../../output/forms/form.ts';
-import { cur, M } from '../../shell/cells.ts';
+import { cur, M, wholeCodes } from '../../shell/cells.ts';
 import { jobTitle } from '../module-kit.ts';
 
 /** Parts shared by the printed forms of human resources. */
@@ -40,7 +40,7 @@ export function signatory(person: Employee): { name: string; id: string; company
 /** A statement that the employee signs, on the form or with the line for it beneath. */
 export const statement = (text: string, withLine = false): Html => html`
   <div class="pf-text">
-    <p>${text}</p>
+    <p>${wholeCodes(text)}</p>
     ${
       withLine &&
       html`

@@ -27,7 +27,7 @@ function arabicBody(person: Employee, text: LetterText): Paragraphs {
   const { kind, withSalary, extra, company, currency, today } = text;
   const nationality = person.nat === 'SA' ? by('سعودي الجنسية', 'سعودية الجنسية') : `الجنسية: ${text.nationality || '—'}`;
   const name = `${by('السيد', 'السيدة')}/ ${person.ar || person.en}، ${nationality}، رقم الهوية ${ltr(person.idNo || '—')}`;
-  const post = `لديها بوظيفة «${person.title ?? ''}»`;
+  const post = `لديها بوظيفة «${person.title || person.titleEn || ''}»`;
   const hired = ltr(person.hire || '—');
   const until = person.end && person.end < today ? `إلى ${ltr(person.end)}` : 'وحتى تاريخه';
   const parts = `الراتب الأساسي ${money(person.basic)}، بدل السكن ${money(person.housing)}، بدلات أخرى ${money(allowances(person))}`;

@@ -2,7 +2,7 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
-import { fail, L, ltr, nm } from '../../kernel/texts.ts';
+import { fail, L, ltr, nm, periodText } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { addDays, daysBetween, todayISO } from '../../ledger/dates.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
@@ -71,17 +71,17 @@ const titleInArabic = ({ ar }: Plan): string => (ar.startsWith('اشتراك') ?
 function draftInvoice(subscription: Subscription, member: Member, plan: Plan): Sale {
   const { no, start, baseEnd, price, disc, tax, def } = subscription;
   const today = todayISO();
-  const period = `${start} → ${baseEnd}`;
+  const period = periodText(start, baseEnd);
   return saveSale({
     kind: 'inv',
     ct: member.ct,
     date: today,
     due: today,
     ref: no,
-    notes: `${L(titleInArabic(plan), `Membership ${nm(plan)}`)} · ${L(ltr(period), period)}`,
+    notes: `${L(titleInArabic(plan), `Membership ${nm(plan)}`)} · ${period}`,
     lines: [
       {
-        desc: `${titleInArabic(plan)} (${ltr(`${start} - ${baseEnd}`)})`,
+        desc: `${titleInArabic(plan)} (${ltr(start)} ← ${ltr(baseEnd)})`,
         descEn: `Membership ${plan.en || plan.ar} (${start} - ${baseEnd})`,
         qty: 1,
         price,

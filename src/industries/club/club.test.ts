@@ -326,7 +326,7 @@ describe('subscriptions', () => {
     ['باقة شهر', 'اشتراك باقة شهر'],
   ])('are named on the invoice: %s', (ar, title) => {
     Object.assign(S.clubPlans[0] as object, { ar });
-    expect(sale(sell('1M').sale)?.lines[0]?.desc).toBe(`${title} (${ltr('2025-06-01 - 2025-06-30')})`);
+    expect(sale(sell('1M').sale)?.lines[0]?.desc).toBe(`${title} (${ltr('2025-06-01')} ← ${ltr('2025-06-30')})`);
   });
 
   test('are renewed from the day after their end', () => {

@@ -2,7 +2,7 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L, ltr, TErr } from '../../kernel/texts.ts';
+import { fail, L, periodText, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
@@ -86,7 +86,7 @@ const termsOf = (client: string): number => Number(contact(client)?.terms ?? S.s
 
 /** The draft invoice for a period. */
 function draftFor(contract: Contract, { date: billingDate, from, to }: Billing): Sale {
-  const period = L(ltr(`${from} → ${to}`), `${from} → ${to}`);
+  const period = periodText(from, to);
   const date = billingDate <= S.settings.lockDate ? todayISO() : billingDate;
   const notes = [contract.notes, L('فترة الخدمة: ', 'Service period: ') + period];
   const draft = saveSale({

@@ -5,7 +5,7 @@ import { errMsg, L } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
 import { type DateOrder, dateOrder } from '../../output/import/written-values.rules.ts';
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
-import { D, M } from '../../shell/cells.ts';
+import { D, dateRange, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, type Option, raw, sel, v } from '../../shell/fields.ts';
 import { go } from '../../shell/frame.ts';
@@ -235,7 +235,7 @@ function totals(parsed: readonly StatementLineDraft[], fresh: number, known: num
       ${known > 0 && figure(L('مستوردة من قبل:', 'Already imported:'), known, 'warnc')}
       ${figure(L('الوارد', 'In'), M(sum(parsed, ({ amt }) => Math.max(amt, 0))))}
       ${figure(L('الصادر', 'Out'), M(sum(parsed, ({ amt }) => Math.max(-amt, 0))))}
-      ${figure(L('الفترة', 'Period'), html`<span class="num">${dates[0]} → ${dates.at(-1)}</span>`)}
+      ${figure(L('الفترة', 'Period'), dateRange(dates[0], dates.at(-1)))}
     </dl>
   `;
 }

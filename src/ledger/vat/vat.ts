@@ -2,7 +2,7 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L, ltr } from '../../kernel/texts.ts';
+import { fail, L, periodText } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { balMap, eachLine, signed } from '../balances/balances.ts';
 import { periodCount } from '../balances/period-count.ts';
@@ -149,7 +149,7 @@ export const settleVat = operation(
       };
       settlement.je = postEntry({
         date,
-        memo: L(`تسوية ضريبة القيمة المضافة ${ltr(`${from} → ${to}`)}`, `VAT settlement ${from} → ${to}`),
+        memo: L('تسوية ضريبة القيمة المضافة ', 'VAT settlement ') + periodText(from, to),
         ref: no,
         src: { t: 'vat', id: settlement.id },
         lines: settlementLines(settlement, openBooks),

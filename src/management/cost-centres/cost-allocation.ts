@@ -1,6 +1,6 @@
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { fail, L, nm, periodText } from '../../kernel/texts.ts';
 import { eachLine } from '../../ledger/balances/balances.ts';
 import { ccActuals } from '../../ledger/balances/centre-actuals.ts';
 import { acc, inCodeOrder } from '../../ledger/lookups.ts';
@@ -98,7 +98,7 @@ export function allocateCosts(allocation: Allocation): JournalEntry {
   const draft = saveJournalDraft({
     date: to,
     ref: 'ALLOC',
-    memo: `${L('توزيع تكاليف ', 'Cost allocation · ')}${nm(centre)} ${from} → ${to}`,
+    memo: `${L('توزيع تكاليف ', 'Cost allocation · ')}${nm(centre)} ${periodText(from, to)}`,
     lines: expenses.flatMap(({ code, amount }) => [
       line(code, source, 0, amount),
       ...divide(amount, weights)

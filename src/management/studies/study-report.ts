@@ -48,7 +48,7 @@ function keyFigures(study: Readonly<FeasibilityStudy>): Html {
 function assumptions({ years, ramp1, ramp2, infl, wc, tax, loan, lr, lt }: Readonly<FeasibilityStudy>): Html {
   const rows: readonly (readonly [Piece, Piece])[] = [
     [L('مدة الدراسة', 'Period'), html`${latin(years)} ${L('سنوات', 'years')}`],
-    [L('نسبة التشغيل سنة 1 / 2', 'Capacity year 1 / 2'), latin(`${ramp1}% / ${ramp2}%`)],
+    [L('نسبة التشغيل سنة 1 / 2', 'Capacity year 1 / 2'), html`${latin(`${ramp1}%`)} / ${latin(`${ramp2}%`)}`],
     [L('التضخم في التكاليف', 'Cost inflation'), latin(`${infl}%`)],
     [L('رأس المال العامل', 'Working capital'), html`${latin(`${wc}%`)} ${L('من الإيرادات', 'of revenue')}`],
     [L('الضريبة', 'Tax'), latin(`${tax}%`)],

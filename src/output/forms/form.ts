@@ -65,9 +65,11 @@ export const bl = (ar: string, en: string): Html => html`${ar}${en && html`<smal
 /** Numbers, codes and other Latin text within Arabic. */
 export const latin = (text: Piece): Html => html`<span class="num">${text}</span>`;
 
+const ARABIC = /[\u0600-\u06FF]/;
+
 /** Typed text in its own direction. Arabic text on an Arabic form needs no isolation. */
 export const typed = (text: Piece): Piece =>
-  text && typeof text === 'string' && (P.lang === 'en' || !/[\u0600-\u06FF]/.test(text)) ? html`<bdi>${text}</bdi>` : text;
+  text && typeof text === 'string' && (P.lang === 'en' || !ARABIC.test(text)) ? html`<bdi>${text}</bdi>` : text;
 
 /** A date in words, such as 5 March 2025. Other text is returned unchanged. */
 export function pfDate(date: string | undefined, months: readonly string[] = MONTHS_EN): string {
@@ -90,9 +92,11 @@ export const boxes = (...list: readonly Piece[]): Html => html`<dl class="pf-box
 
 const vatNo = (no: string): Html => html`${L('الرقم الضريبي', 'VAT No.')} ${latin(no)}`;
 
-/** An address in one line. On English forms, Arabic parts are isolated to keep their order. */
-const addressLine = (address: string): Piece =>
-  address && P.lang === 'en' ? html.join(address.split(', ').map(typed), ', ') : typed(address);
+/** An address in one line. If it mixes languages, each part is isolated: together they would change places. */
+function addressLine(address: string): Piece {
+  const isMixed = ARABIC.test(address) && (P.lang === 'en' || /[A-Za-z]/.test(address));
+  return isMixed ? html.join(address.split(/[,،] /).map(typed), L('، ', ', ')) : typed(address);
+}
 
 /** The customer or supplier, with VAT number and address. */
 export const partyBox = (party: Contact | undefined, ar: string, en: string): Html | false =>
@@ -176,7 +180,7 @@ function companyBlock(): Html {
   const place = [en ? company.addressEn || company.address : company.address, en ? company.cityEn || company.city : company.city];
   const lines = [
     [company.vat && vatNo(company.vat), company.cr && html`${L('السجل التجاري', 'CR')} ${latin(company.cr)}`],
-    [typed(place.filter(Boolean).join(L('، ', ', '))), company.phone && latin(company.phone)],
+    [addressLine(place.filter(Boolean).join(L('، ', ', '))), company.phone && latin(company.phone)],
   ].map((parts) => parts.filter(Boolean));
   return html`
     <div class="pf-co">

@@ -3,7 +3,7 @@ import { keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { OWNER, PLAT, type PlatformStore, type TenantRecord } from '../../kernel/state.ts';
-import { fail, L, ltr } from '../../kernel/texts.ts';
+import { fail, L, ltr, periodText } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { pAudit, tenantRec } from '../../tenancy/stores.ts';
 import type {} from '../subscribers.ts';
@@ -232,7 +232,7 @@ export function issueSubInvoice(tenant: TenantRecord, options: InvoiceOptions): 
     from,
     to,
     kind: options.kind ?? 'renew',
-    desc: options.desc || L(`اشتراك ترقل (${ltr(`${from} → ${to}`)})`, `Tarqel subscription (${from} → ${to})`),
+    desc: options.desc || `${L('اشتراك ترقل', 'Tarqel subscription')} (${periodText(from, to)})`,
     qty,
     price,
     disc,

@@ -102,7 +102,7 @@ function table(invoice: SubscriptionInvoice): Html {
       </thead>
       <tbody>
         <tr>
-          <td>${invoice.desc}</td>
+          <td><bdi>${invoice.desc}</bdi></td>
           <td class="n">${Q(invoice.qty)}</td>
           ${[invoice.price, sub, vat, total].map((amount) => html`<td class="n">${M(amount, 2)}</td>`)}
         </tr>
