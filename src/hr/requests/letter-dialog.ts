@@ -4,7 +4,6 @@ import { P } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { employee as employeeOf } from '../../ledger/lookups.ts';
-import type { Employee } from '../../ledger/records.ts';
 import { buildForm } from '../../output/forms/form.ts';
 import { pdfForm, printForm } from '../../output/print/print.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -21,8 +20,6 @@ import { LANGUAGES } from './request-words.ts';
 import { hrRequest, issueLetter } from './requests.ts';
 
 /** Letters about an employee, such as a salary certificate. */
-
-const hasTitle = ({ title, titleEn }: Employee): boolean => !!(title || titleEn);
 
 /** The dialog of a new letter. A request for one fills it in. */
 export function letterDialog(employeeId: string, requestId = ''): void {
@@ -44,10 +41,11 @@ export function letterDialog(employeeId: string, requestId = ''): void {
     body: html`
       <div class="fgrid">
         ${fld(L('نوع الخطاب', 'Letter type'), sel('hl_kind', kinds, kind), '', true)}
-        ${!hasTitle(employee) && fld(L('المسمى الوظيفي', 'Job title'), inp('hl_title'), '', true)}
+        ${!employee.title && fld(L('المسمى الوظيفي بالعربية', 'Job title in Arabic'), inp('hl_title'))}
+        ${!employee.titleEn && fld(L('المسمى الوظيفي بالإنجليزية', 'Job title in English'), inp('hl_titleEn', '', { ltr: true }))}
         ${!employee.gender && fld(L('الجنس', 'Gender'), sel('hl_gender', genders(), '', { ph: '—' }), '', true)}
         ${fld(L('اللغة', 'Language'), sel('hl_lang', LANGUAGES, lang))}
-        ${fld(L('موجّه إلى', 'Addressed to'), inp('hl_to', to || L('إلى من يهمه الأمر', 'To whom it may concern')))}
+        ${fld(L('موجّه إلى', 'Addressed to'), inp('hl_to', to, { ph: L('إلى من يهمه الأمر', 'To whom it may concern') }))}
         ${fld(L('إظهار الراتب', 'Show salary'), sel('hl_sal', yesNo, '1'))}
         ${fld(L('نص إضافي (اختياري)', 'Extra text (optional)'), area('hl_extra', kind === 'other' ? note : ''), 'full')}
       </div>
@@ -60,20 +58,24 @@ export function letterDialog(employeeId: string, requestId = ''): void {
   });
 }
 
-/** Letters name the job title and address the employee as a man or a woman. What the file lacks is entered with the letter. */
-function completeFile(id: string, isEnglish: boolean): void {
+/** Letters name the job title and speak of a man or a woman. What the file lacks is entered with the letter. */
+function completeFile(id: string, kind: string, title: 'title' | 'titleEn'): void {
   const person = employeeOf(id);
-  if (!person || (hasTitle(person) && person.gender)) return;
-  const [title, gender] = [v('hl_title'), v('hl_gender')];
-  if (!hasTitle(person) && !title) fail('أدخل المسمى الوظيفي', 'Enter the job title');
-  if (!person.gender && !gender) fail('اختر الجنس', 'Choose the gender');
+  if (!person || (person[title] && person.gender)) return;
+  const entered = { [title]: person[title] || v(`hl_${title}`), gender: person.gender || v('hl_gender') };
+  if (!entered[title] && kind !== 'other')
+    fail(
+      title === 'title' ? 'أدخل المسمى الوظيفي' : 'أدخل المسمى الوظيفي بالإنجليزية',
+      title === 'title' ? 'Enter the job title in Arabic' : 'Enter the job title in English',
+    );
+  if (!entered.gender) fail('اختر الجنس', 'Choose the gender');
   if (!can('hr.create'))
     fail(
       'يُحفظ المسمى الوظيفي والجنس في ملف الموظف. اطلب ذلك ممن يملك صلاحية تعديل الموظفين',
       "The job title and the gender are kept in the employee's file. Ask someone who may edit employees to enter them",
     );
 
-  Object.assign(keep(person), !hasTitle(person) && { [isEnglish ? 'titleEn' : 'title']: title }, !person.gender && { gender });
+  Object.assign(keep(person), entered);
   audit('edit', 'employee', person.code);
 }
 
@@ -84,7 +86,7 @@ async function issue({ dataset }: HTMLElement): Promise<void> {
   const texts = [v('hl_to'), v('hl_extra'), hrRequest(q)?.no ?? ''].map(encodeURIComponent);
   const form = [emp, kind, v('hl_lang'), v('hl_sal'), ...texts].join('|');
   const issued = succeeded(() => {
-    completeFile(emp, v('hl_lang') === 'en');
+    completeFile(emp, kind, v('hl_lang') === 'en' ? 'titleEn' : 'title');
     if (!buildForm('letter', form)) fail('لا يوجد نموذج مطبوع لهذا المستند', 'This document has no printed form');
     // Who may only read leaves the request open.
     issueLetter(emp, kind, mayChange() ? q : '');

@@ -92,11 +92,8 @@ export const boxes = (...list: readonly Piece[]): Html => html`<dl class="pf-box
 
 const vatNo = (no: string): Html => html`${L('الرقم الضريبي', 'VAT No.')} ${latin(no)}`;
 
-/** An address in one line. If it mixes languages, each part is isolated: together they would change places. */
-function addressLine(address: string): Piece {
-  const isMixed = ARABIC.test(address) && (P.lang === 'en' || /[A-Za-z]/.test(address));
-  return isMixed ? html.join(address.split(/[,،] /).map(typed), L('، ', ', ')) : typed(address);
-}
+/** An address in one line. Its parts are isolated: in different languages, they would change places. */
+const addressLine = (address: string): Piece => address && html.join(address.split(L('، ', ', ')).map(typed), L('، ', ', '));
 
 /** The customer or supplier, with VAT number and address. */
 export const partyBox = (party: Contact | undefined, ar: string, en: string): Html | false =>

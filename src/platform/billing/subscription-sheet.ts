@@ -1,4 +1,5 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
+import { isolated } from '../../kernel/texts.ts';
 import type { CompanyIdentity } from '../../ledger/records.ts';
 import { qrAmount, taxQrText } from '../../ledger/vat/tax-qr.ts';
 import { M, mark, Q } from '../../shell/cells.ts';
@@ -24,8 +25,9 @@ const code = (text: Piece): Html => html`<span class="num">${text}</span>`;
 /** A label and its value on a line of their own; nothing without a value. */
 const line = (label: string, value: string | undefined): Html | false => !!value && html`<p>${label}: ${code(value)}</p>`;
 
+/** Address and city, each in its own direction. */
 const place = ({ address, city }: Pick<CompanyIdentity, 'address' | 'city'>): string =>
-  [address, city].filter(Boolean).join('، ');
+  [address, city].filter(Boolean).map(isolated).join('، ');
 
 function head(seller: SellerIdentity, invoice: SubscriptionInvoice, qr: string | null): Html {
   const [title, latinTitle] = isTaxInvoice(seller, invoice) ? ['فاتورة ضريبية', 'TAX INVOICE'] : ['فاتورة', 'INVOICE'];

@@ -23,10 +23,10 @@ function yearToDate(id: string): Html {
   return statementTable([opening, ...rows]);
 }
 
-/** The address on one line. On English pages, its Arabic parts keep their own order. */
+/** The address on one line, each part in its own order. */
 function addressOf(party: Contact): Piece {
-  const address = natAddr(party, P.lang === 'en') || '—';
-  return P.lang === 'en' ? html.join(address.split(', ').map(ownOrder), ', ') : address;
+  const separator = L('، ', ', ');
+  return html.join((natAddr(party, P.lang === 'en') || '—').split(separator).map(ownOrder), separator);
 }
 
 function factsOf(party: Contact): Html {

@@ -1,7 +1,7 @@
 import { nowISO } from '../../kernel/clock.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { CURU, S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { isolated, L, nm } from '../../kernel/texts.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { localTime } from '../../ledger/dates.ts';
 import { contact, sale } from '../../ledger/lookups.ts';
@@ -31,7 +31,7 @@ function heading(invoice: Readonly<Sale>): Html {
     <div class="c">
       <b class="co-name">${nm(company)}</b>
       ${company.vat && html`<div>${L('الرقم الضريبي', 'VAT No.')}: ${figure(company.vat)}</div>`}
-      ${place.some(Boolean) && html`<div>${place.filter(Boolean).join(' · ')}</div>`}
+      ${place.some(Boolean) && html`<div>${place.filter(Boolean).map(isolated).join(' · ')}</div>`}
       <b class="ttl-r">${L(...saleTitle(invoice))}</b>
       <div>${figure(invoice.no)}</div>
       <div>${figure(invoice.date)} ${figure(localTime(invoice.issuedAt ?? nowISO()).slice(11, 16))}</div>
