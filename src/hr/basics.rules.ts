@@ -113,6 +113,10 @@ export const activeOn = ({ active, hire, end }: Employee, date: string): boolean
 /** Years of service, first and last day included. */
 export const service = ({ hire }: Employee, date: string): number => serviceDays(hire, date) / 365;
 
+/** Years of service up to today, or to the last day of somebody who has left. */
+export const served = (employee: Employee, today: string): number =>
+  service(employee, employee.end && employee.end < today ? employee.end : today);
+
 /** The id of the direct manager, else of the department's; empty when there is none. */
 export function mgrOf(d: CompanyData, employee: Employee): string {
   const isOther = (id: string | undefined): id is string => !!id && id !== employee.id && !!emp(d, id);

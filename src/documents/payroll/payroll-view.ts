@@ -30,7 +30,7 @@ type SummedColumn = TableColumn<PayLine> & { sum?: Html };
 /** What the day and penalty deduction of a line is made of. */
 function dedTitle(line: PayLine): string {
   const parts = [
-    [line.proDed, L('أيام قبل المباشرة / بعد الانتهاء', 'Days outside employment')],
+    [line.proDed, L('أيام خارج الخدمة أو صُرفت في المخالصة', 'Days outside employment or settled')],
     [line.absDed, L('غياب', 'Absence')],
     [line.lateDed, L('تأخير', 'Lateness')],
     [line.lvDed, L('إجازات بدون راتب / مرضية جزئية', 'Unpaid / partly paid leave')],

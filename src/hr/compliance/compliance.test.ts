@@ -65,7 +65,7 @@ describe('employee data', () => {
       false,
       false,
     ]);
-    expect(GV.bank(IBAN)?.[0]).toBe('RJHI');
+    expect([GV.bank(IBAN)?.[0], GV.bank(IBAN.replace('SA', 'EG'))]).toEqual(['RJHI', undefined]);
     open('AE');
     expect([GV.ibanOk(emirati), GV.ibanOk(IBAN)]).toEqual([true, false]);
   });

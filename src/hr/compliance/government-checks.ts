@@ -2,7 +2,7 @@ import { L } from '../../kernel/texts.ts';
 import { CC, ibanValid } from '../../ledger/countries.ts';
 import type { Employee } from '../../ledger/records.ts';
 import * as HC from '../hc.rules.ts';
-import { SA_BANKS } from './wage-file.ts';
+import { saudiBank } from './wage-file.ts';
 
 /** Checks of employee data that banks and government portals would reject. */
 
@@ -44,7 +44,7 @@ export const GV = {
   ksa: (): boolean => CC() === 'SA',
   ibanOk,
   /** The bank of a Saudi IBAN. */
-  bank: (value: unknown) => HC.own(SA_BANKS, ibanClean(value).slice(4, 6)),
+  bank: (value: unknown) => saudiBank(ibanClean(value)),
   natWeight,
 };
 

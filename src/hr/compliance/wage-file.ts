@@ -12,7 +12,7 @@ import { own } from '../tables.rules.ts';
 /** The salary file that banks and the ministry take for wage protection. */
 
 /** The Saudi banks by the bank code in an IBAN: the short code that the file uses, and the name. */
-export const SA_BANKS: Readonly<Record<string, readonly [code: string, ar: string]>> = {
+const SA_BANKS: Readonly<Record<string, readonly [code: string, ar: string]>> = {
   '05': ['INMA', 'مصرف الإنماء'],
   '10': ['NCBK', 'البنك الأهلي السعودي'],
   '15': ['ALBI', 'بنك البلاد'],
@@ -28,6 +28,10 @@ export const SA_BANKS: Readonly<Record<string, readonly [code: string, ar: strin
   '90': ['GULF', 'بنك الخليج الدولي'],
 };
 
+/** The bank of a Saudi IBAN; foreign ones have other codes in the same place. */
+export const saudiBank = (iban: string): (typeof SA_BANKS)[string] | undefined =>
+  iban.startsWith('SA') ? own(SA_BANKS, iban.slice(4, 6)) : undefined;
+
 const AMOUNTS = 5;
 
 /** The file of a posted run, and the employees who lack an ID number or an IBAN. */
@@ -35,7 +39,7 @@ export function wageFile(run: Readonly<PayrollRun>): { sheet: SheetTable & { fil
   const missing: string[] = [];
   const rows = run.lines.map((line) => {
     const person = employee(line.emp);
-    const iban = (person?.iban ?? '').replace(/\s/g, '');
+    const iban = (person?.iban ?? '').replace(/\s/g, '').toUpperCase();
     if (!person?.idNo || !iban) missing.push(nm(person));
     const amounts = [
       line.basic,
@@ -44,7 +48,7 @@ export function wageFile(run: Readonly<PayrollRun>): { sheet: SheetTable & { fil
       line.gosiEe + line.ded + daysDeducted(line),
       payable(line),
     ].map(r2);
-    const bank = own(SA_BANKS, iban.slice(4, 6))?.[0] ?? '';
+    const bank = saudiBank(iban)?.[0] ?? '';
     return { texts: [person?.code ?? '', person?.idNo ?? '', nm(person), bank, iban], amounts };
   });
   const totals = Array.from({ length: AMOUNTS }, (_, column) => sum(rows, ({ amounts }) => amounts[column]));

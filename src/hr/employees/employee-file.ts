@@ -49,7 +49,7 @@ function head(employee: Employee, today: string): Html {
       ${kpis([
         [L('الإجمالي', 'Gross'), M(HC.wage(employee), 0)],
         [L('رصيد الإجازة', 'Leave balance'), M(HC.balance(S, employee, today).available, 1)],
-        [L('الخدمة', 'Service'), M(HC.service(employee, today), 1)],
+        [L('الخدمة', 'Service'), M(HC.served(employee, today), 1)],
       ])}
     </div>
   `;

@@ -55,7 +55,10 @@ const identityFields = (): FieldDescriptor[] => [
   F('nat', 'الجنسية', 'Nationality', 'sel', { opts: NATS }),
   F('gender', 'الجنس', 'Gender', 'sel', { opts: genders, ph: '—' }),
   F('birth', 'تاريخ الميلاد', 'Date of birth', 'date'),
-  F('idNo', 'رقم الهوية / الإقامة', 'National ID / Iqama no.', 'text', { ltr: true, ph: '1xxxxxxxxx / 2xxxxxxxxx' }),
+  F('idNo', 'رقم الهوية / الإقامة', 'National ID / Iqama no.', 'text', {
+    ltr: true,
+    ph: CC() === 'SA' ? '1xxxxxxxxx / 2xxxxxxxxx' : '',
+  }),
   F('idExpiry', 'انتهاء الهوية / الإقامة', 'ID / Iqama expiry', 'date'),
   F('passportNo', 'رقم جواز السفر', 'Passport no.', 'text', LATIN),
   F('passportExpiry', 'انتهاء جواز السفر', 'Passport expiry', 'date'),
@@ -123,10 +126,16 @@ const payFields = (): FieldDescriptor[] => [
   F('active', 'نشط', 'Active', 'chk', { def: true }),
 ];
 
+/** The days of leave that the settings give, at first and after five years. */
+function leaveByDefault(): string {
+  const { annual, annual5 } = HC.set(S);
+  return annual === annual5 ? String(annual) : L(`${annual} ثم ${annual5}`, `${annual}, then ${annual5}`);
+}
+
 const leaveFields = (): FieldDescriptor[] => [
   section('الإجازات', 'Leave'),
   F('annualDays', 'أيام الإجازة السنوية (اختياري)', 'Annual leave days (optional)', 'num', {
-    ph: L('حسب النظام: 21 ثم 30', 'By law: 21, then 30'),
+    ph: leaveByDefault(),
   }),
   F('leaveOpen', 'الرصيد الافتتاحي (يوم)', 'Opening balance (days)', 'num'),
   F('leaveOpenDate', 'تاريخ الرصيد الافتتاحي', 'Opening balance date', 'date'),

@@ -29,7 +29,7 @@ function facts(employee: Employee, today: string): Html {
       ${fact(L('الجوال', 'Mobile'), figure(employee.phone))}
       ${fact(L('البريد الإلكتروني', 'Email'), figure(employee.email))}
       ${fact(L('تاريخ المباشرة', 'Hire date'), D(employee.hire))}
-      ${fact(L('الخدمة', 'Service'), html`${M(HC.service(employee, today), 2)} ${L('سنة', 'yrs')}`)}
+      ${fact(L('الخدمة', 'Service'), html`${M(HC.served(employee, today), 2)} ${L('سنة', 'yrs')}`)}
       ${fact(L('العقد', 'Contract'), contract)}
       ${fact(L('نهاية فترة التجربة', 'Probation ends'), D(employee.probationEnd))}
       ${fact(L('الآيبان', 'IBAN'), figure(employee.iban), 'span2')}

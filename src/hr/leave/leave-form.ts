@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { morph } from '../../kernel/morph.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { employee as employeeOf } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
@@ -17,8 +17,17 @@ import { type LeaveEntry, recordLeave } from './leaves.ts';
 
 /** The dialog in which HR records a leave. */
 
+/** How many sick days a year are paid in the company's country, and at which share of the wage. */
+function sickPay(): string {
+  const tiers = HC.sickTiers(HC.country(S)).map(([upTo, factor], at, all) => {
+    const days = counted(upTo - (all[at - 1]?.[0] ?? 0), ['يوم', 'يومان', '# أيام', '# يوماً'], ['1 day', '# days']);
+    return `${days} ${factor === 1 ? L('بأجر كامل', 'full') : L('بنسبة ', 'at ') + ltr(`${factor * 100}%`)}`;
+  });
+  return [...tiers, L('ثم بدون أجر', 'then unpaid')].join(L('، ', ', '));
+}
+
 function payOf(type: string): string {
-  if (type === 'sick') return L('30 يوم كامل، 60 يوم 75%، ثم بدون أجر', '30 days full, 60 days 75%, then unpaid');
+  if (type === 'sick') return sickPay();
   return HC.own(HC.LT, type)?.paid ? L('مدفوعة الأجر', 'Paid') : L('تُخصم من الراتب', 'Deducted from pay');
 }
 

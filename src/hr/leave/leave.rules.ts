@@ -153,11 +153,11 @@ const SICK_PAY: Readonly<Record<string, readonly (readonly [upTo: number, factor
   ],
 };
 
+export const sickTiers = (code: string): readonly (readonly [upTo: number, factor: number])[] =>
+  own(SICK_PAY, code) ?? SICK_PAY['SA'] ?? [];
+
 /** The pay factor of a sick day after so many earlier ones in its window of 365 days. */
-export function sickTier(code: string, earlier: number): number {
-  const tiers = own(SICK_PAY, code) ?? SICK_PAY['SA'] ?? [];
-  return tiers.find(([upTo]) => earlier < upTo)?.[1] ?? 0;
-}
+export const sickTier = (code: string, earlier: number): number => sickTiers(code).find(([upTo]) => earlier < upTo)?.[1] ?? 0;
 
 const sickDates = (d: CompanyData, employeeId: string): string[] =>
   leavesOf(d, employeeId, 'sick')

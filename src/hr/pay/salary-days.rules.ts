@@ -1,6 +1,8 @@
 import { addSum, joined, parted } from '../../ledger/books.ts';
 import { daysBetween, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
+import { byId } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
 import type { CompanyData, Employee, PayLine } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import '../records.rules.ts';
@@ -55,6 +57,16 @@ export function daysForPayroll(d: CompanyData, employee: Employee, period: strin
   const settlement = settlementsBy(d.settlements ?? [], employee.id).find(({ status }) => status === 'posted');
   const settled = (settlement && settledDays(settlement).find(([month]) => month === period)?.[1]) ?? 0;
   return settled >= daysEmployed(employee, period) ? 0 : payDays(employee, period) - settled;
+}
+
+/** The part of a payroll line's deduction for missing days that stands for days paid with the final settlement. */
+export function settledPart(d: CompanyData, line: PayLine, period: string): { days: number; amount: number } {
+  const { basic, housing, transport, other, proDed = 0 } = line;
+  const employee = byId(d.employees, line.emp);
+  const days = employee && proDed ? payDays(employee, period) - daysForPayroll(d, employee, period) : 0;
+  if (!employee || days <= 0) return { days: 0, amount: 0 };
+  const outside = ((basic + housing + transport + other) / MONTH) * (MONTH - payDays(employee, period));
+  return { days, amount: Math.max(0, r2(proDed - outside)) };
 }
 
 /** The salary days after a last working day that posted payrolls have paid already. */

@@ -70,7 +70,7 @@ const earned = (slip: Payslip): Row[] => [
 ];
 
 const missed = (slip: Payslip): Row[] => [
-  [slip.proDed, 'أيام خارج الخدمة', 'Days outside employment'],
+  [slip.proDed, 'أيام خارج الخدمة أو صُرفت في المخالصة', 'Days outside employment or settled'],
   [slip.absDed, 'الغياب', 'Absence'],
   [slip.lateDed, 'التأخير', 'Lateness'],
   [slip.lvDed, 'إجازة بدون راتب', 'Unpaid leave'],

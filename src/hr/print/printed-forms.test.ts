@@ -5,7 +5,7 @@ import { cancelPayroll, postPayroll, preparePayroll } from '../../ledger/payroll
 import { openCompany } from '../../ledger/testing/testing.ts';
 import { buildForm } from '../../output/forms/form.ts';
 import { plainText } from '../../shell/tables.ts';
-import { saveSettlement } from '../end-of-service/settlements.ts';
+import { postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
 import { newLoan, payOutLoan } from '../pay/advances.ts';
 import { addPayItem } from '../pay/pay-items.ts';
 import { install as installPayroll } from '../pay/payroll-link.ts';
@@ -85,6 +85,19 @@ test('on a payslip, earnings less deductions are the net pay, and leave counts u
   expect(buildForm('payslip', `${run.id}|e2`)?.name).toBe('Payslip E-002 2026-07');
   // Without any records the attendance is left out.
   expect(printed('payslip', `${run.id}|e1`).join()).not.toContain('أيام الحضور');
+});
+
+test('a payslip after a settlement names the days that the settlement has paid', () => {
+  const { id } = saveSettlement({ emp: 'e1', date: '2026-07-20', reason: 'end', salDays: 12, add: 0, ded: 0 });
+  postSettlement(id);
+  const run = postPayroll(preparePayroll('2026-07').id);
+  expect(printed('payslip', `${run.id}|e1`)).toEqual(
+    expect.arrayContaining([
+      'الراتب الأساسي|6,000.00|أيام صُرفت في المخالصة النهائية (12)|3,000.00',
+      'بدل السكن|1,500.00|أيام خارج فترة الخدمة|2,500.00',
+      'Net pay SAR|2,000.00',
+    ]),
+  );
 });
 
 test('the instalments of an advance add up to its amount', () => {

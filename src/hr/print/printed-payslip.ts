@@ -3,37 +3,43 @@ import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { daysBetween, monLabel } from '../../ledger/dates.ts';
 import { employee, payrollRun } from '../../ledger/lookups.ts';
-import { fmtQ, sum } from '../../ledger/money.ts';
+import { fmtQ, r2, sum } from '../../ledger/money.ts';
 import type { Employee, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { bl, boxes, type Form, latin, linesTable, pfBox, wordsBox } from '../../output/forms/form.ts';
 import { found, note, numbered } from '../../output/forms/form-parts.ts';
 import { cur, M } from '../../shell/cells.ts';
 import * as HC from '../hc.rules.ts';
+import { settledPart } from '../pay/salary-days.rules.ts';
 import { departmentBox, employeeBox, idBox } from './printed-parts.ts';
 
 /** The payslip of an employee for a month. */
 
-type PayPart = readonly [part: keyof PayLine, ar: string, en: string];
+/** An amount of the line with its name. */
+type PayPart = readonly [amount: number | undefined, ar: string, en: string];
 
-const EARNINGS: readonly PayPart[] = [
-  ['basic', 'الراتب الأساسي', 'Basic salary'],
-  ['housing', 'بدل السكن', 'Housing allowance'],
-  ['transport', 'بدل النقل', 'Transport allowance'],
-  ['other', 'بدلات أخرى', 'Other allowances'],
-  ['ot', 'العمل الإضافي', 'Overtime'],
-  ['add', 'مكافآت وبدلات متغيرة', 'Bonuses & extras'],
+const earningsOf = (line: PayLine): PayPart[] => [
+  [line.basic, 'الراتب الأساسي', 'Basic salary'],
+  [line.housing, 'بدل السكن', 'Housing allowance'],
+  [line.transport, 'بدل النقل', 'Transport allowance'],
+  [line.other, 'بدلات أخرى', 'Other allowances'],
+  [line.ot, 'العمل الإضافي', 'Overtime'],
+  [line.add, 'مكافآت وبدلات متغيرة', 'Bonuses & extras'],
 ];
 
-const DEDUCTIONS: readonly PayPart[] = [
-  ['proDed', 'أيام خارج فترة الخدمة', 'Days outside employment'],
-  ['absDed', 'الغياب', 'Absence'],
-  ['lateDed', 'التأخير والانصراف المبكر', 'Lateness & early leave'],
-  ['lvDed', 'إجازات بدون راتب', 'Unpaid leave'],
-  ['pen', 'جزاءات واستقطاعات', 'Penalties & deductions'],
-  ['gosiEe', 'التأمينات الاجتماعية', 'Social insurance (employee share)'],
-  ['itax', 'ضريبة الدخل على الراتب', 'Income tax'],
-  ['ded', 'أقساط السلف', 'Advance instalments'],
-];
+function deductionsOf(line: PayLine, period: string): PayPart[] {
+  const settled = settledPart(S, line, period);
+  return [
+    [settled.amount, `أيام صُرفت في المخالصة النهائية (${settled.days})`, `Days paid with the final settlement (${settled.days})`],
+    [r2((line.proDed ?? 0) - settled.amount), 'أيام خارج فترة الخدمة', 'Days outside employment'],
+    [line.absDed, 'الغياب', 'Absence'],
+    [line.lateDed, 'التأخير والانصراف المبكر', 'Lateness & early leave'],
+    [line.lvDed, 'إجازات بدون راتب', 'Unpaid leave'],
+    [line.pen, 'جزاءات واستقطاعات', 'Penalties & deductions'],
+    [line.gosiEe, 'التأمينات الاجتماعية', 'Social insurance (employee share)'],
+    [line.itax, 'ضريبة الدخل على الراتب', 'Income tax'],
+    [line.ded, 'أقساط السلف', 'Advance instalments'],
+  ];
+}
 
 /** Days of approved leave from the first of the month to the run's date. */
 function leaveDays(employeeId: string, { period, date }: Readonly<PayrollRun>): number {
@@ -59,11 +65,12 @@ function attendance(person: Employee, run: Readonly<PayrollRun>): Html | false {
   );
 }
 
-function payTable(line: PayLine): Html {
-  const present = (parts: readonly PayPart[]): PayPart[] => parts.filter(([part]) => line[part]);
-  const total = (parts: readonly PayPart[]): Html => M(sum(parts, ([part]) => line[part]));
-  const cells = (part: PayPart | undefined): Piece[] => (part ? [bl(part[1], part[2]), M(line[part[0]])] : ['', '']);
-  const [earnings, deductions] = [present(EARNINGS), present(DEDUCTIONS)];
+function payTable(line: PayLine, period: string): Html {
+  const total = (parts: readonly PayPart[]): Html => M(sum(parts, ([amount]) => amount));
+  const cells = (part: PayPart | undefined): Piece[] => (part ? [bl(part[1], part[2]), M(part[0])] : ['', '']);
+  const [earnings = [], deductions = []] = [earningsOf(line), deductionsOf(line, period)].map((parts) =>
+    parts.filter(([amount]) => amount),
+  );
   return linesTable(
     [
       ['الاستحقاقات', 'Earnings'],
@@ -75,7 +82,7 @@ function payTable(line: PayLine): Html {
       ...cells(earnings[row]),
       ...cells(deductions[row]),
     ]),
-    [L('إجمالي الاستحقاقات', 'Total earnings'), total(EARNINGS), L('إجمالي الاستقطاعات', 'Total deductions'), total(DEDUCTIONS)],
+    [L('إجمالي الاستحقاقات', 'Total earnings'), total(earnings), L('إجمالي الاستقطاعات', 'Total deductions'), total(deductions)],
   );
 }
 
@@ -98,7 +105,7 @@ export function payslipForm(id: string): Form {
         pfBox(bl('حساب الراتب', 'Salary account'), person.iban && html`<small>${latin(person.iban)}</small>`),
       )}
       ${attendance(person, run)}
-      ${payTable(line)}
+      ${payTable(line, run.period)}
       <div class="pf-tot">
         ${note(
           L(
