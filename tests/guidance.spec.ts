@@ -12,7 +12,7 @@ test('a new company takes its first steps, reads the help and reviews its month'
   await expect(page.getByRole('heading', { name: 'Sales invoices' })).toBeVisible();
 
   await button(page, 'Help for this screen').click();
-  await expect(page.getByRole('dialog').getByRole('listitem')).toHaveCount(3);
+  await expect(page.getByRole('dialog').getByRole('listitem')).toHaveCount(4);
   await button(page, 'Done').click();
 
   await page.goto('/local.html#dash');

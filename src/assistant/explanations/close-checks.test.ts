@@ -127,7 +127,7 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
   [
     'unreceived',
     'bills',
-    () => approveBill(bill('2026-06-10', 6, '', '2107')).id,
+    () => approveBill(bill('2026-06-10', 6, '', '1108')).id,
     (billed: string) => moveGoods('grn', '2026-06-11', { billed }),
   ],
   ['stock', 'stock', () => post('2026-06-10', '1108', '1101', 5), () => post('2026-06-11', '1101', '1108', 5)],

@@ -11,6 +11,7 @@ import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill, DocTotals, StockDoc } from '../../ledger/records.ts';
 import {
+  inTransit,
   undeliveredInvoices,
   undeliveredText,
   unreceived,
@@ -394,10 +395,10 @@ function awaitedGoods({ end }: CloseBooks): CloseFinding[] {
   return findings;
 }
 
-/** The accounts of the stock should hold what the stock is worth. */
+/** The accounts of the stock should hold what the stock is worth, and what is billed but still on its way. */
 function stockDifference({ end }: CloseBooks): CloseFinding[] {
   const stock = sum([...stockMap(end).values()], ({ value }) => value);
-  const booked = invGL({ to: end });
+  const booked = r2(invGL({ to: end }) - inTransit(end));
   const by = r2(booked - stock);
   // Without stock items, the account is kept by hand.
   if (Math.abs(by) <= halfUnit() || !S.items.some(({ type }) => type === 'stock')) return [];

@@ -148,7 +148,7 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
     ],
     [
       'إذا سُجلت الفاتورة من قبل فاخترها في «من فاتورة مورد» واضغط «تحميل»: يتبعها السند ولا ينتظر فاتورة ثانية.',
-      'If the bill is already entered, choose it under "From supplier bill" and press "Load": the receipt belongs to it and waits for no second one.',
+      'If the bill is already entered, choose it under "From bill" and press "Load": the receipt belongs to it and waits for no second one.',
     ],
     [
       'وإلا فافتح السند عند وصول الفاتورة واضغط «إنشاء فاتورة المورد».',
@@ -163,7 +163,7 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
     ],
     [
       'إذا صدرت الفاتورة من قبل فاضغط فيها «تسليم البضاعة»، أو اخترها هنا في «من فاتورة مبيعات».',
-      'If the invoice is already issued, press "Deliver goods" on it, or choose it here under "From sales invoice".',
+      'If the invoice is already issued, press "Deliver goods" on it, or choose it here under "From invoice".',
     ],
     [
       'وإلا فأدخل العميل والأصناف، ثم أنشئ الفاتورة من السند بزر «إصدار فاتورة».',

@@ -30,12 +30,12 @@ const HINTS: Record<StockKind, () => string> = {
   grn: () =>
     L(
       'السند يُدخل البضاعة المخزون. إذا سُجلت فاتورتها من قبل فاخترها في «من فاتورة مورد»، وإلا فأنشئ الفاتورة لاحقاً من هذا السند.',
-      'The receipt brings the goods into stock. If their bill is already entered, choose it under "From supplier bill"; otherwise create the bill from this receipt later.',
+      'The receipt brings the goods into stock. If their bill is already entered, choose it under "From bill"; otherwise create the bill from this receipt later.',
     ),
   dn: () =>
     L(
       `يُخرج المخزون ${issueCost()} ويُحمّل تكلفة البضاعة المباعة. إذا صدرت الفاتورة من قبل فاخترها في «من فاتورة مبيعات»، وإلا فأصدرها لاحقاً من هذا السند.`,
-      `Issues stock at ${issueCost()} and posts cost of goods sold. If the invoice is already issued, choose it under "From sales invoice"; otherwise create it from this delivery later.`,
+      `Issues stock at ${issueCost()} and posts cost of goods sold. If the invoice is already issued, choose it under "From invoice"; otherwise create it from this delivery later.`,
     ),
   trn: () =>
     L(
@@ -76,10 +76,7 @@ const OWNERS = {
 } as const;
 
 const ownerField = (kind: 'dn' | 'grn'): Html =>
-  loadField(
-    kind === 'dn' ? L('من فاتورة مبيعات', 'From sales invoice') : L('من فاتورة مورد', 'From supplier bill'),
-    OWNERS[kind],
-  );
+  loadField(kind === 'dn' ? L('من فاتورة مبيعات', 'From invoice') : L('من فاتورة مورد', 'From bill'), OWNERS[kind]);
 
 /** The goods of an invoice that are still to be delivered. */
 export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({

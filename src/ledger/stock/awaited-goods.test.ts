@@ -8,7 +8,7 @@ import { r2, sum } from '../money.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
-import { assignGoods, ownersOf, undelivered, unreceived } from './awaited-goods.ts';
+import { assignGoods, inTransit, ownersOf, undelivered, unreceived } from './awaited-goods.ts';
 import { cancelStockDoc, postStockDoc, type StockInput, stockMap, unbilledDocs } from './stock.ts';
 
 beforeEach(() => {
@@ -41,6 +41,7 @@ describe('goods that are billed before they come in', () => {
     const billed = buy(account);
     const first = move('grn', 4, { billed });
     expect(unreceived(S.bills[0] as never)).toBe(180);
+    expect(worth()).toEqual([120, 120 + inTransit(TODAY)]);
     move('grn', 6, { billed });
     expect([worth(), bal('2107'), unbilledDocs('grn')]).toEqual([[300, 300], 0, []]);
     expectSound();

@@ -62,6 +62,19 @@ export function unreceived(document: Stored<Bill>): number {
   return left > halfUnit() ? left : 0;
 }
 
+/** The value that bills have put on inventory accounts for goods that had not come in by the end of a day. */
+export function inTransit(to: string): number {
+  const uncleared = role('grni');
+  const billed = S.bills
+    .filter(({ status, opening, grn, date }) => status === 'approved' && !opening && !grn && date <= to)
+    .flatMap(goodsLines)
+    .filter((line) => line.acc !== uncleared);
+  const received = S.stockDocs.filter(
+    ({ kind, status, adjAcc, date }) => kind === 'grn' && status === 'posted' && adjAcc && date <= to,
+  );
+  return r2(sum(billed, (line) => lineCalc(line).net) - sum(received, ({ total }) => total));
+}
+
 export const undeliveredInvoices = (to = '9999'): Stored<Sale>[] =>
   S.sales.filter((invoice) => invoice.date <= to && undelivered(invoice).length > 0);
 
