@@ -6,6 +6,7 @@ import { type BalanceMap, balMaps, profitFor } from '../../ledger/balances/balan
 import { billBalAsOf, type SettledAsOf, settledAsOf } from '../../ledger/balances/past-balances.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import { undeliveredInvoices } from '../../ledger/stock/awaited-goods.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { type ChartSeries, lineChart, type WaterfallStep, waterfall } from '../../shell/charts.ts';
@@ -77,13 +78,18 @@ export function profitBridge({ map, result }: Pick<OverviewFigures, 'map' | 'res
 export const vatPayable = ({ endMap }: OverviewFigures): number =>
   r2(rb('vat_out', endMap) - rb('vat_in', endMap) + rb('vat_pay', endMap));
 
-export function hero({ result, prior, months }: OverviewFigures, { rp, dl }: DashContext): DashFigure {
+export function hero({ result, prior, months }: OverviewFigures, { from, to, rp, dl }: DashContext): DashFigure {
   const margin = result.rev ? Math.round((result.net / result.rev) * 1000) / 10 : 0;
+  const isCostMissing = undeliveredInvoices(to).some(({ date }) => date >= from);
   return {
     k: L('صافي الربح', 'Net profit'),
     v: M(result.net, 0),
     u: cur(),
-    chips: [html`${L('هامش', '')} ${dxNum(`${margin}%`)} ${L('', 'margin')}`, dl(result.net, prior.net)],
+    chips: [
+      html`${L('هامش', '')} ${dxNum(`${margin}%`)} ${L('', 'margin')}`,
+      dl(result.net, prior.net),
+      isCostMissing && html`${L('قبل تكلفة بضاعة مفوترة لم تُسلَّم', 'before the cost of invoiced goods not yet delivered')}`,
+    ],
     s: months.map((month) => month.result.net),
     attr: rp('is'),
     why: 'net',
