@@ -1,4 +1,6 @@
 import { expect, type Locator, test } from '@playwright/test';
+import { setS } from '../src/kernel/state.ts';
+import { approveBill, saveBill } from '../src/ledger/documents/bills.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
 import { button } from './steps.ts';
@@ -94,4 +96,36 @@ test('freight is added to the cost of received goods, and taken back', async ({ 
   await expect(page.getByRole('row', { name: /LC-00001/ })).toContainText('Cancelled');
   await page.goto('/local.html#stock');
   await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('600.00');
+});
+
+test('goods that were billed first come in from the bill, and those that were invoiced first leave from the invoice', async ({
+  page,
+}) => {
+  await openBooks(page, 'bills', {
+    change(d) {
+      change(d);
+      setS(d);
+      const lines = [{ desc: 'Pipe', qty: 10, price: 6, tax: 'S', acc: '1108' }];
+      approveBill(saveBill({ ct: 'sup', date: '2026-01-05', lines }).id);
+    },
+  });
+  await page.getByRole('row', { name: /BIL-00001/ }).click();
+  await button(page, 'Receive goods').click();
+  await expect(page.getByLabel('Qty, line 1')).toHaveValue('10');
+  await button(page, 'Post').click();
+
+  await page.goto('/local.html#sales');
+  await button(page, 'New invoice').click();
+  await page.getByRole('dialog').getByLabel('Customer').first().selectOption('cust');
+  await chooseItem(page.getByLabel('Item, line 1'));
+  await page.getByLabel('Qty, line 1').fill('4');
+  await button(page, 'Save & issue').click();
+  await expect(page.getByRole('dialog')).toContainText('their cost is not in the profit: Pipe × 4');
+  await button(page, 'Deliver goods').click();
+  await button(page, 'Post').click();
+
+  await page.goto('/local.html#dn');
+  await expect(page.getByRole('row', { name: /DN-00001/ })).toContainText('Invoiced');
+  await page.goto('/local.html#stock');
+  await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('36.00');
 });

@@ -389,7 +389,7 @@ function awaitedGoods({ end }: CloseBooks): CloseFinding[] {
       id: 'unreceived',
       sev: 'warn',
       t: unreceivedText(bills.length),
-      d: `${listed(bills.slice(0, 5).map(({ no }) => no))} · ${money(sum(bills, unreceived))}`,
+      d: `${listed(bills.slice(0, 5).map(({ no }) => no))} · ${money(sum(bills, (bill) => unreceived(bill)))}`,
       go: 'bills',
     });
   return findings;

@@ -47,16 +47,17 @@ export function undelivered(invoice: Stored<Sale>): Goods[] {
   return [...left].map(([item, qty]) => ({ item, qty: r4(qty) })).filter(({ qty }) => qty > SAME_QTY);
 }
 
-/** The lines of a bill for goods that a receipt brings into stock: on an inventory account, or on that for uninvoiced receipts. */
-export function goodsLines({ lines }: Pick<Bill, 'lines'>): Stored<BillLine>[] {
-  const accounts = [role('grni'), ...invAccounts()];
-  return lines.filter((line) => !line.asset && accounts.includes(line.acc));
-}
+/** The accounts of goods on a bill: those of the inventory, and the one for receipts without a bill. */
+const goodsAccounts = (): string[] => [role('grni'), ...invAccounts()];
+
+/** The lines of a bill for goods that a receipt brings into stock. For many bills, pass the accounts. */
+export const goodsLines = ({ lines }: Pick<Bill, 'lines'>, accounts = goodsAccounts()): Stored<BillLine>[] =>
+  lines.filter((line) => !line.asset && accounts.includes(line.acc));
 
 /** The value of goods on an approved bill that no receipt has brought into stock. Without stock items nothing is received. */
-export function unreceived(document: Stored<Bill>): number {
+export function unreceived(document: Stored<Bill>, accounts?: string[]): number {
   if (document.status !== 'approved' || document.opening || document.grn) return 0;
-  const billed = sum(goodsLines(document), (line) => lineCalc(line).net);
+  const billed = sum(goodsLines(document, accounts), (line) => lineCalc(line).net);
   if (billed <= 0 || !S.items.some(({ type }) => type === 'stock')) return 0;
   const left = r2(billed - sum(goodsOf(document.id), ({ total }) => total));
   return left > halfUnit() ? left : 0;
@@ -64,11 +65,10 @@ export function unreceived(document: Stored<Bill>): number {
 
 /** The value that bills have put on inventory accounts for goods that had not come in by the end of a day. */
 export function inTransit(to: string): number {
-  const uncleared = role('grni');
+  const accounts = invAccounts();
   const billed = S.bills
     .filter(({ status, opening, grn, date }) => status === 'approved' && !opening && !grn && date <= to)
-    .flatMap(goodsLines)
-    .filter((line) => line.acc !== uncleared);
+    .flatMap((document) => goodsLines(document, accounts));
   const received = S.stockDocs.filter(
     ({ kind, status, adjAcc, date }) => kind === 'grn' && status === 'posted' && adjAcc && date <= to,
   );
@@ -79,8 +79,10 @@ export const undeliveredInvoices = (to = '9999'): Stored<Sale>[] =>
   S.sales.filter((invoice) => invoice.date <= to && undelivered(invoice).length > 0);
 
 /** Bills without any receipt. One that came in at another cost than billed is not missed. */
-export const unreceivedBills = (to = '9999'): Stored<Bill>[] =>
-  S.bills.filter((document) => document.date <= to && unreceived(document) > 0 && !goodsOf(document.id).length);
+export function unreceivedBills(to = '9999'): Stored<Bill>[] {
+  const accounts = goodsAccounts();
+  return S.bills.filter((document) => document.date <= to && unreceived(document, accounts) > 0 && !goodsOf(document.id).length);
+}
 
 export const undeliveredText = (count: number): string =>
   counted(

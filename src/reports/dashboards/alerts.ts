@@ -224,7 +224,7 @@ function awaitedGoods(): Alerts {
       s: 'warn',
       ic: 'down',
       t: unreceivedText(bills.length),
-      d: `${L('قيمة ', 'Value ')}${money(sum(bills, unreceived))}`,
+      d: `${L('قيمة ', 'Value ')}${money(sum(bills, (bill) => unreceived(bill)))}`,
       go: 'bills',
     });
   return alerts;
