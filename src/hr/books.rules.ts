@@ -1,11 +1,10 @@
 import { addSum, joined, parted } from '../ledger/books.ts';
-import { daysBetween } from '../ledger/dates.ts';
+import { datesFrom, daysBetween } from '../ledger/dates.ts';
 import { addBookRule } from '../ledger/rules/book-rules.ts';
 import { ABOVE } from '../ledger/rules/hierarchy-rules.ts';
 import { NAMED } from '../ledger/rules/references.ts';
 import { addUnique } from '../ledger/rules/unique-keys.ts';
 import { isDate } from './basics.rules.ts';
-import { datesFrom } from './leave/leave.rules.ts';
 import type { Leave } from './records.rules.ts';
 import './records.rules.ts';
 

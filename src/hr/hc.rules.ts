@@ -1,6 +1,6 @@
 /** The HR rules under one name: `import * as HC from './hc.rules.ts'`, then `HC.balance(S, employee, date)`. */
 export { uid } from '../kernel/random.ts';
-export { addDays, daysBetween as diff, monthEnd, ymAdd } from '../ledger/dates.ts';
+export { addDays, datesFrom, daysBetween as diff, monthEnd, ymAdd } from '../ledger/dates.ts';
 export * from './attendance/attendance.rules.ts';
 export * from './basics.rules.ts';
 export * from './end-of-service/end-of-service.rules.ts';

@@ -50,6 +50,15 @@ export const addDays = (date: string, days: number): string => {
   return Number.isNaN(at.getTime()) ? date : at.toISOString().slice(0, 10);
 };
 
+/** A century: a mistyped year must not list millions of days. */
+const MOST_DAYS = 36_600;
+
+/** Every date from the first to the last; none unless both are dates. */
+export function* datesFrom(from: string, to: string): Generator<string> {
+  if (!isDay(from) || !isDay(to)) return;
+  for (let n = 0, date = from; date <= to && n < MOST_DAYS; n++, date = addDays(date, 1)) yield date;
+}
+
 /** Whole days from `from` to `to`; positive when `to` is later. */
 export const daysBetween = (from: string, to: string): number => Math.round((utc(to) - utc(from)) / DAY);
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { addDays, addMonths, daysBetween, fyStartFor, isYearlyDay, monLabel, monthEnd, ymAdd } from './dates.ts';
+import { addDays, addMonths, datesFrom, daysBetween, fyStartFor, isYearlyDay, monLabel, monthEnd, ymAdd } from './dates.ts';
 import { compact, fmt, fmtQ, r2, r4, sum } from './money.ts';
 import { nextCode, nextNo } from './numbers.ts';
 import { openCompany } from './testing/testing.ts';
@@ -35,6 +35,13 @@ test('halves go up in amounts of every size: the tax on each of 200,000 amounts 
     if (r2(((cents / 100) * 15) / 100) !== tax) wrong.push(cents);
   }
   expect([wrong, r2(2.175), r2(-2.175), r4(123456.78905), r2(1e12 + 0.005)]).toEqual([[], 2.18, -2.17, 123456.7891, 1e12 + 0.01]);
+});
+
+test('the days between two dates end, whatever the dates are', () => {
+  const days = (from: string, to: string): number => [...datesFrom(from, to)].length;
+  expect([days('2024-02-28', '2024-03-01'), days('2026-03-01', '2026-02-28')]).toEqual([3, 0]);
+  expect([days('2026-0-01', '2026-01-31'), days('2026-01-01', '2026'), days('', 'x')]).toEqual([0, 0, 0]);
+  expect(days('0026-01-01', '2026-01-01')).toBeLessThan(40_000);
 });
 
 test('dates and months', () => {

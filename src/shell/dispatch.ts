@@ -1,6 +1,7 @@
 import { CURU, P, UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { noteRead, noteTyped, reading, unsavedInForms } from '../kernel/typed.ts';
+import { isMonth } from '../ledger/dates.ts';
 import { can, NO_RIGHT, permForAction, ROUTE_PERM } from '../tenancy/rights.ts';
 import { watchAccountLists } from './accounts/account-picker.ts';
 import { watchTips } from './charts.ts';
@@ -11,6 +12,7 @@ import { watchFields } from './fields.ts';
 import { followAddress, go, markSeen, refresh, render } from './frame.ts';
 import { completedOperations } from './guard.ts';
 import { say, showWaiting, toast } from './messages.ts';
+import { watchMonths } from './month-fields.ts';
 import { closeDrawer } from './navigation.ts';
 import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
@@ -206,7 +208,7 @@ export function install(): void {
   ON.add({
     /** The month of a list, kept under the filter key given as argument. */
     hmon(field, argument) {
-      if (!field.value || UI.f[argument] === field.value) return;
+      if (!isMonth(field.value) || UI.f[argument] === field.value) return;
       UI.f[argument] = field.value;
       refresh();
     },
@@ -238,6 +240,7 @@ export function listen(): void {
   watchFields();
   watchChoices();
   watchTyping();
+  watchMonths();
   watchAccountLists();
   watchTips();
 }

@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { isMonth, todayISO } from '../../ledger/dates.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { kpis, Q } from '../../shell/cells.ts';
 import { fld, inp } from '../../shell/fields.ts';
@@ -54,7 +54,7 @@ export function install(): void {
   FILE_TABS.add({ att: attendanceTab });
   ON.add({
     hempatt(field, employee) {
-      if (!field.value || field.value === UI.f['empatt']) return;
+      if (!isMonth(field.value) || field.value === UI.f['empatt']) return;
       UI.f['empatt'] = field.value;
       showTab(employee, 'att');
     },

@@ -1,4 +1,4 @@
-import { addDays, daysBetween } from '../../ledger/dates.ts';
+import { addDays, datesFrom, daysBetween } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { roundTo } from '../../ledger/money.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
@@ -42,11 +42,6 @@ export function shiftOf(d: CompanyData, employee: Employee): EffectiveShift {
 export function isOff(d: CompanyData, date: string, employee?: Employee): boolean {
   const workdays = employee && shiftOf(d, employee).days;
   return workdays ? !workdays.includes(dow(date)) : set(d).weekend.includes(dow(date));
-}
-
-/** Every date from the first to the last. */
-export function* datesFrom(from: string, to: string): Generator<string> {
-  for (let date = from; date <= to; date = addDays(date, 1)) yield date;
 }
 
 export function leaveDays(d: CompanyData, from: string, to: string, type: string, employee?: Employee): number {

@@ -1,10 +1,10 @@
-import { monthEnd } from '../../ledger/dates.ts';
+import { datesFrom, monthEnd } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { DP3, roundTo } from '../../ledger/money.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { type AttendanceSummary, attSum } from '../attendance/attendance.rules.ts';
 import { emp, hcSum, isDate, number, r2, set, wage } from '../basics.rules.ts';
-import { datesFrom, leavesOf, sickRates } from '../leave/leave.rules.ts';
+import { leavesOf, sickRates } from '../leave/leave.rules.ts';
 import type { HrRequest, Leave, Loan, PayItem } from '../records.rules.ts';
 import { LT, own } from '../tables.rules.ts';
 import { daysEmployed, daysForPayroll } from './salary-days.rules.ts';

@@ -1,6 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { addDays } from '../../ledger/dates.ts';
+import { datesFrom } from '../../ledger/dates.ts';
 import { r2, r4, SAME_QTY } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { balanceKey } from './custody.rules.ts';
@@ -100,7 +100,7 @@ export function wPalletDays(ct: string, from: string, to: string, documents?: re
   const days: ByTemperature = { ambient: 0, chilled: 0, frozen: 0 };
   const temps = Object.keys(days) as Temperature[];
   let next = 0;
-  for (let day = from; day <= to; day = addDays(day, 1)) {
+  for (const day of datesFrom(from, to)) {
     for (let move = moves[next]; move && move.doc.date <= day; move = moves[++next])
       stored[wZone(move.zone)?.temp ?? 'ambient'] += move.pallets;
     // A dispatch dated before its receipt makes the count negative: the receipt then fills that first.

@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { CO_ID, P, S, UI } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
-import { addDays, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
+import { addDays, isMonth, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { employee, project } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
@@ -285,6 +285,7 @@ export function install(): void {
   ON.add({
     tsemp: (field) => show('tse', field.value),
     tsmon(field) {
+      if (!isMonth(field.value) || field.value === UI.f['tsm']) return;
       UI.f['tsm'] = field.value;
       refresh();
     },
