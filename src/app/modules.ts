@@ -111,6 +111,7 @@ import { install as master } from '../shell/master-data/master.ts';
 import { install as warehouses } from '../shell/master-data/warehouses-screen.ts';
 import { install as moduleKit } from '../shell/module-kit.ts';
 import { install as navigation } from '../shell/navigation.ts';
+import { install as prompts } from '../shell/prompt.ts';
 import { install as auditTrail } from '../shell/settings/audit-screen.ts';
 import { install as backup } from '../shell/settings/backup.ts';
 import { install as companySettings } from '../shell/settings/company-settings.ts';
@@ -118,7 +119,6 @@ import { install as settings } from '../shell/settings/settings.ts';
 import { install as approvals } from '../tenancy/approvals-screen.ts';
 import { install as companies } from '../tenancy/companies.ts';
 import { install as damagedRecords } from '../tenancy/damaged-banner.ts';
-import { install as ownPassword } from '../tenancy/own-password.ts';
 import { install as passwordReset } from '../tenancy/password-reset.ts';
 import { install as recovery } from '../tenancy/recovery.ts';
 import { install as signIn } from '../tenancy/sign-in.ts';
@@ -155,6 +155,7 @@ import { install as trackingColumns } from '../warehouse/tracking/tracking-colum
  */
 const MODULES: readonly (() => void)[] = [
   dispatch,
+  prompts,
   moduleKit,
   // Other modules add their records to its company.
   demo,
@@ -171,7 +172,6 @@ const MODULES: readonly (() => void)[] = [
   countries,
   backup,
   auditTrail,
-  ownPassword,
   recovery,
   userBox,
   signIn,

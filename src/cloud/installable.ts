@@ -1,6 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
 import { L } from '../kernel/texts.ts';
+import { isApp, isIOS } from '../shell/device.ts';
 import { openModal } from '../shell/dialog.ts';
 import { render } from '../shell/frame.ts';
 import { IC, ico, iconButton } from '../shell/icons.ts';
@@ -31,18 +32,11 @@ const PWA = {
 
 const HOUR_MS = 3_600_000;
 
-const pwaStandalone = (): boolean =>
-  matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true;
-
-/** iPads may identify as Macs, but only iPads have a touch screen. */
-const pwaIOS = (): boolean =>
-  /iphone|ipad|ipod/i.test(navigator.userAgent) || (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1);
-
 const pwaMacSafari = (): boolean =>
-  /Macintosh.*Safari/.test(navigator.userAgent) && !/Chrome|Chromium|Edg\//.test(navigator.userAgent) && !pwaIOS();
+  /Macintosh.*Safari/.test(navigator.userAgent) && !/Chrome|Chromium|Edg\//.test(navigator.userAgent) && !isIOS();
 
 /** Whether the page can still be installed. */
-export const pwaCanOffer = (): boolean => !pwaStandalone() && !PWA.installed;
+export const pwaCanOffer = (): boolean => !isApp() && !PWA.installed;
 
 const caption = (): string => L('تثبيت التطبيق', 'Install app');
 const title = (): string => L('تثبيت ترقل كتطبيق', 'Install Tarqel as an app');
@@ -66,7 +60,7 @@ const b = (ar: string, en = ar): Html => html`<b>${L(ar, en)}</b>`;
 
 /** Instructions for installing the app manually on this device. */
 function instructions(): [device: string, ...steps: Html[]] {
-  if (pwaIOS())
+  if (isIOS())
     return [
       L('على iPhone و iPad', 'On iPhone and iPad'),
       html`${L('افتح هذا الموقع في', 'Open this site in')} ${b('Safari')}`,
@@ -130,8 +124,6 @@ async function offerInstall(offer: InstallOffer): Promise<void> {
 }
 
 function pwaUpdateBar(worker: ServiceWorker): void {
-  // Without an active service worker, this is the first one, not an update.
-  if (!navigator.serviceWorker.controller) return;
   PWA.waiting = worker;
   if (document.getElementById('pwaupd')) return;
   document.body.append(
@@ -161,9 +153,11 @@ async function register(): Promise<void> {
     location.reload();
   });
   const registration = await serviceWorker.register('/sw.js', { scope: '/' });
-  if (registration.waiting) pwaUpdateBar(registration.waiting);
+  // The first service worker is no update, even if it controls the page by the time that it is installed.
+  const isUpdate = (): boolean => !!registration.active;
+  if (registration.waiting && isUpdate()) pwaUpdateBar(registration.waiting);
   registration.addEventListener('updatefound', () => {
-    const worker = registration.installing;
+    const worker = isUpdate() ? registration.installing : null;
     worker?.addEventListener('statechange', () => worker.state === 'installed' && pwaUpdateBar(worker));
   });
   setInterval(() => registration.update().catch(() => {}), HOUR_MS);

@@ -1,6 +1,9 @@
+import { html } from '../kernel/html.ts';
 import { isolated, L, ltr } from '../kernel/texts.ts';
+import { isApp, isIOS } from './device.ts';
 import { IN_FRAME, saveThroughHost } from './host.ts';
 import { toast } from './messages.ts';
+import { prompt } from './prompt.ts';
 
 const unavailable = (): void =>
   toast(
@@ -33,6 +36,25 @@ function download(name: string, file: Blob): void {
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }
 
+/** Offers a file in the share sheet. Returns whether it was saved or sent. */
+async function share(file: File): Promise<boolean> {
+  const offer = (): Promise<boolean> =>
+    navigator.share({ files: [file] }).then(
+      () => true,
+      (error: Error) => {
+        if (error.name === 'AbortError') return false;
+        throw error;
+      },
+    );
+  try {
+    return await offer();
+  } catch {
+    // The sheet opens only right after a press, and the file may have taken longer.
+    const question = { title: L('الملف جاهز', 'The file is ready'), body: html`<p><bdi>${file.name}</bdi></p>` };
+    return !!(await prompt(question, L('حفظ أو إرسال', 'Save or send'), offer));
+  }
+}
+
 /**
  * The only way for files to leave the system. Shows the outcome and returns whether the file was delivered.
  * `otherwise` runs where no file can be saved; `forHost` is sent to an embedding page in place of the file.
@@ -44,6 +66,13 @@ export async function deliverFile(
   forHost: Blob | string = file,
 ): Promise<boolean> {
   const safe = name.replace(/\s*[\\/:*?"<>|]+\s*/g, ' ');
+  const shared = new File([file], safe, { type: file.type });
+  // In an app on the home screen of an iPhone, a download may save nothing.
+  if (!IN_FRAME && isApp() && isIOS() && navigator.canShare?.({ files: [shared] })) {
+    const isShared = await share(shared);
+    toast(isShared ? L('تم حفظ الملف أو إرساله', 'File saved or sent') : L('تم إلغاء التنزيل', 'Download cancelled'));
+    return isShared;
+  }
   if (!IN_FRAME) {
     download(safe, file);
     // The date of an export stays in order behind an Arabic title.

@@ -11,7 +11,10 @@ vi.mock('../shell/dialog.ts', async () => {
   const { operation } = await import('../kernel/operation.ts');
   return { openNotice() {}, openModal() {}, closeModal() {}, closeButton() {}, closeNotice: operation('closeNotice', () => {}) };
 });
-vi.stubGlobal('document', { getElementById: () => ({ value: ' 482913 ', focus() {}, select() {} }) });
+vi.stubGlobal('document', {
+  getElementById: () => ({ value: ' 482913 ', focus() {}, select() {} }),
+  querySelectorAll: () => [],
+});
 install();
 
 const refusal = (status: number) => Object.assign(new TErr('خطأ', `refused ${status}`), { status });

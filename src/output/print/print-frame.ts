@@ -1,7 +1,12 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { elementOf } from '../../kernel/morph.ts';
 
-/** Opens the print dialog for a document, in a hidden frame. `fill` may complete the document first. */
+let last: HTMLElement | undefined;
+
+/**
+ * Opens the print dialog for a document, in a hidden frame. `fill` may complete the document first. The frame stays until
+ * the next one: iPhones read it while the dialog is open, long after `print` has returned.
+ */
 export async function printFrame(content: Html, fill: (page: Document) => unknown = () => {}): Promise<void> {
   const frame = elementOf<HTMLIFrameElement>(
     html`
@@ -15,6 +20,8 @@ export async function printFrame(content: Html, fill: (page: Document) => unknow
   );
   const ready = new Promise((done) => frame.addEventListener('load', done, { once: true }));
   const from = document.activeElement as HTMLElement | null;
+  last?.remove();
+  last = frame;
   document.body.append(frame);
   try {
     await ready;
@@ -27,7 +34,5 @@ export async function printFrame(content: Html, fill: (page: Document) => unknow
     frame.contentWindow?.print();
   } finally {
     from?.focus();
-    // Some browsers still read the frame after `print` has returned.
-    setTimeout(() => frame.remove(), 2000);
   }
 }
