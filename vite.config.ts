@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { defineConfig, type Plugin } from 'vite';
+import { BROWSERS } from './tools/browsers.ts';
 import { precompress } from './tools/precompress.ts';
 import { siteInDevelopment } from './tools/site-in-development.ts';
 
@@ -74,9 +75,7 @@ export default defineConfig({
   cacheDir: `node_modules/.vite-${port}`,
   server: { port, strictPort: true, watch: { ignored: ['**/.out/**', '**/dist/**'] } },
   build: {
-    target: 'es2023',
-    // The first browsers that know light-dark(). What stands in for it elsewhere loses the parts that are always dark.
-    cssTarget: ['chrome123', 'firefox120', 'safari17.5'],
+    target: BROWSERS,
     assetsInlineLimit: 0,
     // All that the first screen needs is one file.
     chunkSizeWarningLimit: 1500,

@@ -3,6 +3,7 @@ import { defineConfig, type Plugin } from 'vite';
 import { buildSite } from './site/frame/build.ts';
 import { makeFonts } from './site/frame/fonts.ts';
 import { PICTURES } from './site/frame/pictures.ts';
+import { BROWSERS } from './tools/browsers.ts';
 import { precompress } from './tools/precompress.ts';
 import { siteInDevelopment } from './tools/site-in-development.ts';
 
@@ -49,8 +50,7 @@ export default defineConfig({
   // The server fills in its settings and compresses the pages itself.
   plugins: [pages(), precompress(/\.(js|css)$/), siteInDevelopment()],
   build: {
-    target: 'es2023',
-    cssTarget: ['chrome123', 'firefox120', 'safari17.5'],
+    target: BROWSERS,
     outDir: 'dist-site',
     // The application's build holds the icons.
     copyPublicDir: false,

@@ -12,6 +12,7 @@ const SOURCES = [
   'index.html',
   'local.html',
   'package-lock.json',
+  'tools/browsers.ts',
   'vite.config.ts',
   'vite.server.config.ts',
   'vite.site.config.ts',

@@ -164,7 +164,7 @@ export const figureIn = (text: string): string =>
   text
     .replace(/\((.+)\)/, '-$1')
     .replace('\u2212', '-')
-    .replace(/(?<=\p{L})[.,]|[^\d٠-٩۰-۹.,،٫٬-]/gu, '');
+    .replace(/\p{L}[.,]?|[^\d٠-٩۰-۹.,،٫٬-]/gu, '');
 
 /** A figure with its separators: 1.234,56 or 1,234.56, also 1,50,000. */
 const FIGURE = /\d{1,3}(?:\.\d{3})+(?!\d)(?:,\d+)?|\d+(?:[,٬،'’\u00a0\u202f]\d+)*(?:[.٫]\d+)?/g;

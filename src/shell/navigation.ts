@@ -270,7 +270,8 @@ function foldHovered(): void {
   if (!group) return;
   document.body.classList.add('folded');
   const watch = ({ target }: Event): void => {
-    if (group.contains(target as Node)) return;
+    // Firefox reports what lies below the folded group before it updates `:hover`, which would open the group again.
+    if (group.contains(target as Node) || group.matches(':hover')) return;
     document.body.classList.remove('folded');
     document.removeEventListener('pointerover', watch);
   };

@@ -90,7 +90,7 @@ export function drawConsole({ title, tabs, current, action, buttons, notices, wh
   morph(
     root,
     html`
-      <header class="ptop">
+      <header class="ptop" data-theme="dark">
         <div class="brand">
           ${mark(40)}
           <div class="words">

@@ -9,8 +9,8 @@ const [first] = DASHBOARDS;
 export const showcase = html`
   <section class="show" aria-label="ترقل بالأرقام">
     <div class="in-w">
-      <div class="kd" id="kd">
-        <div class="kd-head">
+      <div class="kd" id="kd" data-theme="light">
+        <div class="kd-head" data-theme="dark">
           <div class="kd-tabs" id="kd-tabs" role="group" aria-label="لوحات نموذجية">
             ${DASHBOARDS.map(({ name }, at) => html`<button type="button" aria-pressed="${String(at === 0)}">${words(...name)}</button>`)}
           </div>

@@ -229,6 +229,8 @@ function replaceNumbers<T>(value: T, names: readonly Renumbering[]): T {
   // Replace all in one pass: the new number of one record may be the old number of another.
   const numbers = new Map(names.map(({ from, to }) => [from, to]));
   const texts = [...numbers.keys()].map((from) => from.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
-  const pattern = new RegExp(`(?<![\\p{L}\\p{N}])(?:${texts.join('|')})(?![\\p{L}\\p{N}])`, 'gu');
-  return mapTexts(value, (text) => text.replace(pattern, (from) => numbers.get(from) ?? from));
+  const pattern = new RegExp(`(^|[^\\p{L}\\p{N}])(${texts.join('|')})(?![\\p{L}\\p{N}])`, 'gu');
+  return mapTexts(value, (text) =>
+    text.replace(pattern, (_, before: string, from: string) => before + (numbers.get(from) ?? from)),
+  );
 }

@@ -75,7 +75,8 @@ const compressed = (text: string): Promise<Blob> =>
   new Response(new Blob([text]).stream().pipeThrough(new CompressionStream('gzip'))).blob();
 
 async function put(key: string, body: string): Promise<VersionedAnswer> {
-  const isLong = body.length > LONG;
+  // Safari can compress since 16.4.
+  const isLong = body.length > LONG && 'CompressionStream' in globalThis;
   const headers = { 'Content-Type': 'application/json', ...(isLong && { 'Content-Encoding': 'gzip' }) };
   try {
     const sent = isLong ? await compressed(body) : body;

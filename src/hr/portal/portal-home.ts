@@ -194,7 +194,7 @@ const upcoming = (leaves: HC.PortalView['leaves']): Html => html`
 export function essHome(view: HC.PortalView): Html {
   const leaves = view.leaves.filter(({ to }) => to >= view.today);
   return html`
-    <section class="clockin">
+    <section class="clockin" data-theme="dark">
       ${greeting(view)}
       ${view.punch.allowed && clockCard(view)}
     </section>

@@ -136,7 +136,7 @@ async function attOpen(id: string | undefined): Promise<void> {
   const from = document.activeElement;
   const viewer = elementOf(
     html`
-      <div class="viewer" id="attlb" role="dialog" aria-modal="true" aria-labelledby="attlbt">
+      <div class="viewer" id="attlb" data-theme="dark" role="dialog" aria-modal="true" aria-labelledby="attlbt">
         ${head(attachment, attachment.ref ? attList(attachment.k, attachment.ref) : [attachment])}
         <figure></figure>
       </div>

@@ -51,7 +51,7 @@ export interface TableHead {
 export const wordsOf = (text: unknown): string =>
   bNorm(text)
     .replace(/[_.:*#-]/g, ' ')
-    .replace(/(?<![\u0621-\u064A])ال(?=[\u0621-\u064A]{2})/g, '')
+    .replace(/(^|[^\u0621-\u064A])ال(?=[\u0621-\u064A]{2})/g, '$1')
     .replace(/\s+/g, ' ')
     .trim();
 
@@ -73,7 +73,10 @@ function titleOf(cell: CellContent): Title {
     .replace(/\(\s*\)/g, '')
     .replace(/\s+/g, ' ')
     .trim();
-  const parts = text.split(/[/|()]|(?<=[\u0621-\u064A]) (?=[a-z])|(?<=[a-z]) (?=[\u0621-\u064A])/).map((part) => part.trim());
+  const parts = text
+    .replace(/([\u0621-\u064A]) (?=[a-z])|([a-z]) (?=[\u0621-\u064A])/g, '$1$2|')
+    .split(/[/|()]/)
+    .map((part) => part.trim());
   return { text, parts, language: named.length === 1 ? named[0] : undefined };
 }
 

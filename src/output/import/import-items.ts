@@ -39,7 +39,7 @@ function warehouseOf(text: string): Readonly<Warehouse> {
   );
 }
 
-const SERVICE = /(?<!\p{L})(?:ال)?خدم(?:ة|ه|ات)(?!\p{L})|غير مخزني|services?\b|non-?(?: ?stock|inventory)/iu;
+const SERVICE = /(?:^|[^\p{L}])(?:ال)?خدم(?:ة|ه|ات)(?!\p{L})|غير مخزني|services?\b|non-?(?: ?stock|inventory)/iu;
 
 /** Whether a row is a service: its type says so, or without type and quantity its unit. */
 const isService = (row: FileRow): boolean =>

@@ -31,7 +31,7 @@ const figureText = (value: unknown): string =>
     .trim();
 
 /** Only the digits and separators of a figure. The points in "ر.س" belong to the currency. */
-const figureOf = (text: string): string => text.replace(/(?<=\p{L}\s*)[.,]|[^\d.,]/gu, '');
+const figureOf = (text: string): string => text.replace(/\p{L}\s*[.,]?|[^\d.,]/gu, '');
 
 /** A figure in which the sign before the last digits can't separate thousands: 1.234,56 or 0,125 or 1234,567. */
 const DECIMAL_COMMA = /\.\d+,\d*$|^(?:0|\d{4,}),\d{3}$/;

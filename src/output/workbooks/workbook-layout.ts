@@ -43,8 +43,10 @@ const start = (): CellStyle['align'] => (P.lang === 'en' ? { horizontal: 'left' 
  * spreadsheet programs support isolates.
  */
 const inOrder = (text: string): string =>
-  text.replace(/\u2066(.*?)\u2069|(?<!^)\d{4}-\d\d-\d\d(?: → \d{4}-\d\d-\d\d)?/g, (whole, figure: string = whole) =>
-    P.lang === 'en' ? figure : `\u200E${figure}\u200F`,
+  text.replace(
+    /^\d{4}-\d\d-\d\d|\u2066(.*?)\u2069|\d{4}-\d\d-\d\d(?: → \d{4}-\d\d-\d\d)?/g,
+    (whole, figure: string = whole, at: number) =>
+      P.lang === 'en' || (!at && figure === whole) ? figure : `\u200E${figure}\u200F`,
   );
 
 const isNumber = (value: unknown): value is number => typeof value === 'number';

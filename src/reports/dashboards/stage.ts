@@ -150,7 +150,7 @@ export const dxStage = (
   hero: DashFigure,
   cells: readonly DashFigure[],
 ): Html => html`
-  <section class="stage">
+  <section class="stage" data-theme="dark">
     ${bar(context, open, tabs)}
     <div class="smain">
       ${heroFigure(hero, context)}

@@ -32,7 +32,7 @@ export function closeAfterScan(): void {
 }
 
 const overlayHTML = (continuous: boolean) => html`
-  <div class="camera" data-own role="dialog" aria-modal="true" aria-labelledby="camt">
+  <div class="camera" data-theme="dark" data-own role="dialog" aria-modal="true" aria-labelledby="camt">
     <video playsinline muted></video>
     <i></i>
     <header>
