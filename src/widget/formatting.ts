@@ -3,7 +3,7 @@ import { element } from './elements.ts';
 /** Messages may hold **bold** words, web addresses, e-mail addresses, and figures or codes such as 4567-123-050. */
 
 const PARTS =
-  /\*\*(?<bold>[^*]+)\*\*|(?<url>https?:\/\/[^\s<>"'،؛]*[^\s<>"'،؛.,;:!?)\]])|(?<email>[\w.+-]+@[\w-]+(?:\.[\w-]+)+)|(?<figure>\+\d[\d -]*\d|(?<!\w)[+-]?(?=[\w.,:/-]*\d)\w(?:[\w.,:/-]*\w)?%?)/gi;
+  /\*\*(?<bold>[^*]+)\*\*|(?<url>https?:\/\/[^\s<>"'،؛]*[^\s<>"'،؛.,;:!?)\]])|(?<email>[\w.+-]+@[\w-]+(?:\.[\w-]+)+)|(?<figure>\+\d[\d -]*\d|(?:\B[+-]|\b)(?=[\w.,:/-]*\d)\w(?:[\w.,:/-]*\w)?%?)/gi;
 
 const link = (address: string, text: string, more = {}): HTMLElement =>
   element('a', { href: address, dir: 'ltr', ...more }, text);
