@@ -3,7 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { area, fld, put, raw } from '../../shell/fields.ts';
+import { area, fld, put, v } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { saved } from '../../shell/guard.ts';
 import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
@@ -59,7 +59,7 @@ export function install(): void {
   ACT.add('setup.manage', {
     wasave: () =>
       changeSettings('whatsapp', L('تم الحفظ', 'Saved'), () => {
-        keep(S.settings).wa = { inv: raw('wa_inv'), rem: raw('wa_rem') };
+        keep(S.settings).wa = { inv: v('wa_inv'), rem: v('wa_rem') };
       }),
   });
   ACT.add(null, {
