@@ -27,7 +27,7 @@ test('contracts are switched on, and their invoices issued when they fall due', 
   await expect(dialog).toContainText('No invoices yet');
 
   await button(page, 'Issue what is due').click();
-  await expect(page.getByText('Issued 1 invoice(s)')).toBeVisible();
+  await expect(page.getByText('Issued 1 invoice')).toBeVisible();
   await page.getByRole('row', { name: /HVAC maintenance/ }).click();
   await expect(dialog.getByRole('row', { name: /INV-00001/ })).toContainText('1,150.00');
   await page.keyboard.press('Escape');

@@ -45,7 +45,7 @@ test("a client's goods come in, go out in part, and are billed", async ({ page }
   await page.goto('/local.html#wmsbill');
   await page.getByLabel('Month').fill(month);
   await button(page, 'Issue all invoices (1)').click();
-  await expect(page.getByText('Issued 1 invoices')).toBeVisible();
+  await expect(page.getByText('Issued 1 invoice')).toBeVisible();
   await expect(page.getByRole('row', { name: /Gulf Dates/ })).toContainText('INV-00001');
 
   // A billed document is cancelled only after its invoice is credited.

@@ -123,7 +123,7 @@ test('a template is filled in, checked and imported', async ({ page }) => {
   const dialog = page.getByRole('dialog', { name: 'Import: Customers · customers.xlsx' });
   await expect(dialog.getByRole('row', { name: 'C-101' })).toContainText('✓');
   await dialog.getByRole('button', { name: 'Import 1' }).click();
-  await expect(page.getByRole('status')).toHaveText('Imported 1 rows');
+  await expect(page.getByRole('status')).toHaveText('Imported 1 row');
   await page.goto('/local.html#customers');
   await expect(page.getByRole('row', { name: 'C-101' })).toBeVisible();
 });

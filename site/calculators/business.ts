@@ -1,5 +1,6 @@
 import { type Html, html } from '../../src/kernel/html.ts';
 import { seal } from '../../src/kernel/seal.ts';
+import { arabicCount } from '../../src/kernel/texts.ts';
 import { ledgerRow, type Row } from './outcome.ts';
 
 /** Calculators for prices and cash. */
@@ -32,6 +33,8 @@ function formatFor(currency: string): Format {
 }
 
 /** Why there is no result for these inputs. */
+const UNITS = ['وحدة واحدة', 'وحدتان', '# وحدات', '# وحدة'] as const;
+
 class InvalidInput extends Error {}
 
 /** Whole units that cover an amount. Prices such as 0.30 - 0.20 are slightly off, which must not add a unit. */
@@ -49,12 +52,12 @@ function breakEven({ fixed = 0, price = 0, variable = 0, target = 0 }: Inputs, {
   return {
     title: 'نتيجة نقطة التعادل',
     label: 'كمية البيع اللازمة لتغطية التكاليف',
-    value: `${number(units, 0)} وحدة`,
+    value: arabicCount(units, UNITS),
     rows: [
       ['مساهمة الوحدة في تغطية التكاليف', money(contribution)],
       ['هامش المساهمة', `${number((contribution / price) * 100)}%`],
       ['مبيعات نقطة التعادل', money(units * price)],
-      [`وحدات لتحقيق ربح ${money(target)} قبل الضريبة`, `${number(unitsForTarget, 0)} وحدة`],
+      [`وحدات لتحقيق ربح ${money(target)} قبل الضريبة`, arabicCount(unitsForTarget, UNITS)],
       ['المبيعات اللازمة للربح المستهدف', money(unitsForTarget * price)],
     ],
     fine: 'الحساب مبني على ثبات الأسعار والتكاليف وحجم المبيعات خلال الفترة المدخلة.',
@@ -80,9 +83,10 @@ function margin({ cost = 0, price = 0, target = 0 }: Inputs, { money, number }: 
   };
 }
 
-function cashRunway({ cash = 0, inflows = 0, outflows = 0 }: Inputs, { money, number }: Format): Answer {
+function cashRunway({ cash = 0, inflows = 0, outflows = 0 }: Inputs, { money }: Format): Answer {
   const burn = outflows - inflows;
-  const months = burn > 0 ? `${number(cash / burn)} شهر` : undefined;
+  const months =
+    burn > 0 ? arabicCount(Math.round((cash / burn) * 100) / 100, ['شهر واحد', 'شهران', '# أشهر', '# شهراً']) : undefined;
   return {
     title: 'تقدير مدة السيولة',
     label: 'المدة التقريبية قبل نفاد النقدية',

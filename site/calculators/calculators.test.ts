@@ -40,7 +40,7 @@ describe('break-even, margin and cash runway', () => {
     ['margin', { cost: 0, price: 100 }, ['غير محددة عند صفر تكلفة']],
     ['margin', { cost: 75, target: 100 }, ['أدخل سعر بيع أكبر من صفر.']],
     ['margin', { cost: 75, price: 100, target: 100 }, ['يجب أن تكون أقل من 100٪.']],
-    ['cash-runway', { cash: 360, inflows: 110, outflows: 155 }, ['|8 شهر|', 'الشهري: 45.00']],
+    ['cash-runway', { cash: 360, inflows: 110, outflows: 155 }, ['|8 أشهر|', 'الشهري: 45.00']],
     ['cash-runway', { cash: 5, inflows: 7, outflows: 7 }, ['|لا يوجد استنزاف نقدي|', 'فائض 0.00', 'لا يُستنزف الرصيد']],
   ])('%s with %o', (calculator, inputs, expected) => {
     const shown = text(calculate(calculator, inputs, 'SAR').result);

@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L, ltr, nm } from '../kernel/texts.ts';
+import { daysText, L, ltr, nm } from '../kernel/texts.ts';
 import { CC } from '../ledger/countries.ts';
 import { monLabel, todayISO } from '../ledger/dates.ts';
 import { sum } from '../ledger/money.ts';
@@ -65,7 +65,7 @@ function tiles(employees: readonly Employee[], leaves: { now: Leave[]; next: Lea
     [
       L('مستندات قاربت الانتهاء', 'Documents expiring'),
       M(alerts, 0),
-      L(`خلال ${alertDays} يوم أو منتهية`, `Within ${alertDays} days or expired`),
+      L('منتهية أو خلال ', 'Expired or within ') + daysText(alertDays, true),
     ],
   ]);
 }
@@ -142,7 +142,7 @@ function dashboardView(): ViewResult {
         ${chCard(
           L('الجنسيات', 'Nationalities'),
           `${CC() === 'SA' ? L('السعودة', 'Saudisation') : L('التوطين', 'Nationalisation')} ${nationalShare(employees)}`,
-          donut(nationalities, L('موظف', 'staff')),
+          donut(nationalities, L('الموظفون', 'Staff')),
         )}
       </div>
       <div class="cols">

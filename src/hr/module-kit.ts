@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { P, S } from '../kernel/state.ts';
-import { L, ltr, nm } from '../kernel/texts.ts';
+import { daysText, L, nm } from '../kernel/texts.ts';
 import { todayISO, ymOf } from '../ledger/dates.ts';
 import { employee } from '../ledger/lookups.ts';
 import type { Employee, HrSettings } from '../ledger/records.ts';
@@ -68,7 +68,7 @@ export const reqPill = (state: HrRequest['status']): Html =>
 export function expPill(left: number): Html {
   if (left < 0) return pill('overdue', L('منتهي', 'Expired'));
   if (left > HS().alertDays) return pill('paid', L('ساري', 'Valid'));
-  return pill('partial', L(`ينتهي خلال ${ltr(left)} يوم`, `In ${left} days`));
+  return pill('partial', L('ينتهي خلال ', 'In ') + daysText(left, true));
 }
 
 /** A document that expires, with its employee and the days that are left. */

@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { daysText, L, nm } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
 import { project } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
@@ -91,7 +91,7 @@ export function peopleTab(context: DashContext): DashTabResult {
         ic: 'id',
         k: L('مستندات تنتهي قريباً', 'Documents expiring'),
         v: dxNum(alerts.length),
-        d: html`${L('خلال', 'within')} ${dxNum(HS().alertDays)} ${L('يوماً أو منتهية', 'days or expired')}`,
+        d: L('منتهية أو خلال ', 'expired or within ') + daysText(HS().alertDays, true),
       },
       {
         ic: 'exit',
@@ -117,7 +117,7 @@ export function peopleTab(context: DashContext): DashTabResult {
           L('الجنسيات', 'Nationalities'),
           html`${shareName()} ${dxNum(nationalShare(employees))}`,
           false,
-          nationalities.length ? donut(dxPal(nationalities), L('موظف', 'staff')) : dxEmpty(),
+          nationalities.length ? donut(dxPal(nationalities), L('الموظفون', 'Staff')) : dxEmpty(),
         )}
       </div>
       <div class="cols">

@@ -9,19 +9,43 @@ export interface Named {
 /** The text in the viewer's language. */
 export const L = (ar: string, en: string): string => (P.lang === 'en' ? en : ar);
 
-/**
- * A count with its noun; `#` stands for the figure. Arabic has forms for one, two, 3 to 10, and more; English for one and
- * for all others.
- */
-export function counted(
-  count: number,
-  [one, two, few, many]: readonly [one: string, two: string, few: string, many: string],
-  [single, plural]: readonly [single: string, plural: string],
-): string {
+/** The forms of a counted noun; `#` stands for the figure. */
+type ArabicForms = readonly [one: string, two: string, few: string, many: string];
+type EnglishForms = readonly [single: string, plural: string];
+
+/** A count with its noun in Arabic, which has forms for one, two, 3 to 10, and more. */
+export function arabicCount(count: number, [one, two, few, many]: ArabicForms): string {
   const rest = count % 100;
-  const arabic = count === 1 ? one : count === 2 ? two : rest >= 3 && rest <= 10 ? few : many;
-  return L(arabic, count === 1 ? single : plural).replace('#', String(count));
+  const form = count === 1 ? one : count === 2 ? two : rest >= 3 && rest <= 10 ? few : many;
+  return form.replace('#', count.toLocaleString('en'));
 }
+
+export const englishCount = (count: number, [single, plural]: EnglishForms): string =>
+  (count === 1 ? single : plural).replace('#', count.toLocaleString('en'));
+
+/** A count with its noun in the viewer's language. */
+export const counted = (count: number, arabic: ArabicForms, english: EnglishForms): string =>
+  L(arabicCount(count, arabic), englishCount(count, english));
+
+/**
+ * The nouns that are counted in many texts. `governed`: after a preposition or as the object of a verb, where the Arabic
+ * dual has another ending.
+ */
+const noun =
+  ([one, two, few, many]: ArabicForms, english: EnglishForms) =>
+  (count: number, governed = false): string =>
+    counted(count, [one, governed ? two.replace(/ان$/, 'ين') : two, few, many], english);
+
+export const daysText = noun(['يوم واحد', 'يومان', '# أيام', '# يوماً'], ['1 day', '# days']);
+/** The noun without the figure, which stands above or beside it. */
+export const dayNoun = noun(['يوم', 'يومان', 'أيام', 'يوماً'], ['day', 'days']);
+export const monthsText = noun(['شهر واحد', 'شهران', '# أشهر', '# شهراً'], ['1 month', '# months']);
+export const yearsText = noun(['سنة واحدة', 'سنتان', '# سنوات', '# سنة'], ['1 year', '# years']);
+export const documentsText = noun(['مستند واحد', 'مستندان', '# مستندات', '# مستنداً'], ['1 document', '# documents']);
+export const invoicesText = noun(['فاتورة واحدة', 'فاتورتان', '# فواتير', '# فاتورة'], ['1 invoice', '# invoices']);
+export const entriesText = noun(['قيد واحد', 'قيدان', '# قيود', '# قيداً'], ['1 entry', '# entries']);
+export const bankLinesText = noun(['حركة واحدة', 'حركتان', '# حركات', '# حركة'], ['1 line', '# lines']);
+export const instalmentsText = noun(['قسط واحد', 'قسطان', '# أقساط', '# قسطاً'], ['1 instalment', '# instalments']);
 
 /** Keeps a figure left-to-right within a text. Otherwise, its sign, unit or hyphens change sides between Arabic words. */
 export const ltr = (figure: string | number): string => `\u2066${figure}\u2069`;

@@ -50,6 +50,7 @@ beforeEach(() => {
     Object.assign(d.settings.company, { ar: 'الواحة', en: 'Oasis' });
     d.approvalRules = [];
     d.requests = [];
+    d.users = [];
     d.contacts = [
       { id: 'c1', kind: 'customer', code: 'C-1', ar: 'نور', en: 'Noor Foods', country: 'AE', active: true },
       { id: 's1', kind: 'supplier', code: 'S-1', ar: 'رف', en: 'Shelf', country: 'AE', active: true },

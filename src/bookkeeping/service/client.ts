@@ -1,7 +1,7 @@
 import { nowISO } from '../../kernel/clock.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { CURU, TREC } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { daysText, L, nm } from '../../kernel/texts.ts';
 import { monLabel, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { pill } from '../../shell/cells.ts';
 import { svcOf } from '../packages.rules.ts';
@@ -39,7 +39,7 @@ export function bkFilPill({ status, overdue }: Readonly<BkScheduledFiling>): Htm
 
 export function bkDays(days: number): string {
   if (!days) return L('اليوم', 'today');
-  return days > 0 ? L(`بعد ${days} يوم`, `in ${days} days`) : L(`متأخر ${-days} يوم`, `late ${-days} days`);
+  return days > 0 ? L('بعد ', 'in ') + daysText(days, true) : L('متأخر ', 'late ') + daysText(-days, true);
 }
 
 /** Progress as a bar with its percentage. */

@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S, TREC } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { D, fact, figs } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
@@ -31,7 +31,7 @@ function planPanel({ since }: BkSummary): Html {
         ${L('الخدمة منذ ', 'Service since ')}${D(since)}
         ${
           !!plan?.docs &&
-          html` · ${L('حتى ', 'up to ')}<span class="num">${plan.docs}</span>${L(' عملية شهرياً', ' transactions a month')}`
+          html` · ${counted(plan.docs, ['حتى عملية واحدة شهرياً', 'حتى عمليتين شهرياً', 'حتى # عمليات شهرياً', 'حتى # عملية شهرياً'], ['up to 1 transaction a month', 'up to # transactions a month'])}`
         }
       </p>
       <div class="chips">${bkSvcs().map((service) => html`<span class="tag">${bkSvcName(service)}</span>`)}</div>

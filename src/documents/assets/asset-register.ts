@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, monthsText, nm } from '../../kernel/texts.ts';
 import { currentCharge, monthsLeft } from '../../ledger/assets/asset-schedule.ts';
 import { accumDep, depMap } from '../../ledger/assets/assets.ts';
 import { depFor, nbv, nextDepPeriod } from '../../ledger/assets/depreciation.ts';
@@ -53,8 +53,7 @@ const assetCell = (row: Row): Html => html`
   <span class="s">${[nm(assetCat(row.cat)), row.location].filter(Boolean).join(' · ')}</span>
 `;
 
-const monthsLeftCell = (row: Row): string =>
-  row.status === 'active' ? `${monthsLeft(row, row.accumulated)} ${L('شهر', 'mo')}` : '—';
+const monthsLeftCell = (row: Row): string => (row.status === 'active' ? monthsText(monthsLeft(row, row.accumulated)) : '—');
 
 function registerTable(rows: readonly Row[]): Html {
   // A disposed asset has left the books with its depreciation.

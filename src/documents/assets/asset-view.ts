@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, monthsText, nm } from '../../kernel/texts.ts';
 import { depSchedule } from '../../ledger/assets/asset-schedule.ts';
 import { accumDep } from '../../ledger/assets/assets.ts';
 import { nbv } from '../../ledger/assets/depreciation.ts';
@@ -38,7 +38,7 @@ function facts(record: Readonly<FixedAsset>): Html {
       ${fact(L('الفئة', 'Category'), nm(assetCat(record.cat)))}
       ${fact(L('تاريخ الشراء', 'Acquired'), D(record.date))}
       ${fact(L('التكلفة', 'Cost'), M(record.cost))}
-      ${fact(L('العمر', 'Life'), `${record.life} ${L('شهر', 'months')}`)}
+      ${fact(L('العمر', 'Life'), monthsText(record.life))}
       ${fact(L('بداية الإهلاك', 'Starts'), html`<span class="num">${record.depStart}</span>`)}
       ${fact(L('مجمع الإهلاك', 'Accumulated'), M(accumDep(record)))}
       ${fact(L('صافي القيمة', 'Net book value'), M(nbv(record)))}

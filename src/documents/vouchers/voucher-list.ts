@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
 import { acc, accLabel, contact } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import type { Voucher } from '../../ledger/records.ts';
@@ -30,7 +30,7 @@ const numberCell = (voucher: Voucher): Html => html`
 
 const payeeCell = (voucher: Voucher): Html => html`
   ${voucher.ct ? html`<b>${vPayee(voucher)}</b>` : vPayee(voucher)}
-  ${vMulti(voucher) && html`<span class="s">${voucher.lines?.length} ${L('بنود', 'lines')}</span>`}
+  ${vMulti(voucher) && html`<span class="s">${counted(voucher.lines?.length ?? 0, ['بند واحد', 'بندان', '# بنود', '# بنداً'], ['1 line', '# lines'])}</span>`}
 `;
 
 export function voucherList(kind: Voucher['kind']): ViewResult {

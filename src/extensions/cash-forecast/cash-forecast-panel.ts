@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { L } from '../../kernel/texts.ts';
+import { counted, L } from '../../kernel/texts.ts';
 import type { DashContext } from '../../reports/dashboards/dashboard-context.ts';
-import { dxNum, dxPanel, flowChart, flowLegend } from '../../reports/dashboards/stage.ts';
+import { dxPanel, flowChart, flowLegend } from '../../reports/dashboards/stage.ts';
 import { M } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import { type CashForecast, cashForecast } from './cash-forecast.ts';
@@ -27,7 +27,7 @@ function summary({ W, open, min, low }: CashForecast): Html {
           ? html`
             <div class="worse">
               ${ico('alert', 15)}
-              ${L('ينخفض الرصيد تحت الحد الأدنى في', 'Falls below the minimum in')} ${dxNum(low.length)} ${L('أسبوع', 'weeks')}
+              ${L('ينخفض الرصيد تحت الحد الأدنى في', 'Falls below the minimum in')} ${counted(low.length, ['أسبوع واحد', 'أسبوعين', '# أسابيع', '# أسبوعاً'], ['1 week', '# weeks'])}
             </div>
           `
           : html`<div class="good">${ico('check', 15)}${L('يبقى الرصيد فوق الحد الأدنى', 'Stays above the minimum')}</div>`

@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
-import { L, ltr, nm } from '../../kernel/texts.ts';
+import { L, ltr, monthsText, nm } from '../../kernel/texts.ts';
 import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
@@ -52,11 +52,7 @@ function figures(known: Readonly<Lease>, { s, liab, due }: LeasePosition): Html 
       M(s.pv, 0),
       `${L('القيمة الحالية بمعدل ', 'Present value at ')}${ltr(`${fmt(known.rate, 2)}%`)}`,
     ],
-    [
-      L('أصل حق الاستخدام', 'Right-of-use asset'),
-      M(s.rou, 0),
-      `${L('يُهلك على ', 'Depreciated over ')}${s.n}${L(' شهراً', ' months')}`,
-    ],
+    [L('أصل حق الاستخدام', 'Right-of-use asset'), M(s.rou, 0), L('يُهلك على ', 'Depreciated over ') + monthsText(s.n, true)],
     [
       L('إجمالي الفائدة', 'Total interest'),
       M(

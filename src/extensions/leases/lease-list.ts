@@ -1,7 +1,7 @@
 import { newButton } from '../../documents/document-list.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, monthsText, nm } from '../../kernel/texts.ts';
 import { balMaps, signed } from '../../ledger/balances/balances.ts';
 import { fyStartFor, todayISO } from '../../ledger/dates.ts';
 import { contact, openBooks } from '../../ledger/lookups.ts';
@@ -79,7 +79,7 @@ export function leaseList(): ViewResult {
             },
             {
               h: L('المدة', 'Term'),
-              f: ({ lease, s }) => html`${leaseTerm(lease)}<span class="s">${s.n} ${L('شهراً', 'months')}</span>`,
+              f: ({ lease, s }) => html`${leaseTerm(lease)}<span class="s">${monthsText(s.n)}</span>`,
             },
             {
               h: L('الدفعة', 'Payment'),

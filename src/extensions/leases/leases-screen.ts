@@ -1,5 +1,5 @@
 import { S } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { counted, entriesText, L } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
@@ -44,13 +44,13 @@ function postUpTo(leases: readonly Readonly<Lease>[], last: string): void {
   const skipped = runs.map(({ code, skipped }) => ({ code, months: skipped }));
   const count = sum(skipped, ({ months }) => months.length);
   const inLocked = count
-    ? `${L(`، وتُرك ${count} شهر في فترة مقفلة`, `, skipped ${count} in a locked period`)}: ${listed(skipped)}`
+    ? `${counted(count, ['، وتُرك شهر في فترة مقفلة', '، وتُرك شهران في فترة مقفلة', '، وتُركت # أشهر في فترة مقفلة', '، وتُرك # شهراً في فترة مقفلة'], [', skipped # in a locked period', ', skipped # in a locked period'])}: ${listed(skipped)}`
     : '';
   const left = leases.map((lease) => ({
     code: lease.code,
     months: monthsDue(lease, last).flatMap(({ ym }) => (isLockedMonth(ym) ? [] : ym)),
   }));
-  tellRun(L(`رُحّل ${posted} قيد`, `Posted ${posted} entries`) + inLocked, runs.at(-1)?.refusal, listed(left));
+  tellRun(L('المرحّل: ', 'Posted ') + entriesText(posted) + inLocked, runs.at(-1)?.refusal, listed(left));
 }
 
 function save(id: string): void {

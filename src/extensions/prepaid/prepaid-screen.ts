@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { instalmentsText, L, monthsText, nm } from '../../kernel/texts.ts';
 import { monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
 import { acc, accLabel, postableAccounts } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
@@ -57,7 +57,7 @@ const scheduleTable = (): Html =>
       { h: L('المبلغ', 'Amount'), n: true, f: ({ amount }) => M(amount) },
       {
         h: L('الفترة', 'Period'),
-        f: ({ start, months }) => `${monLabel(start, true)} · ${months}${L(' شهر', ' mo')}`,
+        f: ({ start, months }) => `${monLabel(start, true)} · ${monthsText(months)}`,
       },
       {
         h: L('المطفأ', 'Amortised'),
@@ -174,7 +174,7 @@ function postDue(): void {
   if (!run) return;
   refresh();
   const { posted, skipped, refusal } = run;
-  const done = `${L('رُحّل ', 'Posted ')}${posted}${L(' قسطاً', ' instalments')}`;
+  const done = L('المرحّل: ', 'Posted ') + instalmentsText(posted);
   const inLocked = skipped ? `${L(' · تُرك ', ' · skipped ')}${skipped}${L(' في فترة مقفلة', ' in a locked period')}` : '';
   const left = ppDue(S.prepaids, thisMonth()).filter(({ ym }) => !isLockedMonth(ym));
   tellRun(done + inLocked, refusal, listed(left.slice(0, 4)));

@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { S, UI } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, daysText, L, nm } from '../../kernel/texts.ts';
 import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
@@ -225,7 +225,7 @@ function fill(period: string): void {
   const ended = finish(() => {
     filled = fillPresent(period);
   });
-  if (ended) toast(L(`تمت تعبئة ${filled} يوم`, `Filled ${filled} days`));
+  if (ended) toast(L('تمت تعبئة ', 'Filled ') + daysText(filled, true));
 }
 
 function holidayDialog(period: string): void {
@@ -289,7 +289,7 @@ async function importTimes(): Promise<void> {
     'im_done',
     html`
       <p class="note" role="status">
-        ${L(`تم استيراد ${file.days.length} يوم عمل`, `Imported ${file.days.length} working days`)}
+        ${counted(file.days.length, ['تم استيراد يوم عمل واحد', 'تم استيراد يومي عمل', 'تم استيراد # أيام عمل', 'تم استيراد # يوم عمل'], ['Imported 1 working day', 'Imported # working days'])}
         ${unknown && html` · ${L('أسطر غير معروفة: ', 'Unrecognised rows: ')}<span class="num">${unknown}</span>`}
       </p>
     `,

@@ -1,5 +1,5 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { L } from '../../kernel/texts.ts';
+import { daysText, L } from '../../kernel/texts.ts';
 import { cur, D, M, pill } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, sel, v } from '../../shell/fields.ts';
@@ -41,8 +41,8 @@ const CLOSE = 7;
 
 function stateCell({ done, auto, left }: ComplianceObligation): Html {
   if (done) return pill('paid', auto ? L('تم (تلقائياً)', 'Done (detected)') : L('تم', 'Done'));
-  if (left < 0) return pill('overdue', L(`متأخر ${-left} يوم`, `Late ${-left} d`));
-  return pill(left <= CLOSE ? 'partial' : 'open', L(`خلال ${left} يوم`, `In ${left} d`));
+  if (left < 0) return pill('overdue', L('متأخر ', 'Late ') + daysText(-left, true));
+  return pill(left <= CLOSE ? 'partial' : 'open', L('خلال ', 'In ') + daysText(left, true));
 }
 
 function openButton({ go, emp }: ComplianceObligation): Html | false {

@@ -1,5 +1,5 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { L, ltr } from '../../kernel/texts.ts';
+import { counted, englishCount, L, ltr } from '../../kernel/texts.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { M, pill } from '../../shell/cells.ts';
@@ -100,13 +100,20 @@ function advice(force: Saudization, target: number | ''): Html {
   const hire =
     need === undefined
       ? L(`لا يمكن الوصول إلى ${share} بالتوظيف وحده`, `${share} cannot be reached by hiring alone`)
-      : L(
-          `للوصول إلى ${share} تحتاج توظيف ${need} سعودي بأجر 4,000 فأكثر`,
-          `To reach ${share} hire ${need} Saudi(s) paid 4,000 or more`,
+      : L(`للوصول إلى ${share} تحتاج توظيف `, `To reach ${share} hire `) +
+        counted(
+          need,
+          [
+            'سعودي واحد بأجر 4,000 فأكثر',
+            'سعوديين اثنين بأجر 4,000 فأكثر',
+            '# سعوديين بأجر 4,000 فأكثر',
+            '# سعودياً بأجر 4,000 فأكثر',
+          ],
+          ['1 Saudi paid 4,000 or more', '# Saudis paid 4,000 or more'],
         );
   const raise = L(
     `، أو رفع أجر ${raises} من السعوديين الحاليين إلى 4,000 فأكثر`,
-    `, or raise ${raises} current Saudi wage(s) to 4,000`,
+    `, or raise ${englishCount(raises, ['1 current Saudi wage', '# current Saudi wages'])} to 4,000`,
   );
   return html`<p class="warn">${hire}${force.halves > 0 && raise}.</p>`;
 }

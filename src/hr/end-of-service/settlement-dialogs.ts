@@ -3,7 +3,7 @@ import { viewFoot, viewTitle } from '../../documents/places.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { S, UI } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { daysText, L, nm } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
@@ -92,8 +92,8 @@ const salaryDaysNote = (date: string): Html => html`
 const overpaidNote = (days: number): Html => html`
   <p class="warn">
     ${L(
-      `دفعت المسيرات ${days} يوماً بعد آخر يوم عمل. أدخل قيمتها في «استقطاعات أخرى».`,
-      `Payrolls have paid ${days} days after the last working day. Enter their pay under “Other deductions”.`,
+      `الأيام التي دفعتها المسيرات بعد آخر يوم عمل: ${days}. أدخل قيمتها في «استقطاعات أخرى».`,
+      `Payrolls have paid ${daysText(days)} after the last working day. Enter their pay under “Other deductions”.`,
     )}
   </p>
 `;

@@ -1,3 +1,4 @@
+import { arabicCount, englishCount } from '../../kernel/texts.ts';
 import { addDays, datesFrom, daysBetween } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { roundTo } from '../../ledger/money.ts';
@@ -111,6 +112,8 @@ export function balance(d: CompanyData, employee: Employee, date: string): Leave
   return { yearly, open, accrued: earned, taken, pending, available: r2(open + earned - taken) };
 }
 
+const ARABIC_DAYS = ['يوم واحد', 'يومان', '# أيام', '# يوماً'] as const;
+
 /** Pay factors of sick days by country: up to so many sick days within a year. */
 const SICK_PAY: Readonly<Record<string, readonly (readonly [upTo: number, factor: number])[]>> = {
   SA: [
@@ -203,7 +206,7 @@ export function checkLeave(d: CompanyData, employee: Employee, { lt, from, to }:
   if (overlap(d, employee.id, from, to, request))
     hcFail('توجد إجازة أو طلب إجازة آخر في نفس الفترة', 'Another leave or leave request overlaps this period');
   if (type.max && days > type.max)
-    hcFail(`الحد الأقصى لهذا النوع ${type.max} يوم`, `This leave type allows up to ${type.max} days`);
+    hcFail(`الحد الأقصى لهذا النوع ${arabicCount(type.max, ARABIC_DAYS)}`, `This leave type allows up to ${type.max} days`);
   if (type.once && leavesOf(d, employee.id, lt).some(({ id }) => id !== request))
     hcFail('إجازة الحج تُمنح مرة واحدة طوال مدة الخدمة', 'Hajj leave is granted once during the service');
   if (lt !== 'annual') return days;
@@ -213,7 +216,10 @@ export function checkLeave(d: CompanyData, employee: Employee, { lt, from, to }:
   const limit = available - (pending - number(decided?.data.days)) + number(set(d).allowNeg);
   if (days > limit + 0.001) {
     const left = r2(Math.max(0, limit));
-    hcFail(`رصيد الإجازة السنوية لا يكفي. المتاح ${left} يوم`, `Not enough annual leave. Available: ${left} days`);
+    hcFail(
+      `رصيد الإجازة السنوية لا يكفي. المتاح ${arabicCount(left, ARABIC_DAYS)}`,
+      `Not enough annual leave. Available: ${englishCount(left, ['1 day', '# days'])}`,
+    );
   }
   return days;
 }

@@ -1,7 +1,7 @@
 import { newButton } from '../../documents/document-list.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { daysText, L, nm } from '../../kernel/texts.ts';
 import { CC } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { employee as employeeOf } from '../../ledger/lookups.ts';
@@ -129,7 +129,7 @@ function fileTab(employee: Employee): Html {
   const leaves = S.leaves.filter(({ emp }) => emp === employee.id);
   return html`
     ${kpis([
-      [L('الاستحقاق السنوي', 'Yearly entitlement'), html`<span class="num">${yearly}</span> ${L('يوم', 'days')}`],
+      [L('الاستحقاق السنوي', 'Yearly entitlement'), daysText(yearly)],
       [L('الافتتاحي', 'Opening'), M(open, 2)],
       [L('المتراكم', 'Accrued'), M(accrued, 2)],
       [L('المأخوذ', 'Taken'), M(taken, 2)],

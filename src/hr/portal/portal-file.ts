@@ -1,6 +1,6 @@
 import { pwaCanOffer } from '../../cloud/installable.ts';
 import { type Html, html } from '../../kernel/html.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { dayNoun, L, nm } from '../../kernel/texts.ts';
 import { D, M, pill } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import { nationality } from '../../shell/master-data/nationalities.ts';
@@ -11,19 +11,19 @@ import { EXPIRES_SOON, essCard, fact, tabHead } from './portal-parts.ts';
 
 /** What the company holds of the employee, and the employee's account. */
 
-const figure = (name: string, value: Html | number): Html => html`
+const figure = (name: string, days: number, decimals = 0): Html => html`
   <div>
     <span>${name}</span>
-    <b class="num">${value}</b>
-    <small>${L('يوماً', 'days')}</small>
+    <b>${M(days, decimals)}</b>
+    <small>${dayNoun(days)}</small>
   </div>
 `;
 
 const leave = ({ balance, sickUsed }: HC.PortalView): Html => html`
   <section class="four">
-    ${figure(L('المتاح الآن', 'Available now'), M(balance.available - balance.pending, 2))}
+    ${figure(L('المتاح الآن', 'Available now'), balance.available - balance.pending, 2)}
     ${figure(L('الاستحقاق السنوي', 'Yearly entitlement'), balance.yearly)}
-    ${figure(L('المأخوذ', 'Taken'), M(balance.taken, 1))}
+    ${figure(L('المأخوذ', 'Taken'), balance.taken, 1)}
     ${figure(L('أيام مرضية (12 شهراً)', 'Sick days (12 m)'), sickUsed)}
   </section>
 `;

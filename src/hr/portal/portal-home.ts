@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { setHtml } from '../../kernel/morph.ts';
-import { errMsg, L, nm, TErr } from '../../kernel/texts.ts';
+import { counted, dayNoun, daysText, errMsg, L, nm, TErr } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { dateRange, M } from '../../shell/cells.ts';
 import { render } from '../../shell/frame.ts';
@@ -124,10 +124,10 @@ function tiles({ balance, reqs, slips, month }: HC.PortalView): Html {
       ${tile(
         L('رصيد الإجازة السنوية', 'Annual leave balance'),
         M(balance.available - balance.pending, 1),
-        L('يوماً متاحاً', 'days available'),
+        dayNoun(balance.available - balance.pending),
         'me',
       )}
-      ${tile(L('طلبات قيد الإجراء', 'Requests in progress'), open, L('طلبات', 'requests'), 'reqs')}
+      ${tile(L('طلبات قيد الإجراء', 'Requests in progress'), open, counted(open, ['طلب', 'طلبان', 'طلبات', 'طلباً'], ['request', 'requests']), 'reqs')}
       ${tile(L('آخر راتب', 'Last salary'), last ? M(last.net, 0) : '—', last && monLabel(last.period, true), 'pay')}
       ${tile(
         L('هذا الشهر', 'This month'),
@@ -150,7 +150,16 @@ function alerts({ teamReqs, expiries }: HC.PortalView): Html | false {
           <li class="warnc" role="button" tabindex="0" data-a="esstab" data-v="team">
             ${ico('check', 18)}
             <span>
-              ${L('لديك', 'You have')} <b>${waiting}</b> ${L('طلبات من فريقك بانتظار موافقتك', 'team requests awaiting your decision')}
+              ${counted(
+                waiting,
+                [
+                  'لديك طلب من فريقك بانتظار موافقتك',
+                  'لديك طلبان من فريقك بانتظار موافقتك',
+                  'لديك # طلبات من فريقك بانتظار موافقتك',
+                  'لديك # طلباً من فريقك بانتظار موافقتك',
+                ],
+                ['1 team request awaits your decision', '# team requests await your decision'],
+              )}
             </span>
           </li>
         `
@@ -159,8 +168,8 @@ function alerts({ teamReqs, expiries }: HC.PortalView): Html | false {
         const name = documentName(k);
         const when =
           left < 0
-            ? L(`منتهي منذ ${-left} يوم`, `expired ${-left} days ago`)
-            : L(`ينتهي خلال ${left} يوم`, `expires in ${left} days`);
+            ? L(`منتهي منذ ${daysText(-left, true)}`, `expired ${daysText(-left)} ago`)
+            : L('ينتهي خلال ', 'expires in ') + daysText(left, true);
         return html`<li class="warnc">${ico('id', 18)}<span>${name} ${when}</span></li>`;
       })}
     </ul>
@@ -225,7 +234,12 @@ function recorded(kind: string, { time, site, dist, late = 0, view }: PortalRepl
       ? L(`تم تسجيل الحضور الساعة ${time}`, `Clocked in at ${time}`)
       : L(`تم تسجيل الانصراف الساعة ${time}`, `Clocked out at ${time}`),
     place && L(` من ${place} (${dist} م)`, ` at ${place} (${dist} m)`),
-    late > 0 && L(` · تأخير ${late} دقيقة`, ` · late ${late} min`),
+    late > 0 &&
+      counted(
+        late,
+        [' · تأخير دقيقة', ' · تأخير دقيقتين', ' · تأخير # دقائق', ' · تأخير # دقيقة'],
+        [' · late 1 min', ' · late # min'],
+      ),
   ]
     .filter(Boolean)
     .join('');

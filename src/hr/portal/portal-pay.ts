@@ -1,5 +1,5 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { L } from '../../kernel/texts.ts';
+import { instalmentsText, L } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { pdfForm } from '../../output/print/print.ts';
 import { cur, M } from '../../shell/cells.ts';
@@ -32,7 +32,7 @@ const advanceEntry = ({ no, amount, months, left, disb }: PortalView['loans'][nu
   <li>
     <div>
       <b>${M(amount)}</b>
-      <small><span class="num">${no}</span> · ${L(`${months} أقساط`, `${months} instalments`)}</small>
+      <small><span class="num">${no}</span> · ${instalmentsText(months)}</small>
     </div>
     <div class="fig">
       <b>${M(left)}</b>

@@ -1,5 +1,5 @@
 import { html } from '../../kernel/html.ts';
-import { L, ltr, nm } from '../../kernel/texts.ts';
+import { counted, englishCount, L, ltr, nm } from '../../kernel/texts.ts';
 import { monLabel, ymAdd } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { fmt, r2 } from '../../ledger/money.ts';
@@ -25,10 +25,10 @@ function schedule({ amount, months, start }: Readonly<Loan>): { month: string; a
 
 function agreement(loan: Readonly<Loan>, person: Employee, instalments: number): string {
   const { name, id, company } = signatory(person);
-  const [total, count] = [fmt(loan.amount), instalments].map(ltr);
+  const total = ltr(fmt(loan.amount));
   return L(
-    `أقر أنا ${name}، رقم الهوية ${id}، باستلامي مبلغ ${total} ${curWord(false)} سلفةً من ${company}، وأوافق على استقطاعها من راتبي على ${count} أقساط شهرية وفق الجدول أعلاه، وفي حال انتهاء خدمتي قبل السداد يُستقطع المتبقي من مستحقاتي النهائية.`,
-    `I, ${name}, ID ${id}, acknowledge receiving ${curWord(true)} ${total} as an advance from ${company} and agree to its deduction from my salary in ${count} monthly instalments as scheduled above. If my service ends before repayment, the balance will be deducted from my final dues.`,
+    `أقر أنا ${name}، رقم الهوية ${id}، باستلامي مبلغ ${total} ${curWord(false)} سلفةً من ${company}، وأوافق على استقطاعها من راتبي على ${counted(instalments, ['قسط شهري واحد', 'قسطين شهريين', '# أقساط شهرية', '# قسطاً شهرياً'], ['', ''])} وفق الجدول أعلاه، وفي حال انتهاء خدمتي قبل السداد يُستقطع المتبقي من مستحقاتي النهائية.`,
+    `I, ${name}, ID ${id}, acknowledge receiving ${curWord(true)} ${total} as an advance from ${company} and agree to its deduction from my salary in ${englishCount(instalments, ['1 monthly instalment', '# monthly instalments'])} as scheduled above. If my service ends before repayment, the balance will be deducted from my final dues.`,
   );
 }
 

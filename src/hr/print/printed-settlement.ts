@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, ltr } from '../../kernel/texts.ts';
+import { daysText, L, ltr } from '../../kernel/texts.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { fmt, r2, roundTo } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
@@ -26,7 +26,8 @@ function awardText({ date, years, wage, eos }: Settlement, person: Employee): Ht
   return eosCalcText(years, wage, full, full ? roundTo((eos / full) * 100, 10) : 0);
 }
 
-const days = (count: number, decimals = 0): Html => html`${latin(fmt(count, decimals))} ${L('يوم', 'days')}`;
+const days = (count: number, decimals = 0): Html =>
+  decimals ? html`${latin(fmt(count, decimals))} ${L('يوم', 'days')}` : html`${daysText(count)}`;
 
 function dues(doc: Settlement, person: Employee): Html {
   const perDay = doc.leaveDays > 0 && html` × ${latin(fmt(doc.leaveAmt / doc.leaveDays))}`;

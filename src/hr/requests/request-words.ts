@@ -1,5 +1,5 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { daysText, instalmentsText, L, nm } from '../../kernel/texts.ts';
 import { dateRange, M, stamp } from '../../shell/cells.ts';
 import type { Option } from '../../shell/fields.ts';
 import * as HC from '../hc.rules.ts';
@@ -20,8 +20,8 @@ export const LANGUAGES: readonly Option[] = [
 
 function partsOf({ type, data }: HrRequest): Piece[] {
   const { lt = '', from, to, days = 0, amount, months = 0, kind, subject } = data;
-  if (type === 'leave') return [ltName(lt), dateRange(from, to), L(`${days} يوم`, `${days} days`)];
-  if (type === 'advance') return [M(amount), L(`${months} أقساط`, `${months} instalments`)];
+  if (type === 'leave') return [ltName(lt), dateRange(from, to), daysText(days)];
+  if (type === 'advance') return [M(amount), instalmentsText(months)];
   if (type === 'letter') return [letterName(kind), to];
   return [subject];
 }

@@ -1,7 +1,7 @@
 import { saleView } from '../../documents/sales/sale-view.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, ltr, nm } from '../../kernel/texts.ts';
+import { daysText, L, ltr, nm } from '../../kernel/texts.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
@@ -30,7 +30,7 @@ function currentPlan(current: Subscription): Html {
     <br>
     <small>
       ${period(current)}
-      ${frozen > 0 && html` · ${L('مُدد ', 'extended ')}${frozen}${L(' يوم بالتجميد', ' days by freeze')}`}
+      ${frozen > 0 && html` · ${L('مُدد ', 'extended ')}${daysText(frozen, true)}${L(' بالتجميد', ' by freeze')}`}
     </small>
   `;
 }
@@ -133,7 +133,7 @@ function freezeDialog(id: string): void {
     title: html`${L('تجميد الاشتراك ', 'Freeze subscription ')}<span class="num">${subscription.no}</span>`,
     body: html`
       <p class="hint">
-        ${L('الباقة تسمح بتجميد ', 'The plan allows ')}${allowed}${L(' يوم، استُخدم منها ', ' freeze days; used ')}${used}.
+        ${L('الباقة تسمح بتجميد ', 'The plan allows a freeze of ')}${daysText(allowed, true)}${L('، المستخدم منها ', '; used: ')}${used}.
         <br>
         ${L('يُمدد تاريخ الانتهاء بعدد أيام التجميد.', 'The end date is extended by the frozen days.')}
       </p>

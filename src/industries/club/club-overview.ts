@@ -35,7 +35,7 @@ function figures(members: readonly MemberToday[], ending: number): Html {
     [
       L('الأعضاء الساريون', 'Active members'),
       Q(count('active')),
-      `${L('من ', 'of ')}${members.length} ${L('عضو مسجل', 'registered')} · ${L('مجمّد ', 'frozen ')}${count('frozen')}`,
+      `${L('المسجلون ', 'Registered ')}${members.length} · ${L('مجمّد ', 'frozen ')}${count('frozen')}`,
     ],
     [
       L('تنتهي خلال 7 أيام', 'Ending within 7 days'),

@@ -1,7 +1,7 @@
 import { newButton } from '../../documents/document-list.ts';
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { daysText, L, monthsText, nm } from '../../kernel/texts.ts';
 import { M, pill, Q } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, sel, ticked, v, vn } from '../../shell/fields.ts';
@@ -16,8 +16,7 @@ import { savePlan } from './club-plans.ts';
 
 /** The list of membership plans, and their form. */
 
-const duration = ({ months, days }: ClubPlan): string =>
-  months > 0 ? `${months}${L(' شهر', ' months')}` : `${days || 1}${L(' يوم', ' days')}`;
+const duration = ({ months, days }: ClubPlan): string => (months > 0 ? monthsText(months) : daysText(days || 1));
 
 /** The number of subscriptions that are active today, by plan. */
 function activeNow(): Map<string, number> {

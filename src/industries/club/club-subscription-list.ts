@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { counted, L } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { fyStartFor, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { sale } from '../../ledger/lookups.ts';
@@ -24,7 +24,7 @@ function recognitionHint(ym: string, lines: ReturnType<typeof cRecPreview>): Htm
   const posted = html` · ${L('رُحّل لهذا الشهر من قبل ', 'already posted for this month ')}${M(sum(earlier, ({ amount }) => amount))}`;
   return html`
     <span>
-      ${L('المستحق الإثبات: ', 'To recognise: ')}${total} ${L('من ', 'from ')}${lines.length} ${L('اشتراك', 'subscriptions')}
+      ${L('المستحق الإثبات: ', 'To recognise: ')}${total} ${counted(lines.length, ['من اشتراك واحد', 'من اشتراكين', 'من # اشتراكات', 'من # اشتراكاً'], ['from 1 subscription', 'from # subscriptions'])}
       ${earlier.length > 0 && posted}
     </span>
   `;

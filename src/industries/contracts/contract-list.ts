@@ -1,7 +1,7 @@
 import { newButton } from '../../documents/document-list.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
 import { addDays, todayISO, ymOf } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
@@ -44,7 +44,7 @@ function figures(due: readonly Readonly<ServiceContract>[]): Html {
     [
       L('الإيراد الشهري المتكرر من العقود', 'Monthly recurring revenue from contracts'),
       html`${M(monthlyRevenue(active), 0)} ${cur()}`,
-      html`<span>${L('قبل الضريبة · ', 'Excl. VAT · ')}${count(active.length)} ${L('عقد ساري', 'active contracts')}</span>`,
+      html`<span>${L('قبل الضريبة · ', 'Excl. VAT · ')}${counted(active.length, ['عقد سارٍ واحد', 'عقدان ساريان', '# عقود سارية', '# عقداً سارياً'], ['1 active contract', '# active contracts'])}</span>`,
     ],
     [
       L('فواتير مستحقة الإصدار', 'Invoices due to issue'),
@@ -52,7 +52,7 @@ function figures(due: readonly Readonly<ServiceContract>[]): Html {
       html`<span>${M(sum(due, conTotal))} ${L('شامل الضريبة', 'incl. VAT')}</span>`,
     ],
     [L('تنتهي خلال 60 يوماً', 'Ending within 60 days'), count(ending), L('للتجديد مع العميل', 'To renew with the client')],
-    [L('صدر هذا الشهر', 'Issued this month'), count(issued), L('فاتورة من العقود', 'contract invoices')],
+    [L('صدر هذا الشهر', 'Issued this month'), count(issued), L('فواتير العقود', 'Contract invoices')],
   ]);
 }
 

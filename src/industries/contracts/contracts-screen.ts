@@ -1,5 +1,5 @@
 import { GATE } from '../../kernel/state.ts';
-import { errMsg, fail, L } from '../../kernel/texts.ts';
+import { errMsg, fail, invoicesText, L } from '../../kernel/texts.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
@@ -37,7 +37,7 @@ function billOne(id: string): void {
   if (billed.refusal) {
     viewContract(id);
     merr(billed.refusal);
-  } else toast(`${L('صدرت ', 'Issued ')}${billed.count}${L(' فاتورة', ' invoice(s)')}`);
+  } else toast(L('صدرت ', 'Issued ') + invoicesText(billed.count));
 }
 
 function billAll(): void {
@@ -46,7 +46,7 @@ function billAll(): void {
   refresh();
   const count = all.reduce((total, billed) => total + billed.count, 0);
   const refused = all.flatMap(({ no, refusal }) => (refusal ? [`${no}: ${errMsg(refusal)}`] : []));
-  const text = `${L('صدرت ', 'Issued ')}${count}${L(' فاتورة من العقود', ' contract invoices')}`;
+  const text = `${L('صدرت ', 'Issued ')}${invoicesText(count)}${L(' من العقود', ' from contracts')}`;
   toast([text, ...refused].join(' · '), refused.length > 0);
 }
 

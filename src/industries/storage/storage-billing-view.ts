@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { invoicesText, L } from '../../kernel/texts.ts';
 import { todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { fmtQ, sum } from '../../ledger/money.ts';
@@ -92,7 +92,7 @@ function issueAll(ym: string): void {
   if (!result) return;
   const { issued, waiting, refused } = result;
   const parts = [
-    L(`صدرت ${issued} فاتورة`, `Issued ${issued} invoices`),
+    L('صدرت ', 'Issued ') + invoicesText(issued),
     waiting > 0 && L(`أُرسل ${waiting} للاعتماد`, `Sent ${waiting} for approval`),
     ...refused,
   ];

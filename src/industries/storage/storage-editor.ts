@@ -4,7 +4,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
 import { S, setDOC, UI } from '../../kernel/state.ts';
-import { L, ltr, nm } from '../../kernel/texts.ts';
+import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { joined, parted } from '../../ledger/books.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
@@ -39,7 +39,7 @@ const balanceLabel = ({ sku, lot, exp, qty, pal }: Omit<StorageBalance, 'ct' | '
     codeAndName(wSku(sku) ?? {}),
     lot && L('دفعة ', 'lot ') + ltr(lot),
     exp && ltr(exp),
-    `${L('متاح ', 'available ')}${fmtQ(qty)} / ${fmtQ(pal)}${L(' منصة', ' pal')}`,
+    `${L('متاح ', 'available ')}${fmtQ(qty)} / ${counted(pal, ['منصة واحدة', 'منصتان', '# منصات', '# منصة'], ['1 pallet', '# pallets'])}`,
   ]
     .filter(Boolean)
     .join(' · ');

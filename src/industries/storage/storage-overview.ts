@@ -1,7 +1,7 @@
 import { newButton } from '../../documents/document-list.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
 import { addDays, monLabel, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { fmtQ } from '../../ledger/money.ts';
 import { D, kpis, pill, Q } from '../../shell/cells.ts';
@@ -42,7 +42,7 @@ function figures(balances: readonly StorageBalance[], taken: Occupancy): Html {
     [
       L('الإشغال', 'Occupancy'),
       html`<span class="num">${taken.percent}%</span>`,
-      `${L('من سعة ', 'of ')}${fmtQ(taken.capacity)} ${L('منصة', 'pallets')}`,
+      L('من سعة ', 'of ') + counted(taken.capacity, ['منصة واحدة', 'منصتين', '# منصات', '# منصة'], ['1 pallet', '# pallets']),
     ],
     [
       L('عملاء لديهم بضاعة', 'Clients with stock'),

@@ -1,6 +1,6 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { CO_ID } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
+import { bankLinesText, fail, L } from '../../kernel/texts.ts';
 import { acc, accLabel, contact } from '../../ledger/lookups.ts';
 import { refresh } from '../../shell/frame.ts';
 import { guard, saved } from '../../shell/guard.ts';
@@ -122,14 +122,14 @@ async function askAboutUnknown(): Promise<void> {
   const unknown = linesOf(account).filter(isUnknown);
   const { length } = unknown;
   if (!length) return;
-  toast(L(`يحلل الذكاء الاصطناعي ${length} حركة…`, `AI is analysing ${length} lines…`));
+  toast(`${L('يحلل الذكاء الاصطناعي ', 'AI is analysing ')}${bankLinesText(length, true)}…`);
   const answered = await bAskAI(account, unknown);
   refresh();
   if (answered)
     toast(
       L(
-        `اقترح الذكاء الاصطناعي توجيه ${answered} حركة. راجع الأسئلة إن وُجدت`,
-        `AI suggested ${answered} lines. Answer any questions`,
+        `اقترح الذكاء الاصطناعي توجيه ${bankLinesText(answered, true)}. راجع الأسئلة إن وُجدت`,
+        `AI suggested ${bankLinesText(answered)}. Answer any questions`,
       ),
     );
 }

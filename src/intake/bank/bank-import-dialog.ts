@@ -1,7 +1,7 @@
 import { type Html, html, NONE } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { CO_ID, UI } from '../../kernel/state.ts';
-import { errMsg, L } from '../../kernel/texts.ts';
+import { bankLinesText, errMsg, L } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
 import { type DateOrder, dateOrder } from '../../output/import/written-values.rules.ts';
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
@@ -289,7 +289,7 @@ function bPreview({ acc, parsed }: BankImportState): void {
     fresh.length
       ? html`
         <button class="btn primary" data-a="bigo">
-          ${L(`استيراد ${fresh.length} حركة`, `Import ${fresh.length} lines`)}
+          ${L('استيراد ', 'Import ') + bankLinesText(fresh.length, true)}
         </button>
       `
       : NONE,
@@ -309,7 +309,10 @@ async function runImport(button: HTMLElement): Promise<void> {
   if (CO_ID !== company || !button.isConnected) return;
   for (const line of lines) line.sug = found.get(line.id) ?? null;
   const known = lines.filter((line) => bReady(line.sug)).length;
-  const done = L(`استُوردت ${lines.length} حركة، تعرّف النظام على ${known}`, `Imported ${lines.length} lines; recognised ${known}`);
+  const done = L(
+    `استُوردت ${bankLinesText(lines.length)}، تعرّف النظام على ${known}`,
+    `Imported ${bankLinesText(lines.length)}; recognised ${known}`,
+  );
   if (!succeeded(() => addStatement(lines, { name: state.name, ...state.pdf }), done)) return;
   UI.f['bkacc'] = state.acc;
   UI.tab['bank'] = 'open';

@@ -1,5 +1,5 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { L } from '../../kernel/texts.ts';
+import { daysText, L } from '../../kernel/texts.ts';
 import { daysBetween, monLabel, todayISO } from '../../ledger/dates.ts';
 import type { Project } from '../../ledger/records.ts';
 import { monthsBetween } from '../../reports/periods.ts';
@@ -20,9 +20,9 @@ function span(project: Readonly<Project>, tasks: readonly DatedTask[]): { from: 
   return { from: dates[0] as string, to: dates.at(-1) as string };
 }
 
-/** "Late 17 d" for a task that should be done by now. */
+/** "Late 17 days" for a task that should be done by now. */
 export const lateText = (task: ProjectTask): string =>
-  isLate(task, todayISO()) ? `${L('متأخرة', 'Late')} ${daysBetween(task.end as string, todayISO())} ${L('يوم', 'd')}` : '';
+  isLate(task, todayISO()) ? `${L('متأخرة', 'Late')} ${daysText(daysBetween(task.end as string, todayISO()), true)}` : '';
 
 const percent = (fraction: number): string => `${(fraction * 100).toFixed(2)}%`;
 

@@ -1,6 +1,6 @@
 import { newestFirst } from '../../documents/document-list.ts';
 import { type Html, html } from '../../kernel/html.ts';
-import { L } from '../../kernel/texts.ts';
+import { counted, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { sum } from '../../ledger/money.ts';
 import { D, figs, M } from '../../shell/cells.ts';
@@ -40,7 +40,7 @@ function figures({ p, CV }: ProjectMetrics): Html {
     [
       L('قيد الاعتماد', 'Pending'),
       total(pending, 'amt'),
-      html`<span class="num">${pending.length}</span>${L(' أمر', ' orders')}`,
+      counted(pending.length, ['أمر واحد', 'أمران', '# أوامر', '# أمراً'], ['1 order', '# orders']),
     ],
     [L('قيمة العقد المعدّلة', 'Revised contract'), M(CV, 0)],
   ]);

@@ -213,7 +213,7 @@ describe('a construction project over a year', () => {
       expect(onTab('ov')).toContain(text);
     expect(onTab('budget')).toContain('Total 940,000.00 737,500.00 202,500.00');
     expect(onTab('tasks')).toContain('Late 30 d');
-    expect(onTab('vo')).toContain('Pending 50,000 1 orders Revised contract 1,300,000');
+    expect(onTab('vo')).toContain('Pending 50,000 1 order Revised contract 1,300,000');
     expect(onTab('bill')).toContain('Revenue recorded 740,000');
     expect(words(projectAnalytics().body)).toContain(
       'P-001 Tower 1,300,000 1,000,000 737,500 590,000 0.80 0.84 1,250,000 3.8% 740,000 At risk',

@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { S, UI } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { L, yearsText } from '../../kernel/texts.ts';
 import { project } from '../../ledger/lookups.ts';
 import { cur, figs, M, ownOrder } from '../../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
@@ -27,7 +27,7 @@ import {
   projectFromStudy,
   removeStudyRow,
 } from './studies.ts';
-import { fsCalc, type StudyFigures } from './study-figures.ts';
+import { fsCalc, fsN, type StudyFigures } from './study-figures.ts';
 import { fsInputs } from './study-inputs.ts';
 import { install as report } from './study-report.ts';
 import { fsSens, npvFigure } from './study-sensitivity.ts';
@@ -173,7 +173,7 @@ function studyView(): ViewResult {
   }
   const details: Piece[] = [
     study.sector,
-    html`<span class="num">${study.years}</span> ${L('سنوات', 'years')}`,
+    yearsText(fsN(study.years)),
     html`${L('من ', 'from ')}<span class="num">${study.start}</span>`,
   ];
   const draw = TABS[(UI.tab['fstab'] ?? 'in') as keyof typeof TABS] ?? fsInputs;

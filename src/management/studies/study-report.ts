@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { elementOf, markupOf } from '../../kernel/morph.ts';
 import { P, S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, nm, yearsText } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { exportExcel } from '../../output/workbooks/workbook.ts';
 import { cur, M, ownOrder } from '../../shell/cells.ts';
@@ -47,12 +47,12 @@ function keyFigures(study: Readonly<FeasibilityStudy>): Html {
 
 function assumptions({ years, ramp1, ramp2, infl, wc, tax, loan, lr, lt }: Readonly<FeasibilityStudy>): Html {
   const rows: readonly (readonly [Piece, Piece])[] = [
-    [L('مدة الدراسة', 'Period'), html`${latin(years)} ${L('سنوات', 'years')}`],
+    [L('مدة الدراسة', 'Period'), yearsText(fsN(years))],
     [L('نسبة التشغيل سنة 1 / 2', 'Capacity year 1 / 2'), html`${latin(`${ramp1}%`)} / ${latin(`${ramp2}%`)}`],
     [L('التضخم في التكاليف', 'Cost inflation'), latin(`${infl}%`)],
     [L('رأس المال العامل', 'Working capital'), html`${latin(`${wc}%`)} ${L('من الإيرادات', 'of revenue')}`],
     [L('الضريبة', 'Tax'), latin(`${tax}%`)],
-    [L('القرض', 'Loan'), html`${M(fsN(loan), 0)} ${latin(`@ ${lr}%`)} / ${latin(lt)} ${L('سنوات', 'yrs')}`],
+    [L('القرض', 'Loan'), html`${M(fsN(loan), 0)} ${latin(`@ ${lr}%`)} / ${yearsText(fsN(lt))}`],
   ];
   return html`
     <section>

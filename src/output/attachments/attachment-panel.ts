@@ -3,7 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { elementOf, morph } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
 import { CO_ID, S, UI } from '../../kernel/state.ts';
-import { errMsg, L, TErr } from '../../kernel/texts.ts';
+import { counted, errMsg, L, TErr } from '../../kernel/texts.ts';
 import { stamp } from '../../shell/cells.ts';
 import { closeModal, openModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
@@ -260,7 +260,8 @@ async function attHandleFiles(chosen: Iterable<File>): Promise<void> {
       added++;
     }
     // A refused file has shown its own message, which must stay visible.
-    if (added === files.length) toast(L(`تم إرفاق ${added} ملف`, `Attached ${added} file(s)`));
+    if (added === files.length)
+      toast(L('تم إرفاق ', 'Attached ') + counted(added, ['ملف واحد', 'ملفين', '# ملفات', '# ملفاً'], ['1 file', '# files']));
   } catch (error) {
     if (!(error instanceof TErr)) console.error(error);
     if (stage.record !== null) toast(errMsg(error), true);

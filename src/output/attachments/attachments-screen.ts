@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { documentsText, L, nm } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
 import { kpis, stamp } from '../../shell/cells.ts';
 import { ico, iconButton } from '../../shell/icons.ts';
@@ -63,7 +63,7 @@ function register(): ViewResult {
   return {
     body: html`
       ${kpis([
-        figure(L('عدد المرفقات', 'Attachments'), visible.length, L(`على ${documents} مستند`, `On ${documents} documents`)),
+        figure(L('عدد المرفقات', 'Attachments'), visible.length, L('على ', 'On ') + documentsText(documents, true)),
         figure(
           L('المساحة المستخدمة', 'Storage used'),
           attSize(sum(visible, ({ file }) => file.size)),

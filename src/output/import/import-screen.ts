@@ -2,7 +2,7 @@ import { nowISO } from '../../kernel/clock.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { GATE, P, S, UI } from '../../kernel/state.ts';
-import { isolated, L, nm } from '../../kernel/texts.ts';
+import { counted, isolated, L, nm } from '../../kernel/texts.ts';
 import { kpis, M, Q, unitPrice } from '../../shell/cells.ts';
 import { deliverFile } from '../../shell/deliver.ts';
 import { openModal } from '../../shell/dialog.ts';
@@ -333,7 +333,12 @@ function runImport(): void {
       const count = impRun(pending);
       const entry = pending.result ? ` · ${pending.result}` : '';
       // Replaces the message of the approval gate.
-      GATE.msg = L(`استُورد ${count} صف`, `Imported ${count} rows`) + entry;
+      GATE.msg =
+        counted(
+          count,
+          ['استُورد صف واحد', 'استُورد صفان', 'استُوردت # صفوف', 'استُورد # صفاً'],
+          ['Imported 1 row', 'Imported # rows'],
+        ) + entry;
     },
     L('تم الاستيراد', 'Imported'),
   );

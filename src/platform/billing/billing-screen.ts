@@ -1,5 +1,5 @@
 import { isRepeated } from '../../cloud/sync/lost-work.ts';
-import { L } from '../../kernel/texts.ts';
+import { documentsText, L } from '../../kernel/texts.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { attempt } from '../../shell/guard.ts';
@@ -29,8 +29,6 @@ async function changeBilling<T>(work: () => T, told: (result: T) => string): Pro
   refresh();
   return result;
 }
-
-const documents = (n: number): string => `${n}${L(' مستند', ' documents')}`;
 
 export function install(): void {
   isRepeated.wrap('billing', (earlier) => (lost) => isPostedByOther(lost) || earlier(lost));
@@ -78,7 +76,7 @@ export function install(): void {
         const created = await createBooks();
         toast(
           created
-            ? L('أُنشئت حسابات شركتك ورُحّل ', 'Your company books were created; posted ') + documents(created.n)
+            ? L('أُنشئت حسابات شركتك ورُحّل ', 'Your company books were created; posted ') + documentsText(created.n)
             : L('حسابات شركتك موجودة', 'Your company books already exist'),
         );
         refresh();
@@ -86,7 +84,8 @@ export function install(): void {
     pbsync: (button) =>
       attempt(button, async () => {
         const { n, errs } = await syncBooks();
-        if (!errs.length) toast(n ? L('تم ترحيل ', 'Posted ') + documents(n) : L('لا يوجد شيء معلق', 'Nothing pending'));
+        if (!errs.length)
+          toast(n ? L('تم ترحيل ', 'Posted ') + documentsText(n, true) : L('لا يوجد شيء معلق', 'Nothing pending'));
         refresh();
       }),
     pbopen: (button) => attempt(button, () => openMyCompany('is')),

@@ -3,7 +3,7 @@ import type { BackupInfo, BackupRunResult, RestoreResult } from '../../cloud/con
 import { CLOUD } from '../../cloud/state.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { morph } from '../../kernel/morph.ts';
-import { errMsg, fail, L } from '../../kernel/texts.ts';
+import { counted, errMsg, fail, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { stamp } from '../../shell/cells.ts';
 import { deliverFile } from '../../shell/deliver.ts';
@@ -132,7 +132,7 @@ export function backupPanels(): Html {
 
 /** What "Back up now" has done, as one message. */
 function resultText({ companies, offsite, files }: BackupRunResult): string {
-  const parts = [L(`اتعملت نسخة فيها ${companies} شركة`, `Backup done with ${companies} companies`)];
+  const parts = [L('أُنشئت نسخة. الشركات فيها: ', 'Backup done. Companies: ') + companies];
   if (offsite?.ok) parts.push(L(' ونسخة خارجية', ' plus an off-site copy'));
   if (offsite?.ok && files?.total !== undefined) {
     parts.push(L(` · المرفقات هناك: ${files.total}`, ` · attachments there: ${files.total}`));
@@ -183,8 +183,8 @@ function askRestore({ at, companies }: Pick<BackupInfo, 'at' | 'companies'>, run
         ${html.join(
           [
             L('ستُستبدل بيانات المنصة ودفاتر', 'The platform data and the books of'),
-            html`<b class="num">${companies}</b>`,
-            L('شركة بما في الملف المؤرخ', 'companies will be replaced with the file dated'),
+            html`<b>${counted(companies, ['شركة واحدة', 'شركتين', '# شركات', '# شركة'], ['1 company', '# companies'])}</b>`,
+            L('بما في الملف المؤرخ', 'will be replaced with the file dated'),
             html`${stamp(at)}.`,
             L(
               'الشركات غير الموجودة في الملف لا تتأثر. المرفقات (صور الفواتير والعقود) محفوظة بجانب النسخ وتعود وحدها.',
@@ -210,8 +210,8 @@ async function restore(): Promise<void> {
   const { companies, failed } = await restoreChosen();
   closeModal();
   const done = L(
-    `تمت الاستعادة: ${companies} شركة. سجّل الدخول ببيانات المالك المحفوظة في النسخة`,
-    `Restored: ${companies} companies. Sign in with the owner details saved in the backup`,
+    `تمت الاستعادة. عدد الشركات: ${companies}. سجّل الدخول ببيانات المالك المحفوظة في النسخة`,
+    `Restored. Companies: ${companies}. Sign in with the owner details saved in the backup`,
   );
   toast(failed.length ? `${done} · ${L('تعذر', 'failed')} ${failed.length}` : done);
   setTimeout(() => location.reload(), 1500);

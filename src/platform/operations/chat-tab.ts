@@ -77,10 +77,8 @@ function funnel({ counts, signups }: ChatStats): Html {
 const customers = ({ counts }: ChatStats): Html => html`
   <p class="hint">
     ${L('العملاء المسجّلون: ', 'Signed-in customers: ')}
-    ${M(total(counts, 'n', 'message', 'user'), 0)}
-    ${L(' رسالة، ', ' messages, ')}
+    ${L('الرسائل ', 'messages ')}${M(total(counts, 'n', 'message', 'user'), 0)}${L('، التحويلات لفريق الدعم ', ', handed to the team ')}
     ${M(total(counts, 'n', 'handoff'), 0)}
-    ${L(' تحويل لفريق الدعم.', ' handed to the team.')}
   </p>
 `;
 

@@ -62,8 +62,8 @@ function dailyChart(daily: VisitStats['daily']): Html {
         return html`
           <rect x="${n + 0.1}" y="${100 - height}" width="0.8" height="${height}" fill="var(--c3)">
             <title>${L(
-              `${day}: ${visitors} زائر · ${views} صفحة · ${logins} دخول`,
-              `${day}: ${visitors} visitors · ${views} pages · ${logins} sign-ins`,
+              `${day} · الزوار ${visitors} · الصفحات ${views} · مرات الدخول ${logins}`,
+              `${day} · Visitors ${visitors} · Pages ${views} · Sign-ins ${logins}`,
             )}</title>
           </rect>
         `;

@@ -1,7 +1,7 @@
 import type { JobApplication } from '../../cloud/contract.ts';
 import { CLOUD } from '../../cloud/state.ts';
 import { type Html, html } from '../../kernel/html.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
 import { fact } from '../../shell/cells.ts';
 import { deliverFile } from '../../shell/deliver.ts';
 import { openModal } from '../../shell/dialog.ts';
@@ -74,7 +74,7 @@ export function jobsTab(): Html {
             h: L('المجال', 'Area'),
             f: ({ area, exp }) => html`
               ${nm(choiceOf(JOB_AR, area, 'other'))}
-              ${under(exp && L(`${exp} سنوات`, `${exp} yrs`))}
+              ${under(exp && L('سنوات الخبرة ', 'Years of experience ') + ltr(exp))}
             `,
           },
           contactColumn(),

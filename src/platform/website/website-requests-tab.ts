@@ -1,7 +1,7 @@
 import type { WebsiteRequest } from '../../cloud/contract.ts';
 import { CLOUD } from '../../cloud/state.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
 import { fact, stamp } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
@@ -23,7 +23,7 @@ import { choiceOf, INTERESTS, LEAD_KINDS, LEAD_ST } from './request-states.rules
 
 /** What somebody asks for: a partner tells the number of clients, others what they are interested in. */
 function subjectOf({ kind, clients, interest }: WebsiteRequest): Piece {
-  if (kind === 'partner') return clients && L(`${clients} عميل`, `${clients} clients`);
+  if (kind === 'partner') return clients && L('عدد العملاء ', 'Clients ') + clients;
   return interest && (Object.hasOwn(INTERESTS, interest) ? nm(INTERESTS[interest]) : interest);
 }
 
@@ -45,7 +45,7 @@ export function leadsTab(): Html {
             h: L('الشركة', 'Company'),
             f: ({ company, size, city }) => html`
               <b>${company}</b>
-              ${under([size && L(`${size} موظف`, `${size} staff`), city].filter(Boolean).join(' · '))}
+              ${under([size && L('الموظفون ', 'Staff ') + ltr(size), city].filter(Boolean).join(' · '))}
             `,
           },
           {

@@ -96,7 +96,7 @@ test('the revaluation alert appears from the 25th of the month', () => {
   invoice('2026-05-01', '2026-12-31', { fc: { cur: 'USD', rate: 3.75, lines: [] } });
   expect([titles('2026-05-24'), titles('2026-05-25')]).toEqual([[], ['Foreign-currency balances: revalue them at month end']]);
   setP({ lang: 'ar', theme: 'auto', view: 'auto' });
-  expect(alertsList('2026-05-25')[0]?.d).toBe('1 مستند مفتوح');
+  expect(alertsList('2026-05-25')[0]?.d).toBe('مستند مفتوح واحد');
 });
 
 test("alerts follow the declared order; a failing module doesn't hide the others", () => {

@@ -396,7 +396,11 @@ function fromCurrencies(asOf: string): Alerts {
         s: 'info',
         ic: 'trend',
         t: L('أرصدة بعملات أجنبية: أعد تقييمها في نهاية الشهر', 'Foreign-currency balances: revalue them at month end'),
-        d: L(`${count} مستند مفتوح`, `${count} open documents`),
+        d: counted(
+          count,
+          ['مستند مفتوح واحد', 'مستندان مفتوحان', '# مستندات مفتوحة', '# مستنداً مفتوحاً'],
+          ['1 open document', '# open documents'],
+        ),
         go: 'setup',
       }
     : undefined;

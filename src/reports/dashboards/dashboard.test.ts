@@ -254,8 +254,8 @@ describe('sales, purchases and stock', () => {
     const invoice = sell(100);
     sell(30, { kind: 'cn', orig: invoice.id });
     const screen = await draw('sales');
-    expect(screen).toContain('Net sales 70 SAR 1 invoices');
-    expect(screen).toContain('Average invoice 100 before VAT Customers billed 1 of 1 customers Credit notes 30 1 notes');
+    expect(screen).toContain('Net sales 70 SAR 1 invoice');
+    expect(screen).toContain('Average invoice 100 before VAT Customers billed 1 of 1 customer Credit notes 30 1 note');
     expect(screen).toMatch(/Top customers Net sales Statement Customer 70 /);
     expect(screen).toMatch(/Unpaid invoices .* 226 days 900 .* 14 days 70/);
   });

@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { slot } from '../../kernel/slot.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { dayNoun, L, nm } from '../../kernel/texts.ts';
 import { type BalanceMap, balMaps, profitFor } from '../../ledger/balances/balances.ts';
 import { billBalAsOf, type SettledAsOf, settledAsOf } from '../../ledger/balances/past-balances.ts';
 import { contact } from '../../ledger/lookups.ts';
@@ -247,7 +247,7 @@ export function quickFigures({ company, end }: OverviewFigures, { from, to, len 
   const payroll = sum(payrollMonths({ from, to }), ({ gross }) => gross);
   return {
     current: end.cl ? dxNum((end.ca / end.cl).toFixed(2)) : '—',
-    days: days === undefined ? '—' : html`${dxNum(days)} <small>${L('يوم', 'days')}</small>`,
+    days: days === undefined ? '—' : html`${dxNum(days)} <small>${dayNoun(days)}</small>`,
     invoices: dxNum(invoices.length),
     payroll: M(payroll, 0),
   };

@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, daysText, L, nm } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
 import { billBalAsOf, settledAsOf } from '../../ledger/balances/past-balances.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
@@ -42,9 +42,7 @@ function openBills(bills: readonly Counted<Bill>[], asOf: string): OpenBill[] {
 }
 
 const daysLeft = ({ left }: OpenBill): Html =>
-  left < 0
-    ? html`<span class="worse">${L('متأخر', 'Late')} ${dxNum(-left)} ${L('يوم', 'days')}</span>`
-    : html`${dxNum(left)} ${L('يوم', 'days')}`;
+  left < 0 ? html`<span class="worse">${L('متأخر', 'Late')} ${daysText(-left, true)}</span>` : html`${daysText(left)}`;
 
 const billsTable = (rows: readonly OpenBill[]): Html =>
   tbl(
@@ -102,7 +100,14 @@ function purchasesTab(context: DashContext): DashTabResult {
       k: bars.name,
       v: M(purchases.now, 0),
       u: cur(),
-      chips: [html`${dxNum(bought)} ${L('فاتورة مورد', 'supplier bills')}`, dl(purchases.now, purchases.prior, true)],
+      chips: [
+        counted(
+          bought,
+          ['فاتورة مورد واحدة', 'فاتورتا مورد', '# فواتير موردين', '# فاتورة مورد'],
+          ['1 supplier bill', '# supplier bills'],
+        ),
+        dl(purchases.now, purchases.prior, true),
+      ],
       s: purchases.monthly,
       attr: rt('bills'),
       why: 'purch',
@@ -130,7 +135,7 @@ function purchasesTab(context: DashContext): DashTabResult {
           sum(soon, ({ balance }) => balance),
           0,
         ),
-        d: html`${dxNum(soon.length)} ${L('فاتورة', 'bills')}`,
+        d: counted(soon.length, ['فاتورة واحدة', 'فاتورتان', '# فواتير', '# فاتورة'], ['1 bill', '# bills']),
         attr: rt('bills'),
       },
       {
@@ -140,7 +145,11 @@ function purchasesTab(context: DashContext): DashTabResult {
           sum(receipts, ({ total }) => total),
           0,
         ),
-        d: html`${dxNum(receipts.length)} ${L('سند استلام', 'goods receipts')}`,
+        d: counted(
+          receipts.length,
+          ['سند استلام واحد', 'سندا استلام', '# سندات استلام', '# سند استلام'],
+          ['1 goods receipt', '# goods receipts'],
+        ),
         attr: rt('grn'),
       },
       {
@@ -153,9 +162,11 @@ function purchasesTab(context: DashContext): DashTabResult {
         ic: 'building',
         k: L('موردون تعاملت معهم', 'Suppliers used'),
         v: dxNum(suppliers.length),
-        d: html`
-          ${L('من', 'of')} ${dxNum(S.contacts.filter(({ kind }) => kind === 'supplier').length)} ${L('مورداً', 'suppliers')}
-        `,
+        d: counted(
+          S.contacts.filter(({ kind }) => kind === 'supplier').length,
+          ['من مورد واحد', 'من موردَين', 'من # موردين', 'من # مورداً'],
+          ['of 1 supplier', 'of # suppliers'],
+        ),
         attr: rt('suppliers'),
       },
     ],

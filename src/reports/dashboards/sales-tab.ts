@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, daysText, invoicesText, L, nm } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
 import { type SettledAsOf, saleBalAsOf, settledAsOf } from '../../ledger/balances/past-balances.ts';
 import { daysBetween } from '../../ledger/dates.ts';
@@ -72,7 +72,7 @@ const unpaidTable = (rows: readonly UnpaidInvoice[]): Html =>
         h: L('التأخير', 'Overdue'),
         f: ({ late }) =>
           late > 0
-            ? html`<span class="worse">${dxNum(late)} ${L('يوم', 'days')}</span>`
+            ? html`<span class="worse">${daysText(late)}</span>`
             : html`<span class="muted">${L('غير مستحق', 'Not due')}</span>`,
       },
       { h: L('المتبقي', 'Balance'), n: true, f: ({ balance }) => html`<b>${M(balance, 0)}</b>` },
@@ -109,7 +109,7 @@ function salesTab(context: DashContext): DashTabResult {
       k: netSales,
       v: M(sales.now, 0),
       u: cur(),
-      chips: [html`${dxNum(invoices.length)} ${L('فاتورة', 'invoices')}`, dl(sales.now, sales.prior)],
+      chips: [invoicesText(invoices.length), dl(sales.now, sales.prior)],
       s: sales.monthly,
       attr: rt('sales'),
       why: 'sales',
@@ -147,9 +147,11 @@ function salesTab(context: DashContext): DashTabResult {
         ic: 'building',
         k: L('عملاء اشتروا في الفترة', 'Customers billed'),
         v: dxNum(new Set(invoices.map(({ whole }) => whole.ct)).size),
-        d: html`
-          ${L('من', 'of')} ${dxNum(S.contacts.filter(({ kind }) => kind === 'customer').length)} ${L('عميلاً', 'customers')}
-        `,
+        d: counted(
+          S.contacts.filter(({ kind }) => kind === 'customer').length,
+          ['من عميل واحد', 'من عميلين', 'من # عملاء', 'من # عميلاً'],
+          ['of 1 customer', 'of # customers'],
+        ),
         attr: rt('customers'),
       },
       {
@@ -159,7 +161,7 @@ function salesTab(context: DashContext): DashTabResult {
           sum(credits, ({ net }) => net),
           0,
         ),
-        d: html`${dxNum(credits.length)} ${L('إشعار', 'notes')}`,
+        d: counted(credits.length, ['إشعار واحد', 'إشعاران', '# إشعارات', '# إشعاراً'], ['1 note', '# notes']),
         attr: rt('credits'),
       },
     ],

@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
 import { balMaps, signed } from '../../ledger/balances/balances.ts';
 import { r2, SAME_QTY, sum } from '../../ledger/money.ts';
 import { invAccounts } from '../../ledger/posting/item-accounts.ts';
@@ -84,7 +84,14 @@ function stockTab(context: DashContext): DashTabResult {
       k: title,
       v: M(value, 0),
       u: cur(),
-      chips: [html`${dxNum(items.length)} ${L('صنفاً مخزنياً', 'stock items')}`, costMethod()],
+      chips: [
+        counted(
+          items.length,
+          ['صنف مخزني واحد', 'صنفان مخزنيان', '# أصناف مخزنية', '# صنفاً مخزنياً'],
+          ['1 stock item', '# stock items'],
+        ),
+        costMethod(),
+      ],
       note: asOf(to),
       s: course,
       attr: rp('inv', { to }),
@@ -118,7 +125,11 @@ function stockTab(context: DashContext): DashTabResult {
         d:
           turnover === undefined
             ? L('لا توجد مبيعات مخزنية', 'no stock sales')
-            : html`${dxNum(Math.round(365 / turnover))} ${L('يوم بقاء', 'days on hand')}`,
+            : counted(
+                Math.round(365 / turnover),
+                ['بقاء يوم واحد', 'بقاء يومين', 'بقاء # أيام', 'بقاء # يوماً'],
+                ['1 day on hand', '# days on hand'],
+              ),
         attr: rp('ratios'),
       },
       {
@@ -128,14 +139,14 @@ function stockTab(context: DashContext): DashTabResult {
           sum(received, ({ total }) => total),
           0,
         ),
-        d: html`${dxNum(received.length)} ${L('سند', 'receipts')}`,
+        d: counted(received.length, ['سند واحد', 'سندان', '# سندات', '# سنداً'], ['1 receipt', '# receipts']),
         attr: rt('grn'),
       },
       {
         ic: 'up',
         k: L('تسليمات لم تُفوتر', 'Deliveries not invoiced'),
         v: dxNum(delivered.length),
-        d: L('سند تسليم', 'delivery notes'),
+        d: L('سندات التسليم', 'Delivery notes'),
         attr: rt('dn'),
       },
     ],

@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { daysText, L, nm } from '../../kernel/texts.ts';
 import { kpis, M } from '../../shell/cells.ts';
 import { tbl } from '../../shell/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, REPORT_TOP, type ReportResult } from '../catalogue.ts';
@@ -40,7 +40,7 @@ function moved(by: number, unit: RatioUnit): Html {
   if (unit === 'x') return html`<span class="num">${size.toFixed(2)}x</span>`;
   return unit === '%'
     ? html`<span class="num">${(size * 100).toFixed(1)}</span> ${L('نقطة', 'pts')}`
-    : html`<span class="num">${Math.round(size)}</span> ${L('يوم', 'd')}`;
+    : html`${daysText(Math.round(size))}`;
 }
 
 function change(value: number | undefined, before: number | undefined, unit: RatioUnit): Html {

@@ -1,5 +1,5 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { L, ltr } from '../../kernel/texts.ts';
+import { dayNoun, L, ltr } from '../../kernel/texts.ts';
 import { fmt } from '../../ledger/money.ts';
 import { M, pill } from '../../shell/cells.ts';
 import type { FinSnapshot } from '../snapshot.ts';
@@ -379,7 +379,7 @@ const isKnown = (value: number | undefined): value is number => value !== undefi
 function parts(value: number, unit: RatioUnit): [figure: string, word: string] {
   if (unit === '%') return [`${(value * 100).toFixed(1)}%`, ''];
   if (unit === 'x') return [`${value.toFixed(2)}x`, ''];
-  return unit === 'd' ? [String(Math.round(value)), L(' يوم', ' days')] : [fmt(value, 0), ''];
+  return unit === 'd' ? [String(Math.round(value)), ` ${dayNoun(Math.round(value))}`] : [fmt(value, 0), ''];
 }
 
 /** A value in tables and tiles. */

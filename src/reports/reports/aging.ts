@@ -1,5 +1,5 @@
 import { html } from '../../kernel/html.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { documentsText, L, nm } from '../../kernel/texts.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { M } from '../../shell/cells.ts';
 import { seg, tbl } from '../../shell/tables.ts';
@@ -24,7 +24,7 @@ function agingReport(options: DatedOptions): ReportResult {
             h: receivables ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
             f: (row) => html`
               <b>${name(row)}</b>
-              <span class="s"><span class="num">${row.docs.length}</span> ${L('مستند', 'docs')}</span>
+              <span class="s">${documentsText(row.docs.length)}</span>
             `,
           },
           ...AGE_B.map(([key, ar, en]) => ({ h: L(ar, en), n: true, f: (row: AgingRow) => !!row[key] && M(row[key]) })),

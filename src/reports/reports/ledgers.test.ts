@@ -82,7 +82,7 @@ test("an unallocated payment lowers the supplier's balance but not the aging", (
   ]);
   expect(shown('aging', { kind: 'ap', to: '2026-08-01' })).toEqual([
     'Supplier | Not due | 1-30 days | 31-60 days | 61-90 days | 90+ days | Total',
-    'Supplier · 1 docs | | | 115.00 | | | 115.00',
+    'Supplier · 1 document | | | 115.00 | | | 115.00',
     'Total | 0.00 | 0.00 | 115.00 | 0.00 | 0.00 | 115.00',
   ]);
   expect(shown('aging')).toEqual(['Nothing here yet']);

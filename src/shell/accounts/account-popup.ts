@@ -1,6 +1,6 @@
 import { type Html, html, NONE } from '../../kernel/html.ts';
 import { elementOf, setHtml } from '../../kernel/morph.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { acc } from '../../ledger/lookups.ts';
@@ -164,7 +164,7 @@ function draw(picker: Picker): void {
   const nothing = html`<li class="muted" role="presentation">${L('لا يوجد حساب مطابق', 'No matching account')}</li>`;
   setHtml(options, accounts ? NONE : nothing);
   const count = popup.querySelector('footer > :last-child') as HTMLElement;
-  setHtml(count, html`<span class="num">${accounts}</span> ${L('حساب', 'accounts')}`);
+  setHtml(count, html`${counted(accounts, ['حساب واحد', 'حسابان', '# حسابات', '# حساباً'], ['1 account', '# accounts'])}`);
   activate(picker, picker.active);
 }
 

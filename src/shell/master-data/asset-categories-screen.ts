@@ -1,7 +1,7 @@
 import { keep } from '../../kernel/atomic.ts';
 import { html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { counted, fail, L, monthsText, nm } from '../../kernel/texts.ts';
 import { faConvertCat } from '../../ledger/assets/asset-category.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { acc, accLabel, assetCat, children, inCodeOrder } from '../../ledger/lookups.ts';
@@ -198,7 +198,7 @@ function assetCategoriesView(): ViewResult {
         [
           { h: L('الرمز', 'Code'), f: codeCell },
           { h: L('الفئة', 'Category'), f: (category) => html`<b>${nm(category)}</b>` },
-          { h: L('العمر', 'Life'), f: (category) => html`<span class="num">${category.life}</span> ${L('شهر', 'mo')}` },
+          { h: L('العمر', 'Life'), f: (category) => monthsText(category.life) },
           { h: L('حساب الأصل', 'Asset account'), minor: 2, f: (category) => accLabel(category.assetAcc) },
           { h: L('مجمع الإهلاك', 'Accumulated dep.'), minor: 1, f: (category) => accLabel(category.accAcc) },
           { h: L('مصروف الإهلاك', 'Dep. expense'), minor: 1, f: (category) => accLabel(category.expAcc) },
@@ -229,8 +229,8 @@ function conversionDialog(id: string): void {
     body: html`
       <p>
         ${L(
-          `سيُفتح حسابان رئيسيان جديدان للفئة «${nm(category)}»، وتحتهما حساب ومجمع إهلاك لكل أصل نشط (${count} أصل). ثم يُرحّل قيد تحويل واحد ينقل التكلفة والإهلاك من الحسابين الحاليين إلى حسابات الأصول، ويُوقف الحسابان القديمان بعد أن يصبح رصيدهما صفراً. القيود السابقة تبقى كما هي.`,
-          `Two new header accounts are opened for «${nm(category)}», with an account and an accumulated depreciation account for each active asset (${count} assets). One reclassification entry then moves the cost and depreciation from the current two accounts onto the asset accounts, and the old accounts are switched off once their balance is zero. Earlier entries stay as they are.`,
+          `سيُفتح حسابان رئيسيان جديدان للفئة «${nm(category)}»، وتحتهما حساب ومجمع إهلاك لكل أصل نشط (العدد ${count}). ثم يُرحّل قيد تحويل واحد ينقل التكلفة والإهلاك من الحسابين الحاليين إلى حسابات الأصول، ويُوقف الحسابان القديمان بعد أن يصبح رصيدهما صفراً. القيود السابقة تبقى كما هي.`,
+          `Two new header accounts are opened for «${nm(category)}», with an account and an accumulated depreciation account for each active asset (${count} in all). One reclassification entry then moves the cost and depreciation from the current two accounts onto the asset accounts, and the old accounts are switched off once their balance is zero. Earlier entries stay as they are.`,
         )}
       </p>
       <div class="fgrid">
@@ -250,7 +250,11 @@ function convert(id: string): void {
   const { e: entry, n: count } = moved;
   closeModal();
   refresh();
-  toast(L('تم التحويل: ', 'Moved: ') + count + L(' أصل', ' assets') + (entry ? L('، وقيد ', ', entry ') + entry.no : ''));
+  toast(
+    L('تم التحويل: ', 'Moved: ') +
+      counted(count, ['أصل واحد', 'أصلان', '# أصول', '# أصلاً'], ['1 asset', '# assets']) +
+      (entry ? L('، وقيد ', ', entry ') + entry.no : ''),
+  );
 }
 
 export function install(): void {

@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { P } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { daysText, L, nm } from '../../kernel/texts.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
 import { natAddr } from '../../ledger/company.ts';
 import { fyStartFor, todayISO } from '../../ledger/dates.ts';
@@ -37,7 +37,7 @@ function factsOf(party: Contact): Html {
       ${fact(L('الرقم الضريبي', 'VAT no.'), number(party.vat))}
       ${fact(L('الهاتف', 'Phone'), number(party.phone))}
       ${fact(L('العنوان الوطني', 'National address'), addressOf(party), 'span2')}
-      ${fact(L('مدة السداد', 'Terms'), html`<span class="num">${party.terms ?? 0}</span> ${L('يوم', 'days')}`)}
+      ${fact(L('مدة السداد', 'Terms'), daysText(party.terms ?? 0))}
       ${party.kind === 'customer' && fact(L('حد الائتمان', 'Credit limit'), party.limit ? M(party.limit) : '—')}
       ${fact(L('الرصيد الحالي', 'Current balance'), html`${M(contactBal(party.id))} ${cur()}`)}
     </dl>

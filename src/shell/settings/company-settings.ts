@@ -137,8 +137,8 @@ function lockPeriod(): void {
   const drafts = lists.flat().filter((document) => document.status === 'draft' && document.date <= date).length;
   if (drafts)
     fail(
-      `توجد ${drafts} مسودات بتاريخ داخل الفترة. رحّلها أو احذفها أولاً`,
-      `${drafts} drafts are dated inside the period. Post or delete them first`,
+      `المسودات بتاريخ داخل الفترة: ${drafts}. رحّلها أو احذفها أولاً`,
+      `Drafts dated inside the period: ${drafts}. Post or delete them first`,
     );
   keep(S.settings).lockDate = date;
   audit('lock', 'period', date);

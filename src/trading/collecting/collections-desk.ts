@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { daysText, L, nm } from '../../kernel/texts.ts';
 import { addDays, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
@@ -93,7 +93,7 @@ const overdueCell = ({ overdue, oldest }: Debtor): Html | false =>
   overdue > 0 &&
   html`
     ${M(overdue)}
-    <span class="s"><span class="num">${oldest}</span> ${L('يوم', 'days')}</span>
+    <span class="s">${daysText(oldest)}</span>
   `;
 
 function buttonsCell({ id }: Debtor): Html {

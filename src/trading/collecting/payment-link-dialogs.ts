@@ -1,6 +1,6 @@
 import { html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
-import { errMsg, L, ltr, nm } from '../../kernel/texts.ts';
+import { counted, errMsg, L, ltr, nm } from '../../kernel/texts.ts';
 import { contact, role, sale } from '../../ledger/lookups.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, D, fact, M } from '../../shell/cells.ts';
@@ -93,9 +93,15 @@ async function linkOverdue(customer: string): Promise<void> {
     }
   }
   refresh();
-  const created = L(
-    `أُنشئت ${count} روابط دفع. اضغط «تذكير» لإرسالها`,
-    `Created ${count} payment links. Press “Remind” to send them`,
+  const created = counted(
+    count,
+    [
+      'أُنشئ رابط دفع. اضغط «تذكير» لإرساله',
+      'أُنشئ رابطا دفع. اضغط «تذكير» لإرسالهما',
+      'أُنشئت # روابط دفع. اضغط «تذكير» لإرسالها',
+      'أُنشئ # رابط دفع. اضغط «تذكير» لإرسالها',
+    ],
+    ['Created 1 payment link. Press “Remind” to send it', 'Created # payment links. Press “Remind” to send them'],
   );
   if (!refused) toast(created);
   else toast(count ? `${created} · ${errMsg(refused)}` : errMsg(refused), true);

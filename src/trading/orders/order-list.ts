@@ -1,6 +1,6 @@
 import { newButton, newestFirst } from '../../documents/document-list.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { documentsText, L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { cur, D, docNo, kpis, M } from '../../shell/cells.ts';
@@ -18,7 +18,7 @@ type Stored = Readonly<Order>;
 function figures(kind: OrderKind, orders: readonly Stored[]): Html {
   const { value, open, winRate, expiring, pending, received } = orderFigures(orders, todayISO());
   const count = (number: number): Piece => html`<span class="num">${number}</span>`;
-  const documents = html`<span>${count(open)} ${L('مستند', 'documents')}</span>`;
+  const documents = html`<span>${documentsText(open)}</span>`;
   const own: Readonly<Record<OrderKind, readonly (readonly [name: string, figure: Piece, more?: Piece])[]>> = {
     qt: [
       [L('نسبة القبول', 'Win rate'), pmPct(winRate), L('من العروض التي حُسمت', 'of decided quotations')],

@@ -46,7 +46,7 @@ function figures(rows: readonly Row[]): Html {
     [
       L('إجمالي التارجت للفترة', 'Total target for the period'),
       M(target, 0),
-      L(`لعدد ${rows.length} مناديب`, `Across ${rows.length} reps`),
+      counted(rows.length, ['لمندوب واحد', 'لمندوبَين', 'لعدد # مناديب', 'لعدد # مندوباً'], ['For 1 rep', 'Across # reps']),
     ],
     [L('المحقق', 'Achieved'), M(achieved, 0), pbar(target ? achieved / target : undefined)],
     [

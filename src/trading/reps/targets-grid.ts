@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { CO_ID } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { monLabel, todayISO } from '../../ledger/dates.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
@@ -187,7 +187,8 @@ function copy(button: HTMLElement): void {
   const copied = guard(() => copyTargets(year));
   if (copied === undefined) return;
   refresh();
-  if (copied) toast(L(`تم نسخ ${copied} قيمة`, `Copied ${copied} values`));
+  if (copied)
+    toast(L('تم نسخ ', 'Copied ') + counted(copied, ['قيمة واحدة', 'قيمتين', '# قيم', '# قيمة'], ['1 value', '# values']));
   else toast(L('لا يوجد تارجت في ', 'No targets in ') + yearBefore(year), true);
 }
 
