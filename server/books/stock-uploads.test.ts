@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Lost } from '../../src/cloud/merging/replica.rules.ts';
 import { S, type User } from '../../src/kernel/state.ts';
+import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
+import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import { stockDoc } from '../../src/ledger/lookups.ts';
 import type { Contact, StockDoc } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
@@ -95,4 +97,30 @@ test('of two tills that empty one bin, the second takes the rest from the next b
     ],
   ]);
   expect(mine.work(() => [checkBooks(S), reconcile(date), pickAgain(lost as Lost)])).toEqual([[], {}, undefined]);
+});
+
+test('a storekeeper receives what is billed and delivers what is invoiced; of two deliveries at once the second is refused', async () => {
+  const store = await open('store');
+  const [billed, invoiced] = mine.work(() => {
+    S.items.push({ id: 'NUT', code: 'NUT', ar: 'صامولة', en: 'Nut', type: 'stock', cat: 'GEN' });
+    const goods = { item: 'NUT', desc: 'Nut', qty: 10, disc: 0, tax: 'S' };
+    return [
+      approveBill(saveBill({ ct: 'sup', date, lines: [{ ...goods, price: 2, acc: '1108' }] }).id).id,
+      issueSale(saveSale({ ct: 'cust', date, lines: [{ ...goods, price: 3, acc: '' }] }).id).id,
+    ];
+  });
+  await exchange(mine, store, theirs);
+  const move = (input: Pick<StockInput, 'kind' | 'ct'> & Partial<StockInput>) => () =>
+    postStockDoc({ date, wh: 'WH-01', lines: [{ item: 'NUT', qty: 10, cost: 2 }], ...input });
+  store.work(move({ kind: 'grn', ct: 'sup', billed }));
+  store.work(move({ kind: 'grn', ct: 'sup' }));
+  await exchange(store, theirs);
+  store.work(move({ kind: 'dn', ct: 'cust', invoiced }));
+  theirs.work(move({ kind: 'dn', ct: 'cust', invoiced }));
+  await exchange(store, theirs, store, mine);
+  expect([store.lost, theirs.lost.splice(0).map(({ reason }) => reason?.en)]).toEqual([
+    [],
+    [expect.stringMatching(/^The goods of invoice INV-\d+ are already delivered$/)],
+  ]);
+  expect(mine.work(() => [itemValue('NUT'), checkBooks(S), reconcile(date)])).toEqual([20, [], {}]);
 });
