@@ -26,7 +26,7 @@ const TEMPLATE: readonly (readonly [code: string, parent: string, type: AccountT
   ['1106', '11', 'asset', 'تأمينات مستردة', 'Refundable deposits', ''],
   ['1107', '11', 'asset', 'سلف الموظفين', 'Employee advances', 'emp_adv'],
   ['1108', '11', 'asset', 'المخزون', 'Inventory', 'inventory'],
-  ['1111', '11', 'asset', 'تكاليف استيراد تحت التوزيع', 'Import costs to be allocated', 'landed_clr'],
+  ['1118', '11', 'asset', 'تكاليف استيراد تحت التوزيع', 'Import costs to be allocated', 'landed_clr'],
   ['12', '1', 'asset', 'الأصول غير المتداولة', 'Non-current assets'],
   ['1201', '12', 'asset', 'معدات وأجهزة', 'Equipment', ''],
   ['1202', '12', 'asset', 'سيارات', 'Vehicles', ''],

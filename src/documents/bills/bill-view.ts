@@ -19,13 +19,17 @@ import { shownState } from './bill-list.ts';
 
 /** The view of a supplier bill, with what can be done in its state. */
 
+/** The receipt that the bill has taken over, or those that came after it. */
+const receiptNumbers = ({ id, grn }: Readonly<Bill>): string =>
+  (grn ? [stockDoc(grn)] : goodsOf(id)).map((receipt) => receipt?.no).join(L('، ', ', '));
+
 const facts = (document: Readonly<Bill>): Html => html`
   <dl class="facts">
     ${fact(L('المورد', 'Supplier'), nm(contact(document.ct)))}
     ${fact(L('رقم فاتورة المورد', 'Supplier ref'), html`<span class="num">${document.supRef || '—'}</span>`)}
     ${fact(L('التاريخ', 'Date'), D(document.date))}
     ${fact(L('الاستحقاق', 'Due'), D(document.due))}
-    ${document.grn && fact(L('سند الاستلام', 'Goods receipt'), html`<span class="num">${stockDoc(document.grn)?.no}</span>`)}
+    ${fact(L('سند الاستلام', 'Goods receipt'), receiptNumbers(document))}
     ${fact(L('المتبقي', 'Balance'), M(billBalance(document)))}
   </dl>
 `;

@@ -73,7 +73,8 @@ function lineRow(doc: EditedDocument, index: number): Html {
   `;
 }
 
-const totalsHTML = operation('totalsHTML', (): Html => (DOC?.lk && lineKind(DOC.lk).totals?.(DOC)) || NONE);
+/** The totals under the grid. */
+export const totalsHTML = operation('totalsHTML', (): Html => (DOC?.lk && lineKind(DOC.lk).totals?.(DOC)) || NONE);
 
 function headings(doc: EditedDocument): Html[] {
   const kind = lineKind(doc.lk as string);
@@ -121,7 +122,7 @@ export const linesBox = (): Html => html`<div id="lines">${linesHTML()}</div>`;
 
 export const redrawLines = (): void => redraw('lines', linesHTML(), true);
 
-const redrawTotals = (): void => redraw('ltot', totalsHTML());
+export const redrawTotals = (): void => redraw('ltot', totalsHTML());
 
 /** Puts the cursor into the first cell of a line; the last one when no index is given. */
 export function focusLine(index?: number): void {

@@ -1,11 +1,17 @@
+import { linesTotal } from '../../documents/lines/line-columns.ts';
+import { totalRow } from '../../documents/lines/line-kinds.ts';
+import { redrawTotals, totalsHTML } from '../../documents/lines/lines.ts';
 import { EDITOR_FIELDS } from '../../documents/places.ts';
-import { type Html, html } from '../../kernel/html.ts';
+import { type Html, html, NONE } from '../../kernel/html.ts';
+import { DOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { saveBill, whtAcc } from '../../ledger/documents/bills.ts';
 import { contact } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
 import type { Bill } from '../../ledger/records.ts';
 import { REPORTS } from '../../reports/catalogue.ts';
-import { fld, follow, inp, type Option, sel, v, vn } from '../../shell/fields.ts';
+import { M } from '../../shell/cells.ts';
+import { figure, fld, follow, inp, type Option, sel, v, vn } from '../../shell/fields.ts';
 import { F, type FieldDescriptor, MASTER } from '../../shell/master-data/master.ts';
 import { withStored } from '../../shell/options.ts';
 import { ACT, ON } from '../../shell/registries.ts';
@@ -37,7 +43,7 @@ function billFields(bill: Readonly<Partial<Bill>>): Html {
   const rate = key ? (bill.whtRate ?? rateOf(key)) : '';
   return html`
     ${fld(L('ضريبة الاستقطاع', 'Withholding tax'), sel('b_wht', categories, key, { ph: none(), on: 'billwht', follows: key === usual }), 'span2')}
-    ${fld(L('نسبة الاستقطاع %', 'Withholding rate %'), inp('b_whtr', rate, { type: 'number', follows: rate === rateOf(key) }))}
+    ${fld(L('نسبة الاستقطاع %', 'Withholding rate %'), inp('b_whtr', rate, { type: 'number', on: 'billwhtr', follows: rate === rateOf(key) }))}
   `;
 }
 
@@ -45,6 +51,21 @@ function billFields(bill: Readonly<Partial<Bill>>): Html {
 function supplierChosen(supplierId: string): void {
   follow('b_wht', contact(supplierId)?.whtCat);
   follow('b_whtr', rateOf(v('b_wht')));
+  redrawTotals();
+}
+
+/** What the supplier gets, under the totals of a bill. */
+function withheldRows(): Html {
+  if (DOC?.lk !== 'bill') return NONE;
+  const field = document.getElementById('b_whtr') as HTMLInputElement | null;
+  const rate = field ? figure(field.value) : ((DOC as Partial<Bill>).whtRate ?? 0);
+  const { net, total } = linesTotal(DOC.lines);
+  const withheld = r2((net * rate) / 100);
+  if (!withheld) return NONE;
+  return html`
+    ${totalRow(L('ضريبة الاستقطاع', 'Withholding tax'), M(-withheld))}
+    ${totalRow(L('المستحق للمورد', 'Due to the supplier'), M(total - withheld), true)}
+  `;
 }
 
 /** Whether the bill comes from the open editor. Other bills keep what they carry. */
@@ -62,7 +83,14 @@ export function install(): void {
     kind === 'bill' && whtCats().length ? billFields(record as Partial<Bill>) : undefined,
   );
   saveBill.wrap('withholding', (earlier) => (bill) => earlier(isEdited(bill) ? { ...bill, ...enteredTax() } : bill));
-  ON.add({ billwht: (field) => follow('b_whtr', rateOf(field.value)) });
+  totalsHTML.wrap('withholding', (earlier) => () => html`${earlier()}${withheldRows()}`);
+  ON.add({
+    billwht(field) {
+      follow('b_whtr', rateOf(field.value));
+      redrawTotals();
+    },
+    billwhtr: redrawTotals,
+  });
   ON.wrap('billct', 'withholding', (earlier) => (field, argument, kind) => {
     earlier(field, argument, kind);
     supplierChosen(field.value);

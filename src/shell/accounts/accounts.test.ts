@@ -57,7 +57,7 @@ test('an account takes the type of its header; what carries entries stays in its
 test('the proposed code of a child account follows its siblings and is free', () => {
   for (const code of ['6', 'A1', 'B', 'B.02']) saveAccount(input({ code, parent: null, postable: false }));
   saveAccount(input({ code: 'A101', parent: 'A1' }));
-  const proposed = { 11: '1112', 12: '1205', 41: '4106', 6: '61', A1: 'A102', B: 'B1', 'B.02': 'B.0201' };
+  const proposed = { 11: '1119', 12: '1205', 41: '4106', 6: '61', A1: 'A102', B: 'B1', 'B.02': 'B.0201' };
   for (const [parent, code] of Object.entries(proposed)) expect([parent, nextChildCode(parent)]).toEqual([parent, code]);
 });
 
