@@ -13,10 +13,13 @@ export const L = (ar: string, en: string): string => (P.lang === 'en' ? en : ar)
 type ArabicForms = readonly [one: string, two: string, few: string, many: string];
 type EnglishForms = readonly [single: string, plural: string];
 
+/** After 0 and whole hundreds the noun has no ending: 11 يوماً, but 100 يوم. */
+const afterHundreds = (many: string): string => many.replace(/#(?: \S+اً(?!\S))+/, (noun) => noun.replaceAll('اً', ''));
+
 /** A count with its noun in Arabic, which has forms for one, two, 3 to 10, and more. */
 export function arabicCount(count: number, [one, two, few, many]: ArabicForms): string {
   const rest = count % 100;
-  const form = count === 1 ? one : count === 2 ? two : rest >= 3 && rest <= 10 ? few : many;
+  const form = count === 1 ? one : count === 2 ? two : rest < 3 ? afterHundreds(many) : rest <= 10 ? few : many;
   return form.replace('#', count.toLocaleString('en'));
 }
 

@@ -83,7 +83,7 @@ export function actionCard({ state, content, note }: ActionCard, conversation: C
   return card(
     state,
     element('h3', {}, L(...ACTION_TITLES[state])),
-    element('p', {}, content),
+    element('p', { dir: 'auto' }, content),
     state === 'fail' && note && element('p', { class: 'tqc-note' }, note),
     state === 'ask' &&
       element(
