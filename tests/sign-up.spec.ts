@@ -5,7 +5,8 @@ import { button } from './steps.ts';
 test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
 
 test('a company signs itself up, and gives a key to its web store', async ({ page }) => {
-  const server = await ownServer();
+  // The greeting of a new company needs a model, which isn't asked here.
+  const server = await ownServer({ ai: 'http://127.0.0.1:9' });
   try {
     await page.goto(`${server.url}/?from=site&signup`);
     await expect(page.getByLabel('اسمك')).toBeFocused();

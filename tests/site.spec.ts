@@ -133,3 +133,23 @@ test('calculators answer every input and choice', async ({ page }) => {
   await page.locator('[data-reset]').click();
   await expect(page.locator('#result .big')).toHaveText('120 وحدة');
 });
+
+test('visitors of an English page get the sign-up form and the agreements in English', async ({ page }) => {
+  await page.goto('/en/security');
+  await page.getByRole('link', { name: 'Create an account' }).first().click();
+  await expect(page.getByLabel('Your name')).toBeVisible();
+  expect(new URL(page.url()).search).toBe('');
+  const agreement = page.waitForEvent('popup');
+  await page.getByRole('link', { name: 'subscription agreement' }).click();
+  await expect(await agreement).toHaveTitle('Subscription agreement · Tarqel');
+});
+
+test('without an AI model, the assistant passes questions to the team and promises nothing else', async ({ page }) => {
+  await page.route('/api/public/config', (route) => route.fulfill({ json: {} }));
+  await page.goto('/en/');
+  await page.getByRole('button', { name: 'Write to the Tarqel team' }).click();
+  const panel = page.getByRole('dialog', { name: 'Zerik chat' });
+  await expect(panel.getByLabel('Your question')).toBeVisible();
+  await expect(panel.getByLabel('Your message')).toHaveCount(0);
+  await expect(page.getByRole('button', { name: 'Ask Zerik' })).toBeHidden();
+});

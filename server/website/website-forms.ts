@@ -78,7 +78,7 @@ async function checkFree(tx: Queries, slot: string): Promise<void> {
 }
 
 export function install(endpoint: Endpoint, server: Server): void {
-  const { db, mail } = server;
+  const { db, mail, ai } = server;
 
   /** Mails a confirmation. It must not repeat what the visitor has entered, as anybody can enter somebody else's address. */
   async function confirm(email: string, lang: 'ar' | 'en', ar: string, en: string): Promise<void> {
@@ -136,5 +136,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     return {};
   });
 
-  endpoint('GET /api/public/config', { for: null }, () => filled({ whatsapp: server.whatsapp, support: server.support }));
+  endpoint('GET /api/public/config', { for: null }, () =>
+    filled({ whatsapp: server.whatsapp, support: server.support, ai: ai.on }),
+  );
 }

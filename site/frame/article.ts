@@ -47,7 +47,7 @@ export const contents = (sections: readonly Section[], title: string): Html => h
 /** What is written about a page where others recommend it. */
 function kicker(page: Page, words: (ar: string, en: string) => Html): Html {
   if (page.kind === 'article') return html`${topicOf(page as Page<'article'>)} · ${minutesOf(page)}`;
-  if (/^\/(tools\/|eos-calculator)/.test(page.address)) return words('حاسبة', 'Calculator');
+  if (/^(\/en)?\/(tools\/|eos-calculator)/.test(page.address)) return words('حاسبة', 'Calculator');
   return page.kind === 'help' ? words('المساعدة', 'Help') : words('النظام', 'The system');
 }
 
@@ -55,7 +55,8 @@ function kicker(page: Page, words: (ar: string, en: string) => Html): Html {
 function recommended(site: Site, page: Page, addresses: readonly string[], title: string): Html | false {
   const words = wordsOf(page.language);
   const cards = addresses.map((address) => {
-    const other = site.pages.get(address);
+    const english = page.language === 'en' && site.pages.get(`/en${address}`);
+    const other = english || site.pages.get(address);
     const card = other && html`<small>${kicker(other, words)}</small><b>${other.fields.title}</b>`;
     return site.link(address, card, false, '');
   });

@@ -31,7 +31,8 @@ function addUp({ header, rows }: Tokens.Table): void {
   const sums = total.map((cell, column) => {
     const cells = entries.map((row) => row[column]);
     const sum = cells.reduce((sum, cell) => sum + (amountIn(cell) ?? 0), 0);
-    if (plain(cell) === '{{sum}}') cell.text = money(sum, Math.max(...cells.map(decimalsOf)));
+    // Amounts that cancel each other out may leave a tiny negative remainder, which would be shown as -0.00.
+    if (plain(cell) === '{{sum}}') cell.text = money(Math.abs(sum) < 0.0005 ? 0 : sum, Math.max(...cells.map(decimalsOf)));
     const shown = amountIn(cell);
     if (column > 0 && shown !== undefined && Math.abs(sum - shown) > 0.0005)
       throw new Error(`The column "${plain(header[column])}" adds up to ${money(sum, 2)}, not to ${plain(cell)}`);

@@ -31,6 +31,10 @@ const trialSection = (): Html => html`
               'We call you within one working day and open your company in the system together.',
             )}
           </p>
+          <p>
+            ${words('أو ابدأ بنفسك: حسابك يُفتح فوراً، دون بطاقة دفع.', 'Or start by yourself: your account opens at once, without a payment card.')}
+          </p>
+          <p><a class="btn" href="{{app}}?signup">${words('أنشئ حسابك الآن', 'Create your account now')}</a></p>
         </header>
         <form id="lead" class="fgrid" method="dialog" novalidate>
           <fieldset class="full">

@@ -381,8 +381,8 @@ export interface Endpoints {
   /** The booked times of demos, such as 2026-11-22T13:00 in Riyadh. */
   'GET /api/demo/taken': { reply: { taken: string[] } };
   'POST /api/careers': { body: ApplicantForm; reply: Nothing };
-  /** The WhatsApp number and the mail address of the support team, if there are any. */
-  'GET /api/public/config': { reply: { whatsapp?: string; support?: string } };
+  /** The WhatsApp number and the mail address of the support team, and whether an AI model answers, if there are any. */
+  'GET /api/public/config': { reply: { whatsapp?: string; support?: string; ai?: boolean } };
   /** The assistant's next turn. */
   'POST /api/support/chat': { body: ChatRequest; reply: ChatReply };
   /** Unknown kinds are ignored. */

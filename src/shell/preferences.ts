@@ -29,6 +29,18 @@ export function loadPrefs(): void {
   try {
     setP({ ...P, ...JSON.parse(localStorage.getItem(KEY) ?? '{}') });
   } catch {}
+  takeLanguage();
+}
+
+/** The website names its visitor's language in the address. It counts once: a reload keeps what is chosen here. */
+function takeLanguage(): void {
+  const address = new URL(location.href);
+  const lang = address.searchParams.get('lang');
+  if (lang !== 'ar' && lang !== 'en') return;
+  address.searchParams.delete('lang');
+  history.replaceState(null, '', address);
+  P.lang = lang;
+  savePrefs();
 }
 
 /** Applies language, direction, theme and layout to the page. */

@@ -3,6 +3,7 @@ import { type Content, element } from './elements.ts';
 import type { HandOff } from './hand-off.ts';
 import type { ActionCard, TrialCard } from './history.ts';
 import { L } from './page.ts';
+import { hasModel } from './requests.ts';
 import { seal } from './seal.ts';
 import { INTERESTS, SIZES } from './trial.ts';
 
@@ -175,7 +176,10 @@ export function handOffCard({ state, data, error, send }: HandOff): HTMLElement 
       field(data, 'name', L('الاسم', 'Name')),
       field(data, 'email', L('البريد', 'Email'), { type: 'email' }),
       field(data, 'phone', L('الجوال (اختياري)', 'Mobile (optional)'), { type: 'tel', isWide: true }),
-      field(data, 'note', L('تفاصيل إضافية', 'More details'), { type: 'notes', isWide: true }),
+      field(data, 'note', hasModel() ? L('تفاصيل إضافية', 'More details') : L('سؤالك', 'Your question'), {
+        type: 'notes',
+        isWide: true,
+      }),
     ),
     errorLine(error),
     element(

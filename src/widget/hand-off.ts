@@ -1,7 +1,7 @@
 import type { SupportTicket } from './chat.rules.ts';
 import type { Conversation } from './conversation.ts';
 import { language, screenName } from './page.ts';
-import { post, report } from './requests.ts';
+import { hasModel, post, report } from './requests.ts';
 
 /** The form that passes the conversation to the support team. It lasts as long as the page. */
 
@@ -21,7 +21,7 @@ const messagesOf = (conversation: Conversation): SupportTicket['messages'] =>
 
 export function createHandOff(conversation: Conversation, draw: () => void): HandOff {
   const form: HandOff = {
-    state: '',
+    state: hasModel() ? '' : 'form',
     data: {},
     error: '',
     async send() {

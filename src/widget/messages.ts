@@ -5,12 +5,15 @@ import { formatted } from './formatting.ts';
 import type { HandOff } from './hand-off.ts';
 import type { ChatMessage, Said } from './history.ts';
 import { inApp, L } from './page.ts';
+import { hasModel } from './requests.ts';
 import { seal } from './seal.ts';
 
 /** The list of messages. */
 
-const greeting = (): string =>
-  inApp()
+function greeting(): string {
+  if (!hasModel())
+    return L('أهلاً بك! اكتب سؤالك، ويرد عليك فريق ترقل.', 'Hello! Write your question, and the Tarqel team will answer it.');
+  return inApp()
     ? L(
         'أهلاً! أنا **زرك**، مساعدك داخل ترقل. اسألني عن أي شاشة، أو احكيلي المشكلة وأنا أفحصها وأحلها معاك في حدود صلاحياتك.',
         'Hi! I am **Zerik**, your assistant inside Tarqel. Ask me about any screen, or tell me the problem and I will check it and fix it with you, within your permissions.',
@@ -19,6 +22,7 @@ const greeting = (): string =>
         'أهلاً بيك! أنا **زرك**، مساعد ترقل. أقدر أعرّفك على النظام، أرشّحلك الباقة المناسبة لشركتك، وأجهزلك تجربة مجانية في دقيقة.',
         'Welcome! I am **Zerik**, the Tarqel assistant. I can show you around, recommend the right plan for your company and set up a free trial in a minute.',
       );
+}
 
 const suggestions = (): string[] =>
   inApp()
@@ -72,7 +76,7 @@ export function drawMessages(conversation: Conversation, form: HandOff, handOver
     return bubble(message.content, last === 'user', message.anim);
   }
 
-  if (!shown.length)
+  if (!shown.length && hasModel())
     rows.push(
       element(
         'div',

@@ -27,6 +27,8 @@ export interface SupportTools {
 /** What the widget offers the page as `TQ_CHAT`. */
 export interface ChatHandle {
   open(): void;
+  /** Whether an AI model answers. */
+  answers(): boolean;
   /** Shows a message of the assistant and opens the panel. */
   greet(text: string): void;
   /** Sends a message as if the user had typed it. */

@@ -3,6 +3,7 @@ import { arrow, cross, element } from './elements.ts';
 import type { HandOff } from './hand-off.ts';
 import { drawMessages, WAITING } from './messages.ts';
 import { inApp, L } from './page.ts';
+import { hasModel } from './requests.ts';
 import { createReveal } from './reveal.ts';
 import { seal } from './seal.ts';
 
@@ -71,7 +72,7 @@ export function createPanel(close: () => void) {
   }).observe(list);
 
   /** Gets the focus when the focused element is gone. On a phone, the text box would open the keyboard. */
-  const focusFallback = (): HTMLElement => (matchMedia('(pointer: coarse)').matches ? panel : text);
+  const focusFallback = (): HTMLElement => (matchMedia('(pointer: coarse)').matches || !hasModel() ? panel : text);
 
   /** Draws the messages; the focus stays in its field, or in the panel when what had it is gone. */
   function draw(): void {
@@ -109,16 +110,22 @@ export function createPanel(close: () => void) {
           'div',
           {},
           element('b', {}, L('زرك', 'Zerik')),
-          element('small', {}, L('مساعد ترقل الذكي · متصل الآن', 'Tarqel AI assistant · online')),
+          element(
+            'small',
+            {},
+            hasModel()
+              ? L('مساعد ترقل الذكي · متصل الآن', 'Tarqel AI assistant · online')
+              : L('رسالتك تصل إلى فريقنا', 'Your message goes to our team'),
+          ),
         ),
         element('button', { type: 'button', 'aria-label': L('إغلاق', 'Close'), click: close }, cross()),
       ),
       list,
-      element('div', { class: 'tqc-i' }, text, sendButton),
+      ...(hasModel() ? [element('div', { class: 'tqc-i' }, text, sendButton)] : []),
       element(
         'footer',
         { class: 'tqc-x' },
-        element('span', {}, L('زرك يستخدم الذكاء الاصطناعي وقد يخطئ', 'Zerik uses AI and can make mistakes')),
+        hasModel() && element('span', {}, L('زرك يستخدم الذكاء الاصطناعي وقد يخطئ', 'Zerik uses AI and can make mistakes')),
         element('button', { type: 'button', click: handOver }, L('كلّم فريقنا', 'Talk to our team')),
       ),
     );
@@ -141,7 +148,7 @@ export function createPanel(close: () => void) {
     draw: () => panel.hidden || draw(),
     drawAll,
     stamp,
-    focus: () => text.focus({ preventScroll: true }),
+    focus: () => (hasModel() ? text : panel).focus({ preventScroll: true }),
     show(talk: Conversation, handOff: HandOff): void {
       conversation = talk;
       form = handOff;

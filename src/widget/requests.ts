@@ -51,16 +51,18 @@ export function report(kind: ChatEventKind): void {
   post('/api/support/event', { kind, sess: chatId(), page: screenName(), lang: language() }).catch(() => {});
 }
 
-let mailbox = '';
+let service: { support?: string; ai?: boolean } | undefined;
 
 /** The mailbox of the support team, once it is known. */
-export const supportMailbox = (): string => mailbox;
+export const supportMailbox = (): string => service?.support ?? '';
 
-/** Asks for the mailbox before it is needed: it is shown when the connection has failed. */
-export async function loadMailbox(): Promise<void> {
-  if (mailbox) return;
+/** Whether the service has an AI model. Without one, messages go to the support team. */
+export const hasModel = (): boolean => !!service?.ai;
+
+/** Asks what the service offers. Its mailbox is known then, too, when the connection fails later. */
+export async function loadService(): Promise<void> {
+  if (service) return;
   try {
-    const { support } = await (await fetch('/api/public/config')).json();
-    mailbox = String(support ?? '');
+    service = await (await fetch('/api/public/config')).json();
   } catch {}
 }

@@ -1,6 +1,7 @@
 import { element } from './elements.ts';
 import { inApp, L } from './page.ts';
 import { dragged, places, resting, type SealPosition } from './placing.ts';
+import { hasModel } from './requests.ts';
 import { seal } from './seal.ts';
 import { read, write } from './storage.ts';
 
@@ -31,7 +32,10 @@ export function createSealButton({ elements, press, dragStarted }: Beside) {
   const button = element('button', { type: 'button', class: inApp() ? 'tqc-b tqc-app' : 'tqc-b' }, seal());
 
   function label(isOpen: boolean): void {
-    button.setAttribute('aria-label', L('تحدث مع زرك، مساعد ترقل', 'Chat with Zerik, the Tarqel assistant'));
+    const name = hasModel()
+      ? L('تحدث مع زرك، مساعد ترقل', 'Chat with Zerik, the Tarqel assistant')
+      : L('راسل فريق ترقل', 'Write to the Tarqel team');
+    button.setAttribute('aria-label', name);
     button.setAttribute('aria-expanded', String(isOpen));
     button.title = L(
       'اسحبني لأي مكان على الحافة · نقرتان تعيدني لمكاني',

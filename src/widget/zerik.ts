@@ -3,13 +3,16 @@ import { element } from './elements.ts';
 import { createHandOff } from './hand-off.ts';
 import { inApp, L, PAGE } from './page.ts';
 import { createPanel } from './panel.ts';
-import { loadMailbox, report } from './requests.ts';
+import { hasModel, loadService, report } from './requests.ts';
 import { createSealButton } from './seal-button.ts';
 import { read, write } from './storage.ts';
 import { createTeaser } from './teaser.ts';
 import styles from './widget.css?inline';
 
-/** The assistant's widget: a button that opens a chat. It runs on every page that loads this file. */
+/**
+ * The assistant's widget: a button that opens a chat, or a form for the support team when the service has no AI model. It
+ * runs on every page that loads this file.
+ */
 
 const TEASER_AFTER = 9000;
 const OPENED = 'tq.chat.opened';
@@ -48,7 +51,6 @@ function start(): void {
       write(OPENED, 1);
       report('open');
     }
-    void loadMailbox();
     teaser?.remove();
     view.drawAll();
     place();
@@ -60,7 +62,7 @@ function start(): void {
   };
 
   function tease(): void {
-    if (inApp() || !panel.hidden || read(TEASED) || conversation.shown().length) return;
+    if (inApp() || !hasModel() || !panel.hidden || read(TEASED) || conversation.shown().length) return;
     write(TEASED, 1);
     report('teaser');
     teaser = createTeaser((text) => {
@@ -94,6 +96,7 @@ function start(): void {
   let [owner, companyOpen] = (read(OWNER) ?? []) as unknown[];
   PAGE.TQ_CHAT = {
     open,
+    answers: hasModel,
     greet(text) {
       conversation.greet(
         text,
@@ -120,5 +123,6 @@ function start(): void {
 
 if (!PAGE.__tqChat) {
   PAGE.__tqChat = true;
+  await loadService();
   start();
 }

@@ -1,17 +1,9 @@
 import { byId, root } from '../shared/elements.ts';
+import { service } from '../shared/service.ts';
 
 /** The link to a chat with the service, shown when the service has a number. */
-async function numberOfService(): Promise<string> {
-  try {
-    const config = await (await fetch('/api/public/config')).json();
-    return String(config.whatsapp ?? '').replace(/\D/g, '');
-  } catch {
-    return '';
-  }
-}
-
 async function connect(link: HTMLAnchorElement): Promise<void> {
-  const number = await numberOfService();
+  const number = ((await service).whatsapp ?? '').replace(/\D/g, '');
   if (!number) return;
   const draw = (): void => {
     const text =

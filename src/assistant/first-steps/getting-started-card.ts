@@ -72,7 +72,7 @@ function stepRow({ k, r, ok }: OnboardingStep): Html {
         html`
           <span class="row">
             ${
-              !!chat() &&
+              chat()?.answers() &&
               html`
                 <button class="btn ghost sm" data-a="obask" data-q="${L(...ask)}">
                   ${ico('spark', 15)}${L('ساعدني يا زرك', 'Help me, Zerik')}

@@ -34,7 +34,7 @@ function greet(): void {
   try {
     sessionStorage.removeItem(FLAG);
   } catch {}
-  if (chat())
+  if (chat()?.answers())
     void later(
       () => import('./getting-started-card.ts'),
       ({ greeting }) => chat()?.greet(greeting()),

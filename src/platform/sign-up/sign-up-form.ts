@@ -21,7 +21,8 @@ import type { SignUpRequest } from './sign-up.rules.ts';
 
 /** The form with which a company signs itself up. */
 
-const page = (path: string, caption: string): Html => html`<a href="/${path}" target="_blank" rel="noopener">${caption}</a>`;
+const page = (path: string, caption: string): Html =>
+  html`<a href="/${path}?lang=${P.lang}" target="_blank" rel="noopener">${caption}</a>`;
 
 const acceptance = (): Html => html`
   ${L('أوافق على', 'I accept the')} ${page('subscription', L('اتفاقية الاشتراك', 'subscription agreement'))}${L('، و', ', ')}${page(
