@@ -118,6 +118,14 @@ function checkShown({ list, before, after }: RecordChange, { id, payload }: Appr
 /** The operator's page posts the fees of subscribers by itself. */
 const isBilling = ({ subInvoice, subReceipt, subRevenue }: AnyRecord): boolean => !!(subInvoice || subReceipt || subRevenue);
 
+/** Whether a new receipt or payment was posted and then corrected before it was uploaded: its former entries are reversed. */
+const wasCorrected = ({ id, history = [] }: Voucher, books: Books): boolean =>
+  history.length > 0 &&
+  history.every(({ je }) => {
+    const entry = books.find('entries', je);
+    return entry?.src?.id === id && !!entry.reversedBy;
+  });
+
 /** Refuses a record that is posted without the approval that a rule requires. */
 export const checkApproval: Check = (change, context) => {
   const { list, before, after } = change;
@@ -125,7 +133,8 @@ export const checkApproval: Check = (change, context) => {
   if (!isPosted(list, after) || (writer.operator && isBilling(after))) return;
   withSettings(booksAfter.settings, () => {
     const rule = ruleFor(list, after, booksAfter, writer.rules);
-    const isEdited = list === 'vouchers' && (isPosted(list, before) ? before['je'] !== after['je'] : !!after['edited']);
+    const isEdited =
+      list === 'vouchers' && (isPosted(list, before) ? before['je'] !== after['je'] : wasCorrected(after as never, booksAfter));
     if (isEdited) {
       if (rule && !isApprover(writer.role, rule)) fail(...ONLY_APPROVERS_EDIT);
       return;

@@ -178,6 +178,7 @@ const writeOffValue = () => {
 const NO_RIGHT = 'You do not have permission for this action';
 const FROZEN = 'Posted entries cannot be edited';
 const LASTING = 'A posted document cannot be changed or deleted';
+const SYSTEM = 'System accounts stay as they are. Only their names can be changed';
 const INVALID = 'The data sent is not valid. Check it and try again';
 const UNAPPROVED = 'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval';
 const WAITING = 'The document is awaiting approval. Withdraw the request first';
@@ -213,6 +214,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
   ['store', 'a write-off for no production order', () => postStockDoc(adjustment(-9, { mfg: 'x' })), UNAPPROVED],
   ['store', 'the value of goods in stock', writeOffValue, UNAPPROVED],
+  ['cfo', 'an own payment of 50,000 as if it were corrected', () => Object.assign(postVoucher(payment(50_000)), { edited: date }), UNAPPROVED],
   [
     'hr',
     'an advance to nobody',
@@ -257,6 +259,9 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'a bank line that is done', () => Object.assign(S.bankLines[0] as BankLine, { status: 'ignored' }), NO_RIGHT],
   ['sales', 'a cash account of its own', () => S.accounts.push({ ...(acc('1101') as Account), code: '1199', role: null }), NO_RIGHT],
   ['hr', 'a bank account that is none', () => Object.assign(acc('1102') as Account, { cash: false }), NO_RIGHT],
+  ['accountant', 'an expense that offsets opening balances', () => Object.assign(acc('5202') as Account, { role: 'opening' }), SYSTEM],
+  ['accountant', 'the bank as an account without money', () => Object.assign(acc('1102') as Account, { cash: false }), SYSTEM],
+  ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],
   ['sales', 'the prices of storage', () => Object.assign(S.settings, { wms: { rates: { ambient: 0, chilled: 0, frozen: 0 }, handIn: 0, handOut: 0, min: 0 } }), NO_RIGHT],
   ['hr', 'a reminder to a customer', () => S.reminders.push({ id: 'x', ct: 'cust', kind: 'rem', at: '', by: 'hr', via: 'wa' }), NO_RIGHT],
 

@@ -59,6 +59,20 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, l
     );
 };
 
+/**
+ * Rules find accounts by their system role, and approvals depend on it: the account that has one keeps it, with what the
+ * role says about money.
+ */
+const checkAccount: Check = ({ list, before, after }) => {
+  if (list !== 'accounts' || !before) return;
+  const keeps = (field: string): boolean => (before[field] || null) === (after?.[field] || null);
+  if (!keeps('role') || (before['role'] && !['type', 'cash'].every(keeps)))
+    fail(
+      'حسابات النظام تبقى كما هي، ولا يتغير منها إلا الاسم',
+      'System accounts stay as they are. Only their names can be changed',
+    );
+};
+
 /** An item with stock can't move to a category with another inventory account. */
 const checkItem: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   if (list !== 'items' || !before || !after || before['cat'] === after['cat']) return;
@@ -119,6 +133,7 @@ const CHECKS: readonly Check[] = [
   checkPosting,
   checkDocument,
   checkEntry,
+  checkAccount,
   checkItem,
   checkLanded,
   checkCash,
