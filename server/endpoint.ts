@@ -10,11 +10,12 @@ import { createQueue } from './base/queue.ts';
 import type { Database } from './database/database.ts';
 import { badRequest, noSession, notYours, passwordRequired, switchedOff, twoStepRequired } from './refusals.ts';
 import { decompressed, parseJson, withBody } from './request-body.ts';
+import { mayDo } from './rules/rights.ts';
 import type { Settings } from './settings.ts';
 import type { Account } from './sign-in/accounts.ts';
 import { callerOf, tokenOf } from './sign-in/sessions.ts';
 import { holderOf } from './sign-in/tokens.ts';
-import { companyFor, mayAs, tenantRow } from './stores.ts';
+import { companyFor, tenantRow } from './stores.ts';
 
 /**
  * Services and settings that all endpoints share. A module that provides a service declares it itself, as in
@@ -164,7 +165,7 @@ async function companyOf<E extends keyof Endpoints>(
   if (!text.safeParse(named).success) throw notYours();
   const { id: company, tenant, writer } = await companyFor(db, account, named as string);
   const right = typeof rule.right === 'function' ? rule.right(body) : rule.right;
-  if (right !== 'open' && !mayAs(account, writer, right)) throw notYours();
+  if (right !== 'open' && !mayDo(writer, right)) throw notYours();
   return { company, tenant };
 }
 

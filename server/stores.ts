@@ -7,12 +7,12 @@ import { nowISO } from '../src/kernel/clock.ts';
 import type { PlatformStore, TenantRecord, TenantStore, User } from '../src/kernel/state.ts';
 import type { Right } from '../src/ledger/rights.ts';
 import type { PlatformBilling } from '../src/platform/billing/billing.rules.ts';
-import { type ApprovalRule, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
+import type { ApprovalRule, Role } from '../src/tenancy/roles.rules.ts';
 import { JsonText } from './base/json.ts';
 import { type BILLED, putBilling } from './database/billing-rows.ts';
 import type { Database, Queries } from './database/database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
-import type { Writer } from './rules/rights.ts';
+import { mayDo, type Writer } from './rules/rights.ts';
 import { type Account, emailRule, emailTaken, seenAccount } from './sign-in/accounts.ts';
 
 /** The operator's store and the stores of the subscribers, limited to what each account may see. */
@@ -236,12 +236,8 @@ function writerFor(account: Account, row: TenantRow): Writer {
 export const writerIn = async (db: Queries, account: Account, tenant: string): Promise<Writer> =>
   writerFor(account, await tenantRow(db, tenant));
 
-/** Accountants don't manage users: an account they create would still work after the client was given to somebody else. */
-export const mayAs = ({ kind }: Account, { role }: Writer, right: Right): boolean =>
-  roleCan(role, right) && !(kind === 'staff' && right === 'users.manage');
-
 export const mayIn = async (db: Queries, account: Account, tenant: string, right: Right): Promise<boolean> =>
-  mayAs(account, await writerIn(db, account, tenant), right);
+  mayDo(await writerIn(db, account, tenant), right);
 
 /** The only companies that an account may open without the right to manage users; none for all of them. */
 const limitsOf = ({ profile }: Account): readonly string[] => (JSON.parse(profile) as { companies?: string[] }).companies ?? [];
@@ -274,7 +270,7 @@ export async function findCompany(db: Queries, account: Account, id: string): Pr
   if (!row) return undefined;
   const writer = writerFor(account, row);
   const limits = limitsOf(account);
-  if (limits.length && !limits.includes(id) && !mayAs(account, writer, 'users.manage')) throw notYours();
+  if (limits.length && !limits.includes(id) && !mayDo(writer, 'users.manage')) throw notYours();
   return { id, tenant: row.id, writer };
 }
 

@@ -7,19 +7,9 @@ import { type Endpoint, type Head, newId, type Server, SIGNED_IN, sinceIn, text,
 import { partOf } from '../forms/form.ts';
 import { companyForm, counters } from '../forms/index.ts';
 import { notYours } from '../refusals.ts';
-import { rightsOf, type Writer } from '../rules/rights.ts';
+import { mayDo, rightsOf, type Writer } from '../rules/rights.ts';
 import type { Account } from '../sign-in/accounts.ts';
-import {
-  changePlatform,
-  changeStore,
-  companiesFor,
-  findCompany,
-  mayAs,
-  platformFor,
-  storeOf,
-  tenantsFor,
-  writerIn,
-} from '../stores.ts';
+import { changePlatform, changeStore, companiesFor, findCompany, platformFor, storeOf, tenantsFor, writerIn } from '../stores.ts';
 
 /** Endpoints with which pages fetch their stores and upload changes. */
 
@@ -153,7 +143,7 @@ export function install(endpoint: Endpoint, server: Server): void {
       if (!tenant || (await findCompany(tx, account, id))) return companies.upload(tx, id, sent, writerOf(tx));
       // The id is new: add a company to the subscriber.
       const writer = await writerIn(tx, account, tenant);
-      if (!mayAs(account, writer, 'users.manage')) throw notYours();
+      if (!mayDo(writer, 'users.manage')) throw notYours();
       await companies.enter(tx, id, tenant);
       return companies.upload(tx, id, { ...sent, version: 0 }, writer);
     });

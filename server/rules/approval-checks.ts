@@ -17,6 +17,7 @@ import {
 } from '../../src/tenancy/requests.rules.ts';
 import { notYours } from '../refusals.ts';
 import { type Check, type Context, isPosted, ungatedOwners } from './check.ts';
+import { isAccountant } from './rights.ts';
 
 /** Checks approvals: a record that an approval rule covers can only be posted by approving a request for it. */
 
@@ -196,7 +197,7 @@ export const checkRequest: Check = ({ list, before, after }, context) => {
   if (request.status === 'approved' && !isPosted(RTYPES[request.type].list, record as AnyRecord | undefined))
     fail('الطلب غير متاح', 'Request is not available');
   // The setting that lets administrators decide their own requests may have changed in the same upload.
-  const mayDecideOwn = [booksBefore, booksAfter].some(({ settings }) => settings.allowAdminSelf);
+  const mayDecideOwn = !isAccountant(writer) && [booksBefore, booksAfter].some(({ settings }) => settings.allowAdminSelf);
   const rule =
     record && withSettings(booksAfter.settings, () => ruleFor(RTYPES[request.type].list, record, booksAfter, writer.rules));
   if (request.status !== 'withdrawn' && !mayDecide(request, writer, mayDecideOwn, rule))

@@ -13,11 +13,11 @@ import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
 import type { Account, ItemCategory, JournalEntry, JournalLine, Sale, Voucher } from '../../src/ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals.ts';
-import type { ApprovalRequest } from '../../src/tenancy/requests.rules.ts';
+import { type ApprovalRequest, serviceNames } from '../../src/tenancy/requests.rules.ts';
 import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import { Page } from '../testing/page.ts';
-import { TENANT } from '../testing/seed.ts';
+import { TENANT, type Visitor } from '../testing/seed.ts';
 import { demo } from '../testing/testing.ts';
 
 /**
@@ -29,13 +29,38 @@ setP({ lang: 'en', theme: 'auto', view: 'auto' });
 const server = await demo();
 const date = '2026-07-01';
 
-type Role = 'admin' | 'cfo' | 'accountant' | 'sales' | 'store' | 'hr' | 'auditor';
+type Role = 'admin' | 'cfo' | 'accountant' | 'sales' | 'store' | 'hr' | 'auditor' | 'bookkeeper';
+
+/** One of the operator's accountants, who works for the company. */
+const BOOKKEEPER = { username: 'bookkeeper', password: 'tarqel2026' };
+const operator = await server.as('operator');
+const { account: bookkeeper } = await operator.call('POST /api/owner/staff', {
+  ...{ ...BOOKKEEPER, name: 'Muna', email: 'muna@example.com', password: `${BOOKKEEPER.password}-first` },
+});
+const { data, version } = await operator.call('GET /api/platform');
+Object.assign(data.tenants[0] as object, { bkPlan: 'bk-m', bkAcct: bookkeeper.id });
+await operator.call('PUT /api/platform', { data, version });
+await server.visitor().firstSignIn({ ...BOOKKEEPER, password: `${BOOKKEEPER.password}-first` }, BOOKKEEPER.password);
+
+async function signIn(role: Role): Promise<Visitor> {
+  if (role !== 'bookkeeper') return server.as(role);
+  const somebody = server.visitor();
+  await somebody.signIn(BOOKKEEPER);
+  return somebody;
+}
 
 async function open(role: Role): Promise<Page> {
-  const somebody = await server.as(role);
+  const somebody = await signIn(role);
   const { store } = await somebody.call('GET /api/tenants/:id/store', undefined, TENANT);
-  const page = await new Page(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
   const { users, roles, approvalRules } = store;
+  const me = (await somebody.call('GET /api/bootstrap')).me as User;
+  const inTheirBooks = {
+    ...users.find((user) => user.role === 'admin'),
+    ...serviceNames(me),
+    _svc: me.id,
+    username: me.username,
+  };
+  const page = await new Page(somebody, role === 'bookkeeper' ? (inTheirBooks as User) : me).load();
   page.shared = { users, roles, approvalRules };
   return page;
 }
@@ -241,6 +266,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'the end of the invoice that waits', () => S.sales.splice(S.sales.indexOf(waiting()), 1), NO_RIGHT],
   ['cfo', 'the end of the invoice that waits', () => S.sales.splice(S.sales.indexOf(waiting()), 1), WAITING],
 
+  ['bookkeeper', 'the right to approve what she asks for', () => Object.assign(S.settings, { allowAdminSelf: true }), NO_RIGHT],
+
   // Past the rights of the role
   ['sales', 'a receipt', () => receipt(10), NO_RIGHT],
   ['accountant', 'a receipt of 10 with a fee of 90,000', () => addFee(receipt(10), 90_000), 'The bank fee must be lower than the amount of the voucher'],
@@ -287,6 +314,16 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   page.work(work);
   expect((await page.send())[1]).toContain(refusal);
   expect((await open('admin')).books).toEqual(base);
+});
+
+test("the operator's accountant leaves her requests to the client, also where administrators approve their own", async () => {
+  await does('admin', () => Object.assign(S.settings, { allowAdminSelf: true }));
+  const page = await open('bookkeeper');
+  page.work(() => {
+    gate('vouchers', payment(50_000), 'Rent', () => postVoucher(payment(50_000)));
+    approveRequest(S.requests.at(-1)?.id ?? '');
+  });
+  expect(await page.send()).toEqual([422, NOT_AUTHORISED]);
 });
 
 test('a sound sale at the till takes the right to create it, and no more', async () => {

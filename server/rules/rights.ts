@@ -39,9 +39,17 @@ export interface Writer {
   fixedAddons?: boolean;
 }
 
-/** The rights of a role, with the approvals that approval rules give it. */
-export function rightsOf({ role, rules, fixedAddons = false }: Pick<Writer, 'role' | 'rules' | 'fixedAddons'>) {
-  const can = (right: Right): boolean => roleCan(role, right);
+/** Whether this is one of the operator's accountants. */
+export const isAccountant = ({ support, operator }: Pick<Writer, 'support' | 'operator'>): boolean => !!support && !operator;
+
+/** Accountants don't manage users: an account they create would still work after the client was given to somebody else. */
+export const mayDo = (writer: Pick<Writer, 'role' | 'support' | 'operator'>, right: Right): boolean =>
+  roleCan(writer.role, right) && !(right === 'users.manage' && isAccountant(writer));
+
+/** The rights of a writer, with the approvals that approval rules give the role. */
+export function rightsOf(writer: Pick<Writer, 'role' | 'rules' | 'fixedAddons' | 'support' | 'operator'>) {
+  const { role, rules, fixedAddons = false } = writer;
+  const can = (right: Right): boolean => mayDo(writer, right);
   const approves = (module: ModuleOrRight): boolean => approvesIn(module, role, rules);
   const works = (module: ModuleOrRight): boolean =>
     (isRight(module) && can(module)) ||

@@ -3,7 +3,7 @@ import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
 import { uid } from '../kernel/random.ts';
-import { CURU, GATE, S, type User } from '../kernel/state.ts';
+import { CURU, GATE, S, STAFF, type User } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { approveBill } from '../ledger/documents/bills.ts';
@@ -104,8 +104,11 @@ function ruleOf({ type, amount, ref, payload }: ApprovalRequest): ApprovalRule |
   return record ? ruleFor(RTYPES[type].list, record, openBooks, S.approvalRules, { type, amount }) : undefined;
 }
 
-const mayUserDecide = (request: ApprovalRequest, user: User, id = user.id): boolean =>
-  mayDecide(request, { id, role: roleOf(user), rules: S.approvalRules }, !!S.settings.allowAdminSelf, ruleOf(request));
+function mayUserDecide(request: ApprovalRequest, user: User, id = user.id): boolean {
+  // The operator's accountants never decide their own requests: the client does.
+  const mayDecideOwn = !!S.settings.allowAdminSelf && !(STAFF && user._svc);
+  return mayDecide(request, { id, role: roleOf(user), rules: S.approvalRules }, mayDecideOwn, ruleOf(request));
+}
 
 /** Whether the signed-in user may decide the request. */
 export const canApprove = (request: ApprovalRequest): boolean =>
