@@ -1,53 +1,79 @@
 import { onKeep } from '../kernel/atomic.ts';
-import { joined } from './books.ts';
 
 interface Groups<T> {
   byKey: Map<string, T[]>;
   /** The length of the list and its last record when it was last read. */
   length: number;
   last: T | undefined;
-  edition: number;
+  /** Whether another list with some of the records was read since, so that this one no longer hears of their changes. */
+  left: boolean;
 }
+
+/** Where a record was found. */
+interface Place<T> {
+  groups: Groups<T>;
+  index: number;
+  keys: readonly string[];
+}
+
+const isSame = (one: readonly string[], other: readonly string[]): boolean =>
+  one.length === other.length && one.every((key, i) => key === other[i]);
 
 /**
  * Finds the records of a list by something that several of them share, such as the leaves of an employee, in their order.
- * The list is read once, later only what was added, so that work on thousands of records may ask for each of them.
+ * The list is read once, later only what was added or changed, so that work on thousands of records may ask for each of them.
  */
 export function groupedBy<T extends object>(
   keysOf: (record: T) => readonly string[],
 ): (list: readonly T[], key: string) => readonly T[] {
   const lists = new WeakMap<readonly T[], Groups<T>>();
-  /** The keys under which records were found. */
-  const known = new WeakMap<T, string>();
+  const places = new WeakMap<T, Place<T>>();
   const kept = new Set<T>();
-  /** Grows when a record gets other keys: all lists are read again. */
-  let edition = 0;
 
   onKeep((target) => {
-    if (known.has(target as T)) kept.add(target as T);
+    if (places.has(target as T)) kept.add(target as T);
   });
 
-  function checkKept(): void {
-    for (const record of kept) if (known.get(record) !== joined(...keysOf(record))) edition++;
-    kept.clear();
+  const uniqueKeys = (record: T): readonly string[] => {
+    const keys = keysOf(record);
+    return keys.length > 1 ? [...new Set(keys)] : keys;
+  };
+
+  /** Moves a record that got other keys. Each group changes as a copy, as the caller may be going through it. */
+  function move(record: T): void {
+    const place = places.get(record) as Place<T>;
+    const keys = uniqueKeys(record);
+    if (isSame(keys, place.keys)) return;
+    const { byKey } = place.groups;
+    const without = (key: string): T[] => (byKey.get(key) ?? []).filter((other) => other !== record);
+    for (const key of place.keys) byKey.set(key, without(key));
+    for (const key of keys) {
+      const group = byKey.get(key) ?? [];
+      const before = group.findLastIndex((other) => (places.get(other) as Place<T>).index < place.index);
+      byKey.set(key, group.toSpliced(before + 1, 0, record));
+    }
+    place.keys = keys;
   }
 
   /** After a deletion, another record is in the place of the last one, or none. */
-  const isCurrent = (list: readonly T[], groups: Groups<T>): boolean =>
-    groups.edition === edition && list.length >= groups.length && (!groups.length || list[groups.length - 1] === groups.last);
+  const isCurrent = (list: readonly T[], { length, last, left }: Groups<T>): boolean =>
+    !left && list.length >= length && (!length || list[length - 1] === last);
 
   return (list, key) => {
-    if (kept.size) checkKept();
+    for (const record of kept) move(record);
+    kept.clear();
     let groups = lists.get(list);
     if (!groups || !isCurrent(list, groups)) {
-      groups = { byKey: new Map(), length: 0, last: undefined, edition };
+      groups = { byKey: new Map(), length: 0, last: undefined, left: false };
       lists.set(list, groups);
     }
     for (; groups.length < list.length; groups.length++) {
       const record = list[groups.length] as T;
-      const keys = keysOf(record);
-      known.set(record, joined(...keys));
-      for (const own of new Set(keys)) {
+      const earlier = places.get(record)?.groups;
+      if (earlier && earlier !== groups) earlier.left = true;
+      const keys = uniqueKeys(record);
+      places.set(record, { groups, index: groups.length, keys });
+      for (const own of keys) {
         const group = groups.byKey.get(own);
         if (group) group.push(record);
         else groups.byKey.set(own, [record]);

@@ -1,5 +1,6 @@
 import { setP, setPLAT, setS } from '../../kernel/state.ts';
 import { emptyCompany } from '../../ledger/company.ts';
+import '../../ledger/rules/rules.ts';
 import { bigPlatform } from './big-platform.ts';
 import { NOTHING, type Posted, postPending } from './postings.ts';
 
