@@ -148,7 +148,7 @@ test('a discarded bill leaves no files, even those read after it was closed', as
   await button(page, 'حفظ كمسودة').click();
   await expect(bills).toHaveCount(2);
   await letGo(page);
-  await expect(page.getByRole('status')).toHaveText('تم إرفاق 1 ملف');
+  await expect(page.getByRole('status')).toHaveText('تم إرفاق ملف واحد');
   await expect(bills.first().getByTitle('مرفقات')).toHaveText('1');
 });
 

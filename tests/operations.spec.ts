@@ -16,7 +16,7 @@ test('a downloaded backup takes back the loss of a subscriber', async ({ page })
     await signIn(page, 'operator', 'tarqel2026');
     await tab('الإعدادات');
     await button(page, 'انسخ الآن').click();
-    await expect(page.locator('#toast')).toHaveText('اتعملت نسخة فيها 1 شركة');
+    await expect(page.locator('#toast')).toHaveText('أُنشئت نسخة. الشركات فيها: 1');
     const download = page.waitForEvent('download');
     await page.getByRole('link', { name: 'تنزيل' }).click();
     const file = await (await download).path();
