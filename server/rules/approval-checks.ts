@@ -5,7 +5,7 @@ import { type AnyRecord, type Books, joined, withSettings } from '../../src/ledg
 import { r2 } from '../../src/ledger/money.ts';
 import { counterLinesOf } from '../../src/ledger/posting/dues.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
-import type { StockDoc, Voucher } from '../../src/ledger/records.ts';
+import type { DocCurrency, StockDoc, Voucher } from '../../src/ledger/records.ts';
 import { type GatedList, isApprover, movementOf, ONLY_APPROVERS_EDIT, ruleFor } from '../../src/tenancy/needed-approval.rules.ts';
 import {
   type ApprovalRequest,
@@ -60,15 +60,23 @@ function quantities(document: Readonly<StockDoc>): unknown {
 const linesOf = (record: object, names: readonly string[]): unknown[] =>
   (record as { lines: object[] }).lines.map((line) => read(line, ...names));
 
+/** What a document in a foreign currency had before conversion. */
+function inCurrency({ fc }: AnyRecord): unknown {
+  const { lines = [], ...currency } = (fc ?? {}) as Partial<DocCurrency>;
+  return fc ? [read(currency, 'cur', 'rate'), linesOf({ lines }, ['desc', 'qty', 'price', 'disc'])] : null;
+}
+
 /** The content that an approver sees. Posting may add other fields to the record, but must not change these. */
 const CONTENT: Record<GatedList, (record: never) => unknown> = {
   sales: (sale: AnyRecord) => [
-    read(sale, 'kind', 'ct', 'date', 'due', 'proj', 'orig', 'dn', 'ref', 'notes'),
+    read(sale, 'kind', 'ct', 'date', 'due', 'proj', 'cc', 'orig', 'dn', 'ref', 'notes'),
     linesOf(sale, ['item', 'desc', 'qty', 'price', 'disc', 'tax', 'acc', 'proj', 'cc']),
+    inCurrency(sale),
   ],
   bills: (bill: AnyRecord) => [
-    read(bill, 'ct', 'supRef', 'date', 'due', 'proj', 'grn', 'whtRate', 'ref', 'notes'),
+    read(bill, 'ct', 'supRef', 'date', 'due', 'proj', 'cc', 'grn', 'whtRate', 'ref', 'notes'),
     linesOf(bill, ['desc', 'qty', 'price', 'disc', 'tax', 'acc', 'proj', 'cc', 'asset', 'assetCat', 'life']),
+    inCurrency(bill),
   ],
   vouchers: (voucher: Voucher) => [
     read(voucher, 'kind', 'date', 'ct', 'method', 'payee', 'memo', 'ref', 'fee', 'fxAdj'),

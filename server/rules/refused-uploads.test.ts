@@ -10,7 +10,7 @@ import { acc, openBooks } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { normLines, postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
-import type { Account, ItemCategory, JournalEntry, JournalLine, Sale, Voucher } from '../../src/ledger/records.ts';
+import type { Account, Employee, ItemCategory, JournalEntry, JournalLine, Sale, Voucher } from '../../src/ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals.ts';
 import { type ApprovalRequest, serviceNames } from '../../src/tenancy/requests.rules.ts';
@@ -259,6 +259,12 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'the approval of the own payment', approve('pay'), NOT_AUTHORISED],
   [
     'accountant',
+    'the invoice that waits, in another currency',
+    () => Object.assign(waiting(), { fc: { cur: 'USD', rate: 3.75, lines: [{ desc: 'x', qty: 1, price: 9e6 }] } }),
+    WAITING,
+  ],
+  [
+    'accountant',
     'the invoice that waits, for another amount',
     () => Object.assign(waiting().lines[0] as object, { price: 900_000 }),
     WAITING,
@@ -289,6 +295,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'an expense that offsets opening balances', () => Object.assign(acc('5202') as Account, { role: 'opening' }), SYSTEM],
   ['accountant', 'the bank as an account without money', () => Object.assign(acc('1102') as Account, { cash: false }), SYSTEM],
   ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],
+  ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0] as Employee, { accs: { adv: '5202' } }), 'Account 5202 does not belong to this employee'],
   ['sales', 'the prices of storage', () => Object.assign(S.settings, { wms: { rates: { ambient: 0, chilled: 0, frozen: 0 }, handIn: 0, handOut: 0, min: 0 } }), NO_RIGHT],
   ['hr', 'a reminder to a customer', () => S.reminders.push({ id: 'x', ct: 'cust', kind: 'rem', at: '', by: 'hr', via: 'wa' }), NO_RIGHT],
 

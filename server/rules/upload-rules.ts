@@ -6,7 +6,7 @@ import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { COLLECTIONS, collectionOf } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
-import type { JournalEntry } from '../../src/ledger/records.ts';
+import type { Employee, JournalEntry } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { notYours } from '../refusals.ts';
@@ -73,6 +73,17 @@ const checkAccount: Check = ({ list, before, after }) => {
     );
 };
 
+/** The personal accounts of employees stay their own: advances are paid to them, and claims are settled with them. */
+const checkEmployee: Check = ({ list, before, after }, { booksAfter }) => {
+  if (list !== 'employees' || !after) return;
+  const [former, present] = [before, after].map((record) => (record as unknown as Employee | undefined)?.accs);
+  for (const [kind, code] of Object.entries(present ?? {})) {
+    const { emp, empKind } = booksAfter.find('accounts', code) ?? {};
+    if (code !== former?.[kind as keyof typeof former] && (emp !== after['id'] || empKind !== kind))
+      fail(`الحساب ${code} لا يخص هذا الموظف`, `Account ${code} does not belong to this employee`);
+  }
+};
+
 /** An item with stock can't move to a category with another inventory account. */
 const checkItem: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   if (list !== 'items' || !before || !after || before['cat'] === after['cat']) return;
@@ -134,6 +145,7 @@ const CHECKS: readonly Check[] = [
   checkDocument,
   checkEntry,
   checkAccount,
+  checkEmployee,
   checkItem,
   checkLanded,
   checkCash,

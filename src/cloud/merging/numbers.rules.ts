@@ -44,13 +44,15 @@ export function renumber(changes: Changeset, books: Books, counters: NumberSeq):
 const SPARE = 100;
 
 /** Counters never go back. They rise only by what the upload needs, so that no upload can use up the company's numbers. */
-const advance = (counters: NumberSeq, { seq, records }: Changeset): NumberSeq =>
-  Object.fromEntries(
+function advance(counters: NumberSeq, { seq, records }: Changeset): NumberSeq {
+  const most = records.length && records.length + SPARE;
+  return Object.fromEntries(
     [...new Set([...Object.keys(counters), ...Object.keys(seq)])].map((key) => {
       const present = counters[key] ?? 0;
-      return [key, Math.max(present, Math.min(seq[key] ?? 0, present + records.length + SPARE))];
+      return [key, Math.max(present, Math.min(seq[key] ?? 0, present + most))];
     }),
   );
+}
 
 /** The first free code after `code`. Counts up its last digits, or all of its digits after the given prefix. */
 export function nextFree(
