@@ -65,7 +65,8 @@ export async function deliverFile(
   otherwise: () => void = unavailable,
   forHost: Blob | string = file,
 ): Promise<boolean> {
-  const safe = name.replace(/\s*[\\/:*?"<>|]+\s*/g, ' ');
+  // Browsers write an underscore for each direction mark.
+  const safe = name.replace(/[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '').replace(/\s*[\\/:*?"<>|]+\s*/g, ' ');
   const shared = new File([file], safe, { type: file.type });
   // In an app on the home screen of an iPhone, a download may save nothing.
   if (!IN_FRAME && isApp() && isIOS() && navigator.canShare?.({ files: [shared] })) {

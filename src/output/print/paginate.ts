@@ -10,6 +10,15 @@ function shrink(table: HTMLElement, room: number): void {
   if (needed > width + 1) table.style.zoom = String(width / needed);
 }
 
+const TOTAL = '.tot, .grand';
+
+/** Totals don't begin a page: a total takes its section along when that is short, otherwise the line above it. */
+function withLines(rows: readonly Element[], total: number): number {
+  const section = rows.findLastIndex((row, i) => i < total && row.matches('.hdr'));
+  const line = rows.findLastIndex((row, i) => i < total && !row.matches(TOTAL));
+  return [section, line].find((at) => at > 0 && total - at < 8) ?? total;
+}
+
 /**
  * Splits a form that is longer than a page into several pages. Rows are never cut, table headers are repeated, and
  * the last page has at least two rows beside totals and signatures.
@@ -75,6 +84,7 @@ export function paginate(sheet: HTMLElement): void {
       rest.append(split(part, end));
       at++;
     } else {
+      if (part?.matches(TOTAL)) at = withLines(parts, at);
       while (parts[at - 1]?.matches('h2, .hdr, :has(> h2):not(:has(table))')) at--; // keep a heading with its content
       at ||= 1; // a part taller than a page gets its own page
     }
