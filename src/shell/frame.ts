@@ -7,7 +7,7 @@ import { drawSound } from '../tenancy/damaged.ts';
 import { applyPerms, canRoute, firstRoute } from '../tenancy/rights.ts';
 import { closeModal, focusHeading, placeOf } from './dialog.ts';
 import { ico } from './icons.ts';
-import { closeDrawer, openCurrentGroup, shell } from './navigation.ts';
+import { closeDrawer, openCurrentGroup, shell, showCurrentEntry } from './navigation.ts';
 import { waitingView } from './on-demand.ts';
 import { applyLangTheme } from './preferences.ts';
 import { VIEWS, type ViewResult } from './registries.ts';
@@ -98,7 +98,10 @@ export const render = operation('render', (): void => {
   }
   applyPerms(root);
   fitTables();
-  if (moved) showChosen();
+  if (moved) {
+    showChosen();
+    showCurrentEntry();
+  }
   const focus = UI.focus ? document.getElementById(UI.focus) : null;
   UI.focus = null;
   focus?.focus();

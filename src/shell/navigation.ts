@@ -115,12 +115,19 @@ const openOnly = (key: string | undefined): void => {
   UI.navOpen = key ? { [key]: true } : {};
 };
 
-/** Scrolls a group into view after its opening transition. */
+const scrollTo = (element: Element | null | undefined): void =>
+  element?.scrollIntoView({ block: 'nearest', behavior: isStill() ? 'auto' : 'smooth' });
+
+/** Scrolls the menu to the entry of the current screen. */
+export const showCurrentEntry = (): void => scrollTo(document.querySelector('.nav .on'));
+
+/** Scrolls a group into view after its opening transition. Of one that is taller than the menu, the current entry counts. */
 const showGroup = (key: string): void => {
-  const show = (): void =>
-    document
-      .querySelector(`.grp[data-g="${key}"]`)
-      ?.scrollIntoView({ block: 'nearest', behavior: isStill() ? 'auto' : 'smooth' });
+  const show = (): void => {
+    const group = document.querySelector<HTMLElement>(`.grp[data-g="${key}"]`);
+    const isTall = !!group && group.offsetHeight > (document.getElementById('nav')?.clientHeight ?? 0);
+    scrollTo((isTall && group.querySelector('.on')) || group);
+  };
   setTimeout(show, 260);
 };
 
@@ -191,7 +198,8 @@ const topHTML = operation('topHTML', (acts: Html): Html => {
         html`
           <span class="chip lockchip" title="${L('الفترات المقفلة', 'Locked periods')}">
             ${ico('lock', 14)}
-            ${L('مقفل حتى', 'Locked to')} <span class="num">${lock}</span>
+            <span class="lbl">${L('مقفل حتى', 'Locked to')}</span>
+            <span class="num">${lock}</span>
           </span>
         `
       }
