@@ -33,11 +33,12 @@ test('an owner narrows the dashboards to a branch and opens the report behind a 
   await typeText(page, '01012025');
   await page.getByLabel('To', { exact: true }).focus();
   await typeText(page, '03312025');
-  const revenue = main.getByRole('button', { name: 'Revenue' });
+  const figure = (name: string) => main.locator('.hero, .cell').filter({ has: page.getByRole('button', { name, exact: true }) });
+  const revenue = figure('Revenue');
   await expect(revenue).toContainText('1,100');
   await page.getByLabel('Filter by cost centre or branch').selectOption('Riyadh branch');
   await expect(revenue).toContainText('700');
-  await expect(main.getByRole('button', { name: 'Cash & bank' })).toContainText('1,100');
+  await expect(figure('Cash & bank')).toContainText('1,100');
 
   await page.getByRole('tab', { name: 'Purchases' }).click();
   await expect(main).toContainText('Purchases and suppliers for the selected cost centre');
@@ -46,7 +47,7 @@ test('an owner narrows the dashboards to a branch and opens the report behind a 
   await expect(page.getByLabel('Filter by cost centre or branch')).toBeHidden();
 
   await page.getByRole('tab', { name: 'Overview' }).click();
-  await revenue.press('Enter');
+  await page.getByRole('button', { name: 'Revenue', exact: true }).press('Enter');
   await expect(page.locator('.rep-head')).toContainText('2025-01-01 to 2025-03-31');
   await page.goBack();
   await expect(revenue).toContainText('700');

@@ -100,6 +100,13 @@ export const fact = (label: string, value: Piece, classes = ''): Html | false =>
   `;
 
 /**
+ * The name of a row or tile that opens something: a button that can be pressed anywhere on the element around it, which
+ * may have other buttons. Without a target it is plain text.
+ */
+export const opener = (target: Html | false | undefined, name: Piece): Piece =>
+  target ? html`<button type="button" class="opener"${target}>${name}</button>` : name;
+
+/**
  * Key figures in a row: name, figure, and optionally a line beneath and the route that a click opens. When one figure has
  * a line beneath, the others keep its place, so that all figures stand in line.
  */

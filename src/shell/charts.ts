@@ -3,7 +3,7 @@ import { elementOf } from '../kernel/morph.ts';
 import { L, ltr } from '../kernel/texts.ts';
 import { compact, fmt, sum } from '../ledger/money.ts';
 import { canRoute } from '../tenancy/rights.ts';
-import { M } from './cells.ts';
+import { M, opener } from './cells.ts';
 
 /**
  * Charts as SVG markup. They run left to right in both languages, scale with their container and take colours by
@@ -546,13 +546,13 @@ export interface BarRow {
 export function hbars(rows: readonly BarRow[], color = 'var(--c3)', o: { dec?: number } = {}): Html {
   if (!rows.length) return html`<div class="empty">${L('لا توجد بيانات للفترة', 'No data for this period')}</div>`;
   const largest = Math.max(1, ...rows.map((row) => Math.abs(row.v)));
-  const opens = ({ go }: BarRow): boolean => !!go && canRoute(go);
+  const target = ({ go }: BarRow): Html | false => !!go && canRoute(go) && html` data-a="go" data-r="${go}"`;
   return html`
-    <ul class="hbars"${rows.some(opens) && html` role="presentation"`}>
+    <ul class="hbars">
       ${rows.map(
         (row) => html`
-          <li${opens(row) && html` data-a="go" data-r="${row.go}" role="button" tabindex="0"`}>
-            <span>${row.k}</span>
+          <li>
+            <span>${opener(target(row), row.k)}</span>
             ${M(row.v, o.dec ?? 0)}
             <div class="meter" style="--k:${row.c ?? color}">
               <i style="inline-size:${Math.max(1.5, (100 * Math.abs(row.v)) / largest).toFixed(1)}%"></i>

@@ -6,7 +6,7 @@ import { counted, L } from '../../kernel/texts.ts';
 import { profitFor } from '../../ledger/balances/balances.ts';
 import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
 import { monthsUpTo } from '../../reports/periods.ts';
-import { kpis, M } from '../../shell/cells.ts';
+import { kpis, M, opener } from '../../shell/cells.ts';
 import { fld, sel } from '../../shell/fields.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
@@ -32,14 +32,14 @@ const LEVELS: Readonly<Record<Severity, { icon: string; cls: string; tag: () => 
 
 /** Opens the records of a finding like those of an alert: an earlier search or filter doesn't hide them. */
 const opens = ({ go, f }: CloseFinding): Html | false =>
-  canRoute(go) && html` role="button" tabindex="0" data-a="alertgo" data-r="${go}"${f && html` data-f="${f.join('|')}"`}`;
+  canRoute(go) && html` data-a="alertgo" data-r="${go}"${f && html` data-f="${f.join('|')}"`}`;
 
 const findingRow = (finding: CloseFinding): Html => {
   const { icon, cls, tag } = LEVELS[finding.sev];
   return html`
-    <li class="${cls}"${opens(finding)}>
+    <li class="${cls}">
       ${ico(icon, 17)}
-      <b>${finding.t}</b>
+      <b>${opener(opens(finding), finding.t)}</b>
       <small>${finding.d}</small>
       <span class="tag">${tag()}</span>
     </li>
@@ -54,7 +54,7 @@ const findingsPanel = (findings: readonly CloseFinding[]): Html => html`
     </header>
     ${
       findings.length
-        ? html`<ul class="alerts" role="presentation">${findings.map(findingRow)}</ul>`
+        ? html`<ul class="alerts">${findings.map(findingRow)}</ul>`
         : html`
           <div class="empty">
             ${ico('check', 22)}
@@ -165,7 +165,7 @@ function reviewCard({ summary, priorities }: CloseReview, findings: readonly Clo
         ${known.map(
           ({ finding, why, action }) => html`
             <li${opens(finding)}>
-              <span><b>${finding.t}</b><br>${why}<br><span class="muted">${action}</span></span>
+              <span><b>${opener(opens(finding), finding.t)}</b><br>${why}<br><span class="muted">${action}</span></span>
             </li>
           `,
         )}

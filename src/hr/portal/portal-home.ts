@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { setHtml } from '../../kernel/morph.ts';
 import { counted, dayNoun, daysText, errMsg, L, nm, TErr } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
-import { dateRange, M } from '../../shell/cells.ts';
+import { dateRange, M, opener } from '../../shell/cells.ts';
 import { render } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT } from '../../shell/registries.ts';
@@ -147,18 +147,21 @@ function alerts({ teamReqs, expiries }: HC.PortalView): Html | false {
       ${
         waiting > 0 &&
         html`
-          <li class="warnc" role="button" tabindex="0" data-a="esstab" data-v="team">
+          <li class="warnc">
             ${ico('check', 18)}
             <span>
-              ${counted(
-                waiting,
-                [
-                  'لديك طلب من فريقك بانتظار موافقتك',
-                  'لديك طلبان من فريقك بانتظار موافقتك',
-                  'لديك # طلبات من فريقك بانتظار موافقتك',
-                  'لديك # طلباً من فريقك بانتظار موافقتك',
-                ],
-                ['1 team request awaits your decision', '# team requests await your decision'],
+              ${opener(
+                html` data-a="esstab" data-v="team"`,
+                counted(
+                  waiting,
+                  [
+                    'لديك طلب من فريقك بانتظار موافقتك',
+                    'لديك طلبان من فريقك بانتظار موافقتك',
+                    'لديك # طلبات من فريقك بانتظار موافقتك',
+                    'لديك # طلباً من فريقك بانتظار موافقتك',
+                  ],
+                  ['1 team request awaits your decision', '# team requests await your decision'],
+                ),
               )}
             </span>
           </li>

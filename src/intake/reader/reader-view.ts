@@ -4,7 +4,7 @@ import { L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { sum } from '../../ledger/money.ts';
 import { attThumbnail } from '../../output/attachments/attachment-panel.ts';
-import { cur, D, docNo, M, pill, stamp } from '../../shell/cells.ts';
+import { cur, D, docNo, M, opener, pill, stamp } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF, type TableColumn, tbl } from '../../shell/tables.ts';
@@ -62,10 +62,15 @@ function figures(): Html {
 
 /** The place for files: click, drop, or the camera. */
 const dropArea = (): Html => html`
-  <div class="drop" id="ai_drop" role="button" tabindex="0" data-a="aipick">
+  <div class="drop" id="ai_drop">
     ${ico('upload', 26)}
     <div>
-      <b>${L('اسحب الفواتير والإيصالات هنا أو اضغط للاختيار', 'Drop invoices and receipts here, or click to choose')}</b>
+      <b>
+        ${opener(
+          html` data-a="aipick"`,
+          L('اسحب الفواتير والإيصالات هنا أو اضغط للاختيار', 'Drop invoices and receipts here, or click to choose'),
+        )}
+      </b>
       <small>
         ${L(
           'PDF أو صورة واضحة. يقرأ الذكاء الاصطناعي المورد والرقم الضريبي والتاريخ والبنود والضريبة والإجمالي، ويقترح الحساب، ثم تراجع وتُنشئ الفاتورة بضغطة.',

@@ -3,6 +3,7 @@ import { daysText, L } from '../../kernel/texts.ts';
 import { daysBetween, monLabel, todayISO } from '../../ledger/dates.ts';
 import type { Project } from '../../ledger/records.ts';
 import { monthsBetween } from '../../reports/periods.ts';
+import { opener } from '../../shell/cells.ts';
 import { emptyList } from '../../shell/tables.ts';
 import { type DatedTask, isDone, isLate, pmTasks, taskProgress } from './project-schedule.ts';
 import type { ProjectTask } from './projects.rules.ts';
@@ -82,10 +83,8 @@ export function gantt(project: Readonly<Project>, onOverview = false): Html {
       <ol>
         ${tasks.map(
           (task) => html`
-            <li
-              title="${tip(task)}"${!onOverview && html` role="button" tabindex="0" data-a="pmtask" data-id="${task.id}"`}
-            >
-              <span>${task.ms && '◆ '}${task.name} ${lateText(task) && html`<b class="worse">${lateText(task)}</b>`}</span>
+            <li title="${tip(task)}">
+              <span>${task.ms && '◆ '}${opener(!onOverview && html` data-a="pmtask" data-id="${task.id}"`, task.name)} ${lateText(task) && html`<b class="worse">${lateText(task)}</b>`}</span>
               <div class="track">${bar(task, at)}</div>
             </li>
           `,

@@ -67,7 +67,6 @@ function change(now: number, before: number, lowerIsBetter = false): Html | fals
   `;
 }
 
-const BUTTON = html` role="button" tabindex="0"`;
 const linkButton = (target: Html | false, text: Piece): Html | false =>
   target && html`<button type="button" class="link"${target}>${text}</button>`;
 
@@ -84,7 +83,6 @@ export function dxCtx(): DashContext {
   const chosen = ccs.find(({ id }) => id === cc)?.id ?? '';
   const reportTarget = (report: string, options: ReportOptions = period): Html | false =>
     canRoute('reports') && html` data-a="dashrep" data-rep="${report}" data-o="${JSON.stringify(options)}"`;
-  const pressable = (target: Html | false): Html | false => target && html`${target}${BUTTON}`;
   return {
     ...period,
     asOf,
@@ -98,8 +96,8 @@ export function dxCtx(): DashContext {
     ccs,
     cc: chosen,
     f: (filter) => (chosen ? { ...filter, cc: chosen } : filter),
-    rp: (report, options) => pressable(reportTarget(report, options)),
-    rt: (route, filter) => pressable(routeTarget(route, filter)),
+    rp: reportTarget,
+    rt: routeTarget,
     link: (report, options, text = L('فتح التقرير', 'Open report')) => linkButton(reportTarget(report, options), text),
     list: (route, text) => linkButton(routeTarget(route), text),
     dl: change,

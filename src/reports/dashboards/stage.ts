@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { cur, M, wholeCodes } from '../../shell/cells.ts';
+import { cur, M, opener, wholeCodes } from '../../shell/cells.ts';
 import { type ChartSeries, chCard, comboChart, hbars, lg, spark } from '../../shell/charts.ts';
 import { inp, opt } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
@@ -124,8 +124,8 @@ const whyButton = ({ why }: DashFigure): Html | false =>
   `;
 
 const heroFigure = (figure: DashFigure, context: DashContext): Html => html`
-  <div class="hero"${figure.attr} style="--n:${Math.max(4, plainText(figure.v).length)}">
-    <div class="k">${figure.k}${whyButton(figure)}</div>
+  <div class="hero" style="--n:${Math.max(4, plainText(figure.v).length)}">
+    <div class="k">${opener(figure.attr, figure.k)}${whyButton(figure)}</div>
     <div class="v">${figure.v}${figure.u && html`<small>${figure.u}</small>`}</div>
     <div class="chips">${figure.chips?.map((chip) => chip && html`<span>${chip}</span>`)}</div>
     <small>${figure.note ?? periodText(context)}</small>
@@ -134,8 +134,8 @@ const heroFigure = (figure: DashFigure, context: DashContext): Html => html`
 `;
 
 const cell = (figure: DashFigure): Html => html`
-  <div class="cell"${figure.attr}>
-    <div class="k">${figure.ic && ico(figure.ic, 15)}${figure.k}${whyButton(figure)}</div>
+  <div class="cell">
+    <div class="k">${figure.ic && ico(figure.ic, 15)}${opener(figure.attr, figure.k)}${whyButton(figure)}</div>
     <div class="v">${figure.v}</div>
     <div class="d">${figure.d}</div>
     ${figure.s && spark(figure.s)}
@@ -164,8 +164,8 @@ export const dxPanel = (title: string, note: Piece, link: Html | false, body: Pi
 
 /** Small figures in a row; those with attributes open something. */
 export const dxMini = (name: string, value: Piece, attr: Html | false = false): Html => html`
-  <div${attr}>
-    <dt>${name}</dt>
+  <div>
+    <dt>${opener(attr, name)}</dt>
     <dd>${value}</dd>
   </div>
 `;
@@ -196,18 +196,17 @@ export function alertsBlock(all: readonly DashboardAlert[]): Html {
     html`<span class="tag">${alerts.length}</span>`,
     alerts.length
       ? html`
-        <ul class="alerts" role="presentation">
+        <ul class="alerts">
           ${alerts.map(
             ({ s, ic, t, d, go: route, f, rep }) => html`
-              <li
-                class="${SEVERITY[s]}"
-                role="button"
-                tabindex="0"
-                data-a="alertgo"
-                data-r="${route}"${f && html` data-f="${f.join('|')}"`}${rep && html` data-rep="${rep}"`}
-              >
+              <li class="${SEVERITY[s]}">
                 ${ico(ic, 17)}
-                <b>${wholeCodes(t)}</b>
+                <b>
+                  ${opener(
+                    html` data-a="alertgo" data-r="${route}"${f && html` data-f="${f.join('|')}"`}${rep && html` data-rep="${rep}"`}`,
+                    wholeCodes(t),
+                  )}
+                </b>
                 <small>${wholeCodes(d)}</small>
               </li>
             `,

@@ -4,7 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { counted, L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { compact, sum } from '../../ledger/money.ts';
-import { D, kpis, M } from '../../shell/cells.ts';
+import { D, kpis, M, opener } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
@@ -44,8 +44,8 @@ function figures(shown: readonly Opportunity[]): Html {
 function card(record: Opportunity, today: string): Html {
   const { id, co, name, value, nextAct, nextDate } = record;
   return html`
-    <li data-key="${id}" data-a="ldedit" data-id="${id}" role="button" tabindex="0">
-      <b>${co || name}</b>
+    <li data-key="${id}">
+      <b>${opener(html` data-a="ldedit" data-id="${id}"`, co || name)}</b>
       ${co && name && html`<small>${name}</small>`}
       <span class="row">${M(value, 0)}<span class="num muted">${ldProb(record)}%</span></span>
       ${
