@@ -235,3 +235,15 @@ test('a typed value belongs to what its field stood for', async ({ page }) => {
     await expect(amount).toHaveValue('');
   });
 });
+
+test('a delivery note that was chosen for an invoice but not loaded is asked about', async ({ page }) => {
+  await openBooks(page, 'sales', { change: demo });
+  await button(page, 'New invoice').click();
+  await page.getByLabel('Description, line 1').fill('Survey');
+  await page.getByLabel('Price, line 1').fill('100');
+  const note = page.locator('#s_dn');
+  await note.focus();
+  await note.selectOption({ index: 1 });
+  await page.keyboard.press('Control+Enter');
+  await expect(page.getByRole('alert')).toHaveText(/^Press “Load” to take the lines of DN-\d+, or clear the choice$/);
+});

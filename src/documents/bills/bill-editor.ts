@@ -18,7 +18,7 @@ import { bookedLines, enteredLines, enteredPrices } from '../currencies/currenci
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { linesBox, redrawLines } from '../lines/lines.ts';
-import { dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
+import { checkLoaded, dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
 import { changeParty } from '../party-change.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';
 
@@ -169,6 +169,7 @@ function leaveEditor(): (supplier: string) => void {
 }
 
 function saveDraft(): Bill {
+  checkLoaded();
   const { lines, fc } = bookedLines('bill');
   return saveBill({ ...editedFields(), lines: lines as BillLine[], fc });
 }

@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { fail, L, ltr } from '../../kernel/texts.ts';
 import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
 import { fld, type Option } from '../../shell/fields.ts';
@@ -45,6 +45,15 @@ export const redrawSource = (source: Source): void => redraw(`from_${source.link
 /** Emptying the choice takes back the link to the document whose lines were loaded. */
 export function loadedChanged(field: Field, link: string): void {
   if (DOC && !field.value) Object.assign(DOC, { [link]: '' });
+}
+
+/** Refuses a document that was chosen without loading its lines: it would look as if the edited one was linked to it. */
+export function checkLoaded(): void {
+  const list = document.querySelector<HTMLSelectElement>('#ov [data-on^="loaded:"]');
+  const link = list?.dataset['on']?.split(':')[1] as Source['link'];
+  if (!list?.value || list.value === DOC?.[link]) return;
+  const { no = '' } = linked(list.value) ?? {};
+  fail(`اضغط «تحميل» لأخذ بنود ${ltr(no)}، أو أفرغ الاختيار`, `Press “Load” to take the lines of ${no}, or clear the choice`);
 }
 
 /** Takes back the link to a document of another party and gives its number. */

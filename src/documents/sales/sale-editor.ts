@@ -19,7 +19,7 @@ import { bookedLines, enteredLines, enteredPrices } from '../currencies/currenci
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { linesBox, redrawLines } from '../lines/lines.ts';
-import { dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
+import { checkLoaded, dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
 import { refill } from '../lines/refill.ts';
 import { changeParty } from '../party-change.ts';
 import { BILLED, EDITOR_FIELDS, finishDraft } from '../places.ts';
@@ -239,6 +239,7 @@ function leaveEditor(): (customer: string) => void {
 }
 
 function saveDraft(): Sale {
+  checkLoaded();
   const { lines, fc } = bookedLines('sale');
   return saveSale({ ...editedFields(), lines: lines as SaleLine[], fc });
 }

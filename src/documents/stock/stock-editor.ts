@@ -16,7 +16,7 @@ import { gate } from '../../tenancy/approvals.ts';
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox, redrawLines } from '../lines/lines.ts';
-import { dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
+import { checkLoaded, dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
 import { changeParty } from '../party-change.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';
 import { partyName, stockName, withParty } from './stock-names.ts';
@@ -216,6 +216,7 @@ function leaveEditor(): (party: string) => void {
 
 export function saveEdited(): void {
   const save = () => {
+    checkLoaded();
     const input = editedDocument();
     const party = nm(contact(input.ct));
     const description = stockName(input.kind) + (party ? ` · ${party}` : '');
