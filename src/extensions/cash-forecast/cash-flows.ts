@@ -35,6 +35,7 @@ const dueOf = ({ due, date, ct }: { due?: string; date: string; ct: string }): s
 
 /** Open invoices on their due dates. Of those overdue, the expected part comes in over the two weeks after this one. */
 export function* collections({ today, from }: Horizon, expected: number): Generator<CashFlow> {
+  const late = [addDays(from, 7), addDays(from, 14)] as const;
   for (const sale of S.sales) {
     const balance = saleBalance(sale);
     if (balance <= 0) continue;
@@ -45,8 +46,8 @@ export function* collections({ today, from }: Horizon, expected: number): Genera
     }
     const amount = r2((balance * expected) / 100);
     const half = r2(amount / 2);
-    yield { source: 'od', date: addDays(from, 7), amount: half };
-    yield { source: 'od', date: addDays(from, 14), amount: r2(amount - half) };
+    yield { source: 'od', date: late[0], amount: half };
+    yield { source: 'od', date: late[1], amount: r2(amount - half) };
   }
 }
 

@@ -4,7 +4,7 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { type BalanceMap, balMap, signed } from '../../ledger/balances/balances.ts';
-import { addDays, daysBetween, todayISO } from '../../ledger/dates.ts';
+import { addDays, todayISO } from '../../ledger/dates.ts';
 import { cashAccounts } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { xMonday } from '../../shell/module-kit.ts';
@@ -89,7 +89,7 @@ export function cashForecast(weeks = 13): CashForecast {
   });
   for (const { source, date, amount } of flows({ today, from, to: addDays(from, 7 * weeks - 1), weeks }, balances)) {
     // What is late falls into the first week.
-    const week = W[Math.max(0, Math.floor(daysBetween(from, date) / 7))];
+    const week = W.find(({ to }) => date <= to);
     if (!week || Math.abs(amount) <= NOTHING) continue;
     const side = amount > 0 ? week.in : week.out;
     side[source] = r2((side[source] ?? 0) + Math.abs(amount));

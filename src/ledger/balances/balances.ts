@@ -1,4 +1,6 @@
+import { onKeep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
+import { monthEnd } from '../dates.ts';
 import { contact, nbOf, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
@@ -89,17 +91,67 @@ function add(own: BalanceMap, { acc, dr, cr }: Pick<JournalLine, 'acc' | 'dr' | 
   } else own.set(acc, { dr, cr });
 }
 
-/** Balances by account, from one pass over the journal. Build it once per redraw and read it with `signed`. */
-export function balMap(o: LedgerFilter = {}): BalanceMap {
-  const own: BalanceMap = new Map();
-  eachLine((line) => add(own, line), o);
-  return rollUp(own);
+/** Posted entries of a month. Those that close the results accounts are apart, as not every balance counts them. */
+interface JournalMonth {
+  month: string;
+  entries: JournalEntry[];
+  /** The totals of `entries` by account. */
+  totals: BalanceMap;
+  closings: JournalEntry[];
+}
+
+/** The months of the journal. With a cost centre, the totals are those of its lines. */
+function readMonths(addLines: (own: BalanceMap, lines: readonly JournalLine[]) => void): JournalMonth[] {
+  const isClosing = closingTest();
+  const months = new Map<string, JournalMonth>();
+  const byDate = new Map<string, JournalMonth>();
+  const monthOf = (date: string): JournalMonth => {
+    const month = date.slice(0, 7);
+    const found = months.get(month) ?? { month, entries: [], totals: new Map(), closings: [] };
+    months.set(month, found);
+    byDate.set(date, found);
+    return found;
+  };
+  for (const entry of S.entries) {
+    if (entry.status !== 'posted') continue;
+    const { entries, totals, closings } = byDate.get(entry.date) ?? monthOf(entry.date);
+    if (isClosing(entry)) closings.push(entry);
+    else {
+      entries.push(entry);
+      addLines(totals, entry.lines);
+    }
+  }
+  return [...months.values()];
+}
+
+/** The journal by cost centre while a screen is drawn with `readingOnce`. */
+let read: Map<string, { of: readonly JournalEntry[]; months: JournalMonth[] }> | undefined;
+
+/** Reads the journal once for all balances that `draw` computes, however many parts of a screen ask for them. */
+export function readingOnce<R>(draw: () => R): R {
+  const outer = read;
+  read = new Map();
+  try {
+    return draw();
+  } finally {
+    read = outer;
+  }
+}
+
+// A preview posts entries and takes them back.
+onKeep(() => read?.clear());
+
+function monthsOf(cc: string, addLines: (own: BalanceMap, lines: readonly JournalLine[]) => void): JournalMonth[] {
+  const known = read?.get(cc);
+  if (known?.of === S.entries) return known.months;
+  const months = readMonths(addLines);
+  read?.set(cc, { of: S.entries, months });
+  return months;
 }
 
 /**
- * The balances of several periods, which may overlap, from one pass over the journal. The first and last
- * days of all periods divide the time into stretches; each line is added to its stretch, and a period is
- * the sum of its stretches. With a cost centre, only its lines count.
+ * The balances of several periods, which may overlap, from one pass over the journal. A period is the sum of its whole
+ * months and of the entries in months that it only touches. With a cost centre, only its lines count.
  */
 export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to' | 'closing'>[]>(
   periods: P,
@@ -109,29 +161,31 @@ export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to
   const addLines = (own: BalanceMap, lines: readonly JournalLine[]): void => {
     for (const line of lines) if (!centreOf || centreOf(line) === cc) add(own, line);
   };
-  // A period ends after the whole of its last day.
-  const bounds = periods.map(({ from, to }) => [from || '', to ? `${to}~` : '~'] as const);
-  const ends = [...new Set(bounds.flat())].sort();
-  const stretches = ends.map((): BalanceMap => new Map());
-  const byDate = new Map<string, BalanceMap | undefined>();
-  const isClosing = closingTest();
-  const closings: JournalEntry[] = [];
-  for (const entry of S.entries) {
-    const { status, date, lines } = entry;
-    if (status !== 'posted') continue;
-    if (!byDate.has(date)) byDate.set(date, stretches[ends.findLastIndex((end) => end <= date)]);
-    const own = byDate.get(date);
-    if (own && isClosing(entry)) closings.push(entry);
-    else if (own) addLines(own, lines);
-  }
-  return bounds.map(([from, to], period) => {
+  const months = monthsOf(cc, addLines);
+  return periods.map((period) => {
+    const { from, to } = period;
     const map: BalanceMap = new Map();
-    for (const stretch of stretches.slice(ends.indexOf(from), Math.max(0, ends.indexOf(to))))
-      for (const [acc, sides] of stretch) add(map, { acc, ...sides });
-    if (countsClosing({ ...periods[period], cc }))
-      for (const { date, lines } of closings) if (date >= from && date < to) addLines(map, lines);
+    const addWithin = (entries: readonly JournalEntry[]): void => {
+      for (const { date, lines } of entries) if ((!from || date >= from) && (!to || date <= to)) addLines(map, lines);
+    };
+    const withClosings = countsClosing({ ...period, cc });
+    for (const { month, entries, totals, closings } of months) {
+      if ((from && month < from.slice(0, 7)) || (to && month > to.slice(0, 7))) continue;
+      const isWhole = (!from || `${month}-01` >= from) && (!to || `${month}-31` <= to || to === monthEnd(month));
+      if (isWhole) for (const [acc, sides] of totals) add(map, { acc, ...sides });
+      else addWithin(entries);
+      if (withClosings) addWithin(closings);
+    }
     return rollUp(map);
   }) as EachOf<P, BalanceMap>;
+}
+
+/** Balances by account, from one pass over the journal. Build it once per redraw and read it with `signed`. */
+export function balMap(o: LedgerFilter = {}): BalanceMap {
+  if (!o.proj && !o.ct) return balMaps([o], o.cc)[0];
+  const own: BalanceMap = new Map();
+  eachLine((line) => add(own, line), o);
+  return rollUp(own);
 }
 
 /** A pair of totals on the account's normal side. */
