@@ -85,6 +85,8 @@ const payment = (amount: number, more: Partial<VoucherInput> = {}): VoucherInput
   amount,
   ...more,
 });
+const buyCar = (cost: number) =>
+  addAsset({ ar: 'سيارة', en: 'Car', cat: 'EQP', date, cost, life: 60, funding: 'cash', method: '1102' });
 const adjustment = (qty: number, more: Partial<StockInput> = {}): StockInput => ({
   kind: 'adj',
   date,
@@ -146,7 +148,7 @@ books.work(() => {
   issueSale(invoice(300).id);
   approveBill(bill(70).id);
   receipt(30);
-  addAsset({ ar: 'سيارة', en: 'Car', cat: 'EQP', date, cost: 900, life: 60, funding: 'cash', method: '1102' });
+  buyCar(900);
   preparePayroll('2026-06');
   addStatement(newLines('1102', [{ date, desc: 'TRF FEE', ref: '', amt: -5.75 }]), { name: 'statement.csv' });
 });
@@ -220,6 +222,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   // Without the approval that a rule requires
   ['accountant', 'a payment of 50,000', () => postVoucher(payment(50_000)), UNAPPROVED],
   ['accountant', 'a payment of 9,000 with a fee of 8,000', () => postVoucher(payment(9000, { fee: 8000 })), UNAPPROVED],
+  ['accountant', 'a car for 50,000 from the bank', () => buyCar(50_000), 'This amount needs approval. Enter the asset with a supplier bill'],
   ['accountant', 'a bill of 60,000', () => approveBill(bill(60_000).id), UNAPPROVED],
   ['accountant', 'an invoice of 200,000', () => issueSale(invoice(200_000).id), UNAPPROVED],
   ['accountant', 'a credit note', () => issueSale(saveSale(newCreditNoteFrom(S.sales[0]?.id ?? '')).id), UNAPPROVED],
@@ -234,6 +237,12 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     'accountant',
     'a bill called an opening balance',
     () => approveBill(Object.assign(bill(60_000), { opening: true }).id),
+    UNAPPROVED,
+  ],
+  [
+    'accountant',
+    'a payment called an opening balance',
+    () => Object.assign(postVoucher(payment(60_000, { ct: '', lines: [{ acc: '3102', amt: 60_000 }] })), { opening: true }),
     UNAPPROVED,
   ],
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],

@@ -1,13 +1,14 @@
 import type { RefusedRecord } from '../../src/cloud/contract.ts';
 import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
-import { type AnyRecord, type Books, joined, keyIn, type ListName } from '../../src/ledger/books.ts';
+import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { COLLECTIONS, collectionOf } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
-import type { Employee, JournalEntry } from '../../src/ledger/records.ts';
+import type { Employee, FixedAsset, JournalEntry } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
+import { checkPurchase } from '../../src/tenancy/needed-approval.rules.ts';
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { notYours } from '../refusals.ts';
 import { approvalOf, approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
@@ -84,6 +85,11 @@ const checkEmployee: Check = ({ list, before, after }, { booksAfter }) => {
   }
 };
 
+const checkAsset: Check = ({ list, before, after }, { booksAfter, writer }) => {
+  if (list === 'assets' && !before && after?.['je'])
+    withSettings(booksAfter.settings, () => checkPurchase(after as unknown as FixedAsset, booksAfter, writer));
+};
+
 /** An item with stock can't move to a category with another inventory account. */
 const checkItem: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   if (list !== 'items' || !before || !after || before['cat'] === after['cat']) return;
@@ -146,6 +152,7 @@ const CHECKS: readonly Check[] = [
   checkEntry,
   checkAccount,
   checkEmployee,
+  checkAsset,
   checkItem,
   checkLanded,
   checkCash,

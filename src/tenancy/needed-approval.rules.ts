@@ -1,10 +1,11 @@
+import { fail } from '../kernel/texts.ts';
 import type { AnyRecord, Books } from '../ledger/books.ts';
 import { isRevaluation } from '../ledger/documents/exchange.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { payrollTotals } from '../ledger/payroll/payroll.ts';
 import { EXEMPT } from '../ledger/posting/collections.ts';
 import { docTotals } from '../ledger/posting/lines.ts';
-import type { Bill, JournalEntry, JournalLine, PayrollRun, Sale, StockDoc, Voucher } from '../ledger/records.ts';
+import type { Bill, FixedAsset, JournalEntry, JournalLine, PayrollRun, Sale, StockDoc, Voucher } from '../ledger/records.ts';
 import type { ApprovalRule, ApprovalType, Role } from './roles.rules.ts';
 
 /** Which approval rule a record needs, from the record itself. The page asks before it posts, and the server before it stores. */
@@ -53,7 +54,7 @@ function isOpening(list: string, record: AnyRecord, books: Books): boolean {
   const account = books.role('opening');
   if (!opening || !account) return false;
   if (list === 'stockDocs') return adjAcc === account && lines.every(({ qty }) => qty > 0);
-  return list === 'entries' || lines.every(({ acc }) => acc === account);
+  return list === 'entries' || (['sales', 'bills'].includes(list) && lines.every(({ acc }) => acc === account));
 }
 EXEMPT.push(isOpening);
 
@@ -83,3 +84,18 @@ export const ONLY_APPROVERS_EDIT = [
 /** Whether the role may approve what the rule covers. */
 export const isApprover = (role: Role | undefined, { roles }: Pick<ApprovalRule, 'roles'>): boolean =>
   !!role && (role.id === 'admin' || roles.includes(role.id));
+
+/**
+ * An asset bought from a cash or bank account is a payment, but can't wait for an approval. Where the rule for payments
+ * covers it, only approvers may enter it; others enter a supplier bill.
+ */
+export function checkPurchase(
+  { funding, cost, vat = 0 }: Readonly<FixedAsset>,
+  books: Books,
+  { role, rules }: { role: Role | undefined; rules: readonly ApprovalRule[] },
+): void {
+  const payment = { kind: 'pay', amount: r2(cost + vat) };
+  const rule = funding === 'cash' ? ruleFor('vouchers', payment, books, rules) : undefined;
+  if (rule && !isApprover(role, rule))
+    fail('هذا المبلغ يحتاج اعتماداً. أدخل الأصل بفاتورة مورد', 'This amount needs approval. Enter the asset with a supplier bill');
+}

@@ -5,13 +5,15 @@ import { DOC, S, setDOC } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { addAsset, assetLocked, updateAsset } from '../../ledger/assets/assets.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { accLabel, assetCat, employee, project, role } from '../../ledger/lookups.ts';
+import { accLabel, assetCat, employee, openBooks, project, role } from '../../ledger/lookups.ts';
 import type { FixedAsset } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { seg } from '../../shell/tables.ts';
+import { checkPurchase } from '../../tenancy/needed-approval.rules.ts';
+import { roleOf } from '../../tenancy/rights.ts';
 import { finishEditor } from '../places.ts';
 
 /** The form of a fixed asset that no supplier bill brings. */
@@ -208,7 +210,7 @@ export function saveForm(): void {
       depStart: v('x_start'),
     };
     if (id) return updateAsset(id, fields);
-    return addAsset({
+    const asset = addAsset({
       ...fields,
       cat: v('x_cat'),
       date: v('x_date'),
@@ -217,6 +219,8 @@ export function saveForm(): void {
       ...(funding === 'cash' && { method: v('x_method'), withVat: ticked('x_vat') }),
       ...(funding === 'opening' && { openAccum: vn('x_open') }),
     });
+    checkPurchase(asset, openBooks, { role: roleOf(), rules: S.approvalRules });
+    return asset;
   };
   finishEditor('asset', save, L('تم حفظ الأصل', 'Asset saved'));
 }
