@@ -100,19 +100,19 @@ test('a recovery code sets a new password once', async ({ page, context }) => {
 
 test('a company with damaged records opens, lists them and lets an administrator delete them', async ({ page }) => {
   const change = (d: CompanyData) => {
-    d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', accs: -1 } as never);
-    d.sales.push(null as never);
+    d.sales.push({ id: 's1', no: 'INV-00009', kind: 'inv', status: 'issued', date: '2026-01-01', lines: -1 } as never);
+    d.employees.push(null as never);
     d.contacts.push({ id: 'c1', kind: 'customer', code: 'C-001', ar: 'رواق', en: 'Riwaq' });
   };
   await openBooks(page, 'sales', { change });
   const damaged = page.getByRole('button', { name: 'Damaged record' });
-  await expect(damaged).toContainText('E-001');
+  await expect(damaged).toContainText('Employees');
   await page.goto('/local.html#customers');
   await expect(page.locator('#view')).toContainText('C-001');
   await damaged.click();
   await button(page, 'Delete').first().click();
   await button(page, 'Yes, delete').click();
-  await expect(damaged).toContainText('Sales invoices');
+  await expect(damaged).toContainText('INV-00009');
   await damaged.click();
   await button(page, 'Delete').click();
   await button(page, 'Yes, delete').click();

@@ -404,8 +404,8 @@ test('a new user gets a recovery code; a forgotten password is reset by code or 
   await expect(page.getByRole('alert')).toHaveText('البريد الإلكتروني مرتبط بمستخدم آخر');
   await page.getByLabel('البريد الإلكتروني').fill('hind@example.com');
   await button(page, 'حفظ').click();
-  const code = await page.locator('#reccode').innerText();
-  await button(page, 'حفظته، متابعة').click();
+  const code = await page.locator('#credbox .key').innerText();
+  await button(page, 'تم').click();
   await expect(page.getByRole('row', { name: 'هند الشهري' })).toHaveCount(1);
 
   // Changes that aren't uploaded yet aren't shown as saved.
