@@ -5,13 +5,13 @@ import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
-import { postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
+import { editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { acc, openBooks } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { normLines, postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
 import type { Account, Employee, ItemCategory, JournalEntry, JournalLine, Sale, Voucher } from '../../src/ledger/records.ts';
-import { postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
+import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals.ts';
 import { type ApprovalRequest, serviceNames } from '../../src/tenancy/requests.rules.ts';
 import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rules.ts';
@@ -294,6 +294,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'goods given away at the till', giveAway, NO_RIGHT],
   ['sales', 'a receipt at the till for an invoice of before', () => receipt(100, { pos: 'cash', alloc: [{ doc: S.sales[0]?.id ?? '', amt: 100 }] }), NO_RIGHT],
   ['sales', 'a delivery', () => postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] }), NO_RIGHT],
+  ['store', 'the end of a goods receipt', () => cancelStockDoc(S.stockDocs[0]?.id ?? ''), NO_RIGHT],
   ['store', 'landed costs that the bank pays', () => landFrom('1102'), NO_COST_ACCOUNT[1]],
   ['store', 'landed costs that a customer pays', () => landFrom('1103'), NO_COST_ACCOUNT[1]],
   ['store', 'goods that the bank pays', takeGoodsFromBank, 'Only receipts and payments move money'],
@@ -341,6 +342,12 @@ test("the operator's accountant leaves her requests to the client, also where ad
   });
   expect(await page.send()).toEqual([422, NOT_AUTHORISED]);
 });
+
+test('an approver corrects a payment twice before it is uploaded', () =>
+  does('cfo', () => {
+    const { id } = postVoucher(payment(9000));
+    for (const amount of [20_000, 50_000]) editVoucher(id, payment(amount));
+  }));
 
 test('a sound sale at the till takes the right to create it, and no more', async () => {
   const page = await open('sales');

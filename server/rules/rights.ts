@@ -58,8 +58,7 @@ export function rightsOf(writer: Pick<Writer, 'role' | 'rules' | 'fixedAddons' |
     !!role?.perms.some((right) => right.startsWith(`${module}.`) && !right.endsWith('.view'));
   const cancels = (module: ModuleOrRight): boolean => {
     const right = `${module}.cancel`;
-    // Cancelling a production order cancels its stock documents, for which the right to post is enough.
-    return (isRight(right) && can(right)) || (module === 'inv' && can('inv.post'));
+    return isRight(right) && can(right);
   };
   const worksIn = (modules: Modules): boolean => modules === ANY_MODULE || modules.some(works);
   const cancelsIn = (modules: Modules): boolean => modules === ANY_MODULE || modules.some(cancels);
@@ -139,6 +138,13 @@ function isUnposted({ list, before }: RecordChange): boolean {
   return typeof unposted === 'function' ? unposted(before as never) : !!unposted;
 }
 
+/** Whether somebody may cancel the record with the right to post it. */
+function mayTakeBack({ list, before }: RecordChange, { can }: Rights): boolean {
+  const { gate, postersCancel } = collectionOf(list) ?? {};
+  const isEnough = typeof postersCancel === 'function' ? postersCancel(before as never) : postersCancel;
+  return !!isEnough && typeof gate === 'string' && can(`${gate}.post`);
+}
+
 /** Every user may hide the first steps. */
 const hidesFirstSteps = ({ name, before, after }: MemberChange): boolean =>
   name === 'settings' && cjs({ ...(before as CompanySettings), onboardDone: true }) === cjs(after);
@@ -160,7 +166,7 @@ function uncovered(
     if (!collection) return false;
     const modules = modulesOf(change, collection);
     const takesBack = isCancellation(before, after) && !isUnposted(change);
-    if (takesBack ? rights.cancelsIn(modules) : rights.worksIn(modules)) return true;
+    if (takesBack ? rights.cancelsIn(modules) || mayTakeBack(change, rights) : rights.worksIn(modules)) return true;
     const record = (after ?? before) as AnyRecord;
     if (list === 'moves') return stockDocs.has(documentOf(String(record['doc'])));
     if (list === 'entries') return followsDocument(change, booksBefore, booksAfter);

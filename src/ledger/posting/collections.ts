@@ -54,6 +54,8 @@ export interface Collection {
   follows?: (before: never, after: never, booksBefore: Books, booksAfter: Books) => boolean;
   /** Whether records have no entries, by the record if needed. Cancelling such a record only needs the right to create it. */
   unposted?: true | ((record: never) => boolean);
+  /** Whether the right to post is enough to cancel a record, by the record if needed. Otherwise it takes the right to cancel. */
+  postersCancel?: true | ((record: never) => boolean);
   /** The field with the author's user name. Only the author can change or delete the record. */
   author?: string;
   /** The module whose right to post is needed to make a record valid, by the record if needed. */
@@ -173,6 +175,8 @@ export const COLLECTIONS: Collection[] = [
     // Bills change the goods receipts that they bill, and sales at the till create deliveries.
     modules: (kind) => (kind === 'grn' ? ['inv', 'purch'] : kind === 'dn' ? ['inv', 'sales'] : ['inv']),
     gate: 'inv',
+    // Cancelling a production order cancels its stock documents.
+    postersCancel: ({ mfg }: StockDoc) => !!mfg,
     lasting: { changes: ['billed', 'invoiced', 'verify'], additions: ['order', 'handover'] },
     posts: ['stock'],
     entryLines: posting(stockLines),

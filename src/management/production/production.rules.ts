@@ -108,6 +108,7 @@ COLLECTIONS.push(
     numbered: 'no',
     modules: ['inv'],
     gate: 'inv',
+    postersCancel: true,
     lasting: {},
     posts: ['mfg'],
     entries: ['cj', 'rj'],

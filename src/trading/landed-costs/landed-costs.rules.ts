@@ -96,6 +96,7 @@ COLLECTIONS.push({
   numbered: 'no',
   modules: ['inv'],
   gate: 'inv',
+  postersCancel: true,
   lasting: {},
   posts: ['landed'],
   entryLines: (record: LandedCost, books) => [{ je: record.je, date: record.date, lines: landedLines(record, books) }],
