@@ -180,7 +180,7 @@ test('what is typed into a form stays until it is saved or given up', async ({ p
 
       await open(page, 'journal');
       await expect(page.getByRole('dialog')).toContainText('Your input is not saved');
-      await button(page, 'Go back and save').click();
+      await button(page, 'Keep editing').click();
       await expect(field).toHaveValue(value);
       await button(page, save).click();
       expect(String(read(await stored(page)))).toBe(value);
@@ -226,7 +226,7 @@ test('a typed value belongs to what its field stood for', async ({ page }) => {
     const month = await payroll.inputValue();
     await amount.fill('4321');
     await payroll.selectOption({ index: 1 });
-    await button(page, 'Go back and save').click();
+    await button(page, 'Keep editing').click();
     await expect(payroll).toHaveValue(month);
     await expect(amount).toHaveValue('4321');
     await payroll.selectOption({ index: 1 });

@@ -18,7 +18,7 @@ import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
 import { drawnTable, showAll, watchTables } from './tables.ts';
 import { watchTyping } from './type-ahead.ts';
-import { asksToLeave, leaveUnsaved } from './unsaved.ts';
+import { asksToLeave, LEAVING, leaveUnsaved } from './unsaved.ts';
 
 const text = (value: string | undefined): string => value ?? '';
 
@@ -54,8 +54,11 @@ function isBlind(element: HTMLElement | null | undefined, isRepeated: boolean): 
   return false;
 }
 
-/** What shows something else in place of the current screen. */
-const LEAVES = '[role="tab"], .tabs > button, .setnav > button, [data-a="logout"], [data-a="cogo"]';
+const TABS = '[role="tab"], .tabs > button, .setnav > button';
+
+/** Whether a press shows something else in place of the current screen. */
+const leaves = (element: HTMLElement): boolean =>
+  element.matches(TABS) ? !element.classList.contains('on') : LEAVING.includes(text(element.dataset['a']));
 
 function click(event: MouseEvent): void {
   const element = (event.target as Element | null)?.closest<HTMLElement>('[data-a]');
@@ -72,7 +75,7 @@ function click(event: MouseEvent): void {
   }
   if (element.getAttribute('href') === '#') event.preventDefault();
   const run = (): void => runAction(name, element, event);
-  if (element.matches(LEAVES) && !element.classList.contains('on') && asksToLeave(run)) return;
+  if (leaves(element) && asksToLeave(run)) return;
   run();
 }
 

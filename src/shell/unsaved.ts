@@ -5,6 +5,9 @@ import { closeButton, closeNotice, openNotice } from './dialog.ts';
 
 /** The question before input in a form is lost: on another screen, another tab, or for another choice above the form. */
 
+/** Actions that leave the open books or the console. Tabs and other screens ask by themselves. */
+export const LEAVING = ['logout', 'cogo', 'supexit'];
+
 /** What the user was about to do. */
 let next: () => void = () => {};
 
@@ -25,7 +28,7 @@ export function asksToLeave(then: () => void): boolean {
     body: html`<p>${captions.slice(0, 5).join(L('، ', ', '))}${more}</p>`,
     foot: html`
       <button class="btn danger" data-a="leaveunsaved">${L('المتابعة دون حفظ', 'Continue without saving')}</button>
-      ${closeButton(L('العودة للحفظ', 'Go back and save'))}
+      ${closeButton(L('متابعة التعديل', 'Keep editing'))}
     `,
   });
   return true;

@@ -5,6 +5,7 @@ import { refresh } from '../../shell/frame.ts';
 import { attempt } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
+import { LEAVING } from '../../shell/unsaved.ts';
 import { SUBSCRIBER_BLOCKS } from '../../tenancy/console.ts';
 import { EDITION } from '../../tenancy/edition.ts';
 import { voidSubInvoice, voidSubPayment } from './billing.ts';
@@ -34,6 +35,7 @@ export function install(): void {
   isRepeated.wrap('billing', (earlier) => (lost) => isPostedByOther(lost) || earlier(lost));
   SUBSCRIBER_BLOCKS.add('billing', (tenant) => (tenant.internal ? undefined : billingBlock(tenant)));
   ON.add({ rncalc: redrawSummary });
+  LEAVING.push('pbopen', 'pmyco');
   ACT.add(null, {
     ptrenew: (button) => attempt(button, async () => renewForm(idOf(button))),
     rnsave: (button) =>
