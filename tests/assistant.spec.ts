@@ -89,6 +89,7 @@ test('the button rests where it is dragged to, and a double click puts it back',
   await arabic.click();
   const chat = page.getByRole('dialog', { name: 'محادثة زرك' });
   expect((await chat.boundingBox())?.y).toBeGreaterThan(200);
+  await expect(chat.getByLabel('رسالتك')).toBeFocused();
   await page.keyboard.press('Escape');
   await expect(chat).toBeHidden();
   await arabic.dblclick();

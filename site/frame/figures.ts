@@ -3,6 +3,7 @@ import { ZAKAT_RATE } from '../../src/extensions/zakat/zakat-base.rules.ts';
 import { type CountryProfile, CTY } from '../../src/ledger/countries.ts';
 import { DP3, roundTo } from '../../src/ledger/money.ts';
 import { SALARY_TAX } from '../../src/ledger/payroll/income-tax.ts';
+import { defaultRules } from '../../src/tenancy/roles.rules.ts';
 import type { Language } from './addresses.ts';
 
 /**
@@ -51,6 +52,7 @@ for (const [code, categories] of Object.entries(WHT_CATS))
     figures.set(`withholding.${code}.${key}`, { ...percent(rate), decimals: decimalsIn(code) });
 for (const [code, { free }] of Object.entries(SALARY_TAX))
   figures.set(`salary-tax.${code}.free`, { ...plainNumber(free), decimals: 2 });
+for (const { type, min } of defaultRules()) figures.set(`approval.${type}`, { ...plainNumber(min), decimals: 2 });
 
 const table = (head: readonly string[], rows: readonly (readonly string[])[]): string =>
   [head, head.map((_, at) => (at === head.length - 1 ? '---:' : '---')), ...rows]

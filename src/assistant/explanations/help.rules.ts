@@ -48,8 +48,8 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'An invoice takes no goods out of stock. If they are delivered, choose the note under "From delivery note"; otherwise press "Deliver goods" on the invoice when they leave: only then is their cost in the profit.',
     ],
     [
-      'الفاتورة الصادرة لا تُعدّل. لتصحيحها افتحها واضغط «إشعار دائن».',
-      'An issued invoice cannot be edited. To correct it, open it and press "Credit note".',
+      'الفاتورة الصادرة لا تُعدّل. لتصحيحها افتحها واضغط «إشعار دائن». يصدر الإشعار بعد أن يعتمده شخص آخر، ما لم تغيّر شركتك قواعد الاعتماد.',
+      'An issued invoice cannot be edited. To correct it, open it and press "Credit note". Somebody else approves the note first, unless your company has changed its approval rules.',
     ],
     [
       'من الفاتورة نفسها سجّل الدفع بزر «تسجيل تحصيل»، واحفظ نسختها بزر «PDF» لإرسالها إلى العميل.',
@@ -107,6 +107,10 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
     [
       'اختر «نقداً» أو «بطاقة / مدى» أو «مختلط»، وأدخل المبلغ المستلم ليظهر الباقي، ثم اضغط «إتمام البيع».',
       'Choose "Cash", "Card / mada" or "Split", enter the cash received to see the change, then press "Complete sale".',
+    ],
+    [
+      'لإرجاع بضاعة افتح فاتورتها في فواتير المبيعات. يلغي سند قبضها من له هذه الصلاحية، ثم يصدر إشعاراً دائناً.',
+      'To take goods back, open their invoice under Sales invoices. Somebody who may cancel its receipt does so, then issues a credit note.',
     ],
     [
       'في نهاية اليوم افتح «تقرير اليوم» وطابق النقد في الدرج مع إجمالي المبيعات النقدية.',
@@ -177,8 +181,12 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       "All of the company's entries: those that documents post, and those that you enter yourself.",
     ],
     [
-      'اضغط «قيد يومية» وأدخل السطور. لا يُرحّل القيد إلا إذا تساوى المدين والدائن.',
-      'Press "New journal" and enter the lines. An entry can only be posted when debits equal credits.',
+      'اضغط «قيد يومية» وأدخل البيان والسطور. لا يُرحّل القيد إلا إذا تساوى المدين والدائن.',
+      'Press "New journal" and enter a description and the lines. An entry can only be posted when debits equal credits.',
+    ],
+    [
+      'القيد اليدوي يعتمده شخص آخر قبل ترحيله، ما لم تغيّر شركتك قواعد الاعتماد.',
+      'Somebody else approves a manual entry before it is posted, unless your company has changed its approval rules.',
     ],
     [
       'القيد المرحّل لا يُعدّل. لتصحيحه افتحه واضغط «عكس القيد» ثم أدخل القيد الصحيح.',
@@ -327,8 +335,8 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'Choose the month and press "Prepare payroll": it is worked out from employee files, attendance and leave.',
     ],
     [
-      'راجع السطور وأدخل ما يلزم من استقطاعات، ثم اضغط «اعتماد وترحيل».',
-      'Check the lines, enter any deductions and press "Approve & post".',
+      'راجع السطور وأدخل ما يلزم من استقطاعات، ثم اضغط «اعتماد وترحيل». يُرحّل المسير بعد أن يعتمده شخص آخر، ما لم تغيّر شركتك قواعد الاعتماد.',
+      'Check the lines, enter any deductions and press "Approve & post". The run is posted once somebody else has approved it, unless your company has changed its approval rules.',
     ],
     [
       'بعد الترحيل سجّل صرف الرواتب والتأمينات من المسير نفسه.',
