@@ -42,6 +42,38 @@ function serviceWorker(): Plugin {
   };
 }
 
+/** Lets the page request its data and fonts while its code is still loading. */
+function earlyRequests(): Plugin {
+  const fonts = /ibm-plex-sans-arabic-(arabic|latin)-[456]00-normal-.+\.woff2$/;
+  return {
+    name: 'early-requests',
+    apply: 'build',
+    transformIndexHtml: {
+      order: 'post',
+      handler(_html, { path, bundle = {} }) {
+        if (path !== '/index.html') return [];
+        const files = Object.values(bundle);
+        const script = files.find((file) => file.type === 'chunk' && file.isEntry && file.name === 'early');
+        if (!script) throw new Error('The script with the first request is missing');
+        return [
+          {
+            tag: 'script',
+            attrs: { type: 'module', async: true, fetchpriority: 'high', crossorigin: true, src: `/${script.fileName}` },
+            injectTo: 'head',
+          },
+          ...files
+            .filter(({ fileName }) => fonts.test(fileName))
+            .map(({ fileName }) => ({
+              tag: 'link',
+              attrs: { rel: 'preload', as: 'font', type: 'font/woff2', crossorigin: true, href: `/${fileName}` },
+              injectTo: 'head' as const,
+            })),
+        ];
+      },
+    },
+  };
+}
+
 /** In development the API runs inside the dev server and is loaded anew when its sources change. */
 function devApi(): Plugin {
   type App = typeof import('./server/dev.ts').app;
@@ -71,7 +103,7 @@ function devApi(): Plugin {
 const port = Number(process.env['PORT'] || 5173);
 
 export default defineConfig({
-  plugins: [serviceWorker(), precompress(), devApi(), siteInDevelopment()],
+  plugins: [earlyRequests(), serviceWorker(), precompress(), devApi(), siteInDevelopment()],
   cacheDir: `node_modules/.vite-${port}`,
   server: { port, strictPort: true, watch: { ignored: ['**/.out/**', '**/dist/**'] } },
   build: {
@@ -83,7 +115,7 @@ export default defineConfig({
     rolldownOptions: {
       // Most of the time goes into compressing, as it should.
       checks: { bundlerTimings: false },
-      input: ['index.html', 'local.html', 'site/portal/index.html', 'src/cloud/sw.ts', 'src/widget/zerik.ts'],
+      input: ['index.html', 'local.html', 'site/portal/index.html', 'src/app/early.ts', 'src/cloud/sw.ts', 'src/widget/zerik.ts'],
       // Addresses that stay. The service worker serves the folder in which it lies.
       output: { entryFileNames: ({ name }) => (['sw', 'zerik'].includes(name) ? '[name].js' : 'assets/[name]-[hash].js') },
     },

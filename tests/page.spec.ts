@@ -26,6 +26,28 @@ for (const [lang, dir] of [
   });
 }
 
+test('the data of the first screen is requested once, while the code is still loading', async ({ page }) => {
+  const asked: string[] = [];
+  page.on('request', (request) => request.url().endsWith('/api/bootstrap') && asked.push(request.url()));
+  const request = page.waitForRequest('**/api/bootstrap');
+  await page.route('**/assets/start-*.js', async (route) => {
+    await request;
+    await route.continue();
+  });
+  await page.goto('/');
+  await expect(button(page, 'دخول')).toBeVisible();
+  expect(asked).toHaveLength(1);
+});
+
+test('a session whose sign-out has not reached the server is ended before any data is requested', async ({ page }) => {
+  const asked: string[] = [];
+  page.on('request', (request) => request.url().includes('/api/') && asked.push(new URL(request.url()).pathname));
+  await page.addInitScript(() => localStorage.setItem('tarqel.signedout', '1'));
+  await page.goto('/');
+  await expect(button(page, 'دخول')).toBeVisible();
+  expect(asked.slice(0, 2)).toEqual(['/api/auth/logout', '/api/bootstrap']);
+});
+
 test('errors are reported to the server without the token of a reset link', async ({ page }) => {
   await page.goto('/#reset=SECRET');
   const report = page.waitForRequest('**/api/client-error');

@@ -7,6 +7,7 @@ import { applyLangTheme, loadPrefs } from '../shell/preferences.ts';
 import { ACT } from '../shell/registries.ts';
 import { CallError, call } from './connection.ts';
 import { watchErrors } from './error-reports.ts';
+import { takeFirstData } from './first-request.ts';
 import { startServiceWorker, watchInstallOffer } from './installable.ts';
 import { renderReset, resetToken, watchResetLinks } from './session/password-reset.ts';
 import { drawLoading, finishSignOut } from './session/session.ts';
@@ -44,7 +45,7 @@ async function firstScreen(): Promise<void> {
   drawLoading();
   try {
     await finishSignOut();
-    hydrate(await call('GET /api/bootstrap'));
+    hydrate(await call('GET /api/bootstrap', undefined, '', { sent: takeFirstData() }));
     await afterBoot(false);
   } catch (error) {
     if (!(error instanceof CallError && error.status === 401)) throw error;

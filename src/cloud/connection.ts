@@ -1,7 +1,9 @@
 import { TErr } from '../kernel/texts.ts';
 import { api, type CallOptions } from '../tenancy/server-calls.ts';
 import type { Body, Endpoints, Failure, Reply } from './contract.ts';
+import { TQ_NATIVE_APP } from './first-request.ts';
 import { CLOUD } from './state.ts';
+import { fetchWhole } from './transfer.ts';
 
 /** Sends requests to the server. */
 
@@ -35,9 +37,6 @@ interface Bridge {
   clearToken(): unknown;
 }
 
-/** Whether the page runs inside the phone app, which serves it from its own address. */
-const TQ_NATIVE_APP = ['https://localhost', 'tarqel://localhost'].includes(globalThis.location?.origin);
-
 const TQ_NATIVE_BRIDGE: Promise<Bridge | undefined> = TQ_NATIVE_APP
   ? new Promise((found) =>
       addEventListener('tarqel-native-bridge-ready', (event) => found((event as CustomEvent<Bridge>).detail), { once: true }),
@@ -46,37 +45,6 @@ const TQ_NATIVE_BRIDGE: Promise<Bridge | undefined> = TQ_NATIVE_APP
 
 const unreachable = (): CallError =>
   new CallError({ ar: 'تعذر الاتصال بالخادم. تحقق من الإنترنت', en: 'Cannot reach the server. Check your connection' });
-
-/** The time limit of a transfer: `patience` for the server, and the time for its size on a slow network (10 kB/s). */
-const limitFor = (bytes: number, patience = 60_000): number => patience + bytes / 10;
-
-/** The assumed length of answers that don't tell it, such as those that a proxy has compressed. */
-const LARGE = 20e6;
-
-/** Fetches an answer with its whole body. Fails if the connection breaks or the time limit is over. */
-async function fetchWhole(
-  url: string,
-  request: RequestInit,
-  { blob, patience }: CallOptions,
-): Promise<[response: Response, body: string | Blob]> {
-  const control = new AbortController();
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const limit = (bytes: number): void => {
-    clearTimeout(timer);
-    timer = setTimeout(() => control.abort(), limitFor(bytes, patience));
-  };
-  const { body } = request;
-  limit(body instanceof Blob ? body.size : String(body ?? '').length);
-  try {
-    const response = await fetch(url, { ...request, signal: control.signal });
-    limit(Number(response.headers.get('Content-Length')) || LARGE);
-    return [response, await (blob && response.ok ? response.blob() : response.text())];
-  } catch {
-    throw unreachable();
-  } finally {
-    clearTimeout(timer);
-  }
-}
 
 async function send(method: string, url: string, body?: unknown, options: CallOptions = {}): Promise<unknown> {
   const { raw, headers } = options;
@@ -93,7 +61,9 @@ async function send(method: string, url: string, body?: unknown, options: CallOp
     credentials: TQ_NATIVE_APP ? 'omit' : 'same-origin',
     ...(body !== undefined && { body: raw ? (body as BodyInit) : JSON.stringify(body) }),
   };
-  const [{ ok, status }, answer] = await fetchWhole(url, request, options);
+  const [{ ok, status }, answer] = await (options.sent ?? fetchWhole(url, request, options)).catch(() => {
+    throw unreachable();
+  });
   if (typeof answer !== 'string') return answer;
   const reply = parsed(answer);
   const data = (reply ?? {}) as Partial<Failure>;

@@ -12,6 +12,8 @@ export interface CallOptions {
   patience?: number;
   /** The version up to which the page has what it asks for: the answer can leave that out. */
   since?: number;
+  /** The answer, when the same request has been sent before. */
+  sent?: Promise<[response: Response, body: string | Blob]> | undefined;
 }
 
 /** Calls the server. A refusal is a `TErr` with the `status` of the reply. */

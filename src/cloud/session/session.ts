@@ -18,27 +18,10 @@ import { announce } from '../notices.ts';
 import { CLOUD, clearCloud, hasUnsent, SESSION_LOST, setSessionLost, unsaved } from '../state.ts';
 import { afterBoot, hydrate, prepLogin } from '../sync/hydration.ts';
 import { flushNow, schedFlush, sessionLost } from '../sync/queue.ts';
+import { isSignOutPending, rememberSignOut } from './pending-sign-out.ts';
 import { showGate } from './sign-in-gate.ts';
 
 /** Signing in and out, and continuing after the server has ended the session. */
-
-/** Set in the browser's storage after a sign-out that hasn't reached the server yet. */
-const SIGNED_OUT = 'tarqel.signedout';
-
-function rememberSignOut(pending: boolean): void {
-  try {
-    if (pending) localStorage.setItem(SIGNED_OUT, '1');
-    else localStorage.removeItem(SIGNED_OUT);
-  } catch {}
-}
-
-function isSignOutPending(): boolean {
-  try {
-    return localStorage.getItem(SIGNED_OUT) !== null;
-  } catch {
-    return false;
-  }
-}
 
 export const drawLoading = (): void =>
   setHtml(

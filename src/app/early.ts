@@ -1,0 +1,3 @@
+import { requestFirstData } from '../cloud/first-request.ts';
+
+requestFirstData();
