@@ -16,6 +16,7 @@ import { invAccounts } from '../ledger/posting/item-accounts.ts';
 import { lineCalc } from '../ledger/posting/lines.ts';
 import type { AccountType, JournalEntry } from '../ledger/records.ts';
 import { checkBooks } from '../ledger/rules/check-books.ts';
+import { inTransit } from '../ledger/stock/awaited-goods.ts';
 import { reconcile } from '../ledger/testing/reconcile.ts';
 import { vatReturn } from '../ledger/vat/vat.ts';
 import { claimTot } from '../management/claims/claims.rules.ts';
@@ -106,7 +107,9 @@ function differences(period: Period): Record<string, number> {
     customers: parties('customer') - end(ofRole('ar')),
     suppliers: parties('supplier') + end(ofRole('ap')),
     stock:
-      sum(stockByCategory(to), (group) => sum(group.stock, (row) => row.value)) - end((code) => invAccounts().includes(code)),
+      sum(stockByCategory(to), (group) => sum(group.stock, (row) => row.value)) -
+      end((code) => invAccounts().includes(code)) +
+      inTransit(to),
     'output VAT': vat.outTotal + taxed(ofRole('vat_out')),
     'input VAT': vat.inTotal - taxed(ofRole('vat_in')),
     'tax withheld': sum(withheldTaxes(period), ({ amount }) => amount) + ofBills(ofRole('wht_pay')),

@@ -164,7 +164,10 @@ export const voidBill = operation('voidBill', (id: string, date?: string): void 
       `${L('إلغاء فاتورة المورد ', 'Cancel supplier bill ')}${document.no}`,
     );
     bought.forEach(dropAsset);
-    for (const receipt of receipts) delete keep(receipt).billed;
+    for (const receipt of receipts) {
+      delete keep(receipt).billed;
+      delete keep(receipt).nth;
+    }
     keep(document).status = 'void';
     audit('void', 'bill', document.no);
   }),

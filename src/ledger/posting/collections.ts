@@ -177,7 +177,7 @@ export const COLLECTIONS: Collection[] = [
     gate: 'inv',
     // Cancelling a production order cancels its stock documents.
     postersCancel: ({ mfg }: StockDoc) => !!mfg,
-    lasting: { changes: ['billed', 'invoiced', 'verify'], additions: ['order', 'handover'] },
+    lasting: { changes: ['billed', 'invoiced', 'nth', 'verify'], additions: ['order', 'handover'] },
     posts: ['stock'],
     entryLines: posting(stockLines),
     inventory: ({ lines }: StockDoc, books) => lines.map(({ item }) => itemAccs(item, books).inv),

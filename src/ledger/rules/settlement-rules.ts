@@ -180,26 +180,42 @@ addBookRule('delivered', {
 
 addUnique(
   'receipt of a bill',
-  { stockDocs: ({ kind, billed = '', nth }) => (kind === 'grn' && nth !== undefined ? [joined(billed, String(nth))] : []) },
+  { stockDocs: ({ kind, billed, nth }) => (kind === 'grn' && billed && nth !== undefined ? [joined(billed, String(nth))] : []) },
   () => ({
     ar: 'استلم مستخدم آخر بضاعة الفاتورة نفسها في الوقت نفسه',
     en: 'Somebody else has received the goods of the same bill at the same time',
   }),
 );
 
-/** Goods that a receipt takes from the inventory account of their bill. */
-addSum('received on account', {
-  stockDocs: ({ kind, status, adjAcc, billed = '' }) => (kind === 'grn' && status === 'posted' && adjAcc ? [[billed, 1]] : []),
+/** The posted goods receipts of a bill, or deliveries of an invoice. */
+addSum('goods', {
+  *stockDocs({ status, billed, invoiced }) {
+    const owner = billed || invoiced;
+    if (status === 'posted' && owner) yield [owner, 1];
+  },
 });
 
-addBookRule('received on account', {
-  touches: { bills: ({ id }) => [id], stockDocs: ({ kind, adjAcc, billed = '' }) => (kind === 'grn' && adjAcc ? [billed] : []) },
+/** Cancelling a bill, or crediting a whole invoice, frees the goods: they can be billed or invoiced again. */
+addBookRule('goods', {
+  touches: {
+    bills: ({ id }) => [id],
+    sales: ({ id, orig }) => [id, ...(orig ? [orig] : [])],
+    stockDocs: ({ billed, invoiced }) => [billed, invoiced].filter((owner) => !!owner) as string[],
+  },
   check(id, books) {
-    if (!books.sum('received on account', id) || books.find('bills', id)?.status === 'approved') return undefined;
-    return {
-      ar: 'فاتورة المورد التي دخلت بها البضاعة غير قائمة',
-      en: 'The bill of the received goods does not stand',
-    };
+    if (!books.sum('goods', id)) return undefined;
+    const [bill, invoice] = [books.find('bills', id), books.find('sales', id)];
+    if (bill?.status === 'void')
+      return {
+        ar: `فاتورة المورد ${bill.no} ملغاة وعليها سند استلام`,
+        en: `Bill ${bill.no} is cancelled, but has a goods receipt`,
+      };
+    if (invoice?.status === 'issued' && books.sum('credited', id) >= docTotals(invoice).total - halfUnit())
+      return {
+        ar: `صدر إشعار دائن بكامل الفاتورة ${invoice.no} وعليها سند تسليم`,
+        en: `Invoice ${invoice.no} is credited in full, but has a delivery`,
+      };
+    return undefined;
   },
 });
 

@@ -16,8 +16,8 @@ beforeEach(() => {
 });
 
 const date = '2026-07-01';
-const buy = (acc: string): string =>
-  approveBill(saveBill({ ct: 'sup', date, lines: [{ desc: 'Pipes', qty: 10, price: 30, tax: 'S', acc }] }).id).id;
+const buy = (acc: string, price = 30): string =>
+  approveBill(saveBill({ ct: 'sup', date, lines: [{ desc: 'Pipes', qty: 10, price, tax: 'S', acc }] }).id).id;
 const move = (kind: 'grn' | 'dn', qty: number, more: Partial<StockInput> = {}): string =>
   postStockDoc({
     kind,
@@ -67,6 +67,30 @@ describe('goods that are billed before they come in', () => {
     expectSound();
   });
 
+  test('come in at the value that the bill has for them', () => {
+    const billed = buy('1108');
+    const receive = (qty: number, cost: number): string => move('grn', qty, { billed, lines: [{ item: 'PIPE', qty, cost }] });
+    expect(refusal(() => receive(10, 31))).toBe(
+      'The goods cost more than bill BIL-00001 has left (300.00). Enter their cost as billed',
+    );
+    // Rounded to four places, the unit cost gives 299.99.
+    receive(700, 0.4286);
+    expect([worth(), inTransit(TODAY), unreceived(S.bills[0] as never)]).toEqual([[300, 300], 0, 0]);
+    expectSound();
+  });
+
+  test('receipts of cancelled bills can be billed again, and earlier balances stay', () => {
+    const bills = [buy('2107'), buy('2107')];
+    const receipts = bills.map((billed) => move('grn', 10, { billed }));
+    const onTheWay = buy('1108');
+    for (const id of [...bills, onTheWay]) voidBill(id);
+    expect([unbilledDocs('grn').length, inTransit(date), inTransit(TODAY)]).toEqual([2, 300, 0]);
+    const again = buy('2107', 60);
+    for (const receipt of receipts) assignGoods(receipt, again);
+    expect([unbilledDocs('grn'), bal('2107')]).toEqual([[], 0]);
+    expectSound();
+  });
+
   test('a receipt that was entered by itself can be assigned to the bill', () => {
     const [receipt, billed] = [move('grn', 10), buy('2107')];
     expect(ownersOf(stockDoc(receipt) as never).map(({ id }) => id)).toEqual([billed]);
@@ -107,6 +131,18 @@ describe('goods that are invoiced before they leave', () => {
     expectSound();
   });
 
+  test('goods that got cheaper are still to be delivered, returned ones are not', () => {
+    const invoiced = sell(5);
+    const credit = (qty: number, price: number): unknown => {
+      const note = newCreditNoteFrom(invoiced);
+      return issueSale(saveSale({ ...note, lines: note.lines.map((line) => ({ ...line, qty, price })) }).id);
+    };
+    credit(5, 10);
+    expect(awaited(invoiced)).toEqual([5]);
+    credit(2, 50);
+    expect(awaited(invoiced)).toEqual([3]);
+  });
+
   test('two people cannot deliver the same invoice, nor receive the same bill', () => {
     const [invoiced, billed] = [sell(5), buy('1108')];
     const twice = (run: () => unknown): string[] => refusedAfter(run, run);
@@ -117,6 +153,12 @@ describe('goods that are invoiced before they leave', () => {
         () => voidBill(billed),
         () => move('grn', 10, { billed }),
       ),
-    ).toEqual(['received on account']);
+    ).toEqual(['goods']);
+    expect(
+      refusedAfter(
+        () => issueSale(saveSale(newCreditNoteFrom(invoiced)).id),
+        () => move('dn', 5, { invoiced }),
+      ),
+    ).toEqual(['goods']);
   });
 });

@@ -4,9 +4,10 @@ import { counted, fail, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, item, role, sale, stockDoc } from '../lookups.ts';
-import { fmtQ, halfUnit, r2, r4, SAME_QTY, sum } from '../money.ts';
+import { fmt, fmtQ, halfUnit, r2, r4, SAME_QTY, sum } from '../money.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import { lineCalc } from '../posting/lines.ts';
+import { documentOf, isReversal } from '../posting/reversal.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Bill, BillLine, Sale, StockDoc } from '../records.ts';
 
@@ -42,7 +43,15 @@ export function undelivered(invoice: Stored<Sale>): Goods[] {
   };
   count(invoice.lines, 1);
   if (!left.size) return [];
-  for (const note of creditNotesFor(S.sales, invoice.id)) if (note.status === 'issued') count(note.lines, -1);
+  const lowest = (id: string | undefined): number =>
+    Math.min(...invoice.lines.filter((line) => line.item === id).map(({ price }) => price));
+  // Goods credited at a lower price than invoiced got cheaper, and are still to be delivered.
+  for (const note of creditNotesFor(S.sales, invoice.id))
+    if (note.status === 'issued')
+      count(
+        note.lines.filter((line) => line.price >= lowest(line.item)),
+        -1,
+      );
   for (const delivery of goodsOf(invoice.id)) count(delivery.lines, -1);
   return [...left].map(([item, qty]) => ({ item, qty: r4(qty) })).filter(({ qty }) => qty > SAME_QTY);
 }
@@ -63,14 +72,20 @@ export function unreceived(document: Stored<Bill>, accounts?: string[]): number 
   return left > halfUnit() ? left : 0;
 }
 
-/** The value that bills have put on inventory accounts for goods that had not come in by the end of a day. */
+/**
+ * The value that bills have put on inventory accounts for goods that had not come in by the end of a day. Documents count
+ * until the date on which they were cancelled.
+ */
 export function inTransit(to: string): number {
   const accounts = invAccounts();
+  const cancelled = new Set<string | undefined>();
+  for (const { reversalOf, date } of S.entries) if (reversalOf && date <= to) cancelled.add(reversalOf);
+  for (const { doc, date } of S.moves) if (isReversal(doc) && date <= to) cancelled.add(documentOf(doc));
   const billed = S.bills
-    .filter(({ status, opening, grn, date }) => status === 'approved' && !opening && !grn && date <= to)
+    .filter(({ status, opening, grn, date, je }) => status !== 'draft' && !opening && !grn && date <= to && !cancelled.has(je))
     .flatMap((document) => goodsLines(document, accounts));
   const received = S.stockDocs.filter(
-    ({ kind, status, adjAcc, date }) => kind === 'grn' && status === 'posted' && adjAcc && date <= to,
+    ({ kind, id, adjAcc, date }) => kind === 'grn' && adjAcc && date <= to && !cancelled.has(id),
   );
   return r2(sum(billed, (line) => lineCalc(line).net) - sum(received, ({ total }) => total));
 }
@@ -78,10 +93,14 @@ export function inTransit(to: string): number {
 export const undeliveredInvoices = (to = '9999'): Stored<Sale>[] =>
   S.sales.filter((invoice) => invoice.date <= to && undelivered(invoice).length > 0);
 
-/** Bills without any receipt. One that came in at another cost than billed is not missed. */
+/**
+ * Bills whose goods are missing. When some have come in, the rest may be a difference in cost. It doesn't matter on the
+ * account for receipts without a bill, but on an inventory account it is value without stock.
+ */
 export function unreceivedBills(to = '9999'): Stored<Bill>[] {
   const accounts = goodsAccounts();
-  return S.bills.filter((document) => document.date <= to && unreceived(document, accounts) > 0 && !goodsOf(document.id).length);
+  const isMissed = (document: Stored<Bill>): boolean => goodsOf(document.id).every(({ adjAcc }) => adjAcc);
+  return S.bills.filter((document) => document.date <= to && unreceived(document, accounts) > 0 && isMissed(document));
 }
 
 export const undeliveredText = (count: number): string =>
@@ -138,6 +157,25 @@ function checkReceipt({ ct, billed }: Pick<StockDoc, 'ct' | 'billed'>): Stored<B
 }
 
 /**
+ * What a receipt has to add to its unit costs to come in at the value that its bill has for the goods. Unit costs are
+ * rounded to four places. Refuses more value than the bill has put on an inventory account.
+ */
+export function roundingOf({ billed, adjAcc, lines }: Pick<StockDoc, 'billed' | 'adjAcc' | 'lines'>): number {
+  const document = bill(billed);
+  if (!document) return 0;
+  const left = unreceived(document);
+  const difference = r2(left - sum(lines, ({ qty, cost = 0 }) => r2(qty * cost)));
+  const fromRounding = sum(lines, ({ qty }) => qty * 0.00005 + 2 * halfUnit());
+  if (Math.abs(difference) <= fromRounding) return difference;
+  if (difference < 0 && adjAcc)
+    fail(
+      `بضاعة السند أعلى تكلفة من المتبقي على الفاتورة ${ltr(document.no)} (${fmt(left)}). أدخل تكلفتها كما في الفاتورة`,
+      `The goods cost more than bill ${document.no} has left (${fmt(left)}). Enter their cost as billed`,
+    );
+  return 0;
+}
+
+/**
  * Checks the invoice or bill to which a new stock document belongs. Gives the account on which the bill has put the
  * goods, unless it is the usual one.
  */
@@ -170,8 +208,9 @@ export function assignGoods(id: string, owner: string): void {
   const found = d && ownersOf(d).find((document) => document.id === owner);
   if (!found) fail('تغيّر المستند. افتحه من جديد', 'The document has changed. Open it again');
 
+  const link = d.kind === 'grn' ? { billed: owner, nth: receiptsOf(owner) } : { invoiced: owner };
   atomic(() => {
-    Object.assign(keep(d), d.kind === 'grn' ? { billed: owner } : { invoiced: owner });
+    Object.assign(keep(d), link);
     audit('edit', `stock ${d.kind}`, `${d.no} · ${found.no}`);
   });
 }

@@ -13,7 +13,7 @@ import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posti
 import { REVERSAL } from '../posting/reversal.ts';
 import { comesIn, stockLines } from '../posting/stock-entry.ts';
 import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
-import { accountOfGoods, receiptsOf } from './awaited-goods.ts';
+import { accountOfGoods, receiptsOf, roundingOf } from './awaited-goods.ts';
 import type { OnHand } from './fifo.ts';
 import { averageOf, issueValue } from './issue-value.ts';
 
@@ -192,7 +192,11 @@ export const postStockDoc = operation(
       checkAvailable(given);
       const adjAcc = accountOfGoods(given);
       if (given.kind === 'grn') Object.assign(given, { adjAcc, nth: given.billed ? receiptsOf(given.billed) : undefined });
-      return storeStockDoc(given, valueLine);
+      const rounding = given.kind === 'grn' ? roundingOf(given) : 0;
+      return storeStockDoc(given, (d, line) => {
+        valueLine(d, line);
+        if (line === d.lines.at(-1)) line.value = r2((line.value ?? 0) + rounding);
+      });
     }),
 );
 

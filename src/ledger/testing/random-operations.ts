@@ -18,6 +18,7 @@ import { DUES } from '../posting/dues.ts';
 import { deleteDraft, postDraft, reverseEntry, saveJournalDraft } from '../posting/posting.ts';
 import type { CompanyData, JournalLine, StockKind } from '../records.ts';
 import { isNamed } from '../rules/references.ts';
+import { assignGoods, ownersOf, undelivered, undeliveredInvoices, unreceived } from '../stock/awaited-goods.ts';
 import { cancelStockDoc, postStockDoc } from '../stock/stock.ts';
 import { settleVat } from '../vat/vat.ts';
 import { openCompany } from './testing.ts';
@@ -111,6 +112,37 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     const billed = { desc: 'x', qty: 1, price: receipt?.total ?? 0, tax: 'S', acc: role('grni') };
     return saveBill({ ct: 'sup', date: date(), grn: receipt?.id, lines: [billed] });
   };
+  /** Goods that are invoiced or billed first, and move later. */
+  const invoiceGoods = () =>
+    issueSale(
+      saveSale({ ct: 'cust', date: date(), lines: some(() => ({ ...line(), item: pick(['PIPE', 'BOLT']), tax: 'S', acc: '' })) })
+        .id,
+    );
+  const billGoods = () => {
+    const acc = pick(['inventory', 'grni']);
+    return approveBill(saveBill({ ct: 'sup', date: date(), lines: some(() => ({ ...line(), acc: role(acc) })) }).id);
+  };
+  const deliverGoods = () => {
+    const invoice = pick(undeliveredInvoices());
+    const lines = invoice ? undelivered(invoice).map(({ item, qty }) => ({ item, qty: pick([qty, qty, qty / 2]) })) : [];
+    return postStockDoc({ kind: 'dn', date: date(), wh: 'WH-01', ct: 'cust', invoiced: invoice?.id, lines });
+  };
+  const receiveGoods = () => {
+    const billed = pick(S.bills.filter((bill) => unreceived(bill)));
+    const cost = billed ? unreceived(billed) / pick([7, 7, 14, 8]) : 0;
+    return postStockDoc({
+      kind: 'grn',
+      date: date(),
+      wh: 'WH-01',
+      ct: 'sup',
+      billed: billed?.id,
+      lines: [{ item: 'PIPE', qty: 7, cost }],
+    });
+  };
+  const assignAny = () => {
+    const moved = pick(S.stockDocs.filter((document) => ownersOf(document).length));
+    return moved && assignGoods(moved.id, pick(ownersOf(moved)).id);
+  };
   const settings = () => {
     const { taxes } = S.settings;
     S.settings.lockDate = pick(['', '', '', '2026-01-31']);
@@ -161,6 +193,11 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
         lines: some(stockLine),
       }),
     () => cancelStockDoc(id(S.stockDocs, 'posted')),
+    invoiceGoods,
+    billGoods,
+    deliverGoods,
+    receiveGoods,
+    assignAny,
     () =>
       addAsset({
         ar: 'أصل',

@@ -8,6 +8,7 @@ import { bill, entry, role, sale } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { isManual } from '../posting/collections.ts';
 import { lineCalc } from '../posting/lines.ts';
+import { inTransit } from '../stock/awaited-goods.ts';
 import { stockMap } from '../stock/stock.ts';
 import { vatReturn } from '../vat/vat.ts';
 
@@ -90,7 +91,7 @@ export function reconcile(asOf: string): Record<string, number> {
     customers: sum(S.contacts, ({ id, kind }) => kind === 'customer' && Math.abs(partyDifference(id, 'rcpt', asOf))),
     suppliers: sum(S.contacts, ({ id, kind }) => kind === 'supplier' && Math.abs(partyDifference(id, 'pay', asOf))),
     'open documents': openDifference(),
-    stock: sum([...stockMap().values()], (stock) => stock.value) - invGL(),
+    stock: sum([...stockMap().values()], (stock) => stock.value) - invGL() + inTransit(AFTER_ALL),
     'received, not billed': of(role('grni')) - received + billed,
     assets: sum([...assetAccounts()].filter(own), of) - registered(),
     VAT:

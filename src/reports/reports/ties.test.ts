@@ -7,6 +7,7 @@ import { balMap, invGL, profitFor, signed, typeTotal } from '../../ledger/balanc
 import { generalLedger } from '../../ledger/balances/general-ledger.ts';
 import { addDays, fyStartFor } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
+import { inTransit } from '../../ledger/stock/awaited-goods.ts';
 import { anything, openBusyCompany } from '../../ledger/testing/random-operations.ts';
 import { post } from '../../ledger/testing/testing.ts';
 import { statementRows } from '../../shell/master-data/statement.ts';
@@ -69,7 +70,7 @@ function differences(from: string, to: string): Record<string, number> {
     'ledgers of all accounts': sum([...generalLedger({ from, to }).values()], (ledger) => ledger.close),
     customers: parties('customer') - of('ar'),
     suppliers: parties('supplier') - of('ap'),
-    stock: sum(stockByCategory(to), (group) => sum(group.stock, (row) => row.value)) - invGL({ to }),
+    stock: sum(stockByCategory(to), (group) => sum(group.stock, (row) => row.value)) - invGL({ to }) + inTransit(to),
     // Final settlements add the pay for leave that was left.
     payroll:
       sum(payrollMonths({ from, to }), (month) => month.gross) +
