@@ -35,11 +35,12 @@ export function draftOf({ id, sug }: Readonly<BankLine>): BankRouteDraft {
 export const documentsFor = ({ amt }: Readonly<BankLine>, party: string): OpenDocument[] =>
   party ? openDocuments(party, amt > 0 ? 'rcpt' : 'pay') : [];
 
-/** Entries of the same amount that no line of the account stands for. */
+/** Entries of the same amount that no line of the account stands for, cancelled ones last. */
 export function candidatesFor({ acc, amt }: Readonly<BankLine>): BankBookItem[] {
   const linked = bLinked();
   return bookOn(acc)
     .filter((item) => item.amt === r2(amt) && !linked.has(amountKey(acc, item.entry.id, item.amt)))
+    .sort((a, b) => Number(!!a.entry.reversedBy) - Number(!!b.entry.reversedBy))
     .slice(0, 10);
 }
 

@@ -18,7 +18,7 @@ import { bKw } from './bank-keywords.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
 import { approveConfident, approveLine, bPost, install, setIgnored } from './bank-posting.ts';
 import { bRecData } from './bank-reconciliation.ts';
-import { draftOf, routingOf } from './bank-routing.ts';
+import { candidatesFor, draftOf, routingOf } from './bank-routing.ts';
 import { saveRule } from './bank-saved-rules.ts';
 
 const BANK = '1102';
@@ -304,6 +304,10 @@ describe('posting', () => {
     expect([matched?.status, matched?.sug]).toEqual(['open', null]);
     storeSuggestions(result(suggestionsFor(S.bankLines)));
     expect(S.bankLines.map(({ sug }) => sug?.src)).toEqual(['pattern', undefined]);
+
+    // By hand, both can be chosen: first the entry that has replaced the reversed one.
+    const typedAgain = post('2026-07-20', BANK, '4101', 70).id;
+    expect(candidatesFor(matched as BankLine).map((item) => item.entry.id)).toEqual([typedAgain, typed]);
   });
 
   test('a corrected voucher stays matched while its amount is the same', () => {
