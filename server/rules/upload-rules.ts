@@ -6,9 +6,9 @@ import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { COLLECTIONS, collectionOf } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
-import type { Employee, FixedAsset, JournalEntry } from '../../src/ledger/records.ts';
+import type { Employee, JournalEntry } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
-import { checkPurchase } from '../../src/tenancy/needed-approval.rules.ts';
+import { checkPayment } from '../../src/tenancy/needed-approval.rules.ts';
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { notYours } from '../refusals.ts';
 import { approvalOf, approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
@@ -85,9 +85,13 @@ const checkEmployee: Check = ({ list, before, after }, { booksAfter }) => {
   }
 };
 
-const checkAsset: Check = ({ list, before, after }, { booksAfter, writer }) => {
-  if (list === 'assets' && !before && after?.['je'])
-    withSettings(booksAfter.settings, () => checkPurchase(after as unknown as FixedAsset, booksAfter, writer));
+/** Vouchers have an approval of their own. */
+const checkPaid: Check = ({ list, before, after }, { booksAfter, writer }) => {
+  const { movesMoney, entries = ['je'] } = collectionOf(list) ?? {};
+  if (!movesMoney || list === 'vouchers' || !after) return;
+  for (const field of entries)
+    if (after[field] !== before?.[field])
+      withSettings(booksAfter.settings, () => checkPayment(String(after[field]), booksAfter, writer));
 };
 
 /** An item with stock can't move to a category with another inventory account. */
@@ -152,7 +156,7 @@ const CHECKS: readonly Check[] = [
   checkEntry,
   checkAccount,
   checkEmployee,
-  checkAsset,
+  checkPaid,
   checkItem,
   checkLanded,
   checkCash,

@@ -5,7 +5,7 @@ import { r2, sum } from '../ledger/money.ts';
 import { payrollTotals } from '../ledger/payroll/payroll.ts';
 import { EXEMPT } from '../ledger/posting/collections.ts';
 import { docTotals } from '../ledger/posting/lines.ts';
-import type { Bill, FixedAsset, JournalEntry, JournalLine, PayrollRun, Sale, StockDoc, Voucher } from '../ledger/records.ts';
+import type { Bill, JournalEntry, JournalLine, PayrollRun, Sale, StockDoc, Voucher } from '../ledger/records.ts';
 import type { ApprovalRule, ApprovalType, Role } from './roles.rules.ts';
 
 /** Which approval rule a record needs, from the record itself. The page asks before it posts, and the server before it stores. */
@@ -86,16 +86,20 @@ export const isApprover = (role: Role | undefined, { roles }: Pick<ApprovalRule,
   !!role && (role.id === 'admin' || roles.includes(role.id));
 
 /**
- * An asset bought from a cash or bank account is a payment, but can't wait for an approval. Where the rule for payments
- * covers it, only approvers may enter it; others enter a supplier bill.
+ * Documents that pay from a cash or bank account by themselves, such as an asset bought from the bank, can't wait for an
+ * approval. Where the rule for payments covers what their entry pays, only approvers may post them.
  */
-export function checkPurchase(
-  { funding, cost, vat = 0 }: Readonly<FixedAsset>,
+export function checkPayment(
+  je: string | undefined,
   books: Books,
   { role, rules }: { role: Role | undefined; rules: readonly ApprovalRule[] },
 ): void {
-  const payment = { kind: 'pay', amount: r2(cost + vat) };
-  const rule = funding === 'cash' ? ruleFor('vouchers', payment, books, rules) : undefined;
+  const lines = books.find('entries', je ?? '')?.lines ?? [];
+  const amount = sum(lines, ({ acc, dr, cr }) => (books.find('accounts', acc)?.cash ? cr - dr : 0));
+  const rule = amount > 0 ? ruleFor('vouchers', { kind: 'pay', amount }, books, rules) : undefined;
   if (rule && !isApprover(role, rule))
-    fail('هذا المبلغ يحتاج اعتماداً. أدخل الأصل بفاتورة مورد', 'This amount needs approval. Enter the asset with a supplier bill');
+    fail(
+      'هذا المبلغ يحتاج اعتماداً. أدخل فاتورة مورد، أو اطلب ترحيله ممن يملك صلاحية اعتماده',
+      'This amount needs approval. Enter a supplier bill, or ask someone who can approve it to post it',
+    );
 }

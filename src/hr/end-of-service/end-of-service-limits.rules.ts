@@ -27,9 +27,13 @@ addBookRule('provision', {
   },
 });
 
-addUnique('settlement', { settlements: ({ status, emp }) => (status === 'cancelled' ? [] : [emp]) }, () => ({
-  ar: 'توجد مخالصة لهذا الموظف',
-  en: 'This employee already has a settlement',
-}));
+export const checkUnsettled = addUnique(
+  'settlement',
+  { settlements: ({ status, emp }) => (status === 'cancelled' ? [] : [emp]) },
+  () => ({
+    ar: 'توجد مخالصة لهذا الموظف',
+    en: 'This employee already has a settlement',
+  }),
+);
 
 NAMED['employees']?.push(['eosRuns', 'lines.emp']);

@@ -12,12 +12,12 @@ import { r2 } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { checkDate, postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { Employee } from '../../ledger/records.ts';
-import { hasAmounts, settlementLines } from './end-of-service-entry.rules.ts';
-import './end-of-service-limits.rules.ts';
 import * as HC from '../hc.rules.ts';
 import { daysPaid, payDays, settledDays } from '../pay/salary-days.rules.ts';
 import type { FinalSettlement } from '../records.rules.ts';
 import { eosAcc } from './end-of-service-account.ts';
+import { hasAmounts, settlementLines } from './end-of-service-entry.rules.ts';
+import { checkUnsettled } from './end-of-service-limits.rules.ts';
 import { provisionLeft } from './provision.ts';
 import { advancesOwed, type SettlementInput, settlementFigures } from './settlement-figures.rules.ts';
 
@@ -53,8 +53,7 @@ export const saveSettlement = operation('saveSettlement', (input: SettlementInpu
   const person = employee(input.emp);
   if (!person || !HC.isDate(input.date)) fail('اختر الموظف وتاريخ آخر يوم', 'Choose the employee and last day');
   if (person.hire && input.date < person.hire) fail('آخر يوم قبل تاريخ المباشرة', 'The last day is before the hire date');
-  if (S.settlements.some(({ emp, status }) => emp === person.id && status !== 'cancelled'))
-    fail('توجد مخالصة لهذا الموظف', 'This employee already has a settlement');
+  checkUnsettled(person.id);
 
   const { factor: _, ...figures } = settlementFigures(S, person, input);
   checkSalaryDays(person, figures);

@@ -85,11 +85,15 @@ addUnique('storage turn', { wmsBills: turnKeys, wmsDocs: turnKeys }, (key, books
   };
 });
 
-addUnique('client item code', { wmsSkus: ({ ct, code }) => [joined(ct, code)] }, () => ({
+export const checkItemCode = addUnique('client item code', { wmsSkus: ({ ct, code }) => [joined(ct, code)] }, () => ({
   ar: 'الرمز مستخدم لهذا العميل',
   en: 'Code already used for this client',
 }));
-addUnique('client item barcode', { wmsSkus: ({ barcode }) => (barcode ? [barcode] : []) }, () => ({
-  ar: 'الباركود مستخدم لصنف آخر',
-  en: 'The barcode is used by another item',
-}));
+export const checkItemBarcode = addUnique(
+  'client item barcode',
+  { wmsSkus: ({ barcode }) => (barcode ? [barcode] : []) },
+  () => ({
+    ar: 'الباركود مستخدم لصنف آخر',
+    en: 'The barcode is used by another item',
+  }),
+);

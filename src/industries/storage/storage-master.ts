@@ -3,7 +3,9 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
+import { joined } from '../../ledger/books.ts';
 import { contact } from '../../ledger/lookups.ts';
+import { checkItemBarcode, checkItemCode } from './custody.rules.ts';
 import { wSku, wStock, wZone } from './custody.ts';
 import type { StorageZone } from './storage.rules.ts';
 import type { StorageSku } from './storage-records.rules.ts';
@@ -29,15 +31,12 @@ export function saveZone(id: string, entered: Omit<StorageZone, 'id'>): void {
 export function saveSku(id: string, entered: Omit<StorageSku, 'id' | 'active'>): StorageSku {
   const { code, ar, barcode, ct } = entered;
   const sku = wSku(id);
-  const others = S.wmsSkus.filter((other) => other !== sku);
   if (!/^[ -~]*$/.test(barcode))
     fail('الباركود حروف لاتينية وأرقام فقط', 'The barcode can only contain latin letters and digits');
-  if (barcode && others.some((other) => other.barcode === barcode))
-    fail('الباركود مستخدم لصنف آخر', 'The barcode is used by another item');
+  if (barcode !== sku?.barcode) checkItemBarcode(barcode);
   if (!contact(ct)) fail('اختر العميل', 'Choose the client');
   if (!code || !ar) fail('الرمز والاسم مطلوبان', 'Code and name are required');
-  if (others.some((other) => other.ct === ct && other.code === code))
-    fail('الرمز مستخدم لهذا العميل', 'Code already used for this client');
+  if (ct !== sku?.ct || code !== sku.code) checkItemCode(joined(ct, code));
   if (sku && sku.ct !== ct && S.wmsDocs.some(({ lines }) => lines.some((line) => line.sku === id)))
     fail('لا يمكن نقل صنف له أذونات إلى عميل آخر', 'An item with receipts or dispatches cannot move to another client');
 
