@@ -20,7 +20,7 @@ import { issueSale } from '../src/ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../src/ledger/documents/vouchers.ts';
 import { postPayroll } from '../src/ledger/payroll/payroll.ts';
 import type { Attachment } from '../src/output/attachments/attachments.rules.ts';
-import { gate } from '../src/tenancy/approvals.ts';
+import { gate } from '../src/tenancy/approvals/approvals.ts';
 import { defaultRoles, rulesOff } from '../src/tenancy/roles.rules.ts';
 import { billSubscribers, OPERATOR } from './billing.ts';
 import { keepBooks } from './bookkeeping.ts';

@@ -6,7 +6,7 @@ import { S } from '../../src/kernel/state.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { ensureCollections } from '../../src/ledger/posting/collections.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
-import { approveRequest } from '../../src/tenancy/approvals.ts';
+import { approveRequest } from '../../src/tenancy/approvals/approvals.ts';
 import { Page } from '../testing/page.ts';
 import { TENANT } from '../testing/seed.ts';
 import { SyncedPage } from '../testing/synced-page.ts';

@@ -26,7 +26,7 @@ import '../../src/management/timesheets/timesheets.rules.ts';
 import '../../src/intake/reader/reader.rules.ts';
 import '../../src/output/attachments/attachments.rules.ts';
 import '../../src/platform/billing/own-books.rules.ts';
-import '../../src/tenancy/requests.rules.ts';
+import '../../src/tenancy/approvals/requests.rules.ts';
 import '../../src/trading/landed-costs/landed-costs.rules.ts';
 import '../../src/trading/pipeline/leads.rules.ts';
 import '../../src/trading/prices/price-lists.rules.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { Named } from '../../src/kernel/texts.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
-import type { ApprovalRequest } from '../../src/tenancy/requests.rules.ts';
+import type { ApprovalRequest } from '../../src/tenancy/approvals/requests.rules.ts';
 import { stockInput, voucherInput } from './documents.ts';
 import { formOf, maybe, number, text } from './form.ts';
 

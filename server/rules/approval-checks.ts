@@ -6,7 +6,13 @@ import { r2 } from '../../src/ledger/money.ts';
 import { counterLinesOf } from '../../src/ledger/posting/dues.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
 import type { DocCurrency, StockDoc, Voucher } from '../../src/ledger/records.ts';
-import { type GatedList, isApprover, movementOf, ONLY_APPROVERS_EDIT, ruleFor } from '../../src/tenancy/needed-approval.rules.ts';
+import {
+  type GatedList,
+  isApprover,
+  movementOf,
+  ONLY_APPROVERS_EDIT,
+  ruleFor,
+} from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import {
   type ApprovalRequest,
   hasDrafts,
@@ -14,7 +20,7 @@ import {
   mayWithdraw,
   RTYPES,
   serviceNames,
-} from '../../src/tenancy/requests.rules.ts';
+} from '../../src/tenancy/approvals/requests.rules.ts';
 import { notYours } from '../refusals.ts';
 import { type Check, type Context, isPosted, ungatedOwners } from './check.ts';
 import { isAccountant } from './rights.ts';

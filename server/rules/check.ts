@@ -2,7 +2,7 @@ import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { type AnyRecord, type Books, withSettings } from '../../src/ledger/books.ts';
 import { collectionOf, UNGATED } from '../../src/ledger/posting/collections.ts';
 import type { DocumentModule } from '../../src/ledger/rights.ts';
-import type { ApprovalRequest } from '../../src/tenancy/requests.rules.ts';
+import type { ApprovalRequest } from '../../src/tenancy/approvals/requests.rules.ts';
 import { isDraft } from './posted-rules.ts';
 import type { Rights, Writer } from './rights.ts';
 

@@ -12,8 +12,8 @@ import { normLines, postDraft, saveJournalDraft } from '../../src/ledger/posting
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
 import type { Account, Employee, ItemCategory, JournalEntry, JournalLine, Sale, Voucher } from '../../src/ledger/records.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
-import { approveRequest, gate } from '../../src/tenancy/approvals.ts';
-import { type ApprovalRequest, serviceNames } from '../../src/tenancy/requests.rules.ts';
+import { approveRequest, gate } from '../../src/tenancy/approvals/approvals.ts';
+import { type ApprovalRequest, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
 import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import { Page } from '../testing/page.ts';

@@ -15,7 +15,7 @@ import { documentOf } from '../../src/ledger/posting/reversal.ts';
 import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
 import { isRight, MODS, type ModuleOrRight, type Right } from '../../src/ledger/rights.ts';
 import { ensureTaxes } from '../../src/ledger/taxes.ts';
-import { approvesIn } from '../../src/tenancy/requests.rules.ts';
+import { approvesIn } from '../../src/tenancy/approvals/requests.rules.ts';
 import { type ApprovalRule, type Role, roleCan } from '../../src/tenancy/roles.rules.ts';
 import { followsDocument, isCancellation } from './posted-rules.ts';
 

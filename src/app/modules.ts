@@ -116,7 +116,7 @@ import { install as auditTrail } from '../shell/settings/audit-screen.ts';
 import { install as backup } from '../shell/settings/backup.ts';
 import { install as companySettings } from '../shell/settings/company-settings.ts';
 import { install as settings } from '../shell/settings/settings.ts';
-import { install as approvals } from '../tenancy/approvals-screen.ts';
+import { install as approvals } from '../tenancy/approvals/approvals-screen.ts';
 import { install as companies } from '../tenancy/companies.ts';
 import { install as damagedRecords } from '../tenancy/damaged-banner.ts';
 import { install as passwordReset } from '../tenancy/password-reset.ts';

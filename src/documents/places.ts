@@ -10,7 +10,7 @@ import { closeButton, closeModal } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
 import { guard } from '../shell/guard.ts';
 import { type ActionRight, idOf } from '../shell/registries.ts';
-import { canApprove, type Filed, request } from '../tenancy/approvals.ts';
+import { canApprove, type Filed, request } from '../tenancy/approvals/approvals.ts';
 
 /** What modules add to the dialogs of documents. */
 

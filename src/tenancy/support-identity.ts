@@ -1,6 +1,6 @@
 import { PLAT, type PlatformOwner, STAFF, SUPPORT, type User } from '../kernel/state.ts';
+import { serviceNames } from './approvals/requests.rules.ts';
 import type {} from './records.ts';
-import { serviceNames } from './requests.rules.ts';
 
 /** In support mode, changes carry the name of the operator's person, not that of the subscriber's user. */
 

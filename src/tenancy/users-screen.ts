@@ -15,11 +15,11 @@ import { toast } from '../shell/messages.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tabs, tbl } from '../shell/tables.ts';
 import { emailRule, usernameRule } from './accounts.ts';
+import { RTYPES } from './approvals/requests.rules.ts';
 import { EDITION, type UserFields } from './edition.ts';
 import { isOwnAccount, withPassword } from './own-password.ts';
 import { pwRule } from './passwords.rules.ts';
 import { showRecoveryCode, showSignInDetails } from './recovery.ts';
-import { RTYPES } from './requests.rules.ts';
 import { can, roleOf } from './rights.ts';
 import { type Role, roleCan, withViews } from './roles.rules.ts';
 

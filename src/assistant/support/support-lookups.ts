@@ -10,7 +10,7 @@ import { cat18 } from '../../reports/reports/profit-category.ts';
 import { go } from '../../shell/frame.ts';
 import { act } from '../../shell/registries.ts';
 import { ROUTES } from '../../shell/routes.ts';
-import { myQueue } from '../../tenancy/approvals.ts';
+import { myQueue } from '../../tenancy/approvals/approvals.ts';
 import { can, ROUTE_PERM } from '../../tenancy/rights.ts';
 import type { ToolResult } from '../../widget/page.ts';
 import { debitOf, findAccount, findDocument, findParty, isLocked, mayParty } from './support-finders.ts';

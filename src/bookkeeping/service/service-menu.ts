@@ -3,7 +3,7 @@ import { later, onDemand } from '../../shell/on-demand.ts';
 import { ACT, NAV_COUNTS } from '../../shell/registries.ts';
 import { addRoute, ROUTES } from '../../shell/routes.ts';
 import { replaceBooks } from '../../shell/settings/backup.ts';
-import { hasDecider } from '../../tenancy/approvals.ts';
+import { hasDecider } from '../../tenancy/approvals/approvals.ts';
 import { canRoute, ROUTE_PERM } from '../../tenancy/rights.ts';
 import { isClient } from '../clients.rules.ts';
 import { bkPlanOf } from '../packages.ts';

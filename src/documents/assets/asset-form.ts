@@ -12,7 +12,7 @@ import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { seg } from '../../shell/tables.ts';
-import { checkPayment } from '../../tenancy/needed-approval.rules.ts';
+import { checkPayment } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { roleOf } from '../../tenancy/rights.ts';
 import { finishEditor } from '../places.ts';
 

@@ -10,7 +10,7 @@ import { goodsOf, unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { D, fact, M, Q, unitPrices } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables.ts';
-import { pendingBanner, withdrawBtn } from '../../tenancy/approvals.ts';
+import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { totalRow } from '../lines/line-kinds.ts';
 import { jeLink } from '../lines/lines.ts';
 import { paymentsPanel } from '../payments-panel.ts';

@@ -7,7 +7,7 @@ import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
-import { gate } from '../../tenancy/approvals.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox } from '../lines/lines.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';

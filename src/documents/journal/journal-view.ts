@@ -7,7 +7,7 @@ import { entryLines } from '../../shell/accounts/entry-lines.ts';
 import { D, fact, ownOrder } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { ico } from '../../shell/icons.ts';
-import { pendingBanner, withdrawBtn } from '../../tenancy/approvals.ts';
+import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { openSource, sourceName } from '../entry-source.ts';
 import { VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
 import { entryState } from './journal-list.ts';

@@ -10,7 +10,7 @@ import { figure, v } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
 import { ACT, act, type Field, idOf, ON, VIEWS } from '../../shell/registries.ts';
-import { gate } from '../../tenancy/approvals.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { toOpen } from '../places.ts';
 import { runsList } from './payroll-list.ts';

@@ -14,7 +14,7 @@ import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, follow, inp, type Option, opt, put, sel, v } from '../../shell/fields.ts';
 import { choices, OPT, recordSel, withStored } from '../../shell/options.ts';
 import { act, type Field } from '../../shell/registries.ts';
-import { gate } from '../../tenancy/approvals.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from '../currencies/currencies.ts';
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';

@@ -11,7 +11,7 @@ import { undelivered } from '../../ledger/stock/awaited-goods.ts';
 import { D, docNo, M, pill, Q } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables.ts';
-import { pendingBanner, withdrawBtn } from '../../tenancy/approvals.ts';
+import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { jeLink } from '../lines/lines.ts';
 import { paymentsPanel } from '../payments-panel.ts';
 import { documentSheet, VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';

@@ -6,7 +6,7 @@ import type { StockDoc, StockKind } from '../../ledger/records.ts';
 import { D, goodsText, M, pill } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { addFirst, match, searchBox, type TableColumn, tbl } from '../../shell/tables.ts';
-import { RTYPES } from '../../tenancy/requests.rules.ts';
+import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
 import { newButton, newestFirst } from '../document-list.ts';
 import { partyName, stockName, withParty } from './stock-names.ts';
 

@@ -1,6 +1,6 @@
 import { L, nm } from '../../kernel/texts.ts';
 import type { StockKind } from '../../ledger/records.ts';
-import { RTYPES } from '../../tenancy/requests.rules.ts';
+import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
 
 /** How stock documents are named. Their kind is also their numbering key, their approval type and their kind of lines. */
 

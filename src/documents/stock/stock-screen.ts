@@ -8,7 +8,7 @@ import { cancelStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { ask } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
-import { request } from '../../tenancy/approvals.ts';
+import { request } from '../../tenancy/approvals/approvals.ts';
 import { billDue, billEditor, linesOfReceipt } from '../bills/bill-editor.ts';
 import { notePrices } from '../currencies/currencies.ts';
 import type { GridLine } from '../lines/line-columns.ts';

@@ -13,7 +13,7 @@ import { nextNo } from '../../ledger/numbers.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { checkDate } from '../../ledger/posting/posting.ts';
 import type { Sale } from '../../ledger/records.ts';
-import { gate } from '../../tenancy/approvals.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { cDefAcc, cMem, cPlan, cRevAcc, cSub, cSubsOf, type Member, type Subscription } from './club.ts';
 import { cBaseEnd, cEnd, cFrozenDays, overlapping } from './club-periods.rules.ts';
 import type { ClubPlan } from './club-plans.rules.ts';

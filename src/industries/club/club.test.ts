@@ -10,7 +10,7 @@ import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { contact, sale, voucher } from '../../ledger/lookups.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
-import { approveRequest, rejectRequest } from '../../tenancy/approvals.ts';
+import { approveRequest, rejectRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import * as IND from '../ind.rules.ts';
 import { cCurrent, cDefAcc, cMemState, cRevAcc, cState, cSub, cSubsOf, type Subscription } from './club.ts';

@@ -10,7 +10,7 @@ import { contact } from '../../ledger/lookups.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { checkLines } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
-import { gate } from '../../tenancy/approvals.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import {
   type Billing,
   type ContractState,

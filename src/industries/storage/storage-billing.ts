@@ -12,7 +12,7 @@ import { r2, sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { Item, SaleLine } from '../../ledger/records.ts';
-import { gate } from '../../tenancy/approvals.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { TEMPS } from '../ind.rules.ts';
 import { isBilled } from './custody.rules.ts';
 import { nextTurn, wClients, wHandling, wPalletDays } from './custody.ts';

@@ -8,8 +8,8 @@ import { accLabel, contact, entry, openBooks, voucher } from '../../ledger/looku
 import { r2, sum } from '../../ledger/money.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
-import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
-import type { ApprovalRequest } from '../../tenancy/requests.rules.ts';
+import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
+import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import { type BankLine, type BankLineLink, type BankSuggestion, entryOf } from './bank.rules.ts';
 import { inDateOrder } from './bank-book.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';

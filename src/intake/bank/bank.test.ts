@@ -10,7 +10,7 @@ import { reverseEntry } from '../../ledger/posting/posting.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, ledgerOf, newUser, openCompany, post, refusal } from '../../ledger/testing/testing.ts';
-import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
+import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { BankLine, BankSuggestion, StatementLineDraft } from './bank.rules.ts';
 import { addStatement, newLines, sortOut } from './bank-import.ts';

@@ -10,8 +10,8 @@ import { asset, bill, entry, payrollRun, sale, stockDoc, voucher } from '../../l
 import type { DocumentModule } from '../../ledger/rights.ts';
 import { saved } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
-import { approveRequest, request } from '../../tenancy/approvals.ts';
-import { RTYPES } from '../../tenancy/requests.rules.ts';
+import { approveRequest, request } from '../../tenancy/approvals/approvals.ts';
+import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
 import { roleOf } from '../../tenancy/rights.ts';
 import { attDelFile, attPut, attShrink, attThumb, removeContents } from './attachment-files.ts';
 import { ATT_MAX, type Attachment } from './attachments.rules.ts';

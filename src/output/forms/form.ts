@@ -7,7 +7,7 @@ import { natAddr } from '../../ledger/company.ts';
 import { MONTHS_AR, MONTHS_EN, todayISO } from '../../ledger/dates.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { mark } from '../../shell/cells.ts';
-import { nameOf } from '../../tenancy/approvals.ts';
+import { nameOf } from '../../tenancy/approvals/approvals.ts';
 import { type BandMode, BRAND, BRAND_DEF, type Branding, bandHeight, carriesWhite, softOf } from '../branding.ts';
 import { nowStamp } from '../workbooks/workbook.ts';
 import { amountWords } from './amount-words.ts';

@@ -8,7 +8,7 @@ import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { Account } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
-import { gate } from '../../tenancy/approvals.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import type { FileRow } from './import-rows.ts';
 import { DETAILS, OPENING, openingEntry } from './opening-details.ts';

@@ -10,7 +10,7 @@ import { r2, sum } from '../../ledger/money.ts';
 import { normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { Bill, Contact, Sale } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
-import { gate } from '../../tenancy/approvals.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import { detailsCheck } from './opening-details.ts';

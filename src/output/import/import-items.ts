@@ -11,7 +11,7 @@ import type { Item, StockDocLine, Warehouse } from '../../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { M } from '../../shell/cells.ts';
-import { gate } from '../../tenancy/approvals.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, bcTaken } from '../item-barcodes.rules.ts';
 import { type ImportedRow, importTemplate, numbering } from './import-kind.ts';
 import { byCodeOrName, type FileRow } from './import-rows.ts';

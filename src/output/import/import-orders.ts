@@ -6,7 +6,7 @@ import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { role } from '../../ledger/lookups.ts';
 import { r4 } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
-import { gate } from '../../tenancy/approvals.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { waPhone } from '../phones.rules.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';

@@ -1,9 +1,9 @@
 import { documentSheet, printBtns } from '../../documents/places.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { fail, L } from '../../kernel/texts.ts';
-import { deliverFile } from '../../shell/deliver.ts';
+import { deliverFile } from '../../shell/downloads/deliver.ts';
+import { IN_FRAME } from '../../shell/downloads/host.ts';
 import { attempt } from '../../shell/guard.ts';
-import { IN_FRAME } from '../../shell/host.ts';
 import { ico } from '../../shell/icons.ts';
 import { tell, toast } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';

@@ -2,7 +2,7 @@ import { nowISO } from '../../kernel/clock.ts';
 import { CO_ID } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { localTime } from '../../ledger/dates.ts';
-import { deliverFile } from '../../shell/deliver.ts';
+import { deliverFile } from '../../shell/downloads/deliver.ts';
 import { tell, toast } from '../../shell/messages.ts';
 import { inSlices } from '../../shell/slices.ts';
 import { writeInBackground } from './background-writer.ts';

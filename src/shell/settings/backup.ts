@@ -10,13 +10,13 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { attach, ensureSecurity } from '../../tenancy/stores.ts';
 import { kpis } from '../cells.ts';
 import { askWith } from '../dialog.ts';
-import { exportText } from '../export-text.ts';
 import { refresh } from '../frame.ts';
 import { attempt, finish } from '../guard.ts';
 import { ico } from '../icons.ts';
 import { toast } from '../messages.ts';
 import { ACT } from '../registries.ts';
 import { inSlices } from '../slices.ts';
+import { exportText } from './export-text.ts';
 import { addSection, button, hint, row } from './settings.ts';
 
 /** Backup, restore and reset of a company's books. */

@@ -9,7 +9,7 @@ import type { Sale } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { alertsList } from '../../reports/dashboards/alerts.ts';
-import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
+import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { install as installAlert } from './payment-alert.ts';
 import type { PaymentLink } from './payment-links.rules.ts';

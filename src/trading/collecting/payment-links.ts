@@ -14,7 +14,7 @@ import type { Sale, Voucher } from '../../ledger/records.ts';
 import { openAccount } from '../../ledger/role-account.ts';
 import { saved } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
-import { type Filed, gate, rejectRequest, request, withdrawRequest } from '../../tenancy/approvals.ts';
+import { type Filed, gate, rejectRequest, request, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { isDead, isOpenLink, type LinkStatus, MOST_LINKS, type PaymentLink } from './payment-links.rules.ts';
 
 /** Payment links: made and checked by the server, and what they bring is posted as receipts. */

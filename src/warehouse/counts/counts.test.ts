@@ -8,7 +8,7 @@ import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
 import { as, newUser, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
-import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
+import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { slotBal } from '../tracking/slots.ts';
 import { install as tracking } from '../tracking/tracking.ts';

@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { FONT_FACES } from '../../output/print/font-faces.ts';
 import { printFrame } from '../../output/print/print-frame.ts';
-import { IN_FRAME } from '../../shell/host.ts';
+import { IN_FRAME } from '../../shell/downloads/host.ts';
 import { qrDataURL } from '../../tenancy/two-step.ts';
 import { labelCount, labelPages } from './label-sheets.ts';
 import { type LabelContent, type LabelRow, labelContent, labelSize } from './labels.ts';

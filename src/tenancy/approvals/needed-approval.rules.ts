@@ -1,12 +1,12 @@
-import { fail } from '../kernel/texts.ts';
-import type { AnyRecord, Books } from '../ledger/books.ts';
-import { isRevaluation } from '../ledger/documents/exchange.ts';
-import { r2, sum } from '../ledger/money.ts';
-import { payrollTotals } from '../ledger/payroll/payroll.ts';
-import { EXEMPT } from '../ledger/posting/collections.ts';
-import { docTotals } from '../ledger/posting/lines.ts';
-import type { Bill, JournalEntry, JournalLine, PayrollRun, Sale, StockDoc, Voucher } from '../ledger/records.ts';
-import type { ApprovalRule, ApprovalType, Role } from './roles.rules.ts';
+import { fail } from '../../kernel/texts.ts';
+import type { AnyRecord, Books } from '../../ledger/books.ts';
+import { isRevaluation } from '../../ledger/documents/exchange.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import { payrollTotals } from '../../ledger/payroll/payroll.ts';
+import { EXEMPT } from '../../ledger/posting/collections.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Bill, JournalEntry, JournalLine, PayrollRun, Sale, StockDoc, Voucher } from '../../ledger/records.ts';
+import type { ApprovalRule, ApprovalType, Role } from '../roles.rules.ts';
 
 /** Which approval rule a record needs, from the record itself. The page asks before it posts, and the server before it stores. */
 

@@ -1,25 +1,25 @@
-import { atomic, keep, tryOut } from '../kernel/atomic.ts';
-import { nowISO } from '../kernel/clock.ts';
-import { type Html, html } from '../kernel/html.ts';
-import { operation } from '../kernel/operation.ts';
-import { uid } from '../kernel/random.ts';
-import { CURU, GATE, S, STAFF, type User } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
-import { audit } from '../ledger/audit.ts';
-import { approveBill } from '../ledger/documents/bills.ts';
-import { issueSale } from '../ledger/documents/sales.ts';
-import { postVoucher, type VoucherInput } from '../ledger/documents/vouchers.ts';
-import { entry, openBooks } from '../ledger/lookups.ts';
-import { r2 } from '../ledger/money.ts';
-import { nextNo } from '../ledger/numbers.ts';
-import { postPayroll } from '../ledger/payroll/payroll.ts';
-import { postDraft } from '../ledger/posting/posting.ts';
-import type { Approvable, JournalLine, VoucherAlloc } from '../ledger/records.ts';
-import { expectedLines, postStockDoc, type StockInput } from '../ledger/stock/stock.ts';
+import { atomic, keep, tryOut } from '../../kernel/atomic.ts';
+import { nowISO } from '../../kernel/clock.ts';
+import { type Html, html } from '../../kernel/html.ts';
+import { operation } from '../../kernel/operation.ts';
+import { uid } from '../../kernel/random.ts';
+import { CURU, GATE, S, STAFF, type User } from '../../kernel/state.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { approveBill } from '../../ledger/documents/bills.ts';
+import { issueSale } from '../../ledger/documents/sales.ts';
+import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { entry, openBooks } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
+import { nextNo } from '../../ledger/numbers.ts';
+import { postPayroll } from '../../ledger/payroll/payroll.ts';
+import { postDraft } from '../../ledger/posting/posting.ts';
+import type { Approvable, JournalLine, VoucherAlloc } from '../../ledger/records.ts';
+import { expectedLines, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { can, roleOf, withoutRight } from '../rights.ts';
+import type { ApprovalRule, ApprovalType } from '../roles.rules.ts';
 import { type GatedList, type GatedRecords, type Movement, movementOf, ruleFor } from './needed-approval.rules.ts';
 import { type ApprovalRequest, hasDrafts, mayDecide, mayWithdraw, RTYPES } from './requests.rules.ts';
-import { can, roleOf, withoutRight } from './rights.ts';
-import type { ApprovalRule, ApprovalType } from './roles.rules.ts';
 
 /** The approval gate: every posting passes it and either runs or waits as a request. */
 

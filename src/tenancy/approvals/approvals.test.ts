@@ -1,16 +1,18 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { GATE, S } from '../kernel/state.ts';
-import { ensureAllEmpAccounts } from '../ledger/chart.ts';
-import { saveBill } from '../ledger/documents/bills.ts';
-import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/documents/sales.ts';
-import type { VoucherInput } from '../ledger/documents/vouchers.ts';
-import { preparePayroll } from '../ledger/payroll/payroll.ts';
-import { saveJournalDraft } from '../ledger/posting/posting.ts';
-import type { JournalLine, StockKind } from '../ledger/records.ts';
-import { checkBooks } from '../ledger/rules/check-books.ts';
-import { itemInUse } from '../ledger/rules/references.ts';
-import { postStockDoc, type StockInput } from '../ledger/stock/stock.ts';
-import { as, newUser, openCompany, refusal, TODAY } from '../ledger/testing/testing.ts';
+import { GATE, S } from '../../kernel/state.ts';
+import { ensureAllEmpAccounts } from '../../ledger/chart.ts';
+import { saveBill } from '../../ledger/documents/bills.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
+import type { VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { saveJournalDraft } from '../../ledger/posting/posting.ts';
+import type { JournalLine, StockKind } from '../../ledger/records.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { itemInUse } from '../../ledger/rules/references.ts';
+import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { as, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
+import { can } from '../rights.ts';
+import { type ApprovalType, defaultRoles, defaultRules, type Role, withViews } from '../roles.rules.ts';
 import {
   approveRequest,
   canApprove,
@@ -28,8 +30,6 @@ import {
 } from './approvals.ts';
 import type { GatedList, GatedRecords } from './needed-approval.rules.ts';
 import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
-import { can } from './rights.ts';
-import { type ApprovalType, defaultRoles, defaultRules, type Role, withViews } from './roles.rules.ts';
 
 beforeEach(() => {
   openCompany((d) => {

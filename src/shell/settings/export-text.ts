@@ -1,7 +1,7 @@
-import { html } from '../kernel/html.ts';
-import { L } from '../kernel/texts.ts';
-import { deliverFile } from './deliver.ts';
-import { closeButton, openModal } from './dialog.ts';
+import { html } from '../../kernel/html.ts';
+import { L } from '../../kernel/texts.ts';
+import { closeButton, openModal } from '../dialog.ts';
+import { deliverFile } from '../downloads/deliver.ts';
 
 /** Saves a text as a file; where the page can't download, the user copies it from a dialog. */
 export function exportText(name: string, text: string, type = 'text/csv;charset=utf-8'): Promise<boolean> {

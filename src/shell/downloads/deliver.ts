@@ -1,9 +1,9 @@
-import { html } from '../kernel/html.ts';
-import { isolated, L, ltr } from '../kernel/texts.ts';
-import { isApp, isIOS } from './device.ts';
+import { html } from '../../kernel/html.ts';
+import { isolated, L, ltr } from '../../kernel/texts.ts';
+import { isApp, isIOS } from '../device.ts';
+import { toast } from '../messages.ts';
+import { prompt } from '../prompt.ts';
 import { IN_FRAME, saveThroughHost } from './host.ts';
-import { toast } from './messages.ts';
-import { prompt } from './prompt.ts';
 
 const unavailable = (): void =>
   toast(

@@ -1,9 +1,9 @@
-import type { Named } from '../kernel/texts.ts';
-import { ANY_MODULE, COLLECTIONS } from '../ledger/posting/collections.ts';
-import type { DocumentModule, ModuleOrRight } from '../ledger/rights.ts';
-import { ACCOUNTS_IN, NAMED, type Place } from '../ledger/rules/references.ts';
+import type { Named } from '../../kernel/texts.ts';
+import { ANY_MODULE, COLLECTIONS } from '../../ledger/posting/collections.ts';
+import type { DocumentModule, ModuleOrRight } from '../../ledger/rights.ts';
+import { ACCOUNTS_IN, NAMED, type Place } from '../../ledger/rules/references.ts';
+import { type ApprovalRule, type ApprovalType, type Role, roleCan } from '../roles.rules.ts';
 import type { GatedList } from './needed-approval.rules.ts';
-import { type ApprovalRule, type ApprovalType, type Role, roleCan } from './roles.rules.ts';
 
 /** Approval requests. Each company has its own; they are never deleted. */
 export interface ApprovalRequest {
@@ -32,7 +32,7 @@ export interface ApprovalRequest {
   people?: Record<string, Required<Named>>;
 }
 
-declare module '../kernel/state.ts' {
+declare module '../../kernel/state.ts' {
   interface CompanyData {
     requests: ApprovalRequest[];
   }

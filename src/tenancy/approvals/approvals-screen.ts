@@ -1,20 +1,22 @@
-import { keep } from '../kernel/atomic.ts';
-import { type Html, html } from '../kernel/html.ts';
-import { S, UI } from '../kernel/state.ts';
-import { errMsg, L, nm, TErr } from '../kernel/texts.ts';
-import { audit } from '../ledger/audit.ts';
-import type { VoucherInput } from '../ledger/documents/vouchers.ts';
-import { accLabel, bill, contact, sale, wh } from '../ledger/lookups.ts';
-import type { StockInput } from '../ledger/stock/stock.ts';
-import { entryLines } from '../shell/accounts/entry-lines.ts';
-import { cur, D, fact, goodsText, M, pill, stamp } from '../shell/cells.ts';
-import { closeButton, openModal } from '../shell/dialog.ts';
-import { area, fld, v } from '../shell/fields.ts';
-import { go, refresh } from '../shell/frame.ts';
-import { finish, succeeded } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
-import { ACT, idOf, NAV_COUNTS, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { tabs, tbl } from '../shell/tables.ts';
+import { keep } from '../../kernel/atomic.ts';
+import { type Html, html } from '../../kernel/html.ts';
+import { S, UI } from '../../kernel/state.ts';
+import { errMsg, L, nm, TErr } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import type { VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { accLabel, bill, contact, sale, wh } from '../../ledger/lookups.ts';
+import type { StockInput } from '../../ledger/stock/stock.ts';
+import { entryLines } from '../../shell/accounts/entry-lines.ts';
+import { cur, D, fact, goodsText, M, pill, stamp } from '../../shell/cells.ts';
+import { closeButton, openModal } from '../../shell/dialog.ts';
+import { area, fld, v } from '../../shell/fields.ts';
+import { go, refresh } from '../../shell/frame.ts';
+import { finish, succeeded } from '../../shell/guard.ts';
+import { ico } from '../../shell/icons.ts';
+import { ACT, idOf, NAV_COUNTS, VIEWS, type ViewResult } from '../../shell/registries.ts';
+import { tabs, tbl } from '../../shell/tables.ts';
+import { can } from '../rights.ts';
+import type { ApprovalType } from '../roles.rules.ts';
 import {
   approveRequest,
   canApprove,
@@ -33,8 +35,6 @@ import {
   withdrawRequest,
 } from './approvals.ts';
 import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
-import { can } from './rights.ts';
-import type { ApprovalType } from './roles.rules.ts';
 
 /** The inbox of approval requests. */
 
