@@ -175,7 +175,12 @@ test.each<[role: string, what: string, work: () => unknown, refused: string[]]>(
   ['accountant', 'cannot approve a claim', () => approveClaim(submittedClaim('cur')(), claim), [NOT_YOURS]],
   ['hr', 'approves a claim', () => approveClaim(submittedClaim('cur')(), claim), []],
   ['store', 'produces an order and cancels it', () => cancelProduction(produce('', order()).id), []],
-  ['store', 'cancels an order of somebody else', () => cancelProduction(S.prodOrders.findLast(({ status }) => status === 'posted')?.id ?? ''), []],
+  [
+    'store',
+    'cancels an order of somebody else',
+    () => cancelProduction(S.prodOrders.findLast(({ status }) => status === 'posted')?.id ?? ''),
+    [],
+  ],
   ['sales', 'cannot enter hours', () => enterHours('e1', '2026-07-07', 'P2', 1), [NOT_YOURS]],
 ])('the role "%s" %s', async (role, _, work, refused) => {
   const page = await open(role);
