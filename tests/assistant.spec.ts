@@ -112,7 +112,7 @@ test('the model explains a figure, at the second try, and says what to do first 
   await page.goto(`${server.url}/#closecheck`);
   script = [says({ summary: 'Drafts first.', priorities: [{ id: 'dr-b', why: 'Costs are missing', action: 'Approve it' }] })];
   await button(page, 'Prioritise').click();
-  await page.getByRole('button', { name: 'Costs are missing' }).click();
+  await page.getByRole('listitem').filter({ hasText: 'Costs are missing' }).getByRole('button').click();
   await expect(page.getByRole('heading', { name: 'Supplier bills' })).toBeVisible();
   await expect(button(page, 'Drafts')).toHaveAttribute('aria-pressed', 'true');
 });
