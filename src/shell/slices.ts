@@ -1,5 +1,8 @@
 const SLICE_MS = 12;
 
+/** Lets the page answer. */
+export const pause = (): Promise<void> => new Promise((resume) => setTimeout(resume));
+
 /**
  * Runs long work in short slices, between which the page answers. The work can be interrupted wherever it yields. Work
  * that changes the books is saved with `before` each pause: what others do may arrive then.
@@ -11,7 +14,7 @@ export async function inSlices<R>(work: Generator<void, R>, before?: () => unkno
     if (step.done) return step.value;
     if (performance.now() < end) continue;
     before?.();
-    await new Promise((resume) => setTimeout(resume));
+    await pause();
     end = performance.now() + SLICE_MS;
   }
 }

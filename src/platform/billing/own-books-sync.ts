@@ -9,6 +9,7 @@ import type { CompanyData } from '../../ledger/records.ts';
 import { openReport } from '../../reports/catalogue.ts';
 import { go } from '../../shell/frame.ts';
 import { toast } from '../../shell/messages.ts';
+import { pause } from '../../shell/slices.ts';
 import { newBooks } from '../../tenancy/companies.ts';
 import { EDITION } from '../../tenancy/edition.ts';
 import { pAudit, storedForm } from '../../tenancy/stores.ts';
@@ -28,6 +29,9 @@ async function inFullBooks<T>(run: () => T): Promise<T | undefined> {
   const link = booksLink();
   if (!link) return undefined;
   await EDITION.storage.fetch(link.cid);
+  // Large books take a moment to open, and again to work in.
+  withBooks(() => {});
+  await pause();
   return withBooks(run);
 }
 
@@ -38,7 +42,7 @@ const AT_ONCE = 500;
 async function postAll(): Promise<Posted> {
   let posted = (await inFullBooks(() => postPending(NOTHING, AT_ONCE))) ?? NOTHING;
   while (posted.more) {
-    await new Promise((resume) => setTimeout(resume));
+    await pause();
     posted = withBooks(() => postPending(posted, AT_ONCE)) ?? NOTHING;
   }
   return posted;
@@ -53,7 +57,9 @@ export const syncBooks = (): Promise<Posted> =>
     let posted = await postAll();
     if (posted.n && !(await EDITION.storage.stored())) posted = await postAll();
     if (!(await EDITION.storage.stored())) return posted;
+    await pause();
     const marks = withBooks(() => postingMarks(posted.months));
+    await pause();
     if (
       marks &&
       tryOut(

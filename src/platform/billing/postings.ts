@@ -1,7 +1,6 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
-import { joined } from '../../ledger/books.ts';
 import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
@@ -113,15 +112,19 @@ const MONTH_REF = 'REV-';
 const monthEntries = (): Map<string, string> =>
   new Map(S.entries.flatMap(({ ref, no, subRevenue }) => (subRevenue ? [[ref.slice(MONTH_REF.length), no]] : [])));
 
-type Recognised = ReadonlyMap<string, RecognisedRevenue>;
+type Recognised = ReadonlyMap<string, readonly RecognisedRevenue[]>;
 
-/** The revenue that the books have recognised, by invoice and month; 0 if it was reversed. */
+/** For each invoice the revenue of its months that the books have recognised; 0 if it was reversed. */
 function recognisedRevenue(): Recognised {
-  const found = new Map<string, RecognisedRevenue>();
+  const found = new Map<string, RecognisedRevenue[]>();
   for (const { subRevenue = [] } of S.entries)
     for (const part of subRevenue) {
-      const key = joined(part.inv, part.month);
-      found.set(key, { ...part, amt: total([part, found.get(key)], (revenue) => revenue?.amt ?? 0) });
+      const parts = found.get(part.inv);
+      const n = parts?.findIndex(({ month }) => month === part.month) ?? -1;
+      const earlier = parts?.[n];
+      if (!parts) found.set(part.inv, [part]);
+      else if (earlier) parts[n] = { ...part, amt: total([part, earlier], ({ amt }) => amt) };
+      else parts.push(part);
     }
   return found;
 }
@@ -129,8 +132,10 @@ function recognisedRevenue(): Recognised {
 /** The revenue of an invoice in those of the months for which none was recognised yet. */
 const dueRevenue = (invoice: SubscriptionInvoice, months: readonly string[], recognised: Recognised): RecognisedRevenue[] => {
   const [first, last] = [ymOf(invoice.from), ymOf(invoice.to)];
-  return months.flatMap((month) => {
-    if (month < first || month > last || recognised.has(joined(invoice.id, month))) return [];
+  const open = months.filter((month) => month >= first && month <= last);
+  const done = open.length ? recognised.get(invoice.id) : undefined;
+  return open.flatMap((month) => {
+    if (done?.some((part) => part.month === month)) return [];
     const amt = monthRevenue(invoice, month);
     return amt > 0 ? [{ inv: invoice.id, month, amt }] : [];
   });
@@ -149,9 +154,8 @@ type Attempt = (name: string, post: () => void, parts?: number) => boolean;
 
 function cancelReceipts(attempt: Attempt, today: string): void {
   for (const payment of BIL().payments) {
-    const voucher = voucherFor(payment);
-    if (payment.void && voucher?.status === 'posted')
-      attempt(payment.no, () => cancelVoucher(voucher.id, payment.voidAt ?? today));
+    const voucher = payment.void && voucherFor(payment);
+    if (voucher && voucher.status === 'posted') attempt(payment.no, () => cancelVoucher(voucher.id, payment.voidAt ?? today));
   }
 }
 
@@ -177,16 +181,18 @@ const postedInvoices = (): SubscriptionInvoice[] =>
   BIL().invoices.filter((invoice) => invoice.status !== 'void' && saleFor(invoice));
 
 /** Posts the revenue of each closed month. Returns the months that are done; after a failure, the later ones have to wait. */
-function recogniseMonths(attempt: Attempt, today: string): string[] {
-  const invoices = postedInvoices();
-  const recognised = recognisedRevenue();
+function recogniseMonths(attempt: Attempt, invoices: readonly SubscriptionInvoice[], today: string): string[] {
+  let recognised: Recognised | undefined;
+  const revenueOf = (month: string, end: string): RecognisedRevenue[] => {
+    recognised ??= recognisedRevenue();
+    const known = recognised;
+    return invoices.filter(({ date }) => date <= end).flatMap((invoice) => dueRevenue(invoice, [month], known));
+  };
   const entries = monthEntries();
   const done: string[] = [];
   for (const month of closedMonths(today)) {
     const end = monthEnd(month);
-    const isDone = entries.has(month) || BIL().recog[month] === '-';
-    const dated = isDone ? [] : invoices.filter(({ date }) => date <= end);
-    const revenue = dated.flatMap((invoice) => dueRevenue(invoice, [month], recognised));
+    const revenue = entries.has(month) || BIL().recog[month] === '-' ? [] : revenueOf(month, end);
     const memo = L('الاعتراف بإيراد اشتراكات شهر ', 'Subscription revenue recognised for ') + monLabel(month, true);
     if (revenue.length && !attempt(month, () => postRevenue(end, MONTH_REF + month, memo, revenue), revenue.length)) break;
     done.push(month);
@@ -195,16 +201,25 @@ function recogniseMonths(attempt: Attempt, today: string): string[] {
 }
 
 /** Posts the revenue of invoices that were posted after the month had been closed. */
-function recogniseLateRevenue(attempt: Attempt, recognised: Recognised, closed: readonly string[], today: string): void {
-  const late = postedInvoices().flatMap((invoice) => dueRevenue(invoice, closed, recognised));
+function recogniseLateRevenue(
+  attempt: Attempt,
+  invoices: readonly SubscriptionInvoice[],
+  recognised: Recognised,
+  closed: readonly string[],
+  today: string,
+): void {
+  const late = invoices.flatMap((invoice) => dueRevenue(invoice, closed, recognised));
   const memo = L('تسوية إيراد اشتراكات لفترات سابقة', 'Catch-up subscription revenue for prior periods');
   if (late.length) attempt('REV-ADJ', () => postRevenue(today, 'REV-ADJ', memo, late));
 }
 
 /** Reverses the recognised revenue of credited invoices. */
 function reverseRevenue(attempt: Attempt, recognised: Recognised, today: string): void {
-  const credited = [...recognised.values()].filter(({ inv, amt }) => amt > 0 && saleFor({ id: inv }, 'cn'));
-  const reversed = credited.map((part) => ({ ...part, amt: -part.amt }));
+  const notes = S.sales.filter(({ kind, status }) => kind === 'cn' && status === 'issued');
+  const credited = new Set(notes.map(({ subInvoice }) => subInvoice ?? ''));
+  const reversed = [...credited].flatMap((id) =>
+    (recognised.get(id) ?? []).filter(({ amt }) => amt > 0).map((part) => ({ ...part, amt: -part.amt })),
+  );
   const memo = L('عكس إيراد فواتير اشتراك ملغاة', 'Revenue of voided subscription invoices taken back');
   if (reversed.length) attempt('REV-ADJ', () => postRevenue(today, 'REV-ADJ', memo, reversed));
 }
@@ -241,10 +256,11 @@ export function postPending({ n, errs, failed }: Posted = NOTHING, most = Number
     post(attempt, today);
     if (posted.more) return posted;
   }
-  posted.months = recogniseMonths(attempt, today);
+  const invoices = postedInvoices();
+  posted.months = recogniseMonths(attempt, invoices, today);
   if (posted.more) return posted;
   const recognised = recognisedRevenue();
-  recogniseLateRevenue(attempt, recognised, posted.months, today);
+  recogniseLateRevenue(attempt, invoices, recognised, posted.months, today);
   reverseRevenue(attempt, recognised, today);
   return posted;
 }
