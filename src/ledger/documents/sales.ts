@@ -5,8 +5,8 @@ import { uid, uuid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
-import { joined } from '../books.ts';
 import { todayISO } from '../dates.ts';
+import { groupedBy } from '../groups.ts';
 import { contact, openBooks, role, sale, stockDoc } from '../lookups.ts';
 import { fmt, halfUnit, r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
@@ -81,9 +81,11 @@ function issueInvoice(draft: Readonly<Sale>): Sale {
   return invoice;
 }
 
+const numbered = groupedBy(({ no }: Readonly<Sale>) => [no]);
+
 /** The next free number. An invoice of the previous software keeps its own, by which the customer knows it. */
 function invoiceNo({ opening, ref }: Readonly<Sale>): string {
-  const isFree = (no: string): boolean => !openBooks.sum('numbers', joined('sales', 'inv', no));
+  const isFree = (no: string): boolean => !numbered(S.sales, no).some(({ kind }) => kind === 'inv');
   if (opening && ref) {
     // An invoice may come in several parts.
     for (let no = ref, part = 2; ; no = `${ref}/${part++}`) if (isFree(no)) return no;
