@@ -15,7 +15,7 @@ import { install as backups } from './backup/backups.ts';
 import { createOffsite } from './backup/offsite.ts';
 import { textOfReply } from './base/json.ts';
 import { createMail } from './base/mail.ts';
-import { createOutside } from './base/outside.ts';
+import { createOutgoing } from './base/outgoing-requests.ts';
 import { createSchedule } from './base/schedule.ts';
 import { createSecrets } from './base/secrets.ts';
 import { createCompanies } from './books/companies.ts';
@@ -106,7 +106,7 @@ export async function createApp({
     ai: createAi(db, model),
     gateway: createGateway(gateway),
     secrets: createSecrets(data, secret),
-    outside: createOutside({ anywhere: webhooksAnywhere }),
+    outgoing: createOutgoing({ anywhere: webhooksAnywhere }),
     schedule,
     contentOf: createContents({ db, schedule }, folder, offsite),
     slowly: createSlowAnswers(answerTo),

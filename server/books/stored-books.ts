@@ -3,7 +3,7 @@ import type { Account, CompanyData, StockMove } from '../../src/ledger/records.t
 import { inBatches } from '../database/batches.ts';
 import type { Queries, Rows } from '../database/database.ts';
 
-/** The key of a member's own row, which has the value of a member that isn't a list. */
+/** The row key for members that are stored whole, such as the settings. Records of lists have their own keys. */
 export const ITSELF = '';
 
 type Kind = 'record' | 'total' | 'last place' | 'roles' | 'moves';

@@ -9,7 +9,7 @@ import type { User } from '../../src/kernel/state.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { NO_KEY } from '../../src/platform/developers/developers.rules.ts';
-import { createOutside, isPublicAddress } from '../base/outside.ts';
+import { createOutgoing, isPublicAddress } from '../base/outgoing-requests.ts';
 import { COMPANY } from '../testing/seed.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
 import { demo, textOfStorage, told } from '../testing/testing.ts';
@@ -126,7 +126,7 @@ test('webhooks reach public addresses alone, whatever a name leads to when they 
   ];
   expect(addresses.filter(isPublicAddress)).toEqual(['8.8.8.8', '2606:4700::1']);
 
-  const strict = createOutside({ resolve: async () => [{ address: '127.0.0.1', family: 4 }] });
+  const strict = createOutgoing({ resolve: async () => [{ address: '127.0.0.1', family: 4 }] });
   const port = new URL(url).port;
   for (const refused of [
     'http://example.com/',
@@ -140,7 +140,7 @@ test('webhooks reach public addresses alone, whatever a name leads to when they 
   for (const host of ['books.test', '127.0.0.1']) {
     await expect(strict.post(`http://${host}:${port}/`, {}, '{}')).rejects.toMatchObject({ code: 'PRIVATE' });
   }
-  const offline = createOutside({ resolve: async () => [] });
+  const offline = createOutgoing({ resolve: async () => [] });
   await offline.check('https://store.example/');
   await expect(offline.check('https://localhost/')).rejects.toThrow();
   expect(received).toEqual([]);

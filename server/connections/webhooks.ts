@@ -46,7 +46,7 @@ interface Hook {
 }
 
 export function install(endpoint: Endpoint, server: Server): void {
-  const { db, companies, schedule, secrets, outside } = server;
+  const { db, companies, schedule, secrets, outgoing } = server;
 
   companies.stored.add('webhooks', async ({ id: company, changes, version, tx, written }) => {
     const events = changes.flatMap((change) => {
@@ -85,7 +85,7 @@ export function install(endpoint: Endpoint, server: Server): void {
       return;
     }
     const signature = createHmac('sha256', key).update(body).digest('hex');
-    const status = await outside
+    const status = await outgoing
       .post(url, { 'Content-Type': 'application/json', 'X-Tarqel-Signature': signature }, body)
       .then(String, (error) => String(error.code ?? error.name));
     const now = nowMs();
@@ -142,7 +142,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     if (!events.length || events.length < new Set(body.events).size)
       fail('اختر حدثاً واحداً على الأقل', 'Choose at least one event');
     const url = body.url.trim();
-    await outside.check(url);
+    await outgoing.check(url);
     await checkPassword(server, account, body.password);
     const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM webhook WHERE company = ${company}`;
     if ((row?.n ?? 0) >= MOST_HOOKS)

@@ -65,8 +65,8 @@ export function checkTrail(changes: Changeset, books: Books, writer: Writer): vo
 const REPLACING: readonly unknown[] = ['restore', 'reset'] satisfies AuditAction[];
 
 /**
- * The trail of books that replace others: the former trail, and a record of who has replaced them. Whatever else the
- * uploaded trail says is left out. The record of the page counts unless it says another user or time.
+ * The trail of books that replace others: the former trail, and a record of who has replaced them. This is the last
+ * record of the uploaded trail if it names the right user and time, else a new one. The rest of that trail is dropped.
  */
 export function continuedTrail(
   former: readonly AuditRecord[],

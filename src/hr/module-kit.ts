@@ -86,7 +86,7 @@ export function hrAlerts(day = todayISO()): ExpiryRow[] {
     .sort((a, b) => a.left - b.left);
 }
 
-/** Deletes a record from its editor. There is none for a record that others name. */
+/** The button that deletes a record. It is missing while other records refer to this one. */
 export const deleteButton = (action: string, list: 'shifts' | 'workSites', id: string): Html | false =>
   !isNamed(list, id) &&
   html`<button class="btn danger" data-a="${action}" data-id="${id}">${ico('trash', 16)}${L('حذف', 'Delete')}</button>`;

@@ -73,6 +73,6 @@ export const DOCS: Readonly<Record<string, Label>> = {
   other: { ar: 'مستند آخر', en: 'Other document' },
 };
 
-/** The entry of a table for a key that may come from outside: what every object inherits is none. */
+/** The entry of a table. The key may come from a request: inherited members, such as `constructor`, are not found. */
 export const own = <T>(table: Readonly<Record<string, T>>, key: string | undefined): T | undefined =>
   key !== undefined && Object.hasOwn(table, key) ? table[key] : undefined;

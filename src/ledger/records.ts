@@ -515,7 +515,7 @@ export interface StockDocLine extends Tracking {
   cost?: number;
   value?: number;
   bin2?: string;
-  /** Nobody has chosen the bin and the lot: the goods were taken from where they go first. */
+  /** The bin and the lot were chosen by the system, not by the user. */
   picked?: boolean;
 }
 

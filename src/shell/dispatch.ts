@@ -28,7 +28,7 @@ let pressed: { element?: Element | null | undefined; caption?: string | undefine
 /** When the page had answered that press. */
 let answeredAt = Number.NEGATIVE_INFINITY;
 
-/** Within this time nobody has seen the answer: the same key again was meant for what was there before. */
+/** A key that is repeated within this time is ignored: the user can't have seen the result of the first press yet. */
 const UNSEEN_MS = 500;
 
 let lastKey = '';
@@ -108,7 +108,7 @@ const sayFound = (): void => {
 function input(event: Event): void {
   const field = event.target as Field;
   noteTyped(field);
-  // Whoever types has seen the page.
+  // A user who types has seen the result of the last press.
   if (event.type === 'input') answeredAt = Number.NEGATIVE_INFINITY;
   // While a year is being typed the value is a date of the year 0002, then 0020: wait for a full year or for blur.
   const typing = field.type === 'date' && field === document.activeElement && !/^(19|[2-9]\d)\d\d-/.test(field.value);

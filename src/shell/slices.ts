@@ -5,7 +5,7 @@ export const pause = (): Promise<void> => new Promise((resume) => setTimeout(res
 
 /**
  * Runs long work in short slices, between which the page answers. The work can be interrupted wherever it yields. Work
- * that changes the books is saved with `before` each pause: what others do may arrive then.
+ * that changes the books is saved with `before` each pause: changes of other users may arrive during the pause.
  */
 export async function inSlices<R>(work: Generator<void, R>, before?: () => unknown): Promise<R> {
   let end = performance.now() + SLICE_MS;

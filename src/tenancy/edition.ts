@@ -21,7 +21,7 @@ export interface Edition {
 interface Storage {
   /** A copy of the store; null when there is none or it can't be read. */
   get(key: string): unknown;
-  /** The store itself, to read: books are large. Nobody changes what it gives. */
+  /** The store itself, not a copy, as books are large. Callers must not change it. */
   look(key: string): unknown;
   /** Stores the value as it is now. */
   set(key: string, value: unknown): void;
@@ -62,11 +62,11 @@ interface Accounts {
   createUser(fields: UserFields, password: string): Promise<{ user: User; code: string }>;
   /** Gives another user a password. */
   resetPassword(user: User, password: string): Promise<Partial<User>>;
-  /** Replaces the password of whoever is signed in; `choose` reads the new one and refuses a bad one. */
+  /** Replaces the password of the signed-in user; `choose` reads the new one and refuses a bad one. */
   changePassword(current: string, choose: () => string): Promise<Partial<User>>;
   /** Gives an account a new recovery code; the code before no longer counts. One's own account takes the password. */
   newRecoveryCode(account: User | PlatformOwner, password?: string): Promise<NewCode>;
-  /** Gives whoever is signed in an e-mail address and a new recovery code. */
+  /** Gives the signed-in user an e-mail address and a new recovery code. */
   secure(email: string, password: string): Promise<NewCode>;
   /** Draws the card for a forgotten password. */
   renderForgot(): void;

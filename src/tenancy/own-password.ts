@@ -5,7 +5,7 @@ import { prompt } from '../shell/prompt.ts';
 
 /** Changes that give access beyond the session take the user's password: somebody else may sit at an open page. */
 
-/** Whether the account is that of whoever is signed in. */
+/** Whether the account is the signed-in user's own. */
 export const isOwnAccount = (id: string | undefined): boolean => !SUPPORT && id === (CURU ?? OWNER ?? STAFF)?.id;
 
 /** Asks for the password and runs the change with it. Resolves with its result, or undefined when the user cancels. */

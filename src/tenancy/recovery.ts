@@ -47,7 +47,7 @@ export function showRecoveryCode(code: string, account: Partial<AccountRecord>, 
   confirmed = then;
 }
 
-/** Shows the sign-in details of a new account, once, to whoever hands them over. */
+/** Shows the sign-in details of a new account, once, so that they can be passed on to its user. */
 export function showSignInDetails(o: {
   title: string;
   hint: string;

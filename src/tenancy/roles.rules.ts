@@ -89,5 +89,5 @@ export const defaultRules = (): ApprovalRule[] =>
 /** Rules for books in which nothing waits for approval. */
 export const rulesOff = (): ApprovalRule[] => defaultRules().map((rule) => ({ ...rule, enabled: false }));
 
-/** The user name of whoever administers the operator's own books. No other account can take it. */
+/** The user name of the administrator of the operator's own books. No other account can take it. */
 export const BOOKS_ADMIN = '@books';

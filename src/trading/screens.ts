@@ -7,7 +7,7 @@ import { install as orders } from './orders/orders-screen.ts';
 import { install as pipeline } from './pipeline/pipeline-screen.ts';
 import { install as priceLists } from './prices/price-lists-screen.ts';
 import { install as salesReps } from './reps/sales-reps-screen.ts';
-import { install as salesTargets } from './reps/targets-grid.ts';
+import { install as salesTargets } from './reps/sales-targets-screen.ts';
 
 export { paymentSection } from './collecting/messages-screen.ts';
 

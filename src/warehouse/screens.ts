@@ -8,7 +8,7 @@ import { install as handover } from './handover/handover-screen.ts';
 import { install as itemBarcodes } from './item-barcodes/item-barcode-actions.ts';
 import { install as labels } from './labels/label-dialog.ts';
 import { install as lookupCard } from './lookup/lookup-card.ts';
-import { install as scanStation } from './lookup/scan-station.ts';
+import { install as scanStation } from './lookup/scan-station-screen.ts';
 import { install as pallets } from './pallets/pallets-screen.ts';
 import { install as camera } from './scan/camera.ts';
 

@@ -46,7 +46,7 @@ interface Part {
   sign: 1 | -1;
 }
 
-/** Amounts up to this one say nothing. */
+/** Amounts up to this one are ignored. */
 const TRIFLE = 0.5;
 const MOST_DRIVERS = 8;
 
@@ -107,7 +107,7 @@ function partsOf(key: WhyKey, periods: WhyPeriods): Part[] {
   }
 }
 
-/** The largest drivers; the others become one, whose amounts are its share of the figure. */
+/** The largest drivers, and one with the total of all others. */
 function driversOf(parts: readonly Part[], hasPrior: boolean): WhyDriver[] {
   const ranked = parts
     .map((part) => ({ ...part, effect: r2(part.sign * (hasPrior ? part.current - part.prior : part.current)) }))

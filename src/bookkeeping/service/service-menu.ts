@@ -28,12 +28,12 @@ export function install(): void {
     bkfilview: later(page, ({ viewFiling }, row) => viewFiling(row)),
     bkrepview: later(page, ({ viewReport }, row) => viewReport(row)),
   });
-  // The accountant works as an administrator, but is no user of the client.
+  // The accountant can decide requests like an administrator, but isn't in the client's list of users.
   hasDecider.wrap('bookkeeping', (earlier) => (request) => {
     const accountant = TREC && isClient(TREC) && TREC.bkAcct;
     return earlier(request) || (!!accountant && accountant !== request.by);
   });
-  // Nobody but the accountant changes the service's records, neither with a backup nor with new books.
+  // When a client restores a backup or starts new books, the service's records stay as they are.
   replaceBooks.wrap('bookkeeping', (earlier) => (books) => earlier(bkSvc() ? books : carriedOver(S, books)));
   files();
 }

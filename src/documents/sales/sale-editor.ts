@@ -71,7 +71,7 @@ interface Representative {
   active?: boolean;
 }
 
-/** The representatives in use, with the one that the document or its customer has. A later module keeps them. */
+/** The active representatives, and the chosen one even if inactive. */
 function representatives(chosen: string | undefined): readonly Option[] {
   const all = listOf<Representative>(S, 'reps');
   return withStored(
@@ -199,7 +199,7 @@ export function loadDelivery(): void {
   redrawLines();
 }
 
-/** What the invoice of another customer no longer bills. */
+/** Removes the link to another customer's delivery note. Returns the number of this note. */
 export const dropDelivery = (doc: EditedDocument): string | undefined => dropLoaded(doc, 'dn');
 
 /** Issues a draft, or files the request for it. */

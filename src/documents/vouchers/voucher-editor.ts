@@ -81,7 +81,7 @@ function editorFields(doc: EditedDocument): Html {
   const receipt = isReceipt(doc.kind);
   const party = doc.mode === 'party';
   const method = recordSel('v_method', OPT.cash(), doc.method, acc);
-  // What a payment was opened for gives its amount and its project.
+  // When the editor was opened for certain invoices or bills, they give the amount and the project.
   const follows = !doc.editId && !!doc.shared?.length;
   const amount = inp('v_amt', doc.amount || '', { type: 'number', on: 'vamt', follows });
   const projects = recordSel('v_proj', OPT.projects(), doc.proj, project, { ph: '—', follows });
@@ -157,7 +157,7 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
   if (party) amountTyped();
 }
 
-/** What stands in the editor, to open it again with. */
+/** The document with everything typed so far, to open the editor again. */
 function typedDocument(): EditedDocument {
   const doc = DOC as EditedDocument;
   if (doc.mode === 'acc') vlSync();

@@ -49,7 +49,7 @@ export const newLoan = operation(
   },
 );
 
-/** The advance, which nobody may have paid out or cancelled meanwhile. */
+/** Finds an advance. Refuses one that is paid out or cancelled. */
 function unpaid(id: string): Readonly<Loan> {
   const loan = advance(id) ?? fail('السلفة غير موجودة', 'Advance not found');
   if (loan.status === 'cancelled') fail('السلفة ملغاة', 'The advance is cancelled');

@@ -28,7 +28,7 @@ function runButtons(run: PayrollRun): Html | undefined {
 const recalcButton = (id: string): Html =>
   html`<button class="btn" data-a="hprrecalc" data-id="${id}">${L('إعادة الاحتساب', 'Recalculate')}</button>`;
 
-/** What a draft leaves out, on top of its view: whoever approves it sees it too. */
+/** What a draft leaves out. It stands on top of the draft's view, so that approvers see it as well. */
 function gapsPanel(run: PayrollRun): Html | undefined {
   const gaps = gapsText(run);
   return gaps ? html`<p class="warn">${gaps}</p>` : undefined;

@@ -98,7 +98,7 @@ export function renderEss(): void {
   );
 }
 
-/** Fetches what others have done meanwhile. A failure shows with the next operation. */
+/** Fetches changes of other users. Errors are ignored here: the next operation shows them. */
 async function refreshShown(): Promise<void> {
   if (document.hidden || dialogOpen()) return;
   try {

@@ -147,7 +147,7 @@ export const monthlyRevenue = (contracts: readonly Contract[]): number =>
 const periodOf = ({ kind, contract, period }: Readonly<Sale>): string[] =>
   kind === 'inv' && contract && period ? [joined(contract, period)] : [];
 
-/** Two people who bill a contract at once make one invoice for each period. */
+/** When two people bill a contract at the same time, each period still gets only one invoice. */
 addUnique('contract period', { sales: periodOf }, () => ({
   ar: 'سبقت فوترة هذه الفترة من العقد',
   en: 'This period of the contract is already billed',

@@ -119,7 +119,7 @@ COLLECTIONS.push(
 NAMED['items']?.push(['boms', 'item'], ['boms', 'lines.item'], ['prodOrders', 'item']);
 NAMED['warehouses']?.push(['prodOrders', 'wh']);
 
-// What an order issues and receives is no adjustment by hand.
+// The rule for stock adjustments doesn't cover what a production order issues and receives.
 EXEMPT.push((list, record, books) => {
   const { id, mfg = '', adjAcc } = record as unknown as StockDoc;
   const order = list === 'stockDocs' && mfg ? books.find('prodOrders', mfg) : undefined;

@@ -52,8 +52,8 @@ function proposed(): string[] {
 }
 
 /**
- * The projects of the grid. Its rows stay where they are as long as it shows the same week, whoever enters hours: others
- * may be typing into them.
+ * The projects of the grid. While it shows the same week, rows keep their places when others enter hours: the user may be
+ * typing into them.
  */
 function rowsOf(week: readonly TimesheetEntry[]): string[] {
   const shown = `${CO_ID} ${tsEmp()} ${tsWeek()}`;

@@ -3,7 +3,7 @@ import type { SubscriptionInvoice } from './billing.rules.ts';
 
 /** The period that the next invoice of a subscriber covers. */
 
-/** The last day of a term that starts on a day: the day before the same one, or before the end of a shorter month. */
+/** The last day of a term of so many months: one month from 10 May ends on 9 June. */
 export const termEnd = (from: string, months: number): string => addDays(addMonths(from, months), -1);
 
 export interface Renewal {

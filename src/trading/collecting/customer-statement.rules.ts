@@ -46,7 +46,7 @@ declare module '../../cloud/contract.ts' {
   }
 }
 
-/** Whether the contact can have a statement page: the till's walk-in customer is nobody in particular. */
+/** Whether the contact can have a statement page: the till's walk-in customer stands for many people. */
 export const hasStatementPage = (party: Readonly<Contact> | undefined): party is Contact =>
   party?.kind === 'customer' && !party.walkin;
 

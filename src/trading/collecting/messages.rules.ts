@@ -32,7 +32,7 @@ declare module '../../ledger/records.ts' {
   }
 }
 
-// Whoever reads invoices may send them, so a right in any module is enough.
+// Users who may read invoices may also send them.
 COLLECTIONS.push({ name: 'reminders', key: 'id', modules: ['sales.view'], lasting: {} });
 
 /** The texts of companies without their own. Customers get them in Arabic, whatever the language of the user. */

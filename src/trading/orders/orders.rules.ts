@@ -80,7 +80,7 @@ COLLECTIONS.push({
   name: 'orders',
   key: 'id',
   numbered: 'no',
-  // Whoever receives goods marks the purchase order as received.
+  // Goods receipts change the state of their purchase order, so the right to the inventory is enough.
   modules: (kind) => (kind === 'po' ? ['purch', 'inv'] : ['sales']),
   unposted: true,
 });

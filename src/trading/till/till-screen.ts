@@ -178,7 +178,7 @@ function addFields(): void {
       redrawCart();
     }),
     posqtyset: onChange((field, index) => {
-      // An emptied field is no quantity yet.
+      // While the field is empty, the quantity stays.
       if (field.value.trim()) setQuantity(Number(index), figure(field.value));
       posRedraw();
     }),
@@ -192,7 +192,7 @@ function keyPressed(event: KeyboardEvent): void {
   if (!event.repeat && POS.cart.length) document.querySelector<HTMLElement>('[data-a=poscheckout]')?.click();
 }
 
-/** The keypad opens only for fingers: whoever has a keyboard types. Returns the listeners for presses and clicks. */
+/** The keypad opens for touches only, as mouse users have a keyboard. Returns the listeners for presses and clicks. */
 function keypadListeners(): [pressed: (event: PointerEvent) => void, clicked: (event: MouseEvent) => void] {
   let isFinger = false;
   const isCash = (target: EventTarget | null): target is HTMLInputElement =>

@@ -15,7 +15,7 @@ import type { Handover } from './handover.rules.ts';
 
 export type HandedOver = Readonly<StockDoc | StorageDoc>;
 
-/** Whoever brings the goods signs a receipt; on other documents the receiver signs. */
+/** Whether the person who brings the goods signs, as on receipts. Other documents are signed by the receiver. */
 export const isGiver = ({ kind }: HandedOver): boolean => kind === 'grn' || kind === 'in';
 
 export function saveHandover(document: HandedOver, entered: Pick<Handover, 'name' | 'idno' | 'mobile' | 'sig'>): void {

@@ -57,7 +57,7 @@ interface OutsideOptions {
   resolve?: Resolve;
 }
 
-export function createOutside({
+export function createOutgoing({
   anywhere = false,
   resolve = anywhere ? (name) => lookup(name, { all: true }) : resolvePublic,
 }: OutsideOptions = {}) {
@@ -124,6 +124,6 @@ const hostOf = ({ hostname }: URL): string => hostname.replace(/^\[|\]$/g, '');
 
 declare module '../endpoint.ts' {
   interface Server {
-    outside: ReturnType<typeof createOutside>;
+    outgoing: ReturnType<typeof createOutgoing>;
   }
 }
