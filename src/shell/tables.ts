@@ -196,7 +196,7 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
   const id = `t${++count}`;
   drawn.set(id, table);
   return html`
-    <div class="tw" data-keep="data-fits data-narrow">
+    <div class="tw" data-keep="data-fits data-narrow tabindex role aria-label">
       <table class="t${o.cls ? ` ${o.cls}` : !o.grid && ' cards'}${labels.length > 11 && ' many'}" data-table="${id}">
         ${
           labels.some(Boolean) &&
@@ -266,6 +266,20 @@ function isTooWide(box: HTMLElement): boolean {
   return !!table && getComputedStyle(table).display === 'table' && table.offsetWidth > box.clientWidth - 20 + 1;
 }
 
+const CONTROLS = 'a[href], button, input, select, textarea, [tabindex="0"]';
+
+/** Lets the focus, and with it the arrow keys, reach a scrolling part of the page that has no controls. */
+function reachScrolling(): void {
+  for (const part of document.querySelectorAll<HTMLElement>('.mb, .tw, .m .span3')) {
+    const isLonger = part.scrollWidth > part.clientWidth + 1 || part.scrollHeight > part.clientHeight + 1;
+    if (isLonger && !part.hasAttribute('data-fits') && !part.querySelector(CONTROLS)) {
+      part.tabIndex = 0;
+      part.role = 'group';
+      part.ariaLabel = part.closest('section, .dlg')?.querySelector('h2')?.textContent ?? document.title;
+    } else if (part.tabIndex === 0) part.tabIndex = -1;
+  }
+}
+
 /**
  * Runs after each drawing. A table that is too wide leaves out minor columns. One that fits gets a sticky head and
  * foot, any other scrolls sideways. Tables that have left the page are dropped.
@@ -288,6 +302,7 @@ export function fitTables(): void {
   for (const id of drawn.keys()) if (!here.has(id)) drawn.delete(id);
   // On a tall screen nothing scrolls, so draw what is missing now.
   growInSight();
+  reachScrolling();
 }
 
 /** Scrolls the chosen button of a long row to the middle. */

@@ -13,26 +13,28 @@ const dayMonth = (date: string): string => `${date.slice(8)}/${date.slice(5, 7)}
 function summary({ W, open, min, low }: CashForecast): Html {
   const end = W.at(-1)?.close ?? open;
   return html`
-    <dl class="trio">
-      <div>
-        <dt>${L('الرصيد اليوم', 'Balance today')}</dt>
-        <dd>${M(open, 0)}</dd>
-      </div>
-      <div>
-        <dt>${L('بعد 13 أسبوعاً', 'In 13 weeks')}</dt>
-        <dd${end < min && html` class="worse"`}>${M(end, 0)}</dd>
-      </div>
+    <div class="trio">
+      <dl>
+        <div>
+          <dt>${L('الرصيد اليوم', 'Balance today')}</dt>
+          <dd>${M(open, 0)}</dd>
+        </div>
+        <div>
+          <dt>${L('بعد 13 أسبوعاً', 'In 13 weeks')}</dt>
+          <dd${end < min && html` class="worse"`}>${M(end, 0)}</dd>
+        </div>
+      </dl>
       ${
         low.length
           ? html`
-            <div class="worse">
+            <p class="worse">
               ${ico('alert', 15)}
               ${L('ينخفض الرصيد تحت الحد الأدنى في', 'Falls below the minimum in')} ${counted(low.length, ['أسبوع واحد', 'أسبوعين', '# أسابيع', '# أسبوعاً'], ['1 week', '# weeks'])}
-            </div>
+            </p>
           `
-          : html`<div class="good">${ico('check', 15)}${L('يبقى الرصيد فوق الحد الأدنى', 'Stays above the minimum')}</div>`
+          : html`<p class="good">${ico('check', 15)}${L('يبقى الرصيد فوق الحد الأدنى', 'Stays above the minimum')}</p>`
       }
-    </dl>
+    </div>
   `;
 }
 

@@ -68,7 +68,7 @@ function column(stage: Stage, shown: readonly Opportunity[], today: string): Htm
   return html`
     <section data-key="${stage}">
       <header>
-        <h3>${nm(STG[stage])}</h3>
+        <h2>${nm(STG[stage])}</h2>
         <small>
           <span class="num">${records.length}</span> · <span class="num">${compact(sum(records, ({ value }) => value))}</span>
         </small>
