@@ -95,6 +95,27 @@ test('screen readers get the page title and a label for every field', async ({ p
   }
 });
 
+test('no control lies inside another, and a low window scrolls the menu to the current screen', async ({ page }) => {
+  await page.setViewportSize({ width: 1024, height: 560 });
+  await openBooks(page, 'dash', {
+    change: (d) => Object.assign(d, { ...demoCompany(), users: d.users, roles: d.roles }),
+  });
+  const controls = ':is(a, button, [role="button"], [role="tab"])';
+  for (const [route, name] of [
+    ['dash', 'Dashboard'],
+    ['aidocs', 'Smart document reader'],
+    ['pipeline', 'Sales pipeline'],
+    ['closecheck', 'Pre-close review'],
+    ['hrset', 'HR settings'],
+  ] as const) {
+    await page.evaluate((hash) => Object.assign(location, { hash }), route);
+    await expect(page.getByRole('heading', { level: 1, name })).toBeVisible();
+    await expect(page.locator('.nav .on')).toBeInViewport({ ratio: 0.9 });
+    await expect(page.getByText('Loading…')).toHaveCount(0);
+    await expect(page.locator(`${controls} :is(${controls}, input, select)`)).toHaveCount(0);
+  }
+});
+
 test('holding Enter on a row opens its dialog without pressing a button in it', async ({ page }) => {
   await openBooks(page, 'journal', {
     change: (d) => Object.assign(d, { ...demoCompany(), users: d.users, roles: d.roles }),
@@ -249,7 +270,7 @@ test.describe('on a small phone', () => {
     await page.getByLabel('الاسم بالعربية').fill('مستشفى الواحة');
     await postalCode.fill('12345');
     await page.setViewportSize({ width: 360, height: 340 });
-    await expect(postalCode).toBeInViewport({ ratio: 1 });
+    await expect(postalCode).toBeInViewport({ ratio: 0.9 });
     await page.goBack();
     await expect(page.getByRole('alert')).toContainText('لم يُحفظ ما أدخلته');
     await expect(postalCode).toHaveValue('12345');

@@ -292,8 +292,11 @@ export function fitTables(): void {
     box.removeAttribute('data-narrow');
   }
   let wide = boxes.filter(isTooWide);
-  for (const level of ['1', '2']) {
-    const narrower = wide.filter((box) => box.querySelector(`.minor${level}`));
+  for (const [level, columns] of [
+    ['1', '.minor1'],
+    ['2', '.minor1, .minor2'], // also has narrower texts
+  ] as const) {
+    const narrower = wide.filter((box) => box.querySelector(columns));
     for (const box of narrower) box.setAttribute('data-narrow', level);
     if (narrower.length) wide = wide.filter(isTooWide);
   }
