@@ -59,6 +59,9 @@ export const periodText = (from: string, to: string): string => L(`${ltr(from)} 
 /** Isolates a text whose direction isn't known within another, such as a file name in a message. */
 export const isolated = (text: string): string => `\u2068${text}\u2069`;
 
+/** Without the invisible marks that set the direction of a text. */
+export const withoutMarks = (text: string): string => text.replace(/[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g, '');
+
 /** A text with Arabic and Persian digits as Western ones. */
 export const westernDigits = (text: string): string => text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
 

@@ -1,18 +1,8 @@
-import { fail } from '../../kernel/texts.ts';
+import { fail, withoutMarks } from '../../kernel/texts.ts';
 import { isDay } from '../../ledger/dates.ts';
 import type { CellContent } from '../workbooks/workbook-reader.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
-import {
-  bAmt,
-  bDate,
-  bDigits,
-  bNorm,
-  bTime,
-  type DateOrder,
-  dateOrder,
-  hasDecimalCommas,
-  withoutMarks,
-} from './written-values.rules.ts';
+import { bAmt, bDate, bDigits, bNorm, bTime, type DateOrder, dateOrder, hasDecimalCommas } from './written-values.rules.ts';
 
 /** Reads the rows of an imported table by column. */
 

@@ -1,4 +1,4 @@
-import { westernDigits } from '../../kernel/texts.ts';
+import { westernDigits, withoutMarks } from '../../kernel/texts.ts';
 import { MONTHS_AR, MONTHS_EN } from '../../ledger/dates.ts';
 
 /** Parses words, amounts and dates as written by people, banks and other programs. */
@@ -16,9 +16,6 @@ export const bNorm = (value: unknown): string =>
     .replace(/ة/g, 'ه')
     .replace(/\s+/g, ' ')
     .trim();
-
-/** Without the invisible marks that set the direction of a text. */
-export const withoutMarks = (text: string): string => text.replace(/[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g, '');
 
 /** The text of a figure with plain separators. */
 const figureText = (value: unknown): string =>

@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { elementOf } from '../../kernel/morph.ts';
 import { P } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { L, withoutMarks } from '../../kernel/texts.ts';
 import forms from '../forms/forms.css?inline';
 import { dataAddress } from '../pictures.ts';
 import statements from '../statements/statements.css?inline';
@@ -120,7 +120,7 @@ export const printSheets = (sheets: readonly HTMLElement[], css: string, title: 
   printFrame(html`<!doctype html>`, (page) => {
     const look = page.createElement('style');
     look.textContent = `${css}@page { size: A4; margin: 0; } body { margin: 0; }`;
-    page.title = title;
+    page.title = withoutMarks(title); // the name of the file when it is printed to a PDF
     page.documentElement.lang = P.lang;
     page.documentElement.dir = L('rtl', 'ltr');
     page.head.append(look);

@@ -1,4 +1,5 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
+import { withoutMarks } from '../../kernel/texts.ts';
 import { fmt } from '../../ledger/money.ts';
 import { type DrawnTable, plainText } from '../../shell/tables.ts';
 import type { ColumnType, SheetColumn, SheetRow, SheetTable } from './workbook.ts';
@@ -41,12 +42,11 @@ function cellText(content: Piece): string {
 /** In a column without a title, buttons are actions on the row and not its data. */
 const withoutButtons = (content: Piece): Html => html.trusted(html`${content}`.text.replace(/<button\b.*?<\/button>/gs, ''));
 
-const MARKS = /[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
 const UNIT = /\s*(?:SAR|AED|USD|ر\.س|x|يوم|days)$/i;
 
 /** The number in a displayed text: a percentage as a fraction, null for a blank or dash, undefined for other text. */
 export function parseNum(text: string): number | { pct: number } | null | undefined {
-  const plain = text.replace(MARKS, '').trim();
+  const plain = withoutMarks(text).trim();
   if (/^[—–-]?$/.test(plain)) return null;
   const [, brackets] = /^\((.*)\)$/.exec(plain) ?? [];
   const [, minus, figure = '', percent] = /^(-?)(.*?)(%?)$/s.exec(brackets ?? plain) ?? [];
@@ -63,7 +63,7 @@ const CODE = /^(\+?\d{7,}|0\d+)$/;
 
 /** The type of a column. Digits in a column that isn't `numeric` are codes and stay text. */
 function typeOf(texts: readonly string[], numeric: boolean): ColumnType {
-  const filled = texts.map((text) => text.replace(MARKS, '').trim()).filter(Boolean);
+  const filled = texts.map((text) => withoutMarks(text).trim()).filter(Boolean);
   if (!filled.length || filled.some((text) => CODE.test(text.replace(/\s/g, '')))) return 'text';
   if (filled.every((text) => DATE.test(text))) return 'date';
   const figures = filled.map(parseNum).filter((figure) => figure !== null);

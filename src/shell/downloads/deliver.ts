@@ -1,5 +1,5 @@
 import { html } from '../../kernel/html.ts';
-import { isolated, L, ltr } from '../../kernel/texts.ts';
+import { isolated, L, ltr, withoutMarks } from '../../kernel/texts.ts';
 import { isApp, isIOS } from '../device.ts';
 import { toast } from '../messages.ts';
 import { prompt } from '../prompt.ts';
@@ -66,7 +66,7 @@ export async function deliverFile(
   forHost: Blob | string = file,
 ): Promise<boolean> {
   // Browsers write an underscore for each direction mark.
-  const safe = name.replace(/[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '').replace(/\s*[\\/:*?"<>|]+\s*/g, ' ');
+  const safe = withoutMarks(name).replace(/\s*[\\/:*?"<>|]+\s*/g, ' ');
   const shared = new File([file], safe, { type: file.type });
   // In an app on the home screen of an iPhone, a download may save nothing.
   if (!IN_FRAME && isApp() && isIOS() && navigator.canShare?.({ files: [shared] })) {
