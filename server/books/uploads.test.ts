@@ -427,7 +427,7 @@ test('what is not in the books is taken back by who may write it', async () => {
     ['accountant', () => saveLease(lease), deleteLease, 200],
     ['accountant', () => saveBill({ ...bill, aiDoc: 'read' }), deleteBill, 200],
     ['accountant', () => saveBill(bill), deleteBill, 403],
-    ['accountant', () => Object.assign(saveLease(lease), { posted: { '2026-07': 'none' } }), () => S.leases.pop(), 403],
+    ['cfo', () => Object.assign(saveLease(lease), { posted: { '2026-07': 'none' } }), () => S.leases.pop(), 422],
   ];
   for (const [who, make, takeBack, status] of table) {
     const page = await open(who);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { createPrepaid } from '../../src/extensions/prepaid/prepaid.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
@@ -148,6 +149,7 @@ books.work(() => {
   issueSale(invoice(300).id);
   approveBill(bill(70).id);
   receipt(30);
+  createPrepaid({ ar: 'إيجار', pacc: '1105', eacc: '5202', amount: 900, start: '2026-07', months: 3, proj: '' });
   buyCar(900);
   preparePayroll('2026-06');
   addStatement(newLines('1102', [{ date, desc: 'TRF FEE', ref: '', amt: -5.75 }]), { name: 'statement.csv' });
@@ -307,6 +309,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],
   ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0] as Employee, { accs: { adv: '5202' } }), 'Account 5202 does not belong to this employee'],
   ['sales', 'the prices of storage', () => Object.assign(S.settings, { wms: { rates: { ambient: 0, chilled: 0, frozen: 0 }, handIn: 0, handOut: 0, min: 0 } }), NO_RIGHT],
+  ['accountant', 'a month of prepaid rent that nobody has posted', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), NO_RIGHT],
   ['hr', 'a reminder to a customer', () => S.reminders.push({ id: 'x', ct: 'cust', kind: 'rem', at: '', by: 'hr', via: 'wa' }), NO_RIGHT],
 
   // What is posted already

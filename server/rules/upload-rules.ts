@@ -1,5 +1,6 @@
 import type { RefusedRecord } from '../../src/cloud/contract.ts';
 import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
+import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
@@ -30,6 +31,13 @@ const checkPosting: Check = (change, context) => {
   const owners = ungatedOwners(change, context);
   if (list === 'entries' && isRevaluation(after as unknown as JournalEntry, context.booksAfter)) owners.push('gl');
   if (!owners.some((owner) => can(`${owner}.create`)) && !can(`${module}.post`)) throw notYours();
+};
+
+/** Months of leases and prepaid costs count as posted only when somebody who may post them has done so. */
+const checkProgress: Check = ({ list, before, after }, { rights: { can } }) => {
+  const { progress = [] } = collectionOf(list) ?? {};
+  const hasChanged = (field: string): boolean => cjs(before?.[field] ?? {}) !== cjs(after?.[field] ?? {});
+  if (after && progress.some(hasChanged) && !can('gl.post')) throw notYours();
 };
 
 /**
@@ -152,6 +160,7 @@ const CHECKS: readonly Check[] = [
   checkWaiting,
   checkApproval,
   checkPosting,
+  checkProgress,
   checkDocument,
   checkEntry,
   checkAccount,

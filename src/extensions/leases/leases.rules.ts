@@ -56,6 +56,7 @@ COLLECTIONS.push({
   numbered: 'code',
   modules: ['gl'],
   unposted: (lease: Lease) => !isBooked(lease),
+  progress: ['posted', 'initE'],
   lasting: { changes: ['posted', 'status'], additions: ['initE'], isPosted: (lease: Lease) => isBooked(lease) },
 });
 NAMED['contacts']?.push(['leases', 'ct']);

@@ -37,7 +37,14 @@ declare module '../../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'prepaids', key: 'id', numbered: 'no', modules: ['gl'], lasting: { changes: ['done'] } });
+COLLECTIONS.push({
+  name: 'prepaids',
+  key: 'id',
+  numbered: 'no',
+  modules: ['gl'],
+  progress: ['done'],
+  lasting: { changes: ['done'] },
+});
 NAMED['projects']?.push(['prepaids', 'proj']);
 ACCOUNTS_IN.push(['prepaids', 'pacc'], ['prepaids', 'eacc']);
 MANUAL.push('prepaid');

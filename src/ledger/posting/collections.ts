@@ -62,6 +62,8 @@ export interface Collection {
   gate?: DocumentModule | ((record: Readonly<Record<string, unknown>>) => DocumentModule | undefined);
   /** Whether a record has reached the status that needs this right. By default, whether it isn't a draft. */
   isThrough?: (record: never) => boolean;
+  /** The fields that say what a schedule has posted so far. Changing them takes the right to post in the ledger. */
+  progress?: readonly string[];
   /** Posted records can only be cancelled, not changed or deleted. */
   lasting?: Lasting;
   /**
