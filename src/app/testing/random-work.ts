@@ -15,15 +15,19 @@ import { saveSku } from '../../industries/storage/storage-master.ts';
 import type { BankSuggestion } from '../../intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
 import { approveConfident } from '../../intake/bank/bank-posting.ts';
+import { keep } from '../../kernel/atomic.ts';
 import { S, setCURU } from '../../kernel/state.ts';
 import { bal, balMap, isResult } from '../../ledger/balances/balances.ts';
 import { addDays, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { saveBill } from '../../ledger/documents/bills.ts';
+import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
-import { role } from '../../ledger/lookups.ts';
+import { item as itemOf, role } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
-import type { CompanyData } from '../../ledger/records.ts';
+import type { CompanyData, Item } from '../../ledger/records.ts';
+import { checkItemCategory } from '../../ledger/stock/stock-accounts.ts';
 import { anything, openBusyCompany } from '../../ledger/testing/random-operations.ts';
 import { newUser } from '../../ledger/testing/testing.ts';
 import { approveClaim, saveClaim } from '../../management/claims/claims.ts';
@@ -33,6 +37,7 @@ import { cancelProduction, produce } from '../../management/production/productio
 import { spreadPayroll } from '../../management/timesheets/payroll-by-hours.ts';
 import { decideWeek, enterHours } from '../../management/timesheets/timesheets.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { postPayments } from '../../trading/collecting/payment-links.ts';
 import { cancelLandedCosts, ldClr, postLandedCosts } from '../../trading/landed-costs/landed-costs.ts';
 import { posSell } from '../../trading/till/till.ts';
 import { addScan, createCount, finishCount, postCount } from '../../warehouse/counts/counts.ts';
@@ -51,6 +56,28 @@ export function openWholeCompany(change: (d: CompanyData) => void = () => {}): v
       { id: 'RACK', code: 'RACK', ar: 'رف', en: 'Rack', type: 'stock', price: 60, active: true },
       { id: 'CUT', code: 'CUT', ar: 'قص', en: 'Cutting', type: 'service', price: 10, active: true },
     );
+    // The goods of another category are on an account of their own.
+    d.accounts.push({
+      code: '1110',
+      parent: '11',
+      type: 'asset',
+      ar: 'عدد',
+      en: 'Tools',
+      role: '',
+      postable: true,
+      active: true,
+    });
+    d.itemCats.push({
+      id: 'TOOL',
+      code: 'TOOL',
+      ar: 'عدد',
+      en: 'Tools',
+      invAcc: '1110',
+      cogsAcc: '',
+      revAcc: '',
+      adjAcc: '',
+      active: true,
+    });
     d.costCentres = ['HQ', 'SHOP'].map((id) => ({ id, code: id, ar: id, kind: 'dept', active: true }));
     IND.applyAddon(d, 'club');
     IND.applyAddon(d, 'wms');
@@ -193,6 +220,11 @@ function inSubsystems(random: () => number): () => unknown {
       postLandedCosts({ date: date(), grns: [id(receipts, 'posted')], basis: pick(['qty', 'value', 'eq']), costs });
     },
     () => cancelLandedCosts(id(S.landed, 'posted')),
+    () => {
+      const [moved, cat] = [item(), pick(['GEN', 'TOOL'])];
+      checkItemCategory(moved, cat);
+      Object.assign(keep(itemOf(moved) as Item), { cat });
+    },
     () => produce('', { bom: id(S.boms), qty: 1 + upTo(4), wh: pick(['WH-01', 'WH-02']), date: date() }),
     () => cancelProduction(id(S.prodOrders, 'posted')),
     // The bank, claims, hours and cost centres.
@@ -236,6 +268,31 @@ function inSubsystems(random: () => number): () => unknown {
       spreadPayroll(paid);
     },
     () => allocateCosts({ source: 'HQ', from: `${month()}-01`, to: today, basis: 'eq', receivers: [{ id: 'SHOP', share: 100 }] }),
+    // Balances of earlier software, and payments by link, which may be more than the invoice.
+    () => {
+      const document = { ct: '', date: date(), ref: pick(['7', '8']), opening: true };
+      const lines = [{ desc: 'x', qty: 1, price: money(), tax: 'O', acc: role('opening') }];
+      if (random() < 0.5) issueSale(saveSale({ ...document, ct: 'cust', lines }).id);
+      else approveBill(saveBill({ ...document, ct: 'sup', lines }).id);
+    },
+    () => {
+      const invoice = pick(S.sales.filter(({ kind, status, pay }) => kind === 'inv' && status === 'issued' && !pay));
+      if (!invoice) return;
+      const paid = pick([money(), docTotals(invoice).total]);
+      const at = `${today}T12:00:00Z`;
+      keep(invoice).pay = {
+        provider: 'moyasar',
+        id: invoice.id,
+        url: '',
+        status: 'paid',
+        amount: paid,
+        paid,
+        at,
+        paidAt: at,
+        by: '',
+      };
+      postPayments([invoice.id], '1102');
+    },
     // Services from abroad, of which tax is withheld, and the end of a year.
     () => {
       const lines = [{ desc: 'x', qty: 1, price: money(), tax: 'RC', acc: '5204' }];

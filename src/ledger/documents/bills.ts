@@ -155,8 +155,8 @@ export const voidBill = operation('voidBill', (id: string, date?: string): void 
     const own = receipts.find(({ adjAcc }) => adjAcc);
     if (own)
       fail(
-        `بضاعة الفاتورة دخلت المخزون بسند الاستلام ${ltr(own.no)}. ألغِ السند أولاً`,
-        `The goods of this bill are in stock with receipt ${own.no}. Cancel the receipt first`,
+        `بضاعة الفاتورة دخلت المخزون بسند الاستلام ${ltr(own.no)}. ألغِ السند أولاً، وإذا صُرف منها شيء فاستلمها قبل ذلك بسند جديد دون فاتورة`,
+        `The goods of this bill are in stock with receipt ${own.no}. Cancel the receipt first; if some have been issued, receive them again without a bill before that`,
       );
     reverseEntry(
       document.je ?? '',

@@ -56,14 +56,16 @@ describe('goods that are billed before they come in', () => {
     const [onInventory, onReceipts] = [buy('1108'), buy('2107')];
     const receipt = move('grn', 10, { billed: onInventory });
     move('grn', 10, { billed: onReceipts });
+    move('dn', 15);
     expect(refusal(() => voidBill(onInventory))).toBe(
-      'The goods of this bill are in stock with receipt GRN-00001. Cancel the receipt first',
+      'The goods of this bill are in stock with receipt GRN-00001. Cancel the receipt first; if some have been issued, receive them again without a bill before that',
     );
     voidBill(onReceipts);
+    move('grn', 10);
     cancelStockDoc(receipt);
     voidBill(onInventory);
-    expect(unbilledDocs('grn')).toHaveLength(1);
-    expect(worth()).toEqual([300, 300]);
+    expect([unbilledDocs('grn').length, bal('2107')]).toEqual([2, 600]);
+    expect(worth()).toEqual([150, 150]);
     expectSound();
   });
 

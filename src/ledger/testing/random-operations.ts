@@ -241,7 +241,7 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     },
     () => postDraft(id(S.entries, 'draft')),
     () => deleteDraft(id(S.entries, 'draft')),
-    () => reverseEntry(id(S.entries.filter((entry) => !entry.src || entry.src.t === 'manual'))),
+    () => reverseEntry(id(S.entries.filter((entry) => !entry.src || entry.src.t === 'manual')), pick([undefined, date()])),
     () => settleVat(pick(['2026-01-01', '2026-04-01']), pick(['2026-03-31', '2026-06-30'])),
     settings,
   ]);
