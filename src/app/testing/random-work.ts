@@ -215,7 +215,7 @@ function inSubsystems(random: () => number): () => unknown {
       postCount(count);
     },
     () => {
-      const costs = [{ d: 'x', acc: ldClr(), amt: money() / 10 }];
+      const costs = [{ d: 'x', acc: pick([ldClr(), '1108']), amt: money() / 10 }];
       const receipts = S.stockDocs.filter(({ kind }) => kind === 'grn');
       postLandedCosts({ date: date(), grns: [id(receipts, 'posted')], basis: pick(['qty', 'value', 'eq']), costs });
     },

@@ -398,7 +398,7 @@ function awaitedGoods({ end }: CloseBooks): CloseFinding[] {
 /** The accounts of the stock should hold what the stock is worth, and what is billed but still on its way. */
 function stockDifference({ end }: CloseBooks): CloseFinding[] {
   const stock = sum([...stockMap(end).values()], ({ value }) => value);
-  const booked = r2(invGL({ to: end }) - inTransit(end));
+  const booked = r2(invGL({ to: end }) - Math.max(0, inTransit(end)));
   const by = r2(booked - stock);
   // Without stock items, the account is kept by hand.
   if (Math.abs(by) <= halfUnit() || !S.items.some(({ type }) => type === 'stock')) return [];

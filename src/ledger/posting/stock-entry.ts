@@ -17,12 +17,17 @@ function offsetOf({ adjAcc }: StockDoc, line: StockDocLine, books: Books): strin
   return adjAcc;
 }
 
-/** Where received goods come from: the account on which they wait for their bill, or on which an earlier bill has put them. */
-function sourceOf({ adjAcc, ct, billed }: StockDoc, books: Books): Pick<LineInput, 'acc' | 'ct'> {
+/**
+ * Where received goods come from: the account on which they wait for their bill, or on which an earlier bill has put them.
+ * A bill can have goods on several inventory accounts.
+ */
+function sourceOf({ adjAcc, ct, billed }: StockDoc, inventory: string, books: Books): Pick<LineInput, 'acc' | 'ct'> {
   if (!adjAcc) return { acc: role('grni', books), ct };
-  if (!books.find('bills', billed ?? '')?.lines.some((line) => line.acc === adjAcc && !line.asset))
+  const isBilledOn = (account: string): boolean =>
+    !!books.find('bills', billed ?? '')?.lines.some((line) => line.acc === account && !line.asset);
+  if (!isBilledOn(adjAcc))
     fail('بضاعة السند ليست على هذا الحساب في فاتورة المورد', 'The bill has not put the received goods on this account');
-  return { acc: adjAcc };
+  return { acc: isBilledOn(inventory) ? inventory : adjAcc };
 }
 
 /** The amounts that a line posts, based on its stored value. Credits are negative debits. */
@@ -30,7 +35,7 @@ function amountsOf(d: StockDoc, line: StockDocLine, books: Books): LineInput[] {
   const { value = 0 } = line;
   const accounts = itemAccs(line.item, books);
   if (comesIn(d, line)) {
-    const offset = d.kind === 'grn' ? sourceOf(d, books) : { acc: offsetOf(d, line, books) };
+    const offset = d.kind === 'grn' ? sourceOf(d, accounts.inv, books) : { acc: offsetOf(d, line, books) };
     return [
       { acc: accounts.inv, dr: value },
       { ...offset, dr: -value },

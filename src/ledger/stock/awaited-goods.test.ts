@@ -3,8 +3,9 @@ import { S } from '../../kernel/state.ts';
 import { bal, invGL, typeTotal } from '../balances/balances.ts';
 import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
-import { sale, stockDoc } from '../lookups.ts';
+import { acc, sale, stockDoc } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
+import type { Account, Item, ItemCategory } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
@@ -75,9 +76,21 @@ describe('goods that are billed before they come in', () => {
     expect(refusal(() => receive(10, 31))).toBe(
       'The goods cost more than bill BIL-00001 has left (300.00). Enter their cost as billed',
     );
+    expect(refusal(() => move('grn', 10, { billed, date: '2026-06-30' }))).toContain('dated before bill BIL-00001 (2026-07-01)');
     // Rounded to four places, the unit cost gives 299.99.
     receive(700, 0.4286);
     expect([worth(), inTransit(TODAY), unreceived(S.bills[0] as never)]).toEqual([[300, 300], 0, 0]);
+    expectSound();
+  });
+
+  test('on two inventory accounts stay on both', () => {
+    S.accounts.push({ ...(acc('1108') as Account), code: '1110', role: '' });
+    S.itemCats.push({ ...(S.itemCats[0] as ItemCategory), id: 'TOOL', code: 'TOOL', invAcc: '1110' });
+    Object.assign(S.items[1] as Item, { cat: 'TOOL' });
+    const lines = ['1108', '1110'].map((acc) => ({ desc: 'Goods', qty: 10, price: 30, tax: 'S', acc }));
+    const billed = approveBill(saveBill({ ct: 'sup', date, lines }).id).id;
+    move('grn', 20, { billed, lines: ['PIPE', 'BOLT'].map((item) => ({ item, qty: 10, cost: 30 })) });
+    expect(['1108', '1110'].map((code) => bal(code))).toEqual([300, 300]);
     expectSound();
   });
 

@@ -74,12 +74,15 @@ export function unreceived(document: Stored<Bill>, accounts?: string[]): number 
 
 /**
  * The value that bills have put on inventory accounts for goods that had not come in by the end of a day. Documents count
- * until the date on which they were cancelled.
+ * until the date on which they were cancelled. Freight that was billed on such an account comes in with landed costs.
  */
 export function inTransit(to: string): number {
   const accounts = invAccounts();
   const cancelled = new Set<string | undefined>();
   for (const { reversalOf, date } of S.entries) if (reversalOf && date <= to) cancelled.add(reversalOf);
+  const allocated = S.entries
+    .filter(({ id, src, date }) => src?.t === 'landed' && date <= to && !cancelled.has(id))
+    .flatMap(({ lines }) => lines.filter(({ acc }) => accounts.includes(acc)));
   for (const { doc, date } of S.moves) if (isReversal(doc) && date <= to) cancelled.add(documentOf(doc));
   const billed = S.bills
     .filter(({ status, opening, grn, date, je }) => status !== 'draft' && !opening && !grn && date <= to && !cancelled.has(je))
@@ -87,7 +90,7 @@ export function inTransit(to: string): number {
   const received = S.stockDocs.filter(
     ({ kind, id, adjAcc, date }) => kind === 'grn' && adjAcc && date <= to && !cancelled.has(id),
   );
-  return r2(sum(billed, (line) => lineCalc(line).net) - sum(received, ({ total }) => total));
+  return r2(sum(billed, (line) => lineCalc(line).net) - sum(received, ({ total }) => total) - sum(allocated, ({ cr }) => cr));
 }
 
 export const undeliveredInvoices = (to = '9999'): Stored<Sale>[] =>
@@ -179,11 +182,19 @@ export function roundingOf({ billed, adjAcc, lines }: Pick<StockDoc, 'billed' | 
  * Checks the invoice or bill to which a new stock document belongs. Gives the account on which the bill has put the
  * goods, unless it is the usual one.
  */
-export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'ct' | 'lines' | 'invoiced' | 'billed'>): string | undefined {
+export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'date' | 'ct' | 'lines' | 'invoiced' | 'billed'>): string | undefined {
   if (d.kind === 'dn' && d.invoiced) checkDelivery(d);
   if (d.kind !== 'grn' || !d.billed) return undefined;
-  const account = goodsLines(checkReceipt(d))[0]?.acc;
-  return account === role('grni') ? undefined : account;
+  const document = checkReceipt(d);
+  const account = goodsLines(document)[0]?.acc;
+  if (account === role('grni')) return undefined;
+  // Until then, the inventory account doesn't have the value of the goods.
+  if (d.date < document.date)
+    fail(
+      `تاريخ السند قبل تاريخ الفاتورة ${ltr(document.no)} (${ltr(document.date)})، وقيمة البضاعة تدخل حساب المخزون بها`,
+      `The receipt is dated before bill ${document.no} (${document.date}), which brings the value of the goods to the inventory account`,
+    );
+  return account;
 }
 
 /** The invoices or bills to which a posted delivery or goods receipt can still belong. */

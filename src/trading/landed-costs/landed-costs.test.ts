@@ -1,9 +1,11 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { invGL } from '../../ledger/balances/balances.ts';
+import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { inTransit } from '../../ledger/stock/awaited-goods.ts';
 import { cancelStockDoc, itemQty, itemValue, postStockDoc, stockMap } from '../../ledger/stock/stock.ts';
 import { reconcile } from '../../ledger/testing/reconcile.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
@@ -43,13 +45,23 @@ const allocate = (fields: Partial<LandedInput> = {}, amount = 1000) =>
     ...fields,
   });
 
-/** The value of the stock equals the inventory account on every day, and no rule is broken. */
+/** The value of the stock and of goods on their way equals the inventory account on every day, and no rule is broken. */
 function expectTied(): void {
   for (const day of ['2026-06-30', '2026-07-05', '2026-07-11', '2026-07-12', TODAY, '2026-12-31'])
-    expect([day, sum([...stockMap(day).values()], ({ value }) => value)]).toEqual([day, invGL({ to: day })]);
+    expect([day, sum([...stockMap(day).values()], ({ value }) => value) + inTransit(day)]).toEqual([day, invGL({ to: day })]);
   expect(reconcile(TODAY)).toEqual({});
   expect(checkBooks(S)).toEqual([]);
 }
+
+test('freight that was billed on the inventory account is part of the goods, not on its way', () => {
+  const freight = { desc: 'Freight', qty: 1, price: 1000, tax: 'S', acc: '1108' };
+  approveBill(saveBill({ ct: 'sup', date: '2026-07-05', lines: [freight] }).id);
+  const { id } = allocate({ costs: [{ d: 'Freight', acc: '1108', amt: 1000 }] });
+  expectTied();
+  expect([inTransit('2026-07-11'), inTransit(TODAY)]).toEqual([1000, 0]);
+  cancelLandedCosts(id);
+  expectTied();
+});
 
 describe('part of the goods is sold', () => {
   beforeEach(() => deliver('PIPE', 60));
