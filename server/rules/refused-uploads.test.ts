@@ -224,6 +224,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   // Without the approval that a rule requires
   ['accountant', 'a payment of 50,000', () => postVoucher(payment(50_000)), UNAPPROVED],
   ['accountant', 'a payment of 9,000 with a fee of 8,000', () => postVoucher(payment(9000, { fee: 8000 })), UNAPPROVED],
+  ['accountant', 'a payment of 50,000 less a fee of 45,000', () => { postVoucher(payment(50_000)).fee = -45_000; }, UNAPPROVED],
   ['accountant', 'a car for 50,000 from the bank', () => buyCar(50_000), 'This amount needs approval. Enter a supplier bill, or ask someone who can approve it to post it'],
   ['accountant', 'a bill of 60,000', () => approveBill(bill(60_000).id), UNAPPROVED],
   ['accountant', 'an invoice of 200,000', () => issueSale(invoice(200_000).id), UNAPPROVED],

@@ -2,9 +2,9 @@ import { fail } from '../../kernel/texts.ts';
 import type { AnyRecord, Books } from '../../ledger/books.ts';
 import { isRevaluation } from '../../ledger/documents/exchange.ts';
 import { r2, sum } from '../../ledger/money.ts';
-import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { EXEMPT } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
+import { payable } from '../../ledger/posting/payroll-entry.ts';
 import type { Bill, JournalEntry, JournalLine, PayrollRun, Sale, StockDoc, Voucher } from '../../ledger/records.ts';
 import type { ApprovalRule, ApprovalType, Role } from '../roles.rules.ts';
 
@@ -30,7 +30,7 @@ export type GatedList = keyof GatedRecords;
 /** The money that leaves or reaches the account with its fee, or what the party's balance changes by if that is more. */
 function movedBy({ amount, ct, lines, fee = 0, fxAdj = 0 }: GatedRecords['vouchers']): number {
   const paid = ct || !lines?.length ? Number(amount) || 0 : sum(lines, (line) => r2(line.amt));
-  return r2(paid + Math.max(0, Number(fxAdj) || 0) + (Number(fee) || 0));
+  return r2(paid + Math.max(0, Number(fxAdj) || 0) + Math.max(0, Number(fee) || 0));
 }
 
 const MOVEMENTS: { [L in GatedList]: (record: Readonly<GatedRecords[L]>) => Movement | undefined } = {
@@ -41,7 +41,8 @@ const MOVEMENTS: { [L in GatedList]: (record: Readonly<GatedRecords[L]>) => Move
   // The entries of documents and schedules are posted with these.
   entries: ({ src, lines }) =>
     (src?.t ?? 'manual') === 'manual' ? { type: 'jv', amount: sum(lines, ({ dr }) => dr) } : undefined,
-  payrolls: (run) => ({ type: 'payroll', amount: payrollTotals(run).net }),
+  // What employees owe doesn't lower what the others are paid.
+  payrolls: ({ lines }) => ({ type: 'payroll', amount: sum(lines, payable) }),
 };
 
 /** What approval rules compare of a record; nothing for records that no rule is about. */
