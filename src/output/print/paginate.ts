@@ -71,31 +71,29 @@ export function paginate(sheet: HTMLElement): void {
     return end;
   }
 
-  /** Moves everything below `end` into a copy of the element and returns the copy. */
+  /** Moves everything above `end` into a copy of the element and returns the copy: what stays is moved only once. */
   function split<E extends HTMLElement>(element: E, end: number): E {
-    const rest = element.cloneNode(false) as E;
-    boxes.set(rest, boxes.get(element) as DOMRect);
-    divided.add(rest);
+    const page = element.cloneNode(false) as E;
     const parts = [...element.children] as HTMLElement[];
     let at = parts.findIndex((part) => bottom(part) > end);
     const part = parts[at];
     const row = part?.querySelector('tbody tr, .pf-note > p');
-    if (part && row && bottom(row) <= end) {
-      rest.append(split(part, end));
-      at++;
-    } else {
+    const isDivided = part && row && bottom(row) <= end;
+    if (!isDivided) {
       if (part?.matches(TOTAL)) at = withLines(parts, at);
       while (parts[at - 1]?.matches('h2, .hdr, :has(> h2):not(:has(table))')) at--; // keep a heading with its content
       at ||= 1; // a part taller than a page gets its own page
     }
-    // One by one: a call with tens of thousands of arguments would overflow the stack.
-    for (const moved of parts.slice(at)) rest.append(moved);
-    if (element instanceof HTMLTableElement && element.tHead) {
-      const again = element.tHead.cloneNode(true) as HTMLElement;
-      boxes.set(again, boxes.get(element.tHead) as DOMRect);
-      rest.prepend(again);
+    page.append(...parts.slice(0, at));
+    if (isDivided) page.append(split(part, end));
+    divided.add(element);
+    const heads = page instanceof HTMLTableElement && page.tHead;
+    if (heads) {
+      const again = heads.cloneNode(true) as HTMLElement;
+      boxes.set(again, boxes.get(heads) as DOMRect);
+      element.prepend(again);
     }
-    return rest;
+    return page;
   }
 
   /** The position where the content of an element starts, counting the table header repeated in a split table. */
@@ -106,16 +104,18 @@ export function paginate(sheet: HTMLElement): void {
     return first ? begin(first) - (heads ? (boxes.get(heads)?.height ?? 0) : 0) : 0;
   }
 
-  const more: HTMLElement[] = [];
   let end = sheet.getBoundingClientRect().top + HEIGHT - foot;
-  for (let rest = sheet; ; more.push(rest)) {
-    const at = cut(rest, end);
-    if (at === undefined) break;
-    rest = split(rest, at);
-    if (!rest.childElementCount) break;
-    end = begin(rest) + room;
+  // Outside the document, moving thousands of rows changes no styles.
+  const place = new Comment();
+  sheet.replaceWith(place);
+  const pages: HTMLElement[] = [];
+  for (let at = cut(sheet, end); at !== undefined; at = cut(sheet, end)) {
+    pages.push(split(sheet, at));
+    if (!sheet.childElementCount) break;
+    end = begin(sheet) + room;
   }
-  const stamp = sheet.querySelector('.pf-stamp');
-  if (stamp) for (const next of more) next.prepend(stamp.cloneNode(true));
-  sheet.after(...more);
+  if (sheet.childElementCount) pages.push(sheet);
+  const stamp = pages[0]?.querySelector('.pf-stamp');
+  if (stamp) for (const next of pages.slice(1)) next.prepend(stamp.cloneNode(true));
+  place.replaceWith(...pages);
 }
