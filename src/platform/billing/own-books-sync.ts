@@ -29,7 +29,8 @@ async function inFullBooks<T>(run: () => T): Promise<T | undefined> {
   const link = booksLink();
   if (!link) return undefined;
   await EDITION.storage.fetch(link.cid);
-  // Large books take a moment to open, and again to work in.
+  // Large books take a moment to arrive, to open and to work in.
+  await pause();
   withBooks(() => {});
   await pause();
   return withBooks(run);
