@@ -146,6 +146,13 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
   expect(shown()).toEqual([]);
 });
 
+test('no payroll is missing before the books begin', () => {
+  S.employees.push({ id: 'e', code: 'E', ar: '', en: 'E', basic: 100 });
+  post('2026-06-10', '1101', '3101', 5);
+  expect(found('2026-05', 'pay')).toEqual([]);
+  expect(found('2026-06', 'pay')).toHaveLength(1);
+});
+
 test('deliveries without an invoice, and stock that was delivered before it came', () => {
   moveGoods('grn', '2026-07-01');
   moveGoods('dn', '2026-06-30');

@@ -311,7 +311,9 @@ function depreciation({ month }: CloseBooks): CloseFinding[] {
   ];
 }
 
-function payroll({ month }: CloseBooks): CloseFinding[] {
+function payroll({ month, end }: CloseBooks): CloseFinding[] {
+  // Salaries from before the books begin were paid elsewhere.
+  if (S.entries.length && S.entries.every(({ date }) => date > end)) return [];
   const active = S.employees.filter((employee) => empActiveIn(employee, month)).length;
   const runs = S.payrolls.filter(({ period, status }) => period === month && status !== 'cancelled');
   if (!active || runs.some(({ status }) => status === 'posted')) return [];

@@ -7,11 +7,12 @@ import { item, sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
-import { undelivered } from '../../ledger/stock/awaited-goods.ts';
+import { goodsOf, undelivered } from '../../ledger/stock/awaited-goods.ts';
 import { D, docNo, M, pill, Q } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
+import { can } from '../../tenancy/rights.ts';
 import { jeLink } from '../lines/lines.ts';
 import { paymentsPanel } from '../payments-panel.ts';
 import { documentSheet, VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
@@ -84,6 +85,38 @@ function awaitedGoods(invoice: Readonly<Sale>): Html | false {
   `;
 }
 
+/** A credit note doesn't move stock: goods that came back are added with an adjustment, which names the note. */
+function returnedGoods({ id, kind, status, orig, no, lines }: Readonly<Sale>): Html | false {
+  const invoice = sale(orig);
+  const hasLeft = !!invoice && (!!invoice.dn || goodsOf(invoice.id).length > 0);
+  const isBack = (): boolean =>
+    S.stockDocs.some((doc) => doc.kind === 'adj' && doc.status === 'posted' && doc.memo?.includes(no));
+  if (kind !== 'cn' || status !== 'issued' || !hasLeft) return false;
+  if (!lines.some((line) => item(line.item)?.type === 'stock') || isBack()) return false;
+  return html`
+    <div class="hint row">
+      <span>${L('الإشعار لا يعيد البضاعة إلى المخزون.', 'A credit note brings no goods back into stock.')}</span>
+      <button class="btn sm" data-a="salereturn" data-id="${id}">${L('رجعت البضاعة', 'The goods came back')}</button>
+    </div>
+  `;
+}
+
+/** Without the company's VAT number an invoice with VAT is no tax invoice. */
+function missingVatNumber(document: Readonly<Sale>): Html | false {
+  if (S.settings.company.vat || document.opening || !docTotals(document).vat) return false;
+  return html`
+    <div class="warn row">
+      <span>
+        ${L(
+          'في هذه الفاتورة ضريبة، وليس عليها الرقم الضريبي لشركتك.',
+          "This document charges VAT, but your company's VAT number is missing on it.",
+        )}
+      </span>
+      ${can('setup.manage') && html`<button class="btn sm" data-a="go" data-r="setup">${L('أضف الرقم الضريبي', 'Add the VAT number')}</button>`}
+    </div>
+  `;
+}
+
 export function saleView(id: string): void {
   const document = sale(id);
   if (!document) return;
@@ -103,7 +136,9 @@ export function saleView(id: string): void {
     body: html`
       ${VIEW_PANELS('sale', document)}
       ${pendingBanner(document)}
+      ${missingVatNumber(document)}
       ${awaitedGoods(document)}
+      ${returnedGoods(document)}
       ${documentSheet('sale', id)}
       ${(payments || notes) && html`<div class="cols">${payments}${notes}</div>`}
       ${howToCredit(document)}

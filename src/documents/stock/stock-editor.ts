@@ -3,12 +3,13 @@ import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { bill, contact, role, sale } from '../../ledger/lookups.ts';
+import { bill, contact, item, role, sale } from '../../ledger/lookups.ts';
 import { r4 } from '../../ledger/money.ts';
+import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Bill, Item, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import { goodsLines, goodsOf, undelivered, undeliveredInvoices, unreceived } from '../../ledger/stock/awaited-goods.ts';
-import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { avgCost, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { OPT } from '../../shell/options.ts';
@@ -85,6 +86,16 @@ export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({
   invoiced: invoice.id,
   lines: undelivered(invoice).map((goods) => ({ ...blankLine('dn'), ...goods })),
 });
+
+/** The goods of a credit note that come back into stock, out of the cost of what was sold. */
+export const returnOf = ({ no, lines }: Readonly<Sale>): StockSeed => {
+  const goods = lines.filter((line) => item(line.item)?.type === 'stock');
+  return {
+    adjAcc: itemAccs(goods[0]?.item).cogs,
+    memo: L('بضاعة مرتجعة بالإشعار ', 'Goods returned with ') + no,
+    lines: goods.map(({ item: id = '', qty }) => ({ ...blankLine('adj'), item: id, qty, cost: avgCost(id) })),
+  };
+};
 
 /** The goods of a bill that are still to come in, at their net cost. Items are recognised by their name. */
 export function receiptOfBill(bill: Readonly<Bill>): StockSeed {

@@ -15,7 +15,16 @@ import type { GridLine } from '../lines/line-columns.ts';
 import { redrawLines } from '../lines/lines.ts';
 import { PARTY_LINKS } from '../party-change.ts';
 import { linesOfDelivery, saleDue, saleEditor } from '../sales/sale-editor.ts';
-import { chooseParty, deliveryOf, dropOwner, loadGoods, receiptOfBill, saveEdited, stockEditor } from './stock-editor.ts';
+import {
+  chooseParty,
+  deliveryOf,
+  dropOwner,
+  loadGoods,
+  receiptOfBill,
+  returnOf,
+  saveEdited,
+  stockEditor,
+} from './stock-editor.ts';
 import { stockList } from './stock-list.ts';
 import { stockOnHand } from './stock-on-hand.ts';
 import { stockDocView } from './stock-view.ts';
@@ -87,6 +96,10 @@ export function install(): void {
     saledeliver(element) {
       const invoice = sale(idOf(element));
       if (invoice) stockEditor('dn', deliveryOf(invoice));
+    },
+    salereturn(element) {
+      const note = sale(idOf(element));
+      if (note) stockEditor('adj', returnOf(note));
     },
     billreceive(element) {
       const document = bill(idOf(element));

@@ -232,7 +232,7 @@ function resultTable({ k, map, titles }: PendingImport, results: readonly Import
   const beside = besideOf?.();
   const head = (column: ImportColumn): Html => {
     const title = titles[map[column.key] ?? -1] ?? '';
-    return html`${nm(column)}${wordsOf(title) !== wordsOf(nm(column)) && html` <span class="s">${title}</span>`}`;
+    return html`${nm(column)}${wordsOf(title) !== wordsOf(nm(column)) && html` <span class="s">(${title})</span>`}`;
   };
   /** The figure that will be stored, or the one of a row that has an error. */
   const figure = ({ key, n }: ImportColumn, { x, row }: ImportRowResult): Piece => {

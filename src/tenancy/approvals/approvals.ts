@@ -90,10 +90,8 @@ export const gate = operation(
       if (draft) Object.assign(keep(draft), { pending: filed.id, rejectNote: '' });
       audit('submit', `approval ${type}`, filed.no);
       GATE.msg = L('أُرسل للاعتماد برقم ', 'Sent for approval as ') + filed.no;
-      if (!hasDecider(filed)) {
-        GATE.msg += L('، ولا يوجد من يعتمده غيرك', '. Nobody else can approve it');
-        GATE.button = ownApproval(filed);
-      }
+      if (!hasDecider(filed)) GATE.msg += L('، ولا يوجد من يعتمده غيرك', '. Nobody else can approve it');
+      GATE.button = nextStep(filed);
       return { pendingRequest: filed } satisfies Filed;
     }),
 );
@@ -132,6 +130,12 @@ export const ownApproval = (request: ApprovalRequest): Html | undefined =>
       </button>
     `
     : undefined;
+
+/** Leads on from a waiting request: to the decision, for who may take it, or to the setting that allows one. */
+const nextStep = (request: ApprovalRequest): Html | undefined =>
+  canApprove(request)
+    ? html`<button class="btn sm" data-a="aprview" data-id="${request.id}">${L('راجعه واعتمده', 'Review and approve')}</button>`
+    : ownApproval(request);
 
 /** Whether salaries may be shown: with the right to view them, or to decide the request. */
 export const maySeeSalaries = (request: ApprovalRequest | undefined): boolean =>
@@ -265,7 +269,7 @@ export function pendingBanner(draft: Approvable & { status: string }): Html | fa
       html`
         <p class="warn">
           ${L('بانتظار الاعتماد', 'Awaiting approval')} · <button class="link num" data-a="aprview" data-id="${asked.id}">${asked.no}</button> · ${L('مقدم من ', 'requested by ')}
-          ${userName(asked.by)} ${ownApproval(asked)}
+          ${userName(asked.by)} ${nextStep(asked)}
         </p>
       `
     );
