@@ -105,6 +105,7 @@ test('goods that were billed first come in from the bill, and those that were in
     change(d) {
       change(d);
       setS(d);
+      d.settings.allowAdminSelf = true;
       const lines = [{ desc: 'Pipe', qty: 10, price: 6, tax: 'S', acc: '1108' }];
       approveBill(saveBill({ ct: 'sup', date: '2026-01-05', lines }).id);
     },
@@ -128,4 +129,25 @@ test('goods that were billed first come in from the bill, and those that were in
   await expect(page.getByRole('row', { name: /DN-00001/ })).toContainText('Invoiced');
   await page.goto('/local.html#stock');
   await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('36.00');
+
+  // One of them comes back with a credit note.
+  await page.goto('/local.html#sales');
+  await page.getByRole('row', { name: /INV-00001/ }).click();
+  await button(page, 'Credit note').click();
+  await page.getByLabel('Qty, line 1').fill('1');
+  await button(page, 'Save & issue').click();
+  await button(page, 'Review and approve').first().click();
+  await button(page, 'Approve & post').click();
+  await page.goto('/local.html#credits');
+  await page.getByRole('row', { name: /CN-00001/ }).click();
+  await button(page, 'The goods came back').click();
+  await button(page, 'Post').click();
+  await button(page, 'Review and approve').click();
+  await button(page, 'Approve & post').click();
+  await page.goto('/local.html#stock');
+  await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('42.00');
+  await page.goto('/local.html#credits');
+  await page.getByRole('row', { name: /CN-00001/ }).click();
+  await expect(page.getByRole('dialog')).toContainText('CN-00001');
+  await expect(button(page, 'The goods came back')).toHaveCount(0);
 });

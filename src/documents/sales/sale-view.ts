@@ -8,6 +8,7 @@ import { halfUnit } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { goodsOf, undelivered } from '../../ledger/stock/awaited-goods.ts';
+import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { D, docNo, M, pill, Q } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables.ts';
@@ -57,11 +58,12 @@ const creditButton = (id: string): Html => html`
   <button class="btn" data-a="newcn" data-id="${id}">${L('إشعار دائن', 'Credit note')}</button>
 `;
 
+const isCredited = (invoice: Readonly<Sale>): boolean => creditedFor(invoice.id) >= docTotals(invoice).total - halfUnit();
+
 /** How a paid invoice can be credited: a credit note takes no more than the open balance. */
 function howToCredit(document: Readonly<Sale>): Html | false {
   const isOpen = saleBalance(document) > halfUnit();
-  const isCredited = creditedFor(document.id) >= docTotals(document).total - halfUnit();
-  if (document.kind !== 'inv' || document.status !== 'issued' || isOpen || isCredited) return false;
+  if (document.kind !== 'inv' || document.status !== 'issued' || isOpen || isCredited(document)) return false;
   const [ar, en] = receiptsToCancel(document);
   return !!ar && html`<p class="hint">${L(ar, en)}</p>`;
 }
@@ -85,20 +87,43 @@ function awaitedGoods(invoice: Readonly<Sale>): Html | false {
   `;
 }
 
-/** A credit note doesn't move stock: goods that came back are added with an adjustment, which names the note. */
-function returnedGoods({ id, kind, status, orig, no, lines }: Readonly<Sale>): Html | false {
+/**
+ * A credit note doesn't move stock. It leads to the delivery of an invoice that is credited in full, which can be cancelled,
+ * else to an adjustment, which names the note.
+ */
+function returnedGoods({ id, kind, status, orig, no, ct, lines }: Readonly<Sale>): Html | false {
   const invoice = sale(orig);
-  const hasLeft = !!invoice && (!!invoice.dn || goodsOf(invoice.id).length > 0);
-  const isBack = (): boolean =>
-    S.stockDocs.some((doc) => doc.kind === 'adj' && doc.status === 'posted' && doc.memo?.includes(no));
-  if (kind !== 'cn' || status !== 'issued' || !hasLeft) return false;
-  if (!lines.some((line) => item(line.item)?.type === 'stock') || isBack()) return false;
-  return html`
+  const goods = new Set(lines.flatMap((line) => (item(line.item)?.type === 'stock' ? [line.item] : [])));
+  if (kind !== 'cn' || status !== 'issued' || !invoice || !goods.size) return false;
+  const hint = (ar: string, en: string, button: Html): Html => html`
     <div class="hint row">
-      <span>${L('الإشعار لا يعيد البضاعة إلى المخزون.', 'A credit note brings no goods back into stock.')}</span>
-      <button class="btn sm" data-a="salereturn" data-id="${id}">${L('رجعت البضاعة', 'The goods came back')}</button>
+      <span>${L('الإشعار لا يعيد البضاعة إلى المخزون. ', 'A credit note brings no goods back into stock. ')}${L(ar, en)}</span>
+      ${button}
     </div>
   `;
+
+  if (isCredited(invoice)) {
+    const delivery = unbilledDocs('dn').find((note) => note.ct === ct && note.lines.some((line) => goods.has(line.item)));
+    return (
+      !!delivery &&
+      hint(
+        'إذا رجعت فألغِ سند تسليمها:',
+        'If they came back, cancel their delivery:',
+        html`<button class="btn sm" data-a="sdview" data-id="${delivery.id}">${delivery.no}</button>`,
+      )
+    );
+  }
+  const hasLeft = !!invoice.dn || goodsOf(invoice.id).length > 0;
+  const isBack = S.stockDocs.some((doc) => doc.kind === 'adj' && doc.status === 'posted' && doc.memo?.includes(no));
+  return (
+    hasLeft &&
+    !isBack &&
+    hint(
+      '',
+      '',
+      html`<button class="btn sm" data-a="salereturn" data-id="${id}">${L('رجعت البضاعة', 'The goods came back')}</button>`,
+    )
+  );
 }
 
 /** Without the company's VAT number an invoice with VAT is no tax invoice. */
