@@ -42,7 +42,7 @@ const thread = (): Html[] =>
 function composer(): Html {
   const hint = L('اكتب رسالتك…', 'Write your message…');
   return html`
-    <div class="write">
+    <div class="write" data-form>
       ${inCell(
         () => hint,
         () => area('bk_text', '', { ph: hint }),

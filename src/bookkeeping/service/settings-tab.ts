@@ -14,7 +14,7 @@ import { bkSvc } from '../service-mode.ts';
 export function settingsTab(): Html {
   const { vatFreq, fyEnd, wht } = settingsOf(S);
   return html`
-    <section class="panel">
+    <section class="panel" data-form>
       <header class="ph"><h2>${L('إعدادات الخدمة لهذه الشركة', 'Service settings for this company')}</h2></header>
       <div class="fgrid">
         ${fld(

@@ -66,7 +66,7 @@ const repRow = (record: SalesRep, year: string): Html => html`
 function grid(reps: readonly SalesRep[], year: string): Html {
   const months = monthsOfYear(year);
   return html`
-    <div class="tw typed">
+    <div class="tw typed" data-key="${year}">
       <table class="t cards many targets">
         <thead>
           <tr>
