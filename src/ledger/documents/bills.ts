@@ -7,15 +7,16 @@ import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { accumDep, createAssetRecord, dropAsset } from '../assets/assets.ts';
 import { audit } from '../audit.ts';
 import { todayISO } from '../dates.ts';
-import { assetCat, bill, contact, openBooks, stockDoc } from '../lookups.ts';
+import { accLabel, assetCat, bill, contact, openBooks, role, stockDoc } from '../lookups.ts';
 import { halfUnit, r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { faEnsure } from '../posting/asset-accounts.ts';
 import { billLines } from '../posting/bill-entry.ts';
+import { invAccounts } from '../posting/item-accounts.ts';
 import { checkLines, docTotals, lineCalc, withRates } from '../posting/lines.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { isOfOther } from '../posting/same-party.ts';
-import type { Bill, BillLine, FixedAsset } from '../records.ts';
+import type { Bill, BillLine, FixedAsset, StockDoc } from '../records.ts';
 import { goodsOf } from '../stock/awaited-goods.ts';
 import { paidFor } from './settled.ts';
 
@@ -92,6 +93,17 @@ function registerAssets(draft: Bill, line: BillLine): FixedAsset[] {
   });
 }
 
+/** Received goods are on the inventory account already: their bill clears the account on which they wait for it. */
+function checkCleared({ lines }: Readonly<Bill>, receipt: Readonly<StockDoc>): void {
+  const [waiting, inventory] = [role('grni'), invAccounts()];
+  const isOn = (accounts: readonly string[]): boolean => lines.some((line) => !line.asset && accounts.includes(line.acc));
+  if (isOn(inventory) && !isOn([waiting]))
+    fail(
+      `بضاعة السند ${ltr(receipt.no)} دخلت حساب المخزون من قبل. اختر لها الحساب ${accLabel(waiting)}`,
+      `The goods of ${receipt.no} are on the inventory account already. Choose ${accLabel(waiting)} for them`,
+    );
+}
+
 /** Approves a draft: gives it a number, posts its entry and registers the assets on its lines. */
 export const approveBill = operation(
   'approveBill',
@@ -107,6 +119,7 @@ export const approveBill = operation(
       if (draft.grn && receipt?.status !== 'posted') fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
       if (receipt?.billed && receipt.billed !== draft.id) fail('سند الاستلام مفوتر من قبل', 'Goods receipt is already billed');
       if (isOfOther(draft.ct, receipt)) fail('سند الاستلام لمورد آخر', 'The goods receipt belongs to another supplier');
+      if (receipt) checkCleared(draft, receipt);
 
       const lines = withRates(draft.lines).map((line) =>
         line.asset ? { ...line, assets: registerAssets(draft, line).map((asset) => asset.id) } : line,

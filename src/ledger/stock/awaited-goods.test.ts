@@ -106,6 +106,16 @@ describe('goods that are billed before they come in', () => {
     expectSound();
   });
 
+  test('received goods are not put on the inventory account again by their bill', () => {
+    const grn = move('grn', 10);
+    const draft = (acc: string): string =>
+      saveBill({ ct: 'sup', date, grn, lines: [{ desc: 'Pipes', qty: 10, price: 30, tax: 'S', acc }] }).id;
+    const [wrong, right] = [draft('1108'), draft('2107')];
+    expect(refusal(() => approveBill(wrong))).toMatch(/^The goods of GRN-00001 are on the inventory account already/);
+    approveBill(right);
+    expect([worth(), bal('2107')]).toEqual([[300, 300], 0]);
+  });
+
   test('a receipt that was entered by itself can be assigned to the bill', () => {
     const [receipt, billed] = [move('grn', 10), buy('2107')];
     expect(ownersOf(stockDoc(receipt) as never).map(({ id }) => id)).toEqual([billed]);
