@@ -66,8 +66,11 @@ function checkDues(voucher: Voucher): void {
     const account = DUES[due].account(id, openBooks);
     const owed = r2(DUES[due].owed(id, openBooks) - paidOf(due, id));
     const paying = sum([...paidParts(voucher)], ([key, amount]) => (key === joined(due, id, account) ? amount : 0));
-    if (paying > owed + halfUnit())
-      fail(`المبلغ أكبر من المتبقي المستحق (${fmt(owed)})`, `The amount is more than what is still owed (${fmt(owed)})`);
+    if (paying > owed + halfUnit()) {
+      // After a settlement was cancelled, the employee owes what it has paid.
+      const left = fmt(Math.max(0, owed));
+      fail(`المبلغ أكبر من المتبقي المستحق (${left})`, `The amount is more than what is still owed (${left})`);
+    }
   }
 }
 
