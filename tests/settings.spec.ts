@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from '@playwright/test';
 import { openBooks } from './books.ts';
-import { pressNext } from './steps.ts';
+import { pressNext, typeText } from './steps.ts';
 
 test('changing the country changes currency, decimals, taxes and social insurance', async ({ page }) => {
   await openBooks(page, 'setup');
@@ -86,4 +86,15 @@ test('the button of one field leaves the others as they were typed, and Save tak
   await button('Save').click();
   await expect(page.getByRole('main')).toContainText('locked through 2025-12-31');
   await expect(terms).toHaveValue('45');
+
+  // The page gets an empty text as long as the year is missing.
+  await lockDate.fill('');
+  await lockDate.focus();
+  await typeText(page, '0131');
+  await button('Save').click();
+  await expect(page.getByRole('alert')).toContainText('date');
+  await button('Taxes').click();
+  await button('Continue without saving').click();
+  await button('Fiscal year & locking').click();
+  await expect(lockDate).toHaveValue('2025-12-31');
 });

@@ -105,5 +105,5 @@ export const unsavedInForms = (): Field[] =>
 
 /** Gives up what was typed into forms. */
 export function giveUp(): void {
-  for (const field of unsavedInForms()) showDrawn(field);
+  for (const field of unsavedInForms()) settled.set(field, inputOf(field));
 }
