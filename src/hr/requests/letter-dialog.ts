@@ -63,12 +63,12 @@ function completeFile(id: string, kind: string, title: 'title' | 'titleEn'): voi
   const person = employeeOf(id);
   if (!person || (person[title] && person.gender)) return;
   const entered = { [title]: person[title] || v(`hl_${title}`), gender: person.gender || v('hl_gender') };
+  if (!entered.gender) fail('اختر الجنس', 'Choose the gender');
   if (!entered[title] && kind !== 'other')
     fail(
       title === 'title' ? 'أدخل المسمى الوظيفي' : 'أدخل المسمى الوظيفي بالإنجليزية',
       title === 'title' ? 'Enter the job title in Arabic' : 'Enter the job title in English',
     );
-  if (!entered.gender) fail('اختر الجنس', 'Choose the gender');
   if (!can('hr.create'))
     fail(
       'يُحفظ المسمى الوظيفي والجنس في ملف الموظف. اطلب ذلك ممن يملك صلاحية تعديل الموظفين',
