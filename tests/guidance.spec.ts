@@ -29,4 +29,6 @@ test('a new company takes its first steps, reads the help and reviews its month'
   await expect(page.locator('#view')).toContainText('Ready to close');
   await button(page, 'Lock the period').click();
   await expect(page.getByRole('heading', { name: 'Settings' })).toBeVisible();
+  await button(page, 'Apply lock').click();
+  await expect(page.locator('#view')).toContainText(/locked through \d{4}-\d\d-(28|29|30|31)/);
 });

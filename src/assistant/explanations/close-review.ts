@@ -7,7 +7,7 @@ import { profitFor } from '../../ledger/balances/balances.ts';
 import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
 import { monthsUpTo } from '../../reports/periods.ts';
 import { kpis, M, opener } from '../../shell/cells.ts';
-import { fld, sel } from '../../shell/fields.ts';
+import { fld, put, sel } from '../../shell/fields.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
@@ -272,7 +272,10 @@ export function install(): void {
   ACT.add('gl.view', { aixrevrun: askReview });
   ACT.add('setup.manage', {
     cclock() {
+      const end = monthEnd(openMonth());
       UI.set = 'fiscal';
+      // The settings are drawn once the address has changed. Only a press there locks the month.
+      addEventListener('hashchange', () => put('f_lock', end), { once: true });
       go('setup');
     },
   });
