@@ -50,6 +50,10 @@ export function sum<T>(list: readonly T[], of: (element: T) => unknown = (elemen
   return r2(total);
 }
 
+/** Adds up quantities, which have four places. */
+export const sumQty = <T extends { qty: number }>(list: readonly T[]): number =>
+  r4(list.reduce((total, { qty }) => total + number(qty), 0));
+
 const formats = new Map<number, Intl.NumberFormat>();
 
 /** Whether an amount is shown as negative. Floating-point errors are not. */

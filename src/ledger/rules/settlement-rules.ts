@@ -1,5 +1,5 @@
 import { addSum, type Books, joined, parted } from '../books.ts';
-import { fmt, halfUnit, r2, SAME_QTY, sum } from '../money.ts';
+import { fmt, halfUnit, r2, SAME_QTY, sum, sumQty } from '../money.ts';
 import { DUES, type Due, duesOf } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
 import { isOfOther } from '../posting/same-party.ts';
@@ -165,7 +165,7 @@ addBookRule('delivered', {
     const invoice = books.find('sales', invoiceId);
     if (!invoice) return undefined;
     const quantity = (lines: readonly { item?: string; qty: number }[] = []): number =>
-      sum(lines, (line) => (line.item === itemId ? line.qty : 0));
+      sumQty(lines.filter(({ item }) => item === itemId));
     // A delivery that was there before can have other quantities than its invoice.
     const most = Math.max(quantity(invoice.lines), quantity(books.find('stockDocs', invoice.dn ?? '')?.lines));
     const by = books.sum('delivered', key) - most;

@@ -81,7 +81,7 @@ function accountFinder(): (row: FileRow) => FoundAccount | undefined {
     if (byCode && (!name || [byCode.ar, byCode.en].some((own) => isSameName(bNorm(own), name)))) return { account: byCode };
     const [byName, another] = names.get(name) ?? [];
     const account = another ? byCode : (byName ?? byCode);
-    return account && { account, warn: L('الحساب هنا: ', 'Account here: ') + `${account.code} ${nm(account)}` };
+    return account && { account, warn: `${L('الحساب هنا: ', 'Account here: ')}${account.code} ${nm(account)}` };
   };
 }
 

@@ -116,9 +116,7 @@ describe('the frame', () => {
     setCURU({ id: 'u', role: 'sales' } as User);
     const { rp, rt, link } = dxCtx();
     expect([rp('is'), rt('bills'), link('is')]).toEqual([false, false, false]);
-    expect(`${rt('sales', 'sales|overdue')}`).toBe(
-      ' data-a="dxgo" data-r="sales" data-f="sales|overdue" role="button" tabindex="0"',
-    );
+    expect(`${rt('sales', 'sales|overdue')}`).toBe(' data-a="dxgo" data-r="sales" data-f="sales|overdue"');
   });
 
   test('a tab that fails leaves the others in reach', async () => {

@@ -3,7 +3,7 @@ import { redraw } from '../../kernel/morph.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { fmt, fmtQ, r2, sum } from '../../ledger/money.ts';
+import { fmt, fmtQ, r2, sumQty } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Item } from '../../ledger/records.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
@@ -175,7 +175,7 @@ const buyer = (): Html => html`
 
 /** While the keypad is open, the lines are folded into one. */
 function folded(): Html {
-  const pieces = fmtQ(sum(POS.cart, ({ qty }) => qty));
+  const pieces = fmtQ(sumQty(POS.cart));
   const count = POS.cart.length;
   return html`
     <button class="fold" data-a="poslines">
@@ -292,7 +292,7 @@ const posCartHTML = (): Html => html`
 
 /** On phones: opens the cart. */
 const cartBar = (): Html => html`
-  <span class="ct num">${fmtQ(sum(POS.cart, ({ qty }) => qty))}</span>
+  <span class="ct num">${fmtQ(sumQty(POS.cart))}</span>
   <span>${L('السلة والدفع', 'Cart and payment')}</span>
   <b class="num">${fmt(posTotals().total)}</b>
 `;

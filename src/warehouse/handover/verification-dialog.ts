@@ -4,7 +4,7 @@ import { redraw } from '../../kernel/morph.ts';
 import { UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { item, stockDoc } from '../../ledger/lookups.ts';
-import { r4, sum } from '../../ledger/money.ts';
+import { sumQty } from '../../ledger/money.ts';
 import { Q } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { put } from '../../shell/fields.ts';
@@ -46,8 +46,8 @@ function hvBody(): Html {
   const scans = UI.hv;
   if (!document || !scans) return html``;
   const rows = hvExpect(document);
-  const expected = r4(sum(rows, ({ qty }) => qty));
-  const counted = r4(sum(rows, ({ key, qty }) => Math.min(qty, scans.got.get(key) ?? 0)));
+  const expected = sumQty(rows);
+  const counted = sumQty(rows.map(({ key, qty }) => ({ qty: Math.min(qty, scans.got.get(key) ?? 0) })));
   const percent = expected ? Math.round((100 * counted) / expected) : 0;
   return html`
     <div class="hvbar">

@@ -3,7 +3,7 @@ import { clientName, lotCell, skuQty, zoneCell } from '../../industries/storage/
 import type { StorageSku } from '../../industries/storage/storage-records.rules.ts';
 import { html } from '../../kernel/html.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { r2, r4, SAME_QTY, sum } from '../../ledger/money.ts';
+import { r2, SAME_QTY, sum, sumQty } from '../../ledger/money.ts';
 import { D, fact, Q } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables.ts';
@@ -17,7 +17,7 @@ export function clientItemCard(sku: Readonly<StorageSku>): void {
     body: html`
       <dl class="facts">
         ${fact(L('العميل', 'Client'), clientName(sku.ct))}
-        ${fact(L('الرصيد', 'On hand'), skuQty(sku.id, r4(sum(balances, ({ qty }) => qty))))}
+        ${fact(L('الرصيد', 'On hand'), skuQty(sku.id, sumQty(balances)))}
         ${fact(L('المنصات', 'Pallets'), Q(r2(sum(balances, ({ pal }) => pal))))}
       </dl>
       ${tbl(
