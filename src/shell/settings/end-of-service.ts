@@ -27,8 +27,8 @@ const RULES: Record<string, readonly [ar: string, en: string]> = {
     'Jordan: employees covered by Social Security get no employer end-of-service award unless the contract or company rules provide one.',
   ],
   OM: [
-    'قانون العمل العُماني (المرسوم 53/2023) المادة 61: أجر أساسي شهر كامل عن كل سنة خدمة لغير العُمانيين، وتُحسب كسور السنة، ولا تُخفض عند الاستقالة. العُمانيون مشمولون بصندوق الحماية الاجتماعية. سيحل نظام الادخار (9% من الأساسي) محل المكافأة في موعد يحدده الصندوق بحد أقصى 19 يوليو 2027.',
-    'Oman Labour Law (RD 53/2023) Art. 61: one month basic wage per year of service for non-Omanis, pro rata, not reduced on resignation. Omanis are covered by the Social Protection Fund. A savings scheme (9% of basic) replaces gratuity from a date set by the Fund, no later than 19 July 2027.',
+    'قانون العمل العُماني (المرسوم 53/2023) المادة 61: أجر أساسي شهر كامل عن كل سنة خدمة لغير العُمانيين، وتُحسب كسور السنة، ولا تُخفض عند الاستقالة. في الخدمة قبل أغسطس 2023 يستحق نصف شهر عن كل سنة من الثلاث الأولى، والنظام يحسب شهراً كاملاً. العُمانيون مشمولون بصندوق الحماية الاجتماعية. سيحل نظام الادخار (9% من الأساسي) محل المكافأة في موعد يحدده الصندوق بحد أقصى 19 يوليو 2027.',
+    'Oman Labour Law (RD 53/2023) Art. 61: one month basic wage per year of service for non-Omanis, pro rata, not reduced on resignation. For service before August 2023, each of the first three years counts half a month; the system calculates a full one. Omanis are covered by the Social Protection Fund. A savings scheme (9% of basic) replaces gratuity from a date set by the Fund, no later than 19 July 2027.',
   ],
   AE: [
     'قانون العمل الإماراتي (المرسوم 33/2021): أجر 21 يوماً أساسياً عن كل سنة من السنوات الخمس الأولى، و30 يوماً عن كل سنة بعدها، بشرط سنة خدمة على الأقل، وبحد أقصى أجر سنتين.',
