@@ -126,7 +126,7 @@ async function* textsOfArchive(snapshot: Queries, { exportedAt, why }: Made): As
 
 /** Writes the archive, compressed. */
 export const packPlatform = (snapshot: Queries, path: string, made: Made): Promise<void> =>
-  pipeline(Readable.from(textsOfArchive(snapshot, made)), createGzip(), createWriteStream(path, { mode: 0o600 }));
+  pipeline(Readable.from(textsOfArchive(snapshot, made)), createGzip(), createWriteStream(path, { mode: 0o600, flush: true }));
 
 async function isPacked(path: string): Promise<boolean> {
   const file = await open(path);

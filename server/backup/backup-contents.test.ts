@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { openDatabase } from '../database/open-database.ts';
@@ -31,6 +31,9 @@ test('a content stays as long as an archive names it, and one that none has name
   writeFileSync(join(folder, 'copied'), 'from the old server');
   await dropContents(folder, [], [first, second]);
   expect(readdirSync(folder).sort()).toEqual(['changed', 'copied', 'deleted', 'kept', 'newer']);
+  // Somebody may still be copying a new file.
+  expect(await readContent(folder, 'copied')).toBeUndefined();
+  for (const name of ['changed', 'newer']) utimesSync(join(folder, name), 0, 0);
   expect([await readContent(folder, 'changed'), await readContent(folder, 'newer')]).toEqual([
     Buffer.from([1]),
     Buffer.from([2]),

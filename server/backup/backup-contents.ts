@@ -1,4 +1,5 @@
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Queries } from '../database/database.ts';
 import { contentsIn } from './archive.ts';
@@ -12,6 +13,8 @@ import { contentsIn } from './archive.ts';
 export const CONTENTS = 'files';
 /** The extension of files that are still being written. */
 export const PART = '.part';
+/** A file that has changed within this time may still be growing. */
+const SETTLED = 10_000;
 
 export interface ContentRow {
   source: 'file' | 'applicant';
@@ -38,9 +41,15 @@ export async function keepContents(snapshot: Queries, folder: string): Promise<v
   for (const row of await contentRows(snapshot)) {
     // After a restore, the content may not have been fetched yet.
     if (present.has(row.content) || row.awaited) continue;
-    const path = join(folder, row.content);
-    await writeFile(path + PART, await bytesOf(snapshot, row), { mode: 0o600 });
-    await rename(path + PART, path);
+    // Another backup may write the same content now. The disk has it before its name says that it is complete.
+    const part = join(folder, randomUUID() + PART);
+    try {
+      await writeFile(part, await bytesOf(snapshot, row), { mode: 0o600, flush: true });
+      await rename(part, join(folder, row.content));
+    } catch (error) {
+      await rm(part, { force: true });
+      throw error;
+    }
   }
 }
 
@@ -59,8 +68,14 @@ export async function dropContents(folder: string, archives: readonly string[], 
   for (const name of unneeded) await rm(join(folder, name), { force: true });
 }
 
-export const readContent = (folder: string, content: string): Promise<Buffer | undefined> =>
-  readFile(join(folder, content)).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return undefined;
+/** Reads a content; undefined if the folder doesn't have it, or if somebody is still copying it there. */
+export async function readContent(folder: string, content: string): Promise<Buffer | undefined> {
+  const path = join(folder, content);
+  try {
+    const age = Date.now() - (await stat(path)).mtimeMs;
+    return age >= 0 && age < SETTLED ? undefined : await readFile(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
     throw error;
-  });
+  }
+}

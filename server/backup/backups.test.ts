@@ -1,4 +1,4 @@
-import { cpSync, readdirSync } from 'node:fs';
+import { cpSync, readdirSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { afterAll, expect, test, vi } from 'vitest';
@@ -233,7 +233,9 @@ test('the console says what a restored server still lacks: its old key, and atta
   const notices = async () => (await again.call('GET /api/owner/notices')).map(({ en }) => en);
   expect(await notices()).toEqual([LOST_KEY.en, expect.stringContaining('have not arrived yet: 2.')]);
 
-  cpSync(join(folder, 'files'), join(other.storage.data, 'backups', 'files'), { recursive: true });
+  const copied = join(other.storage.data, 'backups', 'files');
+  cpSync(join(folder, 'files'), copied, { recursive: true });
+  for (const name of readdirSync(copied)) utimesSync(join(copied, name), 0, 0);
   expect(await fileOf(user, 'receipt1')).toEqual([1, 0, 255]);
   // The others come without anybody opening them.
   await other.restart();

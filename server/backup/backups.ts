@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -71,7 +72,8 @@ export function install(endpoint: Endpoint, server: Server, { folder, offsite, r
 
   async function write(name: string, why: ArchiveHead['why'], signal?: AbortSignal): Promise<string> {
     await mkdir(folder, { recursive: true, mode: 0o700 });
-    const path = join(folder, name + PART);
+    // Two backups may start within a second.
+    const path = join(folder, `${name}-${randomUUID()}${PART}`);
     const work: ArchiveWork = {
       ...storage,
       path,

@@ -37,6 +37,6 @@ test.each([
   ]);
 });
 
-test.each(['{"a":[1,2', '{"a":1', '{"a" 1}', '{"a":[1 2]}', ''])('%j is refused', async (text) => {
+test.each(['{"a":[1,2', '{"a":1', '{"a" 1}', '{"a":[1 2]}', '{"a":1} {}', ''])('%j is refused', async (text) => {
   await expect(read(text, 3)).rejects.toThrow(SyntaxError);
 });

@@ -54,6 +54,16 @@ class Source {
     if (!(await this.skip(byte))) throw new SyntaxError(`Expected "${String.fromCharCode(byte)}"`);
   }
 
+  /** Reads to the end of the stream, which also checks a compressed one. Nothing but white space may be left. */
+  async end(): Promise<void> {
+    let rest: Uint8Array = this.#bytes;
+    for (let isOver = false; !isOver; ) {
+      if (!rest.every(isSpace)) throw new SyntaxError('Something follows the document');
+      const { done, value } = await this.#chunks.next();
+      [isOver, rest] = [!!done, value];
+    }
+  }
+
   /** Moves to the next comma after `least` bytes, or to the end of the object or list, and returns the text in between. */
   async text(least = 0): Promise<string> {
     let [depth, quoted] = [0, false];
@@ -95,5 +105,8 @@ async function* piecesAt(source: Source, path: readonly string[], isOpened: IsOp
 }
 
 /** Reads a document. Objects and lists come in pieces if `isOpened` says so for their path, otherwise as one value. */
-export const piecesOf = (document: AsyncIterable<Uint8Array>, isOpened: IsOpened): AsyncGenerator<Piece> =>
-  piecesAt(new Source(document), [], isOpened);
+export async function* piecesOf(document: AsyncIterable<Uint8Array>, isOpened: IsOpened): AsyncGenerator<Piece> {
+  const source = new Source(document);
+  yield* piecesAt(source, [], isOpened);
+  await source.end();
+}
