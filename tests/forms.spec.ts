@@ -44,18 +44,24 @@ async function pdfOf(page: Page, no: string): Promise<{ name: string; pages: Buf
   return { name: file.suggestedFilename(), pages };
 }
 
-test('an invoice is a PDF of one page, and its tax code can be read from it', async ({ page }) => {
-  await openBooks(page, 'sales', { lang: 'ar', change: books });
-  const { name, pages } = await pdfOf(page, 'INV-00001');
-  expect(name).toBe('Tarqel - INV-00001.pdf');
-  expect(pages).toHaveLength(1);
-  const [code] = await readBarcodes(pages[0] as Buffer<ArrayBuffer>, { formats: ['QRCode'] });
-  const data = Buffer.from(code?.text ?? '', 'base64');
-  const fields: string[] = [];
-  for (let at = 0; at < data.length; at += 2 + (data[at + 1] ?? 0))
-    fields.push(data.toString('utf8', at + 2, at + 2 + (data[at + 1] ?? 0)));
-  expect(fields).toEqual(['رواق الخليج', '310245678900003', '2026-10-12T12:00:00Z', '230.00', '30.00']);
-});
+// Safari has canvases outside of the page since 16.4.
+for (const [browser, isOld] of [
+  ['a new browser', false],
+  ['an old browser', true],
+] as const)
+  test(`${browser} makes a PDF of one page from an invoice, and its tax code can be read from it`, async ({ page }) => {
+    if (isOld) await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'OffscreenCanvas'));
+    await openBooks(page, 'sales', { lang: 'ar', change: books });
+    const { name, pages } = await pdfOf(page, 'INV-00001');
+    expect(name).toBe('Tarqel - INV-00001.pdf');
+    expect(pages).toHaveLength(1);
+    const [code] = await readBarcodes(pages[0] as Buffer<ArrayBuffer>, { formats: ['QRCode'] });
+    const data = Buffer.from(code?.text ?? '', 'base64');
+    const fields: string[] = [];
+    for (let at = 0; at < data.length; at += 2 + (data[at + 1] ?? 0))
+      fields.push(data.toString('utf8', at + 2, at + 2 + (data[at + 1] ?? 0)));
+    expect(fields).toEqual(['رواق الخليج', '310245678900003', '2026-10-12T12:00:00Z', '230.00', '30.00']);
+  });
 
 interface Sheet {
   fits: boolean;

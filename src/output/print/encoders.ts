@@ -7,10 +7,27 @@ export interface Encoders {
   close(): void;
 }
 
+const QUALITY = 0.92;
+
 /** One processor is left to the page. */
 const MOST = Math.min(4, Math.max(1, navigator.hardwareConcurrency - 1));
 
+/** Safari has canvases outside of the page, and in workers, since 16.4. */
+const hasOffscreen = (): boolean => 'OffscreenCanvas' in globalThis;
+
+export const newCanvas = (width: number, height: number): HTMLCanvasElement | OffscreenCanvas =>
+  hasOffscreen() ? new OffscreenCanvas(width, height) : Object.assign(document.createElement('canvas'), { width, height });
+
+async function encodeInPage(picture: ImageBitmap): Promise<Uint8Array<ArrayBuffer>> {
+  const canvas = Object.assign(document.createElement('canvas'), { width: picture.width, height: picture.height });
+  canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(picture);
+  const jpeg = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', QUALITY));
+  if (!jpeg) throw new Error('the page could not be encoded');
+  return new Uint8Array(await jpeg.arrayBuffer());
+}
+
 export function startEncoders(pictures: number): Encoders {
+  if (!hasOffscreen()) return { encode: encodeInPage, close() {} };
   const workers = Array.from(
     { length: Math.min(MOST, pictures) },
     () => new Worker(new URL('./jpeg.worker.ts', import.meta.url), { type: 'module' }),

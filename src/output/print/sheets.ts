@@ -5,7 +5,7 @@ import { L, withoutMarks } from '../../kernel/texts.ts';
 import forms from '../forms/forms.css?inline';
 import { dataAddress } from '../pictures.ts';
 import statements from '../statements/statements.css?inline';
-import { startEncoders } from './encoders.ts';
+import { newCanvas, startEncoders } from './encoders.ts';
 import { FONT_FACES } from './font-faces.ts';
 import { paginate, WIDTH } from './paginate.ts';
 import { PAGE, type PdfPage, writePDF } from './pdf.ts';
@@ -151,12 +151,12 @@ async function draw(sections: readonly Section[], css: string): Promise<ImageBit
     await new Promise((done) => setTimeout(done, 30));
     const pictures: ImageBitmap[] = [];
     for (const [i, { height }] of sections.entries()) {
-      const canvas = new OffscreenCanvas(WIDTH * SCALE, Math.round(height * SCALE));
-      const pen = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;
+      const canvas = newCanvas(WIDTH * SCALE, Math.round(height * SCALE));
+      const pen = canvas.getContext('2d') as CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
       pen.fillStyle = '#fff';
       pen.fillRect(0, 0, canvas.width, canvas.height);
       pen.drawImage(image, 0, -STEP * i * SCALE, canvas.width, image.height * SCALE);
-      pictures.push(canvas.transferToImageBitmap());
+      pictures.push('transferToImageBitmap' in canvas ? canvas.transferToImageBitmap() : await createImageBitmap(canvas));
       // Let the page answer between two pages.
       await new Promise((done) => setTimeout(done));
     }
