@@ -99,7 +99,13 @@ export function install(endpoint: Endpoint, server: Server, { folder, offsite, r
     const isKept = ({ at }: BackupInfo): boolean => kept.has(Date.parse(at));
     const pathOf = ({ name }: BackupInfo): string => join(folder, name);
     const old = backups.filter((backup) => !isKept(backup)).map(pathOf);
-    await dropContents(join(folder, CONTENTS), old, backups.filter(isKept).map(pathOf));
+    // Archives that can't be read at the moment aren't in the list, but need their contents.
+    const others = (await readdir(folder)).filter((name) => NAME.test(name)).map((name) => join(folder, name));
+    await dropContents(
+      join(folder, CONTENTS),
+      old,
+      others.filter((path) => !old.includes(path)),
+    );
     for (const path of old) await rm(path, { force: true });
     // Delete unfinished files of a server that crashed.
     for (const name of await readdir(folder))
