@@ -13,6 +13,9 @@ const app = await createApp({ ...storage, page });
 app.get('/fails', () => {
   throw new Error('secret detail');
 });
+app.get('/full', () => {
+  throw new Error('ENOSPC: no space left on device, write');
+});
 
 afterAll(() => app.close());
 
@@ -28,14 +31,15 @@ test('the page is asked for again each time, what its hashed files hold is kept 
 
 test('an unknown API address and a fault answer in both languages and tell nothing of the inside', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
-  for (const [address, status, code] of [
-    ['/api/nothing', 404, 'notFound'],
-    ['/fails', 500, 'internal'],
+  for (const [address, status, code, en] of [
+    ['/api/nothing', 404, 'notFound', 'There is nothing'],
+    ['/fails', 500, 'internal', 'The server had an error'],
+    ['/full', 500, 'internal', 'The disk of the server is full'],
   ] as const) {
     const answer = await app.request(address);
     expect(answer.status).toBe(status);
     expect(await answer.json()).toMatchObject({
-      error: { code, ar: expect.stringMatching(/\p{Script=Arabic}/u), en: expect.any(String) },
+      error: { code, ar: expect.stringMatching(/\p{Script=Arabic}/u), en: expect.stringContaining(en) },
     });
   }
   expect(logged).toHaveBeenCalledWith('GET /fails', expect.objectContaining({ message: 'secret detail' }));

@@ -77,6 +77,15 @@ const headers = secureHeaders({
   strictTransportSecurity: false,
 });
 
+const FAULT = {
+  ar: 'حدث خطأ في الخادم ولم يُحفظ شيء. حاول مرة أخرى',
+  en: 'The server had an error and nothing was saved. Try again',
+};
+const DISK_FULL = {
+  ar: 'قرص الخادم ممتلئ ولم يُحفظ شيء. أبلغ من يدير الخادم',
+  en: 'The disk of the server is full and nothing was saved. Tell whoever runs it',
+};
+
 /** The whole server without a port: tests call `request` on it. `close` releases the data folder. */
 export async function createApp({
   data,
@@ -144,12 +153,9 @@ export async function createApp({
       (error as NodeJS.ErrnoException).code === 'ECONNRESET' && c.req.raw.signal.aborted ? badRequest() : refusalOf(error);
     if (refused) return answer(c, refused.status, refused, refused.more);
     await logError(`${c.req.method} ${withoutPortalToken(c.req.path)}`, error, () => callerOf(db, c));
-    return answer(
-      c,
-      500,
-      { ar: 'حدث خطأ في الخادم ولم يُحفظ شيء. حاول مرة أخرى', en: 'The server had an error and nothing was saved. Try again' },
-      { code: 'internal' },
-    );
+    // Files, SQLite and PostgreSQL each say it in their own way.
+    const isFull = /no space left|disk is full/i.test(error.message);
+    return answer(c, 500, isFull ? DISK_FULL : FAULT, { code: 'internal' });
   }
   const app = new Hono();
   // Replies are data: browsers must not run scripts in uploaded files, nor cache the replies.
