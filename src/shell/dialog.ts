@@ -147,7 +147,7 @@ function build(o: ModalOptions, id: string): HTMLElement {
   overlay.querySelector('.mf .btn.primary:not([title])')?.setAttribute('title', 'Ctrl+Enter');
   document.body.append(overlay);
   applyPerms(overlay);
-  fitTables();
+  fitTables(overlay);
   setTimeout(() => {
     if (!overlay.isConnected || overlay.contains(document.activeElement)) return;
     const bottom = overlay.querySelector('.mb')?.getBoundingClientRect().bottom ?? 0;

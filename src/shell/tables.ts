@@ -282,11 +282,12 @@ function reachScrolling(): void {
 
 /**
  * Runs after each drawing. A table that is too wide leaves out minor columns. One that fits gets a sticky head and
- * foot, any other scrolls sideways. Tables that have left the page are dropped.
+ * foot, any other scrolls sideways. Tables that have left the page are dropped. A dialog passes itself, as the tables
+ * behind it keep their size.
  */
-export function fitTables(): void {
+export function fitTables(within: ParentNode = document): void {
   narrowed.clear();
-  const boxes = [...document.querySelectorAll<HTMLElement>('.tw')];
+  const boxes = [...within.querySelectorAll<HTMLElement>('.tw')];
   for (const box of boxes) {
     box.removeAttribute('data-fits');
     box.removeAttribute('data-narrow');
@@ -323,9 +324,9 @@ export function watchTables(): void {
     if ((target as Element).closest?.('.seg, .setnav, .tabs')) showChosen();
   });
   addEventListener('scroll', growInSight, { capture: true, passive: true });
-  addEventListener('resize', fitTables);
+  addEventListener('resize', () => fitTables());
   addEventListener('beforeprint', () => drawAll(document));
-  document.fonts?.ready.then(fitTables);
+  document.fonts?.ready.then(() => fitTables());
 }
 
 /** The search field of a list. Search and filters are kept by key until the page is closed. */
