@@ -88,7 +88,7 @@ test('a company moves in from the files of its previous software', async ({ page
     ['Total', '21.00', '21.00', '24,979.00', '24,979.00', '25,000.00', '25,000.00'],
   ];
   await upload('ob', 'trial.csv', Buffer.from(trial.map((row) => row.map((cell) => `"${cell}"`).join(',')).join('\r\n')));
-  await expect(preview.getByRole('columnheader', { name: 'Debit' })).toHaveText('Debit Closing Dr');
+  await expect(preview.getByRole('columnheader', { name: 'Debit' })).toHaveText('Debit (Closing Dr)');
   await expect(preview).toContainText('Left on opening balance equity: 0.00');
   await accept(2);
   await page.goto('/local.html#accounts');
