@@ -1,11 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { expect, type Page, test } from '@playwright/test';
+import { expect, test } from '@playwright/test';
 import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader';
 import type { CompanyData } from '../src/ledger/records.ts';
-import { SCAN_KEYS } from '../src/warehouse/scan/scan-keys.rules.ts';
 import { openBooks } from './books.ts';
-import { button } from './steps.ts';
+import { button, pressAt, scan } from './steps.ts';
 
 /** Scanners, which type like very fast keyboards, and the labels that they read. */
 
@@ -33,27 +32,6 @@ function books(d: CompanyData): void {
   );
 }
 
-/** The time of the last key, in milliseconds. */
-let clock = 0;
-
-/** Presses keys with given gaps in milliseconds. The times go along, so that a slow machine changes nothing. */
-async function press(page: Page, keys: readonly string[], gaps: readonly number[] = [8]): Promise<void> {
-  const session = await page.context().newCDPSession(page);
-  clock = Math.max(Date.now(), clock + 500);
-  for (const [n, key] of keys.entries()) {
-    clock += gaps[Math.min(n, gaps.length - 1)] ?? 0;
-    const timestamp = clock / 1000;
-    const code = Object.keys(SCAN_KEYS).find((code) => SCAN_KEYS[code]?.includes(key)) ?? key;
-    const text = key === 'Enter' ? '\r' : key;
-    const windowsVirtualKeyCode = key === 'Enter' ? 13 : 0;
-    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, text, timestamp, windowsVirtualKeyCode });
-    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key, code, timestamp, windowsVirtualKeyCode });
-  }
-  await session.detach();
-}
-
-const scan = (page: Page, code: string): Promise<void> => press(page, [...code, 'Enter']);
-
 test('scans fill the lines of a receipt and leave the focused field alone', async ({ page }) => {
   await openBooks(page, 'grn', { change: books });
   await page.locator('[data-a="newsd"]').first().click();
@@ -69,7 +47,7 @@ test('scans fill the lines of a receipt and leave the focused field alone', asyn
   await scan(page, 'BOX-12');
   await expect(quantity).toHaveValue('15');
   await page.getByLabel('Memo').focus();
-  await press(page, [...'the'], [0, 30, 45]);
+  await pressAt(page, [...'the'], [0, 30, 45]);
   await scan(page, 'lid-8');
   await expect(page.getByLabel('Memo')).toHaveValue('the');
   await expect(page.locator('#l_1_qty')).toHaveValue('1');
@@ -82,9 +60,9 @@ test('what is typed on a list of accounts arrives in its search in order', async
   for (const [line, gaps] of [[80], [45], [10, 80]].entries()) {
     const account = page.locator('#lines .pick').nth(line % 2);
     await account.focus();
-    await press(page, [...'5202'], gaps);
+    await pressAt(page, [...'5202'], gaps);
     await expect(page.locator('.ap input')).toHaveValue('5202');
-    await press(page, ['Enter']);
+    await pressAt(page, ['Enter']);
     await expect(account).toContainText('5202');
   }
 });

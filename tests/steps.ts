@@ -1,4 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
+import { SCAN_KEYS } from '../src/warehouse/scan/scan-keys.rules.ts';
 
 /** Steps shared by many tests. */
 
@@ -29,3 +30,25 @@ export async function takeOver(page: Page, user: string, route: string): Promise
   await page.goto(`/local.html#${route}`);
   await page.reload();
 }
+
+/** The time of the last key, in milliseconds. */
+let clock = 0;
+
+/** Presses keys with given gaps in milliseconds. The times go along, so that a slow machine changes nothing. */
+export async function pressAt(page: Page, keys: readonly string[], gaps: readonly number[] = [8]): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  clock = Math.max(Date.now(), clock + 500);
+  for (const [n, key] of keys.entries()) {
+    clock += gaps[Math.min(n, gaps.length - 1)] ?? 0;
+    const timestamp = clock / 1000;
+    const code = Object.keys(SCAN_KEYS).find((code) => SCAN_KEYS[code]?.includes(key)) ?? key;
+    const text = key === 'Enter' ? '\r' : key;
+    const windowsVirtualKeyCode = key === 'Enter' ? 13 : 0;
+    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, text, timestamp, windowsVirtualKeyCode });
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key, code, timestamp, windowsVirtualKeyCode });
+  }
+  await session.detach();
+}
+
+/** Scans a code: a scanner types it at once and ends with Enter. */
+export const scan = (page: Page, code: string): Promise<void> => pressAt(page, [...code, 'Enter']);

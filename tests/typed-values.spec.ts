@@ -5,7 +5,7 @@ import { approveBill, saveBill } from '../src/ledger/documents/bills.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { postStockDoc } from '../src/ledger/stock/stock.ts';
 import { openBooks } from './books.ts';
-import { button, typeText } from './steps.ts';
+import { button, scan, typeText } from './steps.ts';
 
 /** Values that follow from other fields do so until somebody types others. Keys and scans take what is being typed. */
 
@@ -22,13 +22,6 @@ function goods(d: CompanyData): void {
 /** The open company as it is stored. */
 const stored = (page: Page): Promise<CompanyData> =>
   page.evaluate(() => JSON.parse(localStorage.getItem('tarqel.company.C1') ?? ''));
-
-/** A scanner types its code at once and ends with Enter. The last key that somebody has pressed is no part of it. */
-async function scan(page: Page, code: string): Promise<void> {
-  await page.waitForTimeout(200);
-  await page.keyboard.type(code);
-  await page.keyboard.press('Enter');
-}
 
 test('at the till, F9 and the next scan take the quantity that is being typed', async ({ page }) => {
   await openBooks(page, 'pos', { change: goods });
