@@ -7,14 +7,17 @@ import { fail } from './texts.ts';
  */
 let kept: Map<object, Kept> | null = null;
 
-const listeners: ((target: object) => void)[] = [];
+/** `grows`: the object is a list that only gets another record. */
+type Listener = (target: object, grows?: boolean) => void;
+
+const listeners: Listener[] = [];
 /** Adds a listener for every call of `keep` and `append`, and for every object that a failed `atomic` restores. */
-export const onKeep = (listener: (target: object) => void): void => {
+export const onKeep = (listener: Listener): void => {
   listeners.push(listener);
 };
 
-const announce = (target: object): void => {
-  for (const listener of listeners) listener(target);
+const announce: Listener = (target, grows) => {
+  for (const listener of listeners) listener(target, grows);
 };
 
 /** A copy of the object before its change. For a list that has only grown, its earlier length is enough. */
@@ -41,7 +44,7 @@ export function keep<T extends object>(target: Readonly<T>): T {
 
 /** Adds a record to a long list. Remembers only the list's length, where `keep` would copy the whole list. */
 export function append<T>(list: T[], record: T): void {
-  announce(list);
+  announce(list, true);
   if (kept && !kept.has(list)) kept.set(list, list.length);
   list.push(record);
 }

@@ -3,14 +3,13 @@ import { append, atomic, keep } from '../kernel/atomic.ts';
 import { seeded } from '../kernel/random.ts';
 import { groupedBy } from './groups.ts';
 
-test('groups follow records that are added, changed, deleted and restored, also when lists share them', () => {
+test('groups follow records that are added, changed, replaced, deleted and restored, also when lists share them', () => {
   const random = seeded(7);
   const upTo = (n: number): number => Math.floor(random() * n);
   const someKeys = (): string[] => Array.from({ length: upTo(4) }, () => 'abc'.charAt(upTo(3)));
   const ofKey = groupedBy(({ keys }: { n: number; keys: string[] }) => keys);
   const list: { n: number; keys: string[] }[] = [];
   let made = 0;
-  let other = list;
 
   const steps = [
     () => append(list, { n: made++, keys: someKeys() }),
@@ -20,19 +19,17 @@ test('groups follow records that are added, changed, deleted and restored, also 
       if (record) keep(record).keys = someKeys();
     },
     () => void keep(list).splice(upTo(list.length), 1),
-    () => {
-      other = list.filter(() => random() < 0.5);
-    },
+    () => void keep(list).splice(upTo(list.length), 1, { n: made++, keys: someKeys() }),
   ];
   const step = (): void => steps[upTo(steps.length)]?.();
-  const check = (): void => {
-    for (const records of [list, other])
-      for (const key of 'abc') expect(ofKey(records, key)).toEqual(records.filter(({ keys }) => keys.includes(key)));
+  const check = (records = list): void => {
+    for (const key of 'abc') expect(ofKey(records, key)).toEqual(records.filter(({ keys }) => keys.includes(key)));
   };
 
   for (let round = 0; round < 2000; round++) {
     step();
     if (round % 3 === 0) check();
+    if (round % 20 === 0) check(list.filter(() => random() < 0.5));
     if (round % 10 === 0) {
       const fails = (): void =>
         atomic(() => {

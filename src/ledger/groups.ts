@@ -2,9 +2,10 @@ import { onKeep } from '../kernel/atomic.ts';
 
 interface Groups<T> {
   byKey: Map<string, T[]>;
-  /** The length of the list and its last record when it was last read. */
-  length: number;
-  last: T | undefined;
+  /** The list as it was read. */
+  records: T[];
+  /** Whether records may have been deleted or replaced since. */
+  changed: boolean;
   /** Whether another list with some of the records was read since, so that this one no longer hears of their changes. */
   left: boolean;
 }
@@ -30,8 +31,13 @@ export function groupedBy<T extends object>(
   const places = new WeakMap<T, Place<T>>();
   const kept = new Set<T>();
 
-  onKeep((target) => {
-    if (places.has(target as T)) kept.add(target as T);
+  onKeep((target, grows) => {
+    if (!Array.isArray(target)) {
+      if (places.has(target as T)) kept.add(target as T);
+      return;
+    }
+    const groups = grows ? undefined : lists.get(target);
+    if (groups) groups.changed = true;
   });
 
   const uniqueKeys = (record: T): readonly string[] => {
@@ -55,30 +61,34 @@ export function groupedBy<T extends object>(
     place.keys = keys;
   }
 
-  /** After a deletion, another record is in the place of the last one, or none. */
-  const isCurrent = (list: readonly T[], { length, last, left }: Groups<T>): boolean =>
-    !left && list.length >= length && (!length || list[length - 1] === last);
+  /** Whether the list has only grown since. */
+  const isCurrent = (list: readonly T[], { records, changed, left }: Groups<T>): boolean =>
+    !left &&
+    list.length >= records.length &&
+    (changed ? records.every((record, i) => record === list[i]) : records.at(-1) === list[records.length - 1]);
 
   return (list, key) => {
     for (const record of kept) move(record);
     kept.clear();
     let groups = lists.get(list);
     if (!groups || !isCurrent(list, groups)) {
-      groups = { byKey: new Map(), length: 0, last: undefined, left: false };
+      groups = { byKey: new Map(), records: [], changed: false, left: false };
       lists.set(list, groups);
     }
-    for (; groups.length < list.length; groups.length++) {
-      const record = list[groups.length] as T;
+    groups.changed = false;
+    const { records } = groups;
+    for (let index = records.length; index < list.length; index++) {
+      const record = list[index] as T;
       const earlier = places.get(record)?.groups;
       if (earlier && earlier !== groups) earlier.left = true;
       const keys = uniqueKeys(record);
-      places.set(record, { groups, index: groups.length, keys });
+      places.set(record, { groups, index, keys });
       for (const own of keys) {
         const group = groups.byKey.get(own);
         if (group) group.push(record);
         else groups.byKey.set(own, [record]);
       }
-      groups.last = record;
+      records.push(record);
     }
     return groups.byKey.get(key) ?? [];
   };
