@@ -1,7 +1,12 @@
-import { chromium, type Page } from '@playwright/test';
+import { type CDPSession, chromium, type Page } from '@playwright/test';
 import { chromium as program } from '../tools/chromium.mjs';
 import { openBooks } from './books.ts';
 import { serving } from './page.bench.ts';
+
+interface Browsing {
+  page: Page;
+  session: CDPSession;
+}
 
 /** Opens the books of a busy customer, which are too large for the browser's storage, and notes long tasks. */
 const BUSY = `
@@ -15,26 +20,38 @@ const BUSY = `
   new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration))).observe({ type: 'longtask' });
   document.body.dataset.routes = [...ROUTES.keys()].join(' ');`;
 
-/** The longest task of a step in milliseconds; 0 when all are shorter than 50. */
-const longestTask = (page: Page, step: string): Promise<number> =>
-  page.evaluate(`new Promise((done) => {
+/** The processor's time that the page has used, in milliseconds. */
+async function timeUsed(session: CDPSession): Promise<number> {
+  const { metrics } = await session.send('Performance.getMetrics');
+  return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0);
+}
+
+/**
+ * The longest task of a step in milliseconds; 0 when all are shorter than 50. Of a task that had to wait for other
+ * programs, only the processor's time for the step counts.
+ */
+async function longestTask({ page, session }: Browsing, step: string): Promise<number> {
+  const before = await timeUsed(session);
+  const longest: number = await page.evaluate(`new Promise((done) => {
     tasks.length = 0;
     ${step};
     const wait = (known) => setTimeout(() => (tasks.length > known || document.querySelector('[aria-busy]') ? wait(tasks.length) : done(Math.max(0, ...tasks))), 150);
     wait(0);
   })`);
+  return Math.round(Math.min(longest, (await timeUsed(session)) - before));
+}
 
 const goTo = (route: string): string => `location.hash = '${route}'`;
 const click = (selector: string): string => `document.querySelector('${selector}').click()`;
 
 /** The fastest of three runs, as other work on the machine only adds time. */
-async function fastest(page: Page, step: string, back: string): Promise<number> {
+async function fastest(browsing: Browsing, step: string, back: string): Promise<number> {
   const times: number[] = [];
   for (let run = 0; run < 3; run++) {
-    times.push(await longestTask(page, step));
-    await longestTask(page, back);
+    times.push(await longestTask(browsing, step));
+    await longestTask(browsing, back);
   }
-  return Math.round(Math.min(...times));
+  return Math.min(...times);
 }
 
 /** How long the page doesn't answer in the books of a busy customer: the slowest screen, and steps with thousands of records. */
@@ -46,21 +63,19 @@ export default async function measure(): Promise<Record<string, number>> {
       await openBooks(page, 'setup');
       await page.addScriptTag({ type: 'module', content: BUSY });
       await page.locator('[data-routes]').waitFor({ timeout: 60_000 });
+      const session = await page.context().newCDPSession(page);
+      await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+      const browsing = { page, session };
       const routes = ((await page.locator('body').getAttribute('data-routes')) ?? '').split(' ');
       let slowestScreen = 0;
-      for (const route of routes) slowestScreen = Math.max(slowestScreen, await fastest(page, goTo(route), goTo('setup')));
-      await longestTask(page, goTo('pricelists'));
-      const priceList = await fastest(page, click('tr[data-id=PLbig]'), click('#ov [data-a=close]'));
-      await longestTask(page, goTo('payroll'));
-      const preparePayroll = await longestTask(page, click('[data-a=prnew]'));
-      await longestTask(page, `${click('#ov [data-a=close]')}; ${goTo('bankrec')}`);
-      const approveBankLines = await longestTask(page, click('[data-a=bkpostready]'));
-      return {
-        slowestScreen,
-        priceList,
-        preparePayroll: Math.round(preparePayroll),
-        approveBankLines: Math.round(approveBankLines),
-      };
+      for (const route of routes) slowestScreen = Math.max(slowestScreen, await fastest(browsing, goTo(route), goTo('setup')));
+      await longestTask(browsing, goTo('pricelists'));
+      const priceList = await fastest(browsing, click('tr[data-id=PLbig]'), click('#ov [data-a=close]'));
+      await longestTask(browsing, goTo('payroll'));
+      const preparePayroll = await longestTask(browsing, click('[data-a=prnew]'));
+      await longestTask(browsing, `${click('#ov [data-a=close]')}; ${goTo('bankrec')}`);
+      const approveBankLines = await longestTask(browsing, click('[data-a=bkpostready]'));
+      return { slowestScreen, priceList, preparePayroll, approveBankLines };
     });
   } finally {
     await browser.close();

@@ -81,7 +81,14 @@ export function ymAdd(ym: string, months: number): string {
 /** The first month of the calendar quarter that holds a month. */
 export const quarterOf = (ym: string): string => ymAdd(ym, -((Number(ym.slice(5, 7)) - 1) % 3));
 
-export const monthEnd = (ym: string): string => addDays(`${ymAdd(ym, 1)}-01`, -1);
+const monthEnds = new Map<string, string>();
+
+/** The last day of a month. Remembers it, as a payroll asks for the same one thousands of times. */
+export function monthEnd(ym: string): string {
+  const end = monthEnds.get(ym) ?? addDays(`${ymAdd(ym, 1)}-01`, -1);
+  monthEnds.set(ym, end);
+  return end;
+}
 
 /** Adds months to a date. The 31st becomes the last day of a shorter month. */
 export function addMonths(date: string, months: number): string {

@@ -1,5 +1,5 @@
 import { monthEnd } from '../../ledger/dates.ts';
-import { byId } from '../../ledger/lookups.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { activeOn, dow, mins, number, r2, set } from '../basics.rules.ts';
 import { leavesOf, shiftOf } from '../leave/leave.rules.ts';
@@ -7,8 +7,11 @@ import type { AttendanceMonth, Leave } from '../records.rules.ts';
 
 export const attId = (period: string, employeeId: string): string => `${period}|${employeeId}`;
 
+// Most months of most employees have no record, which `byId` would search for in the whole list each time.
+const months = groupedBy(({ id }: AttendanceMonth) => [id]);
+
 export const attRec = (d: CompanyData, employeeId: string, period: string): AttendanceMonth | undefined =>
-  byId(d.attendance ?? [], attId(period, employeeId));
+  months(d.attendance ?? [], attId(period, employeeId))[0];
 
 const covering = (leaves: readonly Leave[], date: string): Leave | undefined =>
   leaves.find(({ from, to }) => from <= date && to >= date);
@@ -40,6 +43,20 @@ export interface AttendanceSummary {
   marked: boolean;
 }
 
+let latest = { period: '', dates: [] as { date: string; weekday: number }[] };
+
+/** The dates of a month. Remembers the latest month, as a payroll asks for the same one for every employee. */
+function datesOf(period: string): typeof latest.dates {
+  if (latest.period !== period) {
+    const dates = Array.from({ length: Number(monthEnd(period).slice(8)) }, (_, n) => {
+      const date = `${period}-${String(n + 1).padStart(2, '0')}`;
+      return { date, weekday: dow(date) };
+    });
+    latest = { period, dates };
+  }
+  return latest.dates;
+}
+
 /**
  * What each day of an employee's month was, by date. Without `today` every unrecorded working day may count as absent.
  */
@@ -50,13 +67,13 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
   const shift = shiftOf(d, employee);
   const [start, end] = [shift.start, shift.end].map(mins);
 
-  const statusOf = (date: string): DayStatus => {
+  const statusOf = (date: string, weekday: number): DayStatus => {
     const day = month?.days[date.slice(8)] ?? {};
     if (!activeOn(employee, date)) return { st: '-' };
     const leave = covering(leaves, date);
     if (leave) return { st: 'L', lt: leave.type };
     if (day.st === 'H') return { st: 'H' };
-    const off = shift.days ? !shift.days.includes(dow(date)) : weekend.includes(dow(date));
+    const off = shift.days ? !shift.days.includes(weekday) : weekend.includes(weekday);
     if (off && !day.in) return { st: 'W' };
     if (day.st === 'A') return { st: 'A' };
     if (day.in || day.st === 'P') {
@@ -67,11 +84,7 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
     }
     return absentNoPunch && (!today || date < today) ? { st: 'A', auto: 1 } : { st: '' };
   };
-  const dates = Array.from(
-    { length: Number(monthEnd(period).slice(8)) },
-    (_, n) => `${period}-${String(n + 1).padStart(2, '0')}`,
-  );
-  return new Map(dates.map((date) => [date, statusOf(date)]));
+  return new Map(datesOf(period).map(({ date, weekday }) => [date, statusOf(date, weekday)]));
 }
 
 export function attSum(

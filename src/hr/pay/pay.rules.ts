@@ -30,6 +30,8 @@ const DEDUCTIONS = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
  * the sick-pay tiers take.
  */
 export function leavesWithoutPay(d: CompanyData, employeeId: string, from: string, to: string): { leave: Leave; days: number }[] {
+  const leaves = leavesOf(d, employeeId).filter((leave) => leave.from <= to && leave.to >= from);
+  if (!leaves.length) return [];
   const factors = sickRates(d, employeeId);
   const daysOf = (leave: Leave): number => {
     const dates = [...datesFrom(leave.from > from ? leave.from : from, leave.to < to ? leave.to : to)];
@@ -37,9 +39,7 @@ export function leavesWithoutPay(d: CompanyData, employeeId: string, from: strin
     const isUnpaid = leave.paid === undefined ? own(LT, leave.type)?.paid === 0 : !leave.paid;
     return isUnpaid ? dates.length : 0;
   };
-  return leavesOf(d, employeeId)
-    .map((leave) => ({ leave, days: daysOf(leave) }))
-    .filter(({ days }) => days > 0);
+  return leaves.map((leave) => ({ leave, days: daysOf(leave) })).filter(({ days }) => days > 0);
 }
 
 /** An amount with the decimals of the company's currency, so that the accounts of employees end at zero. */
