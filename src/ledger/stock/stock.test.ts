@@ -172,10 +172,10 @@ describe('cancelling', () => {
   });
 });
 
-/** Adds the category SP, whose goods are on the account "Spare parts", and OIL with the usual accounts. */
+/** Adds the category SP, whose goods are on the account "Consumables", and OIL with the usual accounts. */
 function addCategories(): void {
   const account = { parent: '11', type: 'asset', ar: '', postable: true, active: true, role: null } as const;
-  S.accounts.push({ ...account, code: '1109', en: 'Spare parts' });
+  S.accounts.push({ ...account, code: '1109', en: 'Consumables' });
   const [general] = S.itemCats;
   if (general) S.itemCats.push({ ...general, id: 'SP', code: 'SP', invAcc: '1109' }, { ...general, id: 'OIL', code: 'OIL' });
 }
@@ -195,11 +195,11 @@ test('after an item has moved to a category with another account, what is cancel
     cancelStockDoc(id);
     return ledgerOf(entry(je)?.reversedBy);
   };
-  expect(reversalOf(issue)).toEqual(['Cr Cost of goods sold 53.00', 'Dr Spare parts 50.00', 'Dr Inventory 3.00']);
+  expect(reversalOf(issue)).toEqual(['Cr Cost of goods sold 53.00', 'Dr Consumables 50.00', 'Dr Inventory 3.00']);
   expect([bal('1108'), bal('1109'), reconcile(TODAY)]).toEqual([10, 50, {}]);
   expect(reversalOf(receipt)).toEqual([
     'Dr Goods received not invoiced 60.00 · sup',
-    'Cr Spare parts 50.00',
+    'Cr Consumables 50.00',
     'Cr Inventory 10.00',
   ]);
   expect([bal('1108'), bal('1109'), reconcile(TODAY)]).toEqual([0, 0, {}]);
