@@ -1,6 +1,7 @@
 import { Html, html, NONE } from '../kernel/html.ts';
 import { morph } from '../kernel/morph.ts';
 import { operation, optional } from '../kernel/operation.ts';
+import { readingOnce } from '../kernel/read-once.ts';
 import { CURU, OWNER, STAFF, UI } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
 import { drawSound } from '../tenancy/damaged.ts';
@@ -78,15 +79,14 @@ export const render = operation('render', (): void => {
   UI.lastRoute = UI.route;
   if (moved) forgetGrown();
   openCurrentGroup();
-  const { body, acts = NONE } = currentView();
+  const page = readingOnce(() => {
+    const { body, acts = NONE } = currentView();
+    return drawSound(() => shell(body, acts));
+  });
   const root = document.getElementById('root') as HTMLElement;
   const from = document.activeElement;
   const back = placeOf(from);
-  morph(
-    root,
-    drawSound(() => shell(body, acts)),
-    moved || UI.fresh,
-  );
+  morph(root, page, moved || UI.fresh);
   if (moved && from !== document.body) focusHeading();
   else back();
   UI.fresh = false;

@@ -2,8 +2,7 @@ import { conTotal, nextBilling, type ServiceContract } from '../../industries/co
 import { S } from '../../kernel/state.ts';
 import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
 import { addDays, addMonths, monthEnd, quarterOf, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
+import { openBills, openInvoices } from '../../ledger/documents/open-documents.ts';
 import { contact, openBooks, role } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
@@ -36,10 +35,8 @@ const dueOf = ({ due, date, ct }: { due?: string; date: string; ct: string }): s
 /** Open invoices on their due dates. Of those overdue, the expected part comes in over the two weeks after this one. */
 export function* collections({ today, from }: Horizon, expected: number): Generator<CashFlow> {
   const late = [addDays(from, 7), addDays(from, 14)] as const;
-  for (const sale of S.sales) {
-    const balance = saleBalance(sale);
-    if (balance <= 0) continue;
-    const date = dueOf(sale);
+  for (const [invoice, balance] of openInvoices()) {
+    const date = dueOf(invoice);
     if (date >= today) {
       yield { source: 'ar', date, amount: balance };
       continue;
@@ -70,10 +67,9 @@ export function* contracts({ to }: Horizon): Generator<CashFlow> {
 
 /** Open bills on their due dates; those overdue are paid this week. */
 export function* payments({ today, from }: Horizon): Generator<CashFlow> {
-  for (const bill of S.bills) {
-    const balance = billBalance(bill);
+  for (const [bill, balance] of openBills()) {
     const date = dueOf(bill);
-    if (balance > 0) yield { source: 'ap', date: date < today ? from : date, amount: -balance };
+    yield { source: 'ap', date: date < today ? from : date, amount: -balance };
   }
 }
 

@@ -1,6 +1,7 @@
 import './cash-forecast.rules.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { uid } from '../../kernel/random.ts';
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { type BalanceMap, balMap, signed } from '../../ledger/balances/balances.ts';
@@ -79,15 +80,18 @@ function flows(horizon: Horizon, balances: BalanceMap): CashFlow[] {
 /** Amounts that are shown as zero. */
 const NOTHING = 0.004;
 
-export function cashForecast(weeks = 13): CashForecast {
+/** How many weeks the forecast covers. */
+const WEEKS = 13;
+
+export const cashForecast = readOnce((): CashForecast => {
   const today = todayISO();
   const from = xMonday(today);
   const balances = balMap();
-  const W = Array.from({ length: weeks }, (_, week): CashForecastWeek => {
+  const W = Array.from({ length: WEEKS }, (_, week): CashForecastWeek => {
     const monday = addDays(from, 7 * week);
     return { from: monday, to: addDays(monday, 6), in: {}, out: {}, tin: 0, tout: 0, open: 0, close: 0 };
   });
-  for (const { source, date, amount } of flows({ today, from, to: addDays(from, 7 * weeks - 1), weeks }, balances)) {
+  for (const { source, date, amount } of flows({ today, from, to: addDays(from, 7 * WEEKS - 1), weeks: WEEKS }, balances)) {
     // What is late falls into the first week.
     const week = W.find(({ to }) => date <= to);
     if (!week || Math.abs(amount) <= NOTHING) continue;
@@ -106,7 +110,7 @@ export function cashForecast(weeks = 13): CashForecast {
   }
   const { min } = cfSet();
   return { W, open, min, low: W.filter(({ close }) => close < min) };
-}
+});
 
 export function saveAssumptions(min: number, odue: number): void {
   keep(S.settings).cf = { min, odue: Math.min(100, Math.max(0, odue)) };

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { rehearse } from '../../kernel/atomic.ts';
+import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { openCompany, post } from '../testing/testing.ts';
-import { bal, balMaps, readingOnce } from './balances.ts';
+import { bal, balMaps } from './balances.ts';
 
 /** Sales of 1, 2, 4 … on these days. */
 const DAYS = ['2025-12-31', '2026-01-01', '2026-01-15', '2026-01-31', '2026-02-01', '2026-02-28', '2026-03-01'];

@@ -1,4 +1,4 @@
-import { onKeep } from '../../kernel/atomic.ts';
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { monthEnd } from '../dates.ts';
 import { contact, nbOf, role } from '../lookups.ts';
@@ -19,6 +19,8 @@ export interface LedgerFilter {
    */
   closing?: boolean | undefined;
 }
+
+type Period = Pick<LedgerFilter, 'from' | 'to'>;
 
 const countsClosing = ({ from, proj, cc, closing = !from && !proj && !cc }: LedgerFilter): boolean => closing;
 
@@ -63,18 +65,13 @@ export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o
   }
 }
 
+const parentCodes = (): Map<string, string | null> => new Map(S.accounts.map((account) => [account.code, account.parent]));
+
 /** Adds the totals of each account to the headers above it. */
-function rollUp(own: BalanceMap): BalanceMap {
-  const parents = new Map(S.accounts.map((account) => [account.code, account.parent]));
+function rollUp(own: BalanceMap, parents = parentCodes()): BalanceMap {
   const map: BalanceMap = new Map();
   for (const [code, { dr, cr }] of own) {
-    for (let at: string | null | undefined = parents.has(code) ? code : null; at; at = parents.get(at)) {
-      const sides = map.get(at);
-      if (sides) {
-        sides.dr += dr;
-        sides.cr += cr;
-      } else map.set(at, { dr, cr });
-    }
+    for (let at: string | null | undefined = parents.has(code) ? code : null; at; at = parents.get(at)) add(map, at, dr, cr);
   }
   for (const sides of map.values()) {
     sides.dr = r2(sides.dr);
@@ -83,25 +80,33 @@ function rollUp(own: BalanceMap): BalanceMap {
   return map;
 }
 
-function add(own: BalanceMap, { acc, dr, cr }: Pick<JournalLine, 'acc' | 'dr' | 'cr'>): void {
-  const sides = own.get(acc);
+export function add(totals: BalanceMap, key: string, dr: number, cr: number): void {
+  const sides = totals.get(key);
   if (sides) {
     sides.dr += dr;
     sides.cr += cr;
-  } else own.set(acc, { dr, cr });
+  } else totals.set(key, { dr, cr });
 }
+
+/** Adds the lines of an entry to totals. */
+type AddLines = (totals: BalanceMap, lines: readonly JournalLine[]) => void;
 
 /** Posted entries of a month. Those that close the results accounts are apart, as not every balance counts them. */
 interface JournalMonth {
   month: string;
   entries: JournalEntry[];
-  /** The totals of `entries` by account. */
+  /** The totals of `entries`. */
   totals: BalanceMap;
   closings: JournalEntry[];
 }
 
-/** The months of the journal. With a cost centre, the totals are those of its lines. */
-function readMonths(addLines: (own: BalanceMap, lines: readonly JournalLine[]) => void): JournalMonth[] {
+/** The journal by months, with totals by account, or by whatever `addLines` adds them to. */
+export interface Journal {
+  months: readonly JournalMonth[];
+  addLines: AddLines;
+}
+
+export function readJournal(addLines: AddLines): Journal {
   const isClosing = closingTest();
   const months = new Map<string, JournalMonth>();
   const byDate = new Map<string, JournalMonth>();
@@ -121,70 +126,51 @@ function readMonths(addLines: (own: BalanceMap, lines: readonly JournalLine[]) =
       addLines(totals, entry.lines);
     }
   }
-  return [...months.values()];
+  return { months: [...months.values()], addLines };
 }
 
-/** The journal by cost centre while a screen is drawn with `readingOnce`. */
-let read: Map<string, { of: readonly JournalEntry[]; months: JournalMonth[] }> | undefined;
-
-/** Reads the journal once for all balances that `draw` computes, however many parts of a screen ask for them. */
-export function readingOnce<R>(draw: () => R): R {
-  const outer = read;
-  read = new Map();
-  try {
-    return draw();
-  } finally {
-    read = outer;
+/** The totals of a period: the sum of its whole months, and of the entries in months that it only touches. */
+export function totalsIn({ months, addLines }: Journal, { from, to }: Period, withClosings: boolean): BalanceMap {
+  const sums: BalanceMap = new Map();
+  const addWithin = (entries: readonly JournalEntry[]): void => {
+    for (const { date, lines } of entries) if ((!from || date >= from) && (!to || date <= to)) addLines(sums, lines);
+  };
+  for (const { month, entries, totals, closings } of months) {
+    if ((from && month < from.slice(0, 7)) || (to && month > to.slice(0, 7))) continue;
+    const isWhole = (!from || `${month}-01` >= from) && (!to || `${month}-31` <= to || to === monthEnd(month));
+    if (isWhole) for (const [key, { dr, cr }] of totals) add(sums, key, dr, cr);
+    else addWithin(entries);
+    if (withClosings) addWithin(closings);
   }
+  return sums;
 }
 
-// A preview posts entries and takes them back.
-onKeep(() => read?.clear());
+/** The journal by account, of all lines or those of a cost centre. */
+const journalOf = readOnce((cc: string) => {
+  const centreOf = cc ? lineCC() : undefined;
+  return readJournal((totals, lines) => {
+    for (const line of lines) if (!centreOf || centreOf(line) === cc) add(totals, line.acc, line.dr, line.cr);
+  });
+});
 
-function monthsOf(cc: string, addLines: (own: BalanceMap, lines: readonly JournalLine[]) => void): JournalMonth[] {
-  const known = read?.get(cc);
-  if (known?.of === S.entries) return known.months;
-  const months = readMonths(addLines);
-  read?.set(cc, { of: S.entries, months });
-  return months;
-}
-
-/**
- * The balances of several periods, which may overlap, from one pass over the journal. A period is the sum of its whole
- * months and of the entries in months that it only touches. With a cost centre, only its lines count.
- */
-export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to' | 'closing'>[]>(
+/** The balances of several periods, which may overlap, from one pass over the journal. With a cost centre, only its lines count. */
+export function balMaps<const P extends readonly (Period & Pick<LedgerFilter, 'closing'>)[]>(
   periods: P,
   cc = '',
 ): EachOf<P, BalanceMap> {
-  const centreOf = cc ? lineCC() : undefined;
-  const addLines = (own: BalanceMap, lines: readonly JournalLine[]): void => {
-    for (const line of lines) if (!centreOf || centreOf(line) === cc) add(own, line);
-  };
-  const months = monthsOf(cc, addLines);
-  return periods.map((period) => {
-    const { from, to } = period;
-    const map: BalanceMap = new Map();
-    const addWithin = (entries: readonly JournalEntry[]): void => {
-      for (const { date, lines } of entries) if ((!from || date >= from) && (!to || date <= to)) addLines(map, lines);
-    };
-    const withClosings = countsClosing({ ...period, cc });
-    for (const { month, entries, totals, closings } of months) {
-      if ((from && month < from.slice(0, 7)) || (to && month > to.slice(0, 7))) continue;
-      const isWhole = (!from || `${month}-01` >= from) && (!to || `${month}-31` <= to || to === monthEnd(month));
-      if (isWhole) for (const [acc, sides] of totals) add(map, { acc, ...sides });
-      else addWithin(entries);
-      if (withClosings) addWithin(closings);
-    }
-    return rollUp(map);
-  }) as EachOf<P, BalanceMap>;
+  const journal = journalOf(cc);
+  const parents = parentCodes();
+  return periods.map((period) => rollUp(totalsIn(journal, period, countsClosing({ ...period, cc })), parents)) as EachOf<
+    P,
+    BalanceMap
+  >;
 }
 
 /** Balances by account, from one pass over the journal. Build it once per redraw and read it with `signed`. */
 export function balMap(o: LedgerFilter = {}): BalanceMap {
   if (!o.proj && !o.ct) return balMaps([o], o.cc)[0];
   const own: BalanceMap = new Map();
-  eachLine((line) => add(own, line), o);
+  eachLine(({ acc, dr, cr }) => add(own, acc, dr, cr), o);
   return rollUp(own);
 }
 

@@ -1,3 +1,4 @@
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { r2 } from '../money.ts';
 import { docTotals } from '../posting/lines.ts';
@@ -11,7 +12,7 @@ export interface SettledAsOf {
   reversals: Map<string, string>;
 }
 
-export function settledAsOf(asOf: string): SettledAsOf {
+export const settledAsOf = readOnce((asOf: string): SettledAsOf => {
   const amounts = new Map<string, number>();
   const add = (id: string, amount: number): unknown => amounts.set(id, (amounts.get(id) ?? 0) + amount);
   const reversals = new Map<string, string>();
@@ -24,7 +25,7 @@ export function settledAsOf(asOf: string): SettledAsOf {
   for (const sale of S.sales)
     if (sale.kind === 'cn' && sale.status === 'issued' && sale.date <= asOf && sale.orig) add(sale.orig, docTotals(sale).total);
   return { amounts, reversals };
-}
+});
 
 /** The open balance of an invoice at the end of a date. */
 export const saleBalAsOf = (sale: Readonly<Sale>, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>

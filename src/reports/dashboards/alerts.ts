@@ -5,11 +5,10 @@ import { contactBals } from '../../ledger/balances/balances.ts';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { addDays, fyStartFor, monLabel, monthEnd } from '../../ledger/dates.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
 import { isFx } from '../../ledger/documents/exchange.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
+import { openBills, openInvoices } from '../../ledger/documents/open-documents.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { fmt, fmtQ, halfUnit, sum } from '../../ledger/money.ts';
+import { fmt, fmtQ, sum } from '../../ledger/money.ts';
 import type { Approvable, Bill, JournalEntry, Sale } from '../../ledger/records.ts';
 import {
   undeliveredInvoices,
@@ -88,21 +87,10 @@ const NAMED = 12;
 export const listed = <T>(records: readonly T[], nameOf: (record: T) => string): string =>
   records.slice(0, NAMED).map(nameOf).join(L('، ', ', ')) + (records.length > NAMED ? ' …' : '');
 const money = (amount: number): string => `${fmt(amount)} ${cur()}`;
-const dueOf = (document: Sale | Bill): string => document.due || document.date;
-
-interface Open<T> {
-  document: T;
-  balance: number;
-}
-
-const openDocuments = <T extends Sale | Bill>(documents: readonly T[], balanceOf: (document: T) => number): Open<T>[] =>
-  documents.map((document) => ({ document, balance: balanceOf(document) })).filter(({ balance }) => balance > halfUnit());
+const dueOf = (document: Readonly<Sale | Bill>): string => document.due || document.date;
 
 function overdueSales(asOf: string): Alerts {
-  const late = openDocuments(
-    S.sales.filter((document) => dueOf(document) < asOf),
-    (document) => saleBalance(document),
-  );
+  const late = openInvoices().filter(([invoice]) => dueOf(invoice) < asOf);
   return late.length
     ? {
         s: 'bad',
@@ -117,7 +105,7 @@ function overdueSales(asOf: string): Alerts {
           ],
           ['1 overdue sales invoice', '# overdue sales invoices'],
         ),
-        d: L('إجمالي متأخر ', 'Overdue total ') + money(sum(late, ({ balance }) => balance)),
+        d: L('إجمالي متأخر ', 'Overdue total ') + money(sum(late, ([, balance]) => balance)),
         go: 'sales',
         f: ['sales', 'overdue'],
       }
@@ -284,13 +272,10 @@ function drafts(): Alerts {
 
 function billsDue(asOf: string): Alerts {
   const horizon = addDays(asOf, 7);
-  const due = openDocuments(
-    S.bills.filter((document) => dueOf(document) <= horizon),
-    (document) => billBalance(document),
-  );
+  const due = openBills().filter(([bill]) => dueOf(bill) <= horizon);
   return due.length
     ? {
-        s: due.some(({ document }) => dueOf(document) < asOf) ? 'bad' : 'warn',
+        s: due.some(([bill]) => dueOf(bill) < asOf) ? 'bad' : 'warn',
         ic: 'out',
         t: counted(
           due.length,
@@ -302,7 +287,7 @@ function billsDue(asOf: string): Alerts {
           ],
           ['1 supplier bill due within 7 days or overdue', '# supplier bills due within 7 days or overdue'],
         ),
-        d: money(sum(due, ({ balance }) => balance)),
+        d: money(sum(due, ([, balance]) => balance)),
         go: 'bills',
         f: ['bills', 'open'],
       }
@@ -385,12 +370,8 @@ function fromRatios(asOf: string): DashboardAlert[] {
 const MONTH_END = '25';
 
 function fromCurrencies(asOf: string): Alerts {
-  const foreign = (document: Sale | Bill): boolean => isFx(document);
-  const [sales, bills] = asOf.slice(8) < MONTH_END ? [[], []] : [S.sales.filter(foreign), S.bills.filter(foreign)];
-  if (!sales.length && !bills.length) return undefined;
-  const count =
-    openDocuments(sales, (document) => saleBalance(document)).length +
-    openDocuments(bills, (document) => billBalance(document)).length;
+  if (asOf.slice(8) < MONTH_END) return undefined;
+  const count = [...openInvoices(), ...openBills()].filter(([document]) => isFx(document)).length;
   return count
     ? {
         s: 'info',

@@ -1,7 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
 import { errMsg, L, TErr } from '../../kernel/texts.ts';
-import { readingOnce } from '../../ledger/balances/balances.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
@@ -71,7 +70,7 @@ function dashboard(): ViewResult {
   const tabs = openTabs();
   const tab = (tabs.find(({ id }) => id === UI.dash.tab && DX[id]) ?? tabs[0]) as DashboardTab;
   const context = dxCtx();
-  const { hero, cells, body } = readingOnce(() => resultOf(tab, context));
+  const { hero, cells, body } = resultOf(tab, context);
   return { acts: buttons(), body: html`${dxStage(context, tab.id, tabs, hero, cells)}${body}` };
 }
 

@@ -1,16 +1,16 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { P } from '../../kernel/state.ts';
+import { P, S } from '../../kernel/state.ts';
 import { daysText, L, nm } from '../../kernel/texts.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
 import { natAddr } from '../../ledger/company.ts';
 import { fyStartFor, todayISO } from '../../ledger/dates.ts';
+import { openDocsFor } from '../../ledger/documents/vouchers.ts';
 import { contact } from '../../ledger/lookups.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { cur, fact, M, ownOrder } from '../cells.ts';
 import { openModal } from '../dialog.ts';
 import { tabHeading } from '../tables.ts';
 import { CARD_BUTTONS, CARD_PANELS, CARD_TOP } from './master.ts';
-import { isOpen, openBalances } from './open-balances.ts';
 import { statementRows, statementTable } from './statement.ts';
 
 /** The card of a customer or supplier. */
@@ -46,8 +46,8 @@ function factsOf(party: Contact): Html {
 
 /** How many invoices or bills the party has, and how many of them are open. */
 function documentCount({ id, kind }: Contact): Html {
-  const documents = openBalances(kind).filter(([document]) => document.ct === id);
-  const open = documents.filter(([, balance]) => isOpen(balance));
+  const documents = (kind === 'customer' ? S.sales : S.bills).filter(({ ct }) => ct === id);
+  const open = openDocsFor(id, kind === 'customer' ? 'rcpt' : 'pay');
   return html`
     <p class="muted">
       ${L('المستندات', 'Documents')} <span class="num">${documents.length}</span> · ${L('مفتوحة', 'open')} <span class="num">${open.length}</span>

@@ -4,6 +4,7 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { contactBals } from '../../ledger/balances/balances.ts';
 import { CC, vatCheck, vatNumber } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { openBills, openInvoices } from '../../ledger/documents/open-documents.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
@@ -30,7 +31,6 @@ import {
   newButton,
   type Shown,
 } from './master.ts';
-import { isOpen, openBalances } from './open-balances.ts';
 
 /** Customers and suppliers. */
 
@@ -133,9 +133,8 @@ MASTER.supplier = kindOfContact('supplier', ['مورد', 'supplier'], 'S-', () =
 function overdueBalances(kind: Kind): Map<string, number> {
   const today = todayISO();
   const overdue = new Map<string, number>();
-  for (const [document, balance] of openBalances(kind))
-    if (isOpen(balance) && (document.due || document.date) < today)
-      overdue.set(document.ct, r2((overdue.get(document.ct) ?? 0) + balance));
+  for (const [document, balance] of kind === 'customer' ? openInvoices() : openBills())
+    if ((document.due || document.date) < today) overdue.set(document.ct, r2((overdue.get(document.ct) ?? 0) + balance));
   return overdue;
 }
 

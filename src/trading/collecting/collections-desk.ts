@@ -2,23 +2,24 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { daysText, L, nm } from '../../kernel/texts.ts';
 import { addDays, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
+import { type Open, openInvoices } from '../../ledger/documents/open-documents.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
+import type { Sale } from '../../ledger/records.ts';
 import { cur, kpis, M, stamp } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../../shell/tables.ts';
 import { CLOUD_ON } from '../../tenancy/server-calls.ts';
-import type { Open } from './messages.ts';
 import { checkButton } from './payment-link-buttons.ts';
-import { dueDate, openInvoices } from './payment-links.ts';
+import { dueDate } from './payment-links.ts';
 
 /** The collections desk: customers who owe money, those who are late first. */
 
 export interface Debtor {
   /** The customer's id. */
   id: string;
-  invoices: Open[];
+  invoices: Open<Sale>[];
   due: number;
   overdue: number;
   /** Days since the oldest overdue invoice was due. */

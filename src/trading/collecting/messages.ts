@@ -6,6 +6,7 @@ import { CURU, S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { inCurrency, isFx } from '../../ledger/documents/exchange.ts';
+import { type Open, openInvoices } from '../../ledger/documents/open-documents.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
@@ -15,7 +16,7 @@ import { cur } from '../../shell/cells.ts';
 import { mayChange } from '../../tenancy/rights.ts';
 import { type MessageKind, type Reminder, WA_DEF, waFill } from './messages.rules.ts';
 import { isDead } from './payment-links.rules.ts';
-import { dueDate, openInvoices } from './payment-links.ts';
+import { dueDate } from './payment-links.ts';
 
 /** The texts of invoice messages and reminders. */
 
@@ -48,13 +49,11 @@ export function waInvText(invoice: Readonly<Sale>): string {
   });
 }
 
-export type Open = readonly [invoice: Readonly<Sale>, balance: number];
-
 /** The invoices that a reminder lists: the overdue ones, or all that are open. */
-export const invoicesToRemind = (customer: string, all: boolean): Open[] =>
+export const invoicesToRemind = (customer: string, all: boolean): Open<Sale>[] =>
   openInvoices().filter(([invoice]) => invoice.ct === customer && (all || dueDate(invoice) < todayISO()));
 
-export function reminderText(customer: string, invoices: readonly Open[]): string {
+export function reminderText(customer: string, invoices: readonly Open<Sale>[]): string {
   const links = invoices.flatMap(([invoice]) => (payAddress(invoice) ? [`${invoice.no}: ${payAddress(invoice)}`] : []));
   return waFill(waTpl('rem'), {
     name: nm(contact(customer)),

@@ -6,10 +6,11 @@ import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { advanceOf } from '../../ledger/documents/allocation.ts';
+import { openInvoices } from '../../ledger/documents/open-documents.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { acc, contact, sale, voucher } from '../../ledger/lookups.ts';
-import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
+import { fmt, r2 } from '../../ledger/money.ts';
 import type { Sale, Voucher } from '../../ledger/records.ts';
 import { openAccount } from '../../ledger/role-account.ts';
 import { saved } from '../../shell/guard.ts';
@@ -100,13 +101,6 @@ const STATUSES: Readonly<Record<string, readonly [ar: string, en: string]>> = {
 export function payStatusT({ status, paid }: PaymentLink): string {
   const [ar, en] = (Object.hasOwn(STATUSES, status) && STATUSES[status]) || [status, status];
   return status === 'paid' && paid ? `${L(ar, en)} ${fmt(paid)}` : L(ar, en);
-}
-
-/** Issued invoices that are not paid in full, with their balances. */
-export function openInvoices(): [invoice: Readonly<Sale>, balance: number][] {
-  return S.sales
-    .map((invoice): [Readonly<Sale>, number] => [invoice, saleBalance(invoice)])
-    .filter(([, balance]) => balance > halfUnit());
 }
 
 export const dueDate = ({ due, date }: Readonly<Sale>): string => due || date;

@@ -1,5 +1,5 @@
 import { S, UI } from '../../kernel/state.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
+import { openInvoices } from '../../ledger/documents/open-documents.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -84,10 +84,8 @@ function measure(from: string, to: string): (id: string) => Measured {
 /** What is owed on the invoices through a day, by representative. */
 function owedAt(to: string): Map<string, number> {
   const owed = new Map<string, number>();
-  for (const document of S.sales) {
-    const balance = document.date <= to ? saleBalance(document) : 0;
-    if (balance) owed.set(saleRep(document), (owed.get(saleRep(document)) ?? 0) + balance);
-  }
+  for (const [invoice, balance] of openInvoices())
+    if (invoice.date <= to) owed.set(saleRep(invoice), (owed.get(saleRep(invoice)) ?? 0) + balance);
   return owed;
 }
 

@@ -1,0 +1,43 @@
+import { onKeep } from './atomic.ts';
+import { type CompanyData, S } from './state.ts';
+
+type Results = Map<string, unknown>;
+
+/** What was read from the books while the page is drawn, by the function that has read it. */
+let read: Map<object, Results> | undefined;
+/** The books from which it was read: damaged records may be left out of a second attempt. */
+let books: CompanyData;
+
+/** Runs `draw`, in which every function made with `readOnce` reads the books only once for each key. */
+export function readingOnce<R>(draw: () => R): R {
+  if (read) return draw();
+  read = new Map();
+  try {
+    return draw();
+  } finally {
+    read = undefined;
+  }
+}
+
+// A preview posts entries and takes them back.
+onKeep(() => read?.clear());
+
+/**
+ * A function of the open books that several parts of a screen ask for. Its result is shared by all of them, so nobody
+ * may change it. Outside of `readingOnce`, it reads the books at every call.
+ */
+export function readOnce<K extends [key?: string], R>(from: (...key: K) => R): (...key: K) => R {
+  return (...args) => {
+    if (!read) return from(...args);
+    const [key = ''] = args;
+    if (books !== S) read.clear();
+    books = S;
+    const known = read.get(from);
+    if (known?.has(key)) return known.get(key) as R;
+    const result = from(...args);
+    // Reading may have changed the books for a moment, or opened others.
+    const results = read.get(from) ?? new Map();
+    read.set(from, results.set(key, result));
+    return result;
+  };
+}
