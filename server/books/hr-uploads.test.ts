@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { saveDay } from '../../src/hr/attendance/attendance.ts';
 import { cancelProvision, runProvision } from '../../src/hr/end-of-service/provision.ts';
 import { cancelSettlement, postSettlement, saveSettlement } from '../../src/hr/end-of-service/settlements.ts';
-import { newLoan, payOutLoan } from '../../src/hr/pay/advances.ts';
+import { install as installAdvances, newLoan, payOutLoan } from '../../src/hr/pay/advances.ts';
 import { addPayItem } from '../../src/hr/pay/pay-items.ts';
 import type { FinalSettlement } from '../../src/hr/records.rules.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
@@ -12,6 +12,7 @@ import { Page } from '../testing/page.ts';
 import { demo } from '../testing/testing.ts';
 
 const server = await demo();
+installAdvances();
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
 
 async function open(role: 'admin' | 'hr' | 'accountant'): Promise<Page> {

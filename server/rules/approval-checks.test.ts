@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { newLoan, payOutLoan } from '../../src/hr/pay/advances.ts';
+import { install as installAdvances, newLoan, payOutLoan, payoutOf } from '../../src/hr/pay/advances.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { bPost, install as installBank } from '../../src/intake/bank/bank-posting.ts';
@@ -18,7 +18,7 @@ import { saveBom } from '../../src/management/production/bill-of-materials.ts';
 import { produce } from '../../src/management/production/production.ts';
 import { docPeople } from '../../src/output/forms/form.ts';
 import { impRun, pendingImport } from '../../src/output/import/import.ts';
-import { approveRequest, gate } from '../../src/tenancy/approvals/approvals.ts';
+import { approveRequest, correctVoucher, gate } from '../../src/tenancy/approvals/approvals.ts';
 import { type ApprovalRequest, RTYPES, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
 import type { ApprovalType } from '../../src/tenancy/roles.rules.ts';
 import { posSell } from '../../src/trading/till/till.ts';
@@ -78,6 +78,7 @@ const file = (type: ApprovalType): ApprovalRequest => {
 };
 
 installBank();
+installAdvances();
 
 beforeAll(async () => {
   await server.withoutApprovals();
@@ -154,6 +155,32 @@ test("the operator's people ask and decide in their own name, also where there i
   });
 });
 
+test('an advance is paid out by whoever may approve payments', async () => {
+  const { id } = await does('accountant', () => {
+    const loan = newLoan(S.employees[0] as Employee, 500, 5, '2026-08');
+    gate('vouchers', payoutOf(loan.id, '1102', date), 'x', () => expect.fail('It was paid without an approval'));
+    expect(() => payOutLoan(loan.id, '1102', date)).toThrow('awaiting approval');
+    return S.requests.at(-1) as ApprovalRequest;
+  });
+  await does('hr', () => {
+    const { result } = approveRequest(id);
+    expect(S.loans[0]?.disb).toBe(result);
+  });
+});
+
+test('a payment that a correction raises is approved again, and one with another text is not', async () => {
+  const { id } = await does('accountant', () => file('pay'));
+  const { result = '' } = await does('hr', () => approveRequest(id));
+  const corrected = (changes: object): VoucherInput => ({ ...money('pay', 'sup'), ...changes });
+  await does('cfo', () => correctVoucher(result, corrected({ amount: 900 }), 'x'));
+  await does('hr', () => approveRequest(S.requests.at(-1)?.id ?? ''));
+  await does('admin', () => {
+    const memo = 'y';
+    correctVoucher(result, corrected({ amount: 900, memo }), 'x');
+    expect(S.vouchers.find((voucher) => voucher.id === result)).toMatchObject({ amount: 900, memo });
+  });
+});
+
 /** Makes a frame of two pipes. */
 function makeFrame(): void {
   saveBom('', { code: 'B1', item: 'FRAME', out: 1, labour: 10, ovh: 0, lines: [{ item: 'PIPE', qty: 2 }] });
@@ -169,7 +196,6 @@ function importFile(kind: string, ...rows: string[]): void {
 // Every rule is switched on here, from an amount of 0.
 test.each<[role: string, what: string, work: () => unknown]>([
   ['sales', 'a sale at the till', () => posSell({ cart: [{ ...line, item: 'PIPE', disc: 0 }], ct: '', pay: 'cash', disc: 0 })],
-  ['hr', 'an advance', () => payOutLoan(newLoan(S.employees[0] as Employee, 500, 5, '2026-08').id, '1102', date)],
   ['store', 'what it produces', makeFrame],
   ['store', 'opening stock', () => importFile('items', 'code,name,type,opening_qty,opening_cost', 'NEW,New,stock,7,5')],
   [

@@ -6,13 +6,7 @@ import { r2 } from '../../src/ledger/money.ts';
 import { counterLinesOf } from '../../src/ledger/posting/dues.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
 import type { DocCurrency, StockDoc, Voucher } from '../../src/ledger/records.ts';
-import {
-  type GatedList,
-  isApprover,
-  movementOf,
-  ONLY_APPROVERS_EDIT,
-  ruleFor,
-} from '../../src/tenancy/approvals/needed-approval.rules.ts';
+import { type GatedList, movementOf, needsNewApproval, ruleFor } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import {
   type ApprovalRequest,
   hasDrafts,
@@ -123,10 +117,15 @@ export const checkWaiting: Check = ({ list, before, after }, { booksBefore, book
     fail('المستند بانتظار الاعتماد. اسحب الطلب أولاً', 'The document is awaiting approval. Withdraw the request first');
 };
 
-/** The posted record must have the content that the approver saw: that of the waiting draft, or of the request itself. */
+/**
+ * The posted record must have the content that the approver saw: that of the waiting draft, or of the request itself. Only
+ * a request to correct a receipt or payment names it.
+ */
 function checkShown({ list, before, after }: RecordChange, { id, payload }: ApprovalRequest, books: Books): void {
-  const shown = (payload as object | null) ?? (isWaiting(id, books) && before);
-  if (shown && !sameContent(list, shown, after as object))
+  const shown = (payload as AnyRecord | null) ?? (isWaiting(id, books) && before);
+  const corrected = payload && (payload as AnyRecord)['id'];
+  const isOther = corrected ? corrected !== after?.['id'] : isPosted(list, before);
+  if (isOther || (shown && !sameContent(list, shown, after as object)))
     fail('المستند المرحّل يختلف عن الطلب المعتمد', 'The posted document differs from the request that was approved');
 }
 
@@ -146,16 +145,13 @@ export const checkApproval: Check = (change, context) => {
   const { list, before, after } = change;
   const { booksBefore, booksAfter, writer } = context;
   if (!isPosted(list, after) || (writer.operator && isBilling(after))) return;
+  if (isPosted(list, before) && (list !== 'vouchers' || before['je'] === after['je'])) return;
   withSettings(booksAfter.settings, () => {
     const rule = ruleFor(list, after, booksAfter, writer.rules);
-    const isEdited =
-      list === 'vouchers' && (isPosted(list, before) ? before['je'] !== after['je'] : wasCorrected(after as never, booksAfter));
-    if (isEdited) {
-      if (rule && !isApprover(writer.role, rule)) fail(...ONLY_APPROVERS_EDIT);
-      return;
-    }
-    if (isPosted(list, before)) return;
     const request = approvalOf(change, context);
+    const isCorrected = list === 'vouchers' && (!!before || wasCorrected(after as never, booksAfter));
+    const approved = isCorrected && (before ?? request?.payload);
+    if (approved && !needsNewApproval(approved as Voucher, after as never, rule, writer.role)) return;
     if (request) checkShown(change, request, booksBefore);
     else if (rule && !ungatedOwners(change, context).length)
       fail(

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createPrepaid } from '../../src/extensions/prepaid/prepaid.ts';
+import { newLoan, payOutLoan, payoutOf } from '../../src/hr/pay/advances.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
@@ -149,6 +150,7 @@ books.work(() => {
   issueSale(invoice(300).id);
   approveBill(bill(70).id);
   receipt(30);
+  postVoucher(payment(9000));
   createPrepaid({ ar: 'إيجار', pacc: '1105', eacc: '5202', amount: 900, start: '2026-07', months: 3, proj: '' });
   buyCar(900);
   preparePayroll('2026-06');
@@ -177,6 +179,12 @@ await does('hr', () => {
   if (run) gate('payrolls', run, 'June', () => postPayroll(run.id));
 });
 
+/** Pays an advance, but to another account. */
+const advanceTo = (counterAcc: string) => () => {
+  const loan = newLoan(S.employees[0] as Employee, 900, 5, '2026-08');
+  loan.disb = postVoucher({ ...payoutOf(loan.id, '1102', date), counterAcc }).id;
+};
+
 /** Approves a request without asking who may. */
 const approve = (type: string) => () => {
   const request = requestFor(type);
@@ -199,6 +207,7 @@ const fileAs = (said: Partial<ApprovalRequest>) => () => {
   Object.assign(S.requests.at(-1) as ApprovalRequest, said);
 };
 /** Takes the value of one pipe out of the books, but no pipe. */
+const paid = () => S.vouchers.find(({ kind }) => kind === 'pay') as Voucher;
 const writeOffValue = () => {
   const { id, lines } = postStockDoc(adjustment(-1));
   for (const record of [lines[0], S.moves.find(({ doc }) => doc === id)]) Object.assign(record as object, { qty: 0 });
@@ -251,6 +260,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
   ['store', 'a write-off for no production order', () => postStockDoc(adjustment(-9, { mfg: 'x' })), UNAPPROVED],
   ['store', 'the value of goods in stock', writeOffValue, UNAPPROVED],
+  ['cfo', 'a payment of 9,000 that is raised to 50,000', () => editVoucher(paid().id, payment(50_000)), UNAPPROVED],
+  ['cfo', 'an own payment of 9,000 that is raised at once', () => editVoucher(postVoucher(payment(9000)).id, payment(50_000)), UNAPPROVED],
   ['cfo', 'an own payment of 50,000 as if it were corrected', () => Object.assign(postVoucher(payment(50_000)), { edited: date }), UNAPPROVED],
   [
     'hr',
@@ -258,6 +269,14 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     () => postVoucher({ ...payment(20_000, { loan: 'x', counterAcc: '5202' }), ct: '' }),
     UNAPPROVED,
   ],
+
+  [
+    'hr',
+    'an advance of 20,000',
+    () => payOutLoan(newLoan(S.employees[0] as Employee, 20_000, 5, '2026-08').id, '1102', date),
+    UNAPPROVED,
+  ],
+  ['hr', 'an advance that pays an expense', advanceTo('5202'), "can only be paid to the employee's advance account"],
 
   // Requests
   ['cfo', 'the approved payment with another amount', approveOther({ amount: 90_000 }), OTHER],
@@ -347,10 +366,11 @@ test("the operator's accountant leaves her requests to the client, also where ad
   expect(await page.send()).toEqual([422, NOT_AUTHORISED]);
 });
 
-test('an approver corrects a payment twice before it is uploaded', () =>
+test('an approver corrects a payment that was just approved before it is uploaded', () =>
   does('cfo', () => {
-    const { id } = postVoucher(payment(9000));
-    for (const amount of [20_000, 50_000]) editVoucher(id, payment(amount));
+    const { result = '' } = approveRequest(requestFor('pay').id);
+    for (const memo of ['a', 'b']) editVoucher(result, payment(20_000, { memo }));
+    editVoucher(result, payment(5000));
   }));
 
 test('a sound sale at the till takes the right to create it, and no more', async () => {

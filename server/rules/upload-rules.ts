@@ -4,7 +4,7 @@ import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
-import { COLLECTIONS, collectionOf } from '../../src/ledger/posting/collections.ts';
+import { COLLECTIONS, collectionOf, gateOf } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import type { Employee, JournalEntry } from '../../src/ledger/records.ts';
@@ -23,8 +23,7 @@ import { guardMember, guardRecord } from './service-guard.ts';
 const checkPosting: Check = (change, context) => {
   const { list, before, after } = change;
   const { can } = context.rights;
-  const { gate } = collectionOf(list) ?? {};
-  const module = typeof gate === 'function' ? after && gate(after) : gate;
+  const module = after && gateOf(list, after);
   if (!module || !isPosted(list, after) || isPosted(list, before) || approvalOf(change, context)) return;
   // Only manual entries are posted by themselves; the others are checked with their documents.
   if (list === 'entries' && (after as unknown as JournalEntry).src?.t !== 'manual') return;
@@ -151,8 +150,10 @@ const checkAuthor: Check = ({ list, before }, { writer: { username } }) => {
   if (author && before && before[author] !== username) throw notYours();
 };
 
-const checkDocument: Check = (change, { booksBefore, rights: { can } }) =>
-  checkLasting(change, booksBefore, can(`${change.before?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit`));
+const checkDocument: Check = (change, context) => {
+  const right = `${change.before?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit` as const;
+  checkLasting(change, context.booksBefore, context.rights.can(right) || !!approvalOf(change, context));
+};
 
 const checkService: Check = (change, { booksBefore, writer }) => guardRecord(change, booksBefore, writer);
 

@@ -1,3 +1,4 @@
+import type { Books } from '../ledger/books.ts';
 import { COLLECTIONS } from '../ledger/posting/collections.ts';
 import type { LoanAllocation } from '../ledger/records.ts';
 import { hasAmounts, provisionLines, settlementLines } from './end-of-service/end-of-service-entry.rules.ts';
@@ -304,7 +305,16 @@ COLLECTIONS.push(
   { name: 'shifts', key: 'id', modules },
   { name: 'workSites', key: 'id', modules },
   { name: 'payItems', key: 'id', modules },
-  { name: 'loans', key: 'id', numbered: 'no', modules, lasting: { changes: ['disb', 'disbDate'] } },
+  {
+    name: 'loans',
+    key: 'id',
+    numbered: 'no',
+    modules,
+    // Whoever approves the payment marks the advance as paid out.
+    follows: (before: Loan | undefined, after: Loan | undefined, _: Books, books: Books) =>
+      !!before && !!after && !before.disb && books.find('vouchers', after.disb ?? '')?.loan === after.id,
+    lasting: { changes: ['disb', 'disbDate'] },
+  },
   {
     name: 'hrReqs',
     key: 'id',

@@ -1,20 +1,18 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
+import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
-import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { acc, bill, contact, openBooks, project, role, sale, voucher } from '../../ledger/lookups.ts';
+import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { acc, bill, contact, project, role, sale, voucher } from '../../ledger/lookups.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, figure, fld, inp, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { seg } from '../../shell/tables.ts';
-import { gate } from '../../tenancy/approvals/approvals.ts';
-import { isApprover, ONLY_APPROVERS_EDIT, ruleFor } from '../../tenancy/approvals/needed-approval.rules.ts';
-import { roleOf } from '../../tenancy/rights.ts';
+import { correctVoucher, gate } from '../../tenancy/approvals/approvals.ts';
 import { partyChoice } from '../first-party.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';
 import { allocHTML, amountTyped, sharedBy } from './voucher-allocation.ts';
@@ -233,19 +231,12 @@ function editedVoucher(): VoucherInput {
   };
 }
 
-/** An edit never files a request. */
-function saveEdit(id: string, input: VoucherInput): Voucher {
-  const rule = ruleFor('vouchers', input, openBooks, S.approvalRules);
-  if (rule && !isApprover(roleOf(), rule)) fail(...ONLY_APPROVERS_EDIT);
-  return editVoucher(id, input);
-}
-
 export function saveEdited(): void {
   const { editId } = DOC as EditedDocument;
   const save = () => {
     const input = editedVoucher();
-    if (editId) return saveEdit(editId, input);
     const description = `${voucherName(input.kind)} · ${vPayee(input)}`;
+    if (editId) return correctVoucher(editId, input, `${L('تعديل ', 'Edit of ')}${description}`);
     return gate('vouchers', input, description, () => postVoucher(input), 'vagain');
   };
   finishEditor('voucher', save, editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'));

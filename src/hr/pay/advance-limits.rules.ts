@@ -1,8 +1,6 @@
 import { addSum } from '../../ledger/books.ts';
 import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
-import { EXEMPT } from '../../ledger/posting/collections.ts';
 import { advanceAccount } from '../../ledger/posting/payroll-entry.ts';
-import type { Voucher } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import '../records.rules.ts';
 
@@ -69,10 +67,18 @@ addBookRule('advance account', {
   },
 });
 
-// Human resources decides on advances. The payment goes to the employee's own account, and nowhere else.
-EXEMPT.push((list, record, books) => {
-  const { id, loan = '', ct, lines, counterAcc, fee } = record as unknown as Voucher;
-  if (list !== 'vouchers' || !loan || ct || lines?.length || fee) return false;
-  const advance = books.find('loans', loan);
-  return advance?.disb === id && advanceAccount(advance.emp, books) === counterAcc;
+/** Human resources pays advances to the employee's own account, and nothing else. */
+addBookRule('advance payment', {
+  changesOnly: true,
+  touches: { vouchers: ({ id, loan }) => (loan ? [id] : []) },
+  check(id, books) {
+    const { status, loan = '', ct, lines, counterAcc, fee } = books.find('vouchers', id) ?? {};
+    const { no = '', disb, emp = '' } = books.find('loans', loan) ?? {};
+    const isSound = disb === id && !ct && !lines?.length && !fee && counterAcc === advanceAccount(emp, books);
+    if (status !== 'posted' || isSound) return undefined;
+    return {
+      ar: `تُصرف السلفة ${no} إلى حساب سلف الموظف فقط`,
+      en: `Advance ${no} can only be paid to the employee's advance account`,
+    };
+  },
 });

@@ -6,11 +6,13 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { ensureEmpAccounts } from '../../ledger/chart.ts';
 import { isMonth, todayISO } from '../../ledger/dates.ts';
-import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
+import { cancelVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { employee, voucher } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import type { Employee, Voucher } from '../../ledger/records.ts';
+import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
+import '../../tenancy/approvals/requests.rules.ts';
 import './advance-limits.rules.ts';
 import * as HC from '../hc.rules.ts';
 import type { Loan } from '../records.rules.ts';
@@ -57,33 +59,47 @@ function unpaid(id: string): Readonly<Loan> {
   return loan;
 }
 
+/** The request that waits to pay out the advance. */
+export const payoutRequest = (id: string): ApprovalRequest | undefined =>
+  S.requests.find(({ status, payload }) => status === 'pending' && (payload as Partial<Voucher> | null)?.loan === id);
+
+/** The same, but refuses an advance whose payment waits for an approval as well. */
+function free(id: string): Readonly<Loan> {
+  const request = payoutRequest(id);
+  if (request)
+    fail(`صرف السلفة بانتظار الاعتماد بالطلب ${request.no}`, `The payment of this advance is awaiting approval as ${request.no}`);
+  return unpaid(id);
+}
+
 export const cancelLoan = operation('cancelLoan', (id: string): void => {
-  const loan = unpaid(id);
+  const loan = free(id);
 
   keep(loan).status = 'cancelled';
   audit('cancel', 'advance', loan.no);
 });
 
-/** Pays an advance out of a cash or bank account, to the employee's own advance account. */
-export const payOutLoan = operation('payOutLoan', (id: string, method: string, date: string): Voucher => {
-  const loan = unpaid(id);
-  const person = employee(loan.emp) ?? fail('الموظف غير موجود', 'Employee not found');
+/** The payment of an advance out of a cash or bank account, to the employee's own advance account. */
+export function payoutOf(id: string, method: string, date: string): VoucherInput {
+  const { no, emp, amount } = free(id);
+  const person = employee(emp) ?? fail('الموظف غير موجود', 'Employee not found');
+  const counterAcc = ensureEmpAccounts(S, person).adv ?? '';
+  return { kind: 'pay', date, method, amount, counterAcc, memo: `${L('صرف سلفة ', 'Advance ')}${no} · ${nm(person)}`, loan: id };
+}
 
+export const payOutLoan = operation(
+  'payOutLoan',
+  (id: string, method: string, date: string): Voucher => atomic(() => postVoucher(payoutOf(id, method, date))),
+);
+
+/** Posts the payment of an advance, at once or when it is approved. */
+function postPayout(loan: Readonly<Loan>, post: () => Voucher): Voucher {
   return atomic(() => {
-    const paid = postVoucher({
-      kind: 'pay',
-      date,
-      method,
-      amount: loan.amount,
-      counterAcc: ensureEmpAccounts(S, person).adv ?? '',
-      memo: `${L('صرف سلفة ', 'Advance ')}${loan.no} · ${nm(person)}`,
-      loan: id,
-    });
+    const paid = post();
     Object.assign(keep(loan), { disb: paid.id, disbDate: paid.date });
     audit('pay', 'advance', loan.no);
     return paid;
   });
-});
+}
 
 /** An advance whose payment is cancelled can be paid out again, unless part of it has been recovered. */
 function cancelPayout(loan: Readonly<Loan>, cancel: () => void): void {
@@ -102,6 +118,10 @@ function cancelPayout(loan: Readonly<Loan>, cancel: () => void): void {
 }
 
 export function install(): void {
+  postVoucher.wrap('advances', (earlier) => (input) => {
+    const post = (): Voucher => earlier(input);
+    return input.loan ? postPayout(unpaid(input.loan), post) : post();
+  });
   cancelVoucher.wrap('advances', (earlier) => (id, date) => {
     const loan = advance(voucher(id)?.loan);
     if (loan?.disb === id) cancelPayout(loan, () => earlier(id, date));

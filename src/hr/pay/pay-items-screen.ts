@@ -14,11 +14,12 @@ import { xFoot } from '../../shell/module-kit.ts';
 import { choices, OPT } from '../../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF, tabs } from '../../shell/tables.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { hrProfile } from '../employees/employee-file.ts';
 import * as HC from '../hc.rules.ts';
 import { activeEmps, empNm, ymNow } from '../module-kit.ts';
 import type { PayItem } from '../records.rules.ts';
-import { advance, cancelLoan, newLoan, payOutLoan } from './advances.ts';
+import { advance, cancelLoan, newLoan, payOutLoan, payoutOf } from './advances.ts';
 import { addPayItem, deletePayItem, PI_T } from './pay-items.ts';
 import { isOpenLoan, lnTable, piTable } from './pay-tables.ts';
 
@@ -200,6 +201,11 @@ function payoutDialog(id: string): void {
   });
 }
 
+function payOut(id: string, method: string, date: string): void {
+  const payment = payoutOf(id, method, date);
+  gate('vouchers', payment, payment.memo ?? '', () => payOutLoan(id, method, date));
+}
+
 export function install(): void {
   VIEWS.add({ payitems: payItemsView });
   ACT.add('hr.create', {
@@ -214,7 +220,6 @@ export function install(): void {
   });
   ACT.add('hr.post', {
     hlndisb: (button) => payoutDialog(idOf(button)),
-    hlndisbgo: (button) =>
-      finish(() => payOutLoan(idOf(button), v('ln_method'), v('ln_date')), L('تم صرف السلفة', 'Advance paid')),
+    hlndisbgo: (button) => finish(() => payOut(idOf(button), v('ln_method'), v('ln_date')), L('تم صرف السلفة', 'Advance paid')),
   });
 }

@@ -10,6 +10,7 @@ import { type TableColumn, tbl } from '../../shell/tables.ts';
 import * as HC from '../hc.rules.ts';
 import { empCell } from '../module-kit.ts';
 import type { Loan, PayItem } from '../records.rules.ts';
+import { payoutRequest } from './advances.ts';
 import { missedBy, PI_T, piLocked } from './pay-items.ts';
 
 /** The tables of pay items and advances, on their screen and in the employee file. */
@@ -60,7 +61,7 @@ export const isOpenLoan = ({ status, disb, id }: Loan, left: ReadonlyMap<string,
 
 function loanState(loan: Loan, left: ReadonlyMap<string, number>): Html {
   if (loan.status === 'cancelled') return pill('cancelled');
-  if (!loan.disb) return pill('partial', L('بانتظار الصرف', 'To be paid'));
+  if (!loan.disb) return payoutRequest(loan.id) ? pill('pending') : pill('partial', L('بانتظار الصرف', 'To be paid'));
   return isOpenLoan(loan, left) ? pill('open') : pill('paid');
 }
 
@@ -76,7 +77,7 @@ function loanButtons(loan: Loan): Html | false {
   `;
   return html`
     <div class="row">
-      ${!loan.disb && unpaid}
+      ${!loan.disb && !payoutRequest(loan.id) && unpaid}
       ${FORMS.has('loan') && agreementButton(loan)}
     </div>
   `;

@@ -5,12 +5,15 @@ import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { saveDay } from '../attendance/attendance.ts';
 import { cancelLeave, recordLeave } from '../leave/leaves.ts';
-import { newLoan, payOutLoan } from './advances.ts';
+import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
 import { addPayItem, deletePayItem, missedBy, piLocked } from './pay-items.ts';
 import { gapsText } from './payroll-gaps.ts';
 import { install, recalcPayroll } from './payroll-link.ts';
 
-beforeAll(install);
+beforeAll(() => {
+  install();
+  installAdvances();
+});
 
 beforeEach(() => {
   openCompany((d) => {

@@ -6,13 +6,14 @@ import { openCompany } from '../../ledger/testing/testing.ts';
 import { buildForm } from '../../output/forms/form.ts';
 import { plainText } from '../../shell/tables.ts';
 import { postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
-import { newLoan, payOutLoan } from '../pay/advances.ts';
+import { install as installAdvances, newLoan, payOutLoan } from '../pay/advances.ts';
 import { addPayItem } from '../pay/pay-items.ts';
 import { install as installPayroll } from '../pay/payroll-link.ts';
 import { install as installPayrollForms } from './payroll-forms.ts';
 import { install } from './printed-forms.ts';
 
 beforeAll(() => {
+  installAdvances();
   installPayroll();
   installPayrollForms();
   install();

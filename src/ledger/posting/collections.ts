@@ -230,6 +230,12 @@ export const COLLECTIONS: Collection[] = [
 
 export const collectionOf = (list: string): Collection | undefined => COLLECTIONS.find(({ name }) => name === list);
 
+/** The module whose right to post makes the record valid. */
+export function gateOf(list: string, record: object): DocumentModule | undefined {
+  const { gate } = collectionOf(list) ?? {};
+  return typeof gate === 'function' ? gate(record as Readonly<Record<string, unknown>>) : gate;
+}
+
 /** The collection whose records post entries with this source. */
 export const collectionPosting = (source: string): Collection | undefined =>
   COLLECTIONS.find(({ posts }) => posts?.includes(source));

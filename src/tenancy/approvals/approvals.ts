@@ -8,17 +8,26 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { approveBill } from '../../ledger/documents/bills.ts';
 import { issueSale } from '../../ledger/documents/sales.ts';
-import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { entry, openBooks } from '../../ledger/lookups.ts';
+import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { entry, openBooks, voucher } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { postPayroll } from '../../ledger/payroll/payroll.ts';
+import { gateOf } from '../../ledger/posting/collections.ts';
+import { linksOf } from '../../ledger/posting/dues.ts';
 import { postDraft } from '../../ledger/posting/posting.ts';
-import type { Approvable, JournalLine, VoucherAlloc } from '../../ledger/records.ts';
+import type { Approvable, JournalLine, Voucher, VoucherAlloc } from '../../ledger/records.ts';
 import { expectedLines, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { can, roleOf, withoutRight } from '../rights.ts';
 import type { ApprovalRule, ApprovalType } from '../roles.rules.ts';
-import { type GatedList, type GatedRecords, type Movement, movementOf, ruleFor } from './needed-approval.rules.ts';
+import {
+  type GatedList,
+  type GatedRecords,
+  type Movement,
+  movementOf,
+  needsNewApproval,
+  ruleFor,
+} from './needed-approval.rules.ts';
 import { type ApprovalRequest, hasDrafts, mayDecide, mayWithdraw, RTYPES } from './requests.rules.ts';
 
 /** The approval gate: every posting passes it and either runs or waits as a request. */
@@ -62,7 +71,7 @@ export const gate = operation(
     atomic(() => {
       const posting = valued(list, record);
       const { type, amount } = movementOf(list, posting) as Movement;
-      const { module } = RTYPES[type];
+      const module = gateOf(list, record) ?? RTYPES[type].module;
       if (!can(`${module}.create`))
         fail(...withoutRight('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document'));
       const draft = refDoc(type, (record as { id?: string }).id);
@@ -95,6 +104,15 @@ export const gate = operation(
       return { pendingRequest: filed } satisfies Filed;
     }),
 );
+
+/** Corrects a posted receipt or payment, or files a request when the corrected one needs an approval. */
+export function correctVoucher(id: string, input: VoucherInput, desc: string): { id: string } | Filed {
+  const posted = voucher(id) ?? fail('السند غير موجود', 'Voucher not found');
+  const corrected = { ...linksOf(posted), ...input, id };
+  const rule = ruleFor('vouchers', corrected, openBooks, S.approvalRules);
+  const correct = (): Voucher => editVoucher(id, input);
+  return needsNewApproval(posted, corrected, rule, roleOf()) ? gate('vouchers', corrected, desc, correct, 'vagain') : correct();
+}
 
 /** The rule that covers what a request will post. */
 function ruleOf({ type, amount, ref, payload }: ApprovalRequest): ApprovalRule | undefined {
@@ -155,8 +173,10 @@ function execRequest(request: ApprovalRequest): { id: string } {
     case 'payroll':
       return postPayroll(id);
     case 'pay':
-    case 'rcpt':
-      return postVoucher(structuredClone(request.payload) as VoucherInput);
+    case 'rcpt': {
+      const input = structuredClone(request.payload) as VoucherInput;
+      return input.id ? editVoucher(input.id, input) : postVoucher(input);
+    }
     default:
       return postStockDoc(structuredClone(request.payload) as StockInput);
   }

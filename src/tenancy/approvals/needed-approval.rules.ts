@@ -76,15 +76,28 @@ export function ruleFor(
   return isExempt(list, record, books) ? undefined : rule;
 }
 
-/** Why a correction of a receipt or payment is refused: it can't wait for an approval. */
-export const ONLY_APPROVERS_EDIT = [
-  'هذا المبلغ يحتاج اعتماداً. لا يعدّل السند إلا من يملك صلاحية اعتماده',
-  'This amount needs approval. Only someone who can approve it may edit the voucher',
-] as const;
-
 /** Whether the role may approve what the rule covers. */
 export const isApprover = (role: Role | undefined, { roles }: Pick<ApprovalRule, 'roles'>): boolean =>
   !!role && (role.id === 'admin' || roles.includes(role.id));
+
+type Flow = Pick<Voucher, 'method' | 'ct' | 'lines' | 'counterAcc' | 'amount' | 'fee'>;
+
+/** The accounts and the party between which a receipt or payment moves money, with the amounts. */
+const flowOf = ({ method, ct, lines, counterAcc, amount, fee }: Flow): string => {
+  const others = ct || !lines?.length ? [[ct || counterAcc, r2(amount)]] : lines.map(({ acc, amt }) => [acc, r2(amt)]);
+  return JSON.stringify([method, r2(fee ?? 0), ...others]);
+};
+
+/**
+ * Whether a corrected receipt or payment needs an approval like a new one. Approvers may correct what an approval has
+ * covered by themselves while the same money moves between the same accounts.
+ */
+export const needsNewApproval = (
+  posted: Flow,
+  corrected: Flow,
+  rule: ApprovalRule | undefined,
+  role: Role | undefined,
+): rule is ApprovalRule => !!rule && !(isApprover(role, rule) && flowOf(posted) === flowOf(corrected));
 
 /**
  * Documents that pay from a cash or bank account by themselves, such as an asset bought from the bank, can't wait for an

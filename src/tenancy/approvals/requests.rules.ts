@@ -1,5 +1,5 @@
 import type { Named } from '../../kernel/texts.ts';
-import { ANY_MODULE, COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { ANY_MODULE, COLLECTIONS, gateOf } from '../../ledger/posting/collections.ts';
 import type { DocumentModule, ModuleOrRight } from '../../ledger/rights.ts';
 import { ACCOUNTS_IN, NAMED, type Place } from '../../ledger/rules/references.ts';
 import { type ApprovalRule, type ApprovalType, type Role, roleCan } from '../roles.rules.ts';
@@ -112,5 +112,7 @@ export function mayDecide(
 }
 
 /** Whether this user may withdraw the request: its author, while still allowed to create the document, and administrators. */
-export const mayWithdraw = ({ type, by }: ApprovalRequest, { id, role }: Pick<Decider, 'id' | 'role'>): boolean =>
-  role?.id === 'admin' || (by === id && roleCan(role, `${RTYPES[type].module}.create`));
+export function mayWithdraw({ type, by, payload }: ApprovalRequest, { id, role }: Pick<Decider, 'id' | 'role'>): boolean {
+  const { module, list } = RTYPES[type];
+  return role?.id === 'admin' || (by === id && roleCan(role, `${gateOf(list, payload ?? {}) ?? module}.create`));
+}
