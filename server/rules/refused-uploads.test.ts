@@ -10,7 +10,7 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documen
 import { editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { acc, openBooks } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
-import { normLines, postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
+import { normLines, postDraft, postEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
 import type { Account, Employee, ItemCategory, JournalEntry, JournalLine, Sale, Voucher } from '../../src/ledger/records.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
@@ -219,6 +219,7 @@ const LASTING = 'A posted document cannot be changed or deleted';
 const SYSTEM = 'System accounts stay as they are. Only their names can be changed';
 const INVALID = 'The data sent is not valid. Check it and try again';
 const UNAPPROVED = 'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval';
+const PAYS = 'This amount needs approval. Enter a supplier bill, or ask someone who can approve it to post it';
 const WAITING = 'The document is awaiting approval. Withdraw the request first';
 const OTHER = 'The posted document differs from the request that was approved';
 const UNTRUE = 'The request does not match its document or the present approval rules. Send the document again';
@@ -234,7 +235,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a payment of 50,000', () => postVoucher(payment(50_000)), UNAPPROVED],
   ['accountant', 'a payment of 9,000 with a fee of 8,000', () => postVoucher(payment(9000, { fee: 8000 })), UNAPPROVED],
   ['accountant', 'a payment of 50,000 less a fee of 45,000', () => { postVoucher(payment(50_000)).fee = -45_000; }, UNAPPROVED],
-  ['accountant', 'a car for 50,000 from the bank', () => buyCar(50_000), 'This amount needs approval. Enter a supplier bill, or ask someone who can approve it to post it'],
+  ['accountant', 'a car for 50,000 from the bank', () => buyCar(50_000), PAYS],
   ['accountant', 'a bill of 60,000', () => approveBill(bill(60_000).id), UNAPPROVED],
   ['accountant', 'an invoice of 200,000', () => issueSale(invoice(200_000).id), UNAPPROVED],
   ['accountant', 'a credit note', () => issueSale(saveSale(newCreditNoteFrom(S.sales[0]?.id ?? '')).id), UNAPPROVED],
@@ -243,6 +244,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['cfo', 'an own journal entry', () => postDraft(journal('5202', '1102', 100).id), UNAPPROVED],
   ['admin', 'an own payment of 50,000', () => postVoucher(payment(50_000)), UNAPPROVED],
   ['hr', 'the payroll that waits for the finance manager', () => postPayroll(S.payrolls[0]?.id ?? ''), WAITING],
+
 
   // As if no rule covered it
   [
@@ -377,4 +379,22 @@ test('a sound sale at the till takes the right to create it, and no more', async
   const page = await open('sales');
   page.work(() => sellAtTill());
   expect([await page.send(), page.refused]).toEqual([[200], []]);
+});
+
+test('a recurring entry pays from the bank only what its author may pay', async () => {
+  const admin = await server.as('admin');
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const approvalRules = store.approvalRules.map((rule) => ({ ...rule, roles: ['admin'] }));
+  await admin.call('PUT /api/tenants/:id/store', { ...store, approvalRules }, TENANT);
+  const rent = (amount: number) => {
+    const lines = [
+      { acc: '5202', dr: amount },
+      { acc: '1102', cr: amount },
+    ];
+    return () => postEntry({ date, memo: 'x', lines, src: { t: 'recur', id: 'x' } });
+  };
+  await does('cfo', rent(900));
+  const page = await open('cfo');
+  page.work(rent(50_000));
+  expect(await page.send()).toEqual([422, PAYS]);
 });

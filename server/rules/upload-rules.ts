@@ -4,7 +4,7 @@ import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
-import { COLLECTIONS, collectionOf, gateOf } from '../../src/ledger/posting/collections.ts';
+import { COLLECTIONS, collectionOf, gateOf, MANUAL } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import type { Employee, JournalEntry } from '../../src/ledger/records.ts';
@@ -92,8 +92,14 @@ const checkEmployee: Check = ({ list, before, after }, { booksAfter }) => {
   }
 };
 
-/** Vouchers have an approval of their own. */
+/** Whether an entry comes of a schedule, such as a lease, which may pay from the bank. */
+const isScheduled = ({ src, status, reversalOf }: JournalEntry): boolean =>
+  status === 'posted' && !reversalOf && MANUAL.includes(src?.t ?? '') && src?.t !== 'manual';
+
+/** Receipts, payments and manual entries have approvals of their own. */
 const checkPaid: Check = ({ list, before, after }, { booksAfter, writer }) => {
+  if (list === 'entries' && !before && isScheduled(after as unknown as JournalEntry))
+    withSettings(booksAfter.settings, () => checkPayment(String(after?.['id']), booksAfter, writer));
   const { movesMoney, entries = ['je'] } = collectionOf(list) ?? {};
   if (!movesMoney || list === 'vouchers' || !after) return;
   for (const field of entries)

@@ -12,8 +12,8 @@ import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { seg } from '../../shell/tables.ts';
+import { poster } from '../../tenancy/approvals/approvals.ts';
 import { checkPayment } from '../../tenancy/approvals/needed-approval.rules.ts';
-import { roleOf } from '../../tenancy/rights.ts';
 import { finishEditor } from '../places.ts';
 
 /** The form of a fixed asset that no supplier bill brings. */
@@ -219,7 +219,7 @@ export function saveForm(): void {
       ...(funding === 'cash' && { method: v('x_method'), withVat: ticked('x_vat') }),
       ...(funding === 'opening' && { openAccum: vn('x_open') }),
     });
-    checkPayment(asset.je, openBooks, { role: roleOf(), rules: S.approvalRules });
+    checkPayment(asset.je, openBooks, poster());
     return asset;
   };
   finishEditor('asset', save, L('تم حفظ الأصل', 'Asset saved'));

@@ -12,7 +12,9 @@ import { lsEnd, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
 import { deleteLease, type LeaseInput, lsAccs, lsActivate, lsPostTo, saveLease } from './leases.ts';
 
 beforeEach(() => {
-  openCompany();
+  openCompany((d) => {
+    d.approvalRules = [];
+  });
 });
 
 /** One percent a month. */

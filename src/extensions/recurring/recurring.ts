@@ -4,10 +4,13 @@ import { S } from '../../kernel/state.ts';
 import { fail, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { monLabel, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
+import { openBooks } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
+import { poster } from '../../tenancy/approvals/approvals.ts';
+import { mayPay } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { can } from '../../tenancy/rights.ts';
 import { untilRefused } from '../month-run.ts';
 import { dateAfter, isActive, isDue, type RecurringEntry } from './recurring.rules.ts';
@@ -68,12 +71,13 @@ export function deleteRecurring(id: string): void {
   keep(S.recurring).splice(S.recurring.indexOf(template), 1);
 }
 
-/** Makes the entry of a template for a date. Without the right to post, it is a draft in any case. */
+/** Makes the entry of a template for a date. Where the user may not post it without an approval, it is a draft in any case. */
 function make(template: Template, date: string): JournalEntry {
   const { id, code, auto, done } = template;
   const lines = template.lines.map(({ acc, dr, cr, proj, note }) => ({ acc, dr, cr, proj, note, cc: '', ct: '' }));
   const entry = { date, memo: `${template.memo} · ${monLabel(ymOf(date), true)}`, ref: code, lines };
-  const made = auto && can('gl.post') ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
+  const mayPost = can('gl.post') && mayPay(lines, openBooks, poster());
+  const made = auto && mayPost ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
   keep(made).once = `recur ${id} ${done + 1}`;
   keep(template as RecurringEntry).done = done + 1;
   return made;

@@ -114,6 +114,9 @@ export function correctVoucher(id: string, input: VoucherInput, desc: string): {
   return needsNewApproval(posted, corrected, rule, roleOf()) ? gate('vouchers', corrected, desc, correct, 'vagain') : correct();
 }
 
+/** The signed-in user, for the rule that covers payments. */
+export const poster = () => ({ role: roleOf(), rules: S.approvalRules });
+
 /** The rule that covers what a request will post. */
 function ruleOf({ type, amount, ref, payload }: ApprovalRequest): ApprovalRule | undefined {
   const record = refDoc(type, ref) ?? payload;

@@ -5,7 +5,7 @@ import { r2, sum } from '../../ledger/money.ts';
 import { EXEMPT } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { payable } from '../../ledger/posting/payroll-entry.ts';
-import type { Bill, JournalEntry, JournalLine, PayrollRun, Sale, StockDoc, Voucher } from '../../ledger/records.ts';
+import type { Bill, JournalEntry, JournalLine, LineInput, PayrollRun, Sale, StockDoc, Voucher } from '../../ledger/records.ts';
 import type { ApprovalRule, ApprovalType, Role } from '../roles.rules.ts';
 
 /** Which approval rule a record needs, from the record itself. The page asks before it posts, and the server before it stores. */
@@ -99,19 +99,22 @@ export const needsNewApproval = (
   role: Role | undefined,
 ): rule is ApprovalRule => !!rule && !(isApprover(role, rule) && flowOf(posted) === flowOf(corrected));
 
-/**
- * Documents that pay from a cash or bank account by themselves, such as an asset bought from the bank, can't wait for an
- * approval. Where the rule for payments covers what their entry pays, only approvers may post them.
- */
-export function checkPayment(
-  je: string | undefined,
-  books: Books,
-  { role, rules }: { role: Role | undefined; rules: readonly ApprovalRule[] },
-): void {
-  const lines = books.find('entries', je ?? '')?.lines ?? [];
-  const amount = sum(lines, ({ acc, dr, cr }) => (books.find('accounts', acc)?.cash ? cr - dr : 0));
+/** Who posts, with the approval rules in force. */
+interface Poster {
+  role: Role | undefined;
+  rules: readonly ApprovalRule[];
+}
+
+/** Whether somebody may post lines that pay from a cash or bank account: where the rule for payments covers them, approvers. */
+export function mayPay(lines: readonly LineInput[], books: Books, { role, rules }: Poster): boolean {
+  const amount = sum(lines, ({ acc, dr = 0, cr = 0 }) => (books.find('accounts', acc)?.cash ? cr - dr : 0));
   const rule = amount > 0 ? ruleFor('vouchers', { kind: 'pay', amount }, books, rules) : undefined;
-  if (rule && !isApprover(role, rule))
+  return !rule || isApprover(role, rule);
+}
+
+/** Checks the entry of what pays by itself, such as an asset bought from the bank: it can't wait for an approval. */
+export function checkPayment(je: string | undefined, books: Books, poster: Poster): void {
+  if (!mayPay(books.find('entries', je ?? '')?.lines ?? [], books, poster))
     fail(
       'هذا المبلغ يحتاج اعتماداً. أدخل فاتورة مورد، أو اطلب ترحيله ممن يملك صلاحية اعتماده',
       'This amount needs approval. Enter a supplier bill, or ask someone who can approve it to post it',
