@@ -1,9 +1,12 @@
 import { S } from '../../kernel/state.ts';
 import { counted, entriesText, L } from '../../kernel/texts.ts';
+import { openBooks } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
 import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
+import { poster } from '../../tenancy/approvals/approvals.ts';
+import { checkPayment } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { isLockedMonth } from '../month-run.ts';
 import { tellRun } from '../run-result.ts';
 import { exportSchedule, leaseCard, showLease } from './lease-card.ts';
@@ -20,6 +23,14 @@ export { showLease } from './lease-card.ts';
 
 type PostedLease = LeaseRun & { code: string };
 
+/** Runs a posting. Entries that pay more than the user may pay without an approval take all of it back. */
+function paying<R>(post: () => R): R {
+  const { length } = S.entries;
+  const result = post();
+  for (const { id } of S.entries.slice(length)) checkPayment(id, openBooks, poster());
+  return result;
+}
+
 /** The months of several leases in a message. */
 const listed = (leases: readonly { code: string; months: readonly string[] }[]): string =>
   leases
@@ -32,7 +43,7 @@ function postUpTo(leases: readonly Readonly<Lease>[], last: string): void {
   const runs = guard(() => {
     const runs: PostedLease[] = [];
     for (const { id, code } of leases) {
-      runs.push({ code, ...lsPostTo(id, last) });
+      runs.push({ code, ...paying(() => lsPostTo(id, last)) });
       if (runs.at(-1)?.refusal) break;
     }
     return runs;
@@ -75,7 +86,8 @@ export function install(): void {
   });
   // The entries are posted without an approval, so the right to create them is not enough.
   ACT.add('gl.post', {
-    lsact: (button) => finish(() => lsActivate(idOf(button)), L('تم ترحيل قيد بداية العقد', 'Commencement entry posted')),
+    lsact: (button) =>
+      finish(() => paying(() => lsActivate(idOf(button))), L('تم ترحيل قيد بداية العقد', 'Commencement entry posted')),
     lsrun(button) {
       const known = lease(idOf(button));
       if (known) postUpTo([known], button.dataset['m'] ?? lastMonth());

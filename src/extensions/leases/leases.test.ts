@@ -12,9 +12,7 @@ import { lsEnd, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
 import { deleteLease, type LeaseInput, lsAccs, lsActivate, lsPostTo, saveLease } from './leases.ts';
 
 beforeEach(() => {
-  openCompany((d) => {
-    d.approvalRules = [];
-  });
+  openCompany();
 });
 
 /** One percent a month. */

@@ -4,14 +4,12 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { monLabel, monthEnd } from '../../ledger/dates.ts';
-import { acc, openBooks } from '../../ledger/lookups.ts';
+import { acc } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, LineInput } from '../../ledger/records.ts';
 import { xAcc } from '../../ledger/role-account.ts';
 import type {} from '../../reports/reports/profit-category.rules.ts';
-import { poster } from '../../tenancy/approvals/approvals.ts';
-import { checkPayment } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { isLockedMonth, untilRefused } from '../month-run.ts';
 import { type LeaseScheduleRow, lsSchedule, openMonths } from './lease-schedule.rules.ts';
 import { isBooked, type Lease, LFQ, LONGEST_TERM, lease, lsPosted } from './leases.rules.ts';
@@ -119,7 +117,6 @@ export const lsActivate = (id: string): JournalEntry =>
         credit(paid, { acc: cash, note: code }),
       ],
     });
-    checkPayment(entry.id, openBooks, poster());
     keep(entry).once = `lease ${id}`;
     Object.assign(keep(known), { initE: entry.id, status: 'active' });
     audit('post', 'lease', code);
@@ -160,10 +157,7 @@ const postMonth = (known: Readonly<Lease>, row: LeaseScheduleRow): boolean =>
           lines,
         })
       : undefined;
-    if (entry) {
-      checkPayment(entry.id, openBooks, poster());
-      keep(entry).once = `lease ${id} ${row.ym}`;
-    }
+    if (entry) keep(entry).once = `lease ${id} ${row.ym}`;
     keep(known).posted = { ...lsPosted(known), [row.ym]: entry?.id ?? 'none' };
     return !!entry;
   });
