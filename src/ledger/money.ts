@@ -73,9 +73,11 @@ export function fmt(value: unknown, decimals: number = curDP()): string {
 
 /** The decimals that a list of unit prices needs: those of the currency, and up to six when prices have more. */
 export const unitDecimals = (values: readonly unknown[]): number =>
-  values.reduce<number>((most, value) => {
-    const [, decimals = ''] = number(value).toFixed(6).replace(/0+$/, '').split('.');
-    return Math.max(most, decimals.length);
+  values.reduce<number>((decimals, value) => {
+    const millionths = Math.round(number(value) * 1e6);
+    let most = decimals;
+    while (most < 6 && millionths % 10 ** (6 - most)) most++;
+    return most;
   }, curDP());
 
 const quantity = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 });

@@ -8,7 +8,7 @@ const normAr = (text: string | undefined): string =>
   (text ?? '')
     .toLowerCase()
     .replace(/[أإآٱىةؤئ\u064B-\u065F\u0670]/g, (letter) => FOLDED[letter] ?? '')
-    .replace(/\s+/g, ' ')
+    .replace(/\s{2,}|[^\S ]/g, ' ')
     .trim();
 
 /** A text as every search compares it: case, Arabic spelling and the script of its digits make no difference. */

@@ -346,11 +346,15 @@ export const searchBox = (key: string, placeholder = L('بحث…', 'Search…')
   </label>
 `;
 
+/** The last search, as `searchText` gives it: a list of thousands of records asks for it once a record. */
+let search = { typed: '', wanted: '' };
+
 export const match = (key: string, ...fields: readonly (string | number | null | undefined)[]): boolean => {
-  const wanted = searchText(UI.q[key]);
-  if (!wanted) return true;
+  const typed = UI.q[key] ?? '';
+  if (typed !== search.typed) search = { typed, wanted: searchText(typed) };
+  if (!search.wanted) return true;
   narrowed.add(key);
-  return fields.some((field) => searchText(field).includes(wanted));
+  return searchText(fields.join('\0')).includes(search.wanted);
 };
 
 /** The chosen value of a filter. */
