@@ -2,7 +2,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { setHtml } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
-import { accLabel, assetCat, contact, item, project } from '../ledger/lookups.ts';
+import { acc, accLabel, assetCat, contact, item, project } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
 import { cellName, type Option, opt } from './fields.ts';
@@ -14,6 +14,8 @@ import { choices, codeAndName, OPT } from './options.ts';
  */
 interface ChoiceList {
   all: () => Option[];
+  /** How many records it is about, when there can be thousands. */
+  count?: () => number;
   /** The label of a value, also of a record that is no longer offered. */
   label: (value: string) => string | undefined;
   /** For lists of accounts: which ones they offer. */
@@ -30,16 +32,16 @@ const coded = (record: Parameters<typeof codeAndName>[0] | undefined): string | 
 const taxLabel = (code: string): string => `${nm(tax(code))} (${tax(code).rate}%)`;
 
 export const CHOICES: Record<string, ChoiceList> = {
-  items: { all: () => OPT.items(), label: (id) => coded(item(id)) },
-  stockItems: { all: () => OPT.items(true), label: (id) => coded(item(id)) },
+  items: { all: () => OPT.items(), count: () => S.items.length, label: (id) => coded(item(id)) },
+  stockItems: { all: () => OPT.items(true), count: () => S.items.length, label: (id) => coded(item(id)) },
   taxes: { all: () => OPT.taxes(), label: taxLabel },
   buyTaxes: { all: () => OPT.taxes('buy'), label: taxLabel },
   accounts: accountList(() => true),
   revenueAccounts: accountList((account) => account.type === 'revenue'),
   expenseAccounts: accountList((account) => account.type === 'expense'),
   counterAccounts: accountList((account) => !account.cash),
-  projects: { all: () => OPT.projects(), label: (id) => coded(project(id)) },
-  contacts: { all: () => choices(S.contacts), label: (id) => coded(contact(id)) },
+  projects: { all: () => OPT.projects(), count: () => S.projects.length, label: (id) => coded(project(id)) },
+  contacts: { all: () => choices(S.contacts), count: () => S.contacts.length, label: (id) => coded(contact(id)) },
   assetCats: { all: () => OPT.cats(), label: (id) => coded(assetCat(id)) },
 };
 
@@ -56,23 +58,48 @@ export function lazySel({ id, on }: { id?: string; on?: string }, list: string, 
   `;
 }
 
-/** Draws all options of a list that shows only the chosen one. */
-export function fillChoices(list: HTMLSelectElement): void {
-  const { list: name, ph, filled } = list.dataset;
-  const source = name ? CHOICES[name] : undefined;
-  if (!source || filled) return;
+/** Shorter lists stay plain lists. */
+const SHORTEST = { accounts: 4, others: 500 };
+
+/** Whether the list offers many records, or accounts and nothing else: then its entries are searched in a popup. */
+export function isSearched(list: HTMLSelectElement): boolean {
+  if (!S?.accounts || list.multiple || list.dataset['plain'] !== undefined) return false;
+  const source = CHOICES[list.dataset['list'] ?? ''];
+  if (source?.count) return source.count() >= SHORTEST.others;
+  if (source) {
+    const { accounts } = source;
+    let offered = 0;
+    return (
+      !!accounts &&
+      S.accounts.some((account) => account.postable && account.active && accounts(account) && ++offered >= SHORTEST.accounts)
+    );
+  }
+  const values = [...list.options].map((option) => option.value).filter(Boolean);
+  return values.length >= SHORTEST.accounts && values.every((code) => acc(code));
+}
+
+/** Everything that a list offers, whether it is filled or not. */
+export function offeredBy(list: HTMLSelectElement): Option[] {
+  const { list: name = '', ph } = list.dataset;
+  const source = CHOICES[name];
+  if (!source) return [...list.options].map(({ value, text }) => [value, text]);
   const { value } = list;
   const all = source.all();
   if (value && !all.some(([key]) => String(key) === value)) all.unshift([value, source.label(value) ?? value]);
-  setHtml(list, opt(all, value, ph));
-  list.value = value;
+  return ph === undefined ? all : [['', ph], ...all];
+}
+
+/** Draws all options of a list that shows only the chosen one. */
+function fillChoices(list: HTMLSelectElement): void {
+  if (list.dataset['filled']) return;
+  setHtml(list, opt(offeredBy(list), list.value));
   list.dataset['filled'] = '1';
 }
 
 /** Fills lists when they get the focus or are pressed, and empties them again when they lose it. */
 export function watchChoices(): void {
   const fill = ({ target }: Event): void => {
-    if (target instanceof HTMLSelectElement && target.dataset['list']) fillChoices(target);
+    if (target instanceof HTMLSelectElement && target.dataset['list'] && !isSearched(target)) fillChoices(target);
   };
   for (const sign of ['focusin', 'pointerdown', 'keydown']) document.addEventListener(sign, fill, true);
   document.addEventListener('focusout', ({ target }) => {

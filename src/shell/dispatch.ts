@@ -3,7 +3,7 @@ import { L } from '../kernel/texts.ts';
 import { noteRead, noteTyped, reading, unsavedInForms } from '../kernel/typed.ts';
 import { isMonth } from '../ledger/dates.ts';
 import { can, NO_RIGHT, permForAction, ROUTE_PERM } from '../tenancy/rights.ts';
-import { watchAccountLists } from './accounts/account-picker.ts';
+import { watchPickers } from './accounts/picker.ts';
 import { watchTips } from './charts.ts';
 import { watchChoices } from './choices.ts';
 import { closeModal, closeNotice, leaveModal } from './dialog.ts';
@@ -244,6 +244,6 @@ export function listen(): void {
   watchChoices();
   watchTyping();
   watchMonths();
-  watchAccountLists();
+  watchPickers();
   watchTips();
 }

@@ -27,7 +27,7 @@ function loadControls({ link, id, documents }: Source): Html {
   // A document that was loaded and then billed elsewhere is no longer offered, but still shown.
   const label = (value: string): string | undefined =>
     offered().find(([document]) => document === value)?.[1] ?? linked(value)?.no;
-  CHOICES[id] = { all: offered, label };
+  CHOICES[id] = { all: offered, count: () => offered().length, label };
   const placeholder = offered().length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None');
   return html`
     ${lazySel({ id, on: `loaded:${link}` }, id, DOC?.[link], placeholder)}

@@ -16,6 +16,7 @@ const label = (party: Contact): string =>
   `${party.kind === 'customer' ? L('عميل', 'Cust') : L('مورد', 'Supp')} · ${codeAndName(party)}`;
 CHOICES['parties'] = {
   all: () => S.contacts.map((party) => [party.id, label(party)]),
+  count: () => S.contacts.length,
   label: (id) => {
     const party = contact(id);
     return party && label(party);

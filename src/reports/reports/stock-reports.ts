@@ -110,6 +110,7 @@ const stockItems = (): Item[] => S.items.filter((item) => item.type === 'stock')
 
 CHOICES['cardItems'] = {
   all: () => stockItems().map((item) => [item.id, codeAndName(item)]),
+  count: () => S.items.length,
   label: (id) => CHOICES['stockItems']?.label(id),
 };
 

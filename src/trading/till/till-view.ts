@@ -148,6 +148,7 @@ CHOICES['posCustomers'] = {
     const others = OPT.customers().filter(([id]) => id !== first);
     return [[first, customerName(first) || `★ ${L('عميل نقدي', 'Walk-in customer')}`], ...others];
   },
+  count: () => S.contacts.length,
   label: customerName,
 };
 

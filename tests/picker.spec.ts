@@ -38,3 +38,35 @@ test('an account is found and picked by keyboard alone', async ({ page }) => {
   await page.keyboard.press('Escape');
   await expect(dialog).toHaveCount(0);
 });
+
+test('one of thousands of items is found by a part of its name', async ({ page }) => {
+  await openBooks(page, 'sales', {
+    change(d) {
+      for (let n = 1; n <= 3000; n++)
+        d.items.push({
+          id: `i${n}`,
+          code: `P-${n}`,
+          ar: '',
+          en: `Spare part ${n}`,
+          type: 'service',
+          cat: '',
+          price: n,
+          active: true,
+        });
+    },
+  });
+  await page.getByRole('button', { name: 'New invoice' }).click();
+  const item = page.locator('#lines .pick').first();
+  await item.click();
+  const items = page.locator('.ap').getByRole('option');
+  await typeText(page, 'part 2000');
+  await expect(items).toHaveText([/P-2000/]);
+  await page.keyboard.press('Enter');
+  await expect(item).toHaveText('P-2000 · Spare part 2000');
+  await expect(page.locator('#l_0_price')).toHaveValue('2000');
+  // The list opens at the chosen item and goes on in both directions.
+  await item.click();
+  await expect(items.filter({ hasText: 'P-2000 ' })).toBeInViewport();
+  for (let n = 0; n < 60; n++) await page.keyboard.press('ArrowUp');
+  await expect(items.filter({ hasText: 'P-1940 ' })).toBeInViewport();
+});

@@ -6,20 +6,23 @@ import { todayISO } from '../../ledger/dates.ts';
 import { acc } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
-import { fillChoices } from '../choices.ts';
+import { CHOICES, offeredBy } from '../choices.ts';
+import { type Option, opt } from '../fields.ts';
 import { ico } from '../icons.ts';
 import { isMobile } from '../preferences.ts';
 import { searchText } from '../search-text.ts';
 import { type AccountCategory, accDot, CATEGORIES, categoryOf, catLabel, lineage } from './account-categories.ts';
 
-/** The open account picker: a search field over the accounts of a choice list. */
+/** The open picker: a search field over the entries of a choice list. */
 
-/** A choice: an account, or the empty choice of an optional list. */
+/** A choice: an account, another record, or the empty choice of an optional list. */
 interface Row {
+  value: string;
+  /** The code of an account. Other records have theirs in the name. */
   code: string;
   name: string;
   category?: AccountCategory;
-  /** The names of the headers above. */
+  /** The names of the headers above an account. */
   path: string;
   balance: number;
   /** What the search compares: code and names, and these together with the path. */
@@ -38,27 +41,36 @@ interface Picker {
   words: readonly string[];
   /** The rows that match category and search. */
   shown: readonly Row[];
-  /** Number of them on the page; scrolling draws more. */
-  drawn: number;
+  /** Those from `start` to `end` are on the page; scrolling draws more. */
+  start: number;
+  end: number;
   /** Index of the row that Enter picks. */
   active: number;
 }
 
-const MORE = 100;
+/** Rows drawn at once. */
+const MORE = 50;
 
 /** The names of the headers above an account, from the root down. */
 const accPath = (account: Account): string => lineage(account).slice(1).map(nm).reverse().join(' › ');
 
-function rowsOf(list: HTMLSelectElement): Row[] {
+export const offersAccounts = (list: HTMLSelectElement): boolean => !CHOICES[list.dataset['list'] ?? '']?.count;
+
+function rowOf([value, name]: Option): Row {
+  const text = value === '' ? '' : searchText(name);
+  return { value: String(value), code: '', name, path: '', balance: 0, names: text, text };
+}
+
+function accountRows(options: readonly Option[]): Row[] {
   const balances = balMap({ to: todayISO() });
-  return [...list.options].flatMap(({ value, text }): Row[] => {
-    if (!value) return [{ code: '', name: text, path: '', balance: 0, names: '', text: '' }];
-    const account = acc(value);
-    if (!account) return [];
+  return options.flatMap((option): Row[] => {
+    const account = acc(String(option[0]));
+    if (!account) return option[0] === '' ? [rowOf(option)] : [];
     const { code, ar, en } = account;
     const path = accPath(account);
     return [
       {
+        value: code,
         code,
         name: nm(account),
         category: categoryOf(account),
@@ -83,9 +95,10 @@ function highlighted(text: string, words: readonly string[]): Html {
   return html`${text.slice(0, start)}<mark>${text.slice(start, end)}</mark>${text.slice(end)}`;
 }
 
-/** The buttons that narrow the list to one category. */
+/** The buttons that narrow a list of accounts to one category. */
 function categoryButtons({ rows, category }: Picker): Html {
   const present = CATEGORIES.filter((key) => rows.some((row) => row.category === key));
+  if (!present.length) return NONE;
   const button = (key: string, caption: Html | string): Html => html`
     <button type="button" data-v="${key}" aria-pressed="${String(key === category)}"${key === category && html` class="on"`}>
       ${caption}
@@ -104,11 +117,11 @@ const categoryHeading = (category: AccountCategory): Html => html`
   </li>
 `;
 
-function option(picker: Picker, index: number): Html {
-  const { shown, words, list } = picker;
-  const { code, name, category, path, balance } = shown[index] as Row;
-  const startsCategory = picker.category === 'all' && category !== shown[index - 1]?.category;
-  const chosen = code === list.value;
+function option(picker: Picker, index: number, chosenValue: string): Html {
+  const { shown, words, start } = picker;
+  const { value, code, name, category, path, balance } = shown[index] as Row;
+  const startsCategory = picker.category === 'all' && (index === start || category !== shown[index - 1]?.category);
+  const chosen = value === chosenValue;
   return html`
     ${category && startsCategory && categoryHeading(category)}
     <li
@@ -128,10 +141,20 @@ function option(picker: Picker, index: number): Html {
 }
 
 function drawTo(picker: Picker, end: number): void {
-  const indexes = picker.shown.map((_, index) => index).slice(picker.drawn, end);
-  const drawn = elementOf(html`<ul>${indexes.map((index) => option(picker, index))}</ul>`);
-  picker.options.append(...drawn.childNodes);
-  picker.drawn += indexes.length;
+  const { value } = picker.list;
+  const rows = picker.shown.slice(picker.end, end).map((_, i) => option(picker, picker.end + i, value));
+  picker.options.append(...elementOf(html`<ul>${rows}</ul>`).childNodes);
+  picker.end += rows.length;
+}
+
+/** Draws more rows above; those in sight stay where they are. */
+function drawFrom(picker: Picker, start: number): void {
+  const { options, end } = picker;
+  const below = options.scrollHeight - options.scrollTop;
+  picker.start = picker.end = Math.max(0, start);
+  setHtml(options, NONE);
+  drawTo(picker, end);
+  options.scrollTop = options.scrollHeight - below;
 }
 
 function markActive({ options, search, active }: Picker): void {
@@ -143,7 +166,8 @@ function markActive({ options, search, active }: Picker): void {
 
 function activate(picker: Picker, index: number): void {
   picker.active = Math.max(0, Math.min(index, picker.shown.length - 1));
-  if (picker.active >= picker.drawn) drawTo(picker, picker.active + MORE);
+  if (picker.active >= picker.end) drawTo(picker, picker.active + MORE);
+  if (picker.active < picker.start) drawFrom(picker, picker.active - MORE);
   markActive(picker);
   picker.options.querySelector('.on')?.scrollIntoView({ block: 'nearest' });
 }
@@ -159,20 +183,20 @@ function draw(picker: Picker): void {
   // Accounts with a word that begins like this come first: "rent" also stands within "Current assets".
   const isNamed = (row: Row): boolean => words.every((word) => ` ${row.names}`.includes(` ${word}`));
   picker.shown = words.length ? [...found.filter(isNamed), ...found.filter((row) => !isNamed(row))] : found;
-  picker.drawn = 0;
-  const accounts = picker.shown.filter((row) => row.code).length;
-  const nothing = html`<li class="muted" role="presentation">${L('لا يوجد حساب مطابق', 'No matching account')}</li>`;
-  setHtml(options, accounts ? NONE : nothing);
+  picker.start = picker.end = Math.max(0, picker.active - MORE);
+  const records = picker.shown.filter((row) => row.value).length;
+  const nothing = html`<li class="muted" role="presentation">${L('لا توجد نتائج', 'Nothing matches')}</li>`;
+  setHtml(options, records ? NONE : nothing);
   const count = popup.querySelector('footer > :last-child') as HTMLElement;
-  setHtml(count, html`${counted(accounts, ['حساب واحد', 'حسابان', '# حسابات', '# حساباً'], ['1 account', '# accounts'])}`);
+  setHtml(count, html`${counted(records, ['نتيجة واحدة', 'نتيجتان', '# نتائج', '# نتيجة'], ['1 result', '# results'])}`);
   activate(picker, picker.active);
 }
 
 function build(rows: readonly Row[], typed: string): HTMLElement {
-  const placeholder = L('ابحث برقم الحساب أو اسمه…', 'Search account code or name…');
+  const placeholder = L('ابحث بالرمز أو الاسم…', 'Search code or name…');
   const codeWidth = rows.reduce((widest, row) => Math.max(widest, row.code.length), 0);
   return elementOf(html`
-    <div class="ap" role="dialog" aria-label="${L('الحساب', 'Account')}">
+    <div class="ap${!codeWidth && ' plain'}" role="dialog" aria-label="${placeholder}">
       <div class="search">
         ${ico('search', 16)}
         <input
@@ -238,9 +262,9 @@ export function closeOrphan(): void {
 function pick({ list, shown, active }: Picker): void {
   const row = shown[active];
   if (!row) return;
-  // A redraw may have left only the chosen account in the list.
-  fillChoices(list);
-  list.value = row.code;
+  // A list that is filled on use shows only the chosen entry.
+  if (list.dataset['list']) setHtml(list, opt(offeredBy(list).filter(([value]) => value === row.value)));
+  list.value = row.value;
   list.dispatchEvent(new Event('change', { bubbles: true }));
   closePicker();
 }
@@ -292,8 +316,9 @@ function listenToPointer(picker: Picker): void {
     }
   });
   options.addEventListener('scroll', () => {
-    const nearEnd = options.scrollTop + 2 * options.clientHeight > options.scrollHeight;
-    if (nearEnd && picker.drawn < picker.shown.length) drawTo(picker, picker.drawn + MORE);
+    const { scrollTop, clientHeight, scrollHeight } = options;
+    if (scrollTop + 2 * clientHeight > scrollHeight && picker.end < picker.shown.length) drawTo(picker, picker.end + MORE);
+    else if (scrollTop < clientHeight && picker.start > 0) drawFrom(picker, picker.start - MORE);
   });
 }
 
@@ -321,8 +346,9 @@ function listenToPage(picker: Picker, signal: AbortSignal): void {
 /** Opens the picker of a button; `typed` is the first character of the search. */
 export function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = ''): void {
   closePicker();
-  fillChoices(list);
-  const rows = rowsOf(list);
+  const { value } = list;
+  const options = offeredBy(list);
+  const rows = offersAccounts(list) ? accountRows(options) : options.map(rowOf);
   const popup = build(rows, typed);
   const picker: Picker = {
     list,
@@ -334,8 +360,14 @@ export function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, t
     category: 'all',
     words: [],
     shown: rows,
-    drawn: 0,
-    active: typed ? 0 : rows.findIndex((row) => row.code === list.value),
+    start: 0,
+    end: 0,
+    active: typed
+      ? 0
+      : Math.max(
+          0,
+          rows.findIndex((row) => row.value === value),
+        ),
   };
   setHtml(popup.querySelector('.seg') as HTMLElement, categoryButtons(picker));
 

@@ -1,40 +1,22 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { DRAWN, elementOf, setHtml } from '../../kernel/morph.ts';
-import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { acc } from '../../ledger/lookups.ts';
-import { CHOICES } from '../choices.ts';
+import { isSearched } from '../choices.ts';
 import { ico } from '../icons.ts';
 import { accDot } from './account-categories.ts';
-import { closeOrphan, openPicker } from './account-popup.ts';
+import { closeOrphan, offersAccounts, openPicker } from './picker-popup.ts';
 
 /**
- * Turns choice lists of accounts into searchable pickers. Screens need not know: the list stays in the page,
- * hidden, and keeps the value and the change event.
+ * Turns choice lists of accounts, and long ones of other records, into searchable pickers. Screens need not know: the
+ * list stays in the page, hidden, and keeps the value and the change event.
  */
 
 const buttons = new WeakMap<HTMLSelectElement, HTMLButtonElement>();
 
-/** Shorter lists stay plain lists. */
-const SHORTEST = 4;
-
-/** Whether the list offers accounts and nothing else, and at least `SHORTEST` of them. */
-function isAccSelect(list: HTMLSelectElement): boolean {
-  if (!S?.accounts || list.multiple || list.dataset['plain'] !== undefined) return false;
-  const source = CHOICES[list.dataset['list'] ?? ''];
-  if (source) {
-    const { accounts } = source;
-    let offered = 0;
-    return (
-      !!accounts && S.accounts.some((account) => account.postable && account.active && accounts(account) && ++offered >= SHORTEST)
-    );
-  }
-  const values = [...list.options].map((option) => option.value).filter(Boolean);
-  return values.length >= SHORTEST && values.every((code) => acc(code));
-}
-
-/** The label of the button: the chosen account or the placeholder. */
+/** The label of the button: the chosen record or the placeholder. */
 function pickerLabel(list: HTMLSelectElement): Html {
+  if (list.value && !offersAccounts(list)) return html`<span>${list.selectedOptions[0]?.text}</span>`;
   const account = acc(list.value);
   if (account)
     return html`
@@ -81,9 +63,9 @@ function buildPicker(list: HTMLSelectElement): void {
   });
 }
 
-/** Watches the page for choice lists of accounts and keeps a button beside each. */
-export function watchAccountLists(): void {
-  DRAWN.add('account picker', (element) => {
+/** Watches the page for such choice lists and keeps a button beside each. */
+export function watchPickers(): void {
+  DRAWN.add('pickers', (element) => {
     for (const button of element.querySelectorAll<HTMLButtonElement>('.pick[data-own]')) {
       const list = button.previousElementSibling;
       if (list instanceof HTMLSelectElement) drawButton(list, button);
@@ -99,7 +81,7 @@ export function watchAccountLists(): void {
       for (const list of lists(addedNodes)) {
         const button = buttons.get(list);
         if (button) list.after(button);
-        else if (isAccSelect(list)) buildPicker(list);
+        else if (isSearched(list)) buildPicker(list);
       }
     }
     closeOrphan();
