@@ -78,16 +78,17 @@ const CONTENT: Record<GatedList, (record: never) => unknown> = {
     linesOf(bill, ['desc', 'qty', 'price', 'disc', 'tax', 'acc', 'proj', 'cc', 'asset', 'assetCat', 'life']),
     inCurrency(bill),
   ],
-  vouchers: (voucher: Voucher) => [
-    read(voucher, 'kind', 'date', 'ct', 'method', 'payee', 'memo', 'ref', 'fee', 'fxAdj'),
-    read(voucher, 'payroll', 'gosiFor', 'vatFor', 'spentBy', 'bankLine', 'pos', 'payFor', 'loan'),
-    movementOf('vouchers', voucher)?.amount,
-    counterLinesOf(voucher).map((line) => read(line, 'acc', 'amt', 'proj')),
+  vouchers: (stored: Voucher) => {
     // Payments from a bank statement or a payment link settle what is open when they are approved.
-    !voucher.bankLine &&
-      !voucher.payFor &&
+    const voucher = stored.bankLine || stored.payFor ? { ...stored, fxAdj: 0, alloc: [] } : stored;
+    return [
+      read(voucher, 'kind', 'date', 'ct', 'method', 'payee', 'memo', 'ref', 'fee', 'fxAdj'),
+      read(voucher, 'payroll', 'gosiFor', 'vatFor', 'spentBy', 'bankLine', 'pos', 'payFor', 'loan'),
+      movementOf('vouchers', voucher)?.amount,
+      counterLinesOf(voucher).map((line) => read(line, 'acc', 'amt', 'proj')),
       (voucher.alloc ?? []).map((part) => read(part, 'doc', 'amt')).filter(([, amount]) => amount),
-  ],
+    ];
+  },
   stockDocs: (document: StockDoc) => [
     read(document, 'kind', 'date', 'wh', 'wh2', 'ct', 'proj', 'memo', 'adjAcc', 'countId', 'mfg', 'opening'),
     quantities(document),

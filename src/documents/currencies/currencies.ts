@@ -3,7 +3,16 @@ import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { billBalance, saveBill } from '../../ledger/documents/bills.ts';
-import { bookedAmount, bookedPrice, foreignAmount, foreignPrice, inCurrency, isFx } from '../../ledger/documents/exchange.ts';
+import {
+  bookedAmount,
+  bookedPrice,
+  foreignAmount,
+  foreignPrice,
+  fxList,
+  fxRate,
+  inCurrency,
+  isFx,
+} from '../../ledger/documents/exchange.ts';
 import { saleBalance, saveSale } from '../../ledger/documents/sales.ts';
 import { fmt, halfUnit } from '../../ledger/money.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../../ledger/records.ts';
@@ -16,7 +25,7 @@ import { LCOLS, moneyTotals } from '../lines/line-kinds.ts';
 import { cleanLines, redrawLines } from '../lines/lines.ts';
 import { isTyped, refill } from '../lines/refill.ts';
 import { EDITOR_FIELDS, VIEW_PANELS } from '../places.ts';
-import { fxList, fxOn, fxRate, inOwnCurrency } from './currency-settings.ts';
+import { fxOn, inOwnCurrency } from './currency-settings.ts';
 
 /** Documents written in another currency than the books, which always stay in the company's own. */
 

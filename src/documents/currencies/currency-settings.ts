@@ -4,7 +4,7 @@ import { slot } from '../../kernel/slot.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { fxEnsureAcc } from '../../ledger/documents/exchange.ts';
+import { type Currency, fxEnsureAcc, fxList } from '../../ledger/documents/exchange.ts';
 import { cur } from '../../shell/cells.ts';
 import { inCell, inp, ticked, vn } from '../../shell/fields.ts';
 import { ACT } from '../../shell/registries.ts';
@@ -12,21 +12,6 @@ import { addSection, changeSettings } from '../../shell/settings/settings.ts';
 import { can } from '../../tenancy/rights.ts';
 
 /** The currencies in which documents can be written, with their rates. */
-
-/** A currency as the settings keep it; the rate is in company money for one unit. */
-export interface Currency {
-  code: string;
-  ar: string;
-  en: string;
-  rate: number;
-  on: boolean;
-}
-
-declare module '../../ledger/records.ts' {
-  interface CompanySettings {
-    fx?: { list: Currency[]; at: string };
-  }
-}
 
 /** Buttons beside "Save" in the currency settings. */
 export const CURRENCY_BUTTONS = slot<[], Html>();
@@ -46,12 +31,7 @@ const FX_DEF: readonly Omit<Currency, 'on'>[] = [
   { code: 'CNY', ar: 'يوان صيني', en: 'Chinese yuan', rate: 0.52 },
 ];
 
-/** The currencies that are switched on. */
-export const fxList = (): Currency[] =>
-  (S.settings.fx?.list ?? []).filter((currency) => currency.on !== false && currency.code !== cur());
-const fxOf = (code: string): Currency | undefined => fxList().find((currency) => currency.code === code);
 export const fxOn = (): boolean => fxList().length > 0;
-export const fxRate = (code: string): number => (code === cur() ? 1 : (fxOf(code)?.rate ?? 0));
 
 /** The currencies offered, then others that were saved once. */
 function settingsRows(): Currency[] {

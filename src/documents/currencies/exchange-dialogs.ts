@@ -7,7 +7,8 @@ import { billBalance } from '../../ledger/documents/bills.ts';
 import {
   checkSettlement,
   foreignAmount,
-  fxEnsureAcc,
+  fxList,
+  fxRate,
   fxRevalRows,
   inCurrency,
   isFx,
@@ -33,7 +34,7 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { VIEW_BUTTONS } from '../places.ts';
 import { fxAmt } from './currencies.ts';
-import { CURRENCY_BUTTONS, fxList, fxOn, fxRate, inOwnCurrency } from './currency-settings.ts';
+import { CURRENCY_BUTTONS, fxOn, inOwnCurrency } from './currency-settings.ts';
 
 /** Settling documents at the day's rate, and revaluing what is open at a month's end. */
 
@@ -147,7 +148,6 @@ const postSettlement = (): boolean =>
       if (!open || !amounts) return;
       checkSettlement(open, vn('fs_amt'), vn('fs_rate'));
 
-      if (amounts.difference) fxEnsureAcc();
       const voucher = settlementVoucher(open, amounts);
       const { ct, fc } = open.document;
       const description = `${open.receipt ? L('سند قبض', 'Receipt') : L('سند صرف', 'Payment')} · ${nm(contact(ct))} · ${fc.cur}`;

@@ -3,10 +3,11 @@ import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { applyInOrder, type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
+import { realisedOn } from '../../ledger/documents/exchange.ts';
 import { voucher } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { Voucher } from '../../ledger/records.ts';
+import type { Voucher, VoucherAlloc } from '../../ledger/records.ts';
 import { D, M } from '../../shell/cells.ts';
 import { figure, follow, inp, propose, vn } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
@@ -22,6 +23,10 @@ declare module '../../kernel/state.ts' {
     shared?: readonly string[] | undefined;
   }
 }
+
+/** The parts of the amount for documents, as typed. */
+export const allocOf = (doc: EditedDocument | null): VoucherAlloc[] =>
+  Object.entries(doc?.alloc ?? {}).map(([id, typed]) => ({ doc: id, amt: figure(typed) }));
 
 /** The documents that still wait for money, with their balances as they were before the voucher being edited. */
 const vOpenDocs = (): OpenDocument[] => openDocuments(DOC?.ct ?? '', DOC?.kind as Voucher['kind'], voucher(DOC?.editId));
@@ -45,10 +50,18 @@ export function sharedBy({ alloc = {}, amount }: EditedDocument): string[] | und
 }
 
 function allocSum(): Html {
-  const applied = sum(Object.values(DOC?.alloc ?? {}), figure);
+  const amount = vn('v_amt');
+  const alloc = allocOf(DOC);
+  const applied = sum(alloc, ({ amt }) => amt);
+  const difference = realisedOn(amount, alloc);
+  const isGain = DOC?.kind === 'rcpt' ? difference < 0 : difference > 0;
   return html`
     ${L('الموزّع: ', 'Applied: ')}${M(applied)} · ${L('غير موزّع (دفعة مقدمة): ', 'Unapplied (advance): ')}
-    ${M(r2(vn('v_amt') - applied))}
+    ${M(r2(amount + difference - applied))}
+    ${
+      difference !== 0 &&
+      html` · ${isGain ? L('ربح فروق عملة: ', 'Exchange gain: ') : L('خسارة فروق عملة: ', 'Exchange loss: ')}${M(Math.abs(difference))}`
+    }
   `;
 }
 

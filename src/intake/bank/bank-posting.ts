@@ -2,7 +2,8 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { CO_ID, GATE, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { openDocuments } from '../../ledger/documents/allocation.ts';
-import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { realisedOn, settledBy } from '../../ledger/documents/exchange.ts';
+import { differenceOf, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { accLabel, contact, entry, openBooks, voucher } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
@@ -51,14 +52,15 @@ function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<
 function allocationNow({ sug }: Readonly<BankLine>, { ct = '', kind, amount, alloc = [] }: VoucherInput): VoucherAlloc[] {
   const open = openDocuments(ct, kind);
   const applied = new Map<string, number>();
-  let left = sug?.src === 'user' ? sum(alloc, ({ amt }) => amt) : amount;
+  const onAccount = r2(amount + realisedOn(amount, alloc) - sum(alloc, ({ amt }) => amt));
+  let left = sug?.src === 'user' ? r2(amount - onAccount) : amount;
   const apply = (most: (document: string) => number): void => {
     for (const { document, balance } of open) {
       const before = applied.get(document.id) ?? 0;
-      const part = r2(Math.min(left, balance - before, most(document.id)));
-      if (part <= 0) continue;
-      applied.set(document.id, r2(before + part));
-      left = r2(left - part);
+      const { cleared, used } = settledBy(left, document, r2(Math.min(balance - before, most(document.id))));
+      if (cleared <= 0) continue;
+      applied.set(document.id, r2(before + cleared));
+      left = r2(left - used);
     }
   };
   apply((id) => alloc.find(({ doc }) => doc === id)?.amt ?? 0);
@@ -93,6 +95,10 @@ function postAsVoucher(line: Readonly<BankLine>, suggestion: BankSuggestion): { 
     bankLine: line.id,
     ...counterpart(line, suggestion),
   };
+  if (input.ct) {
+    input.alloc = allocationNow(line, input);
+    input.fxAdj = differenceOf(input);
+  }
   const description = [
     received ? L('سند قبض', 'Receipt') : L('سند صرف', 'Payment'),
     L('من كشف البنك', 'from bank statement'),
@@ -181,7 +187,7 @@ export function install(): void {
   postVoucher.wrap('bank', (earlier) => (input) => {
     const line = bLine(input.bankLine);
     if (line?.status === 'done') fail('الحركة مرحّلة من قبل', 'The line is already done');
-    const posted = earlier(line && input.ct ? { ...input, alloc: allocationNow(line, input) } : input);
+    const posted = earlier(line && input.ct ? { ...input, alloc: allocationNow(line, input), fxAdj: undefined } : input);
     if (line) setDone(line, { t: 'voucher', id: posted.id, no: posted.no, je: posted.je });
     return posted;
   });

@@ -1,5 +1,6 @@
 import { fail } from '../../kernel/texts.ts';
 import { type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
+import { realisedOn } from '../../ledger/documents/exchange.ts';
 import { acc as account } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
@@ -57,7 +58,8 @@ export function routingOf({ amt, sug }: Readonly<BankLine>, { mode, ct, acc, je,
   const parts = Object.entries(alloc)
     .map(([doc, part]) => ({ doc, amt: r2(part) }))
     .filter((part) => part.amt > 0);
-  if (sum(parts, (part) => part.amt) > Math.abs(amt) + halfUnit())
+  const money = Math.abs(amt);
+  if (sum(parts, (part) => part.amt) > money + realisedOn(money, parts) + halfUnit())
     fail('التوزيع أكبر من مبلغ الحركة', 'The allocation exceeds the line amount');
   return { ...chosen, kind: received ? 'customer_receipt' : 'supplier_payment', ct, alloc: parts };
 }

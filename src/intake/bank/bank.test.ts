@@ -2,11 +2,12 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { booksOf, type Change } from '../../ledger/books.ts';
-import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { approveBill, billBalance, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saleBalance, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, editVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
-import { entry, sale, voucher } from '../../ledger/lookups.ts';
+import { bill, entry, sale, voucher } from '../../ledger/lookups.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
+import type { Bill } from '../../ledger/records.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, ledgerOf, newUser, openCompany, post, refusal } from '../../ledger/testing/testing.ts';
@@ -233,6 +234,28 @@ describe('posting', () => {
   ])('%d as %o is refused', (amount, suggestion, reason) => {
     const line = route(imported([{ amt: amount }])[0], suggestion);
     expect(refusal(() => bPost(line))).toBe(reason);
+  });
+
+  test('a bill in another currency is settled as a whole, with the exchange difference, also when it waited for an approval', () => {
+    S.settings.fx = { at: '', list: [{ code: 'USD', ar: '', en: '', rate: 3.7, on: true }] };
+    const lines = [{ desc: 'x', qty: 1, price: 37_500, tax: 'Z', acc: '5202' }];
+    const fc = { cur: 'USD', rate: 3.75, lines: [] };
+    const foreign = approveBill(saveBill({ ct: 'nasma', supRef: 'N-4417', date: '2026-06-01', lines, fc }).id);
+    const other = billOf(500, 'N-4418');
+    as('accountant');
+    const [paid] = imported([{ amt: -37_000, desc: 'N-4417' }]);
+    approveLine(paid as BankLine);
+    as('cfo');
+    const request = S.requests[0];
+    expect([request?.amount, paid?.sug?.alloc]).toEqual([37_500, [{ doc: foreign.id, amt: 37_500 }]]);
+    const { result: id } = approveRequest(request?.id ?? '');
+    expect(ledgerOf(voucher(id)?.je)).toEqual([
+      'Cr Bank - current account 37,000.00',
+      'Dr Accounts payable 37,500.00 · nasma',
+      'Cr Exchange gains and losses 500.00',
+    ]);
+    expect(billBalance(bill(other) as Bill)).toBe(500);
+    expect(checkBooks(S)).toEqual([]);
   });
 
   test('an entry is matched once for each account that it moves', () => {

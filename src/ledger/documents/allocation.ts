@@ -2,6 +2,7 @@ import { bill, sale } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import type { Bill, Sale, Voucher } from '../records.ts';
 import { billBalance } from './bills.ts';
+import { settledBy } from './exchange.ts';
 import { saleBalance } from './sales.ts';
 import { appliedTo } from './settled.ts';
 import { openDocsFor } from './vouchers.ts';
@@ -37,10 +38,10 @@ export function applyInOrder(open: readonly OpenDocument[], amount: number): Map
   const applied = new Map<string, number>();
   let left = amount;
   for (const { document, balance } of open) {
-    const part = r2(Math.min(balance, left));
-    if (part <= 0) continue;
-    applied.set(document.id, part);
-    left = r2(left - part);
+    const { cleared, used } = settledBy(left, document, balance);
+    if (cleared <= 0) continue;
+    applied.set(document.id, cleared);
+    left = r2(left - used);
   }
   return applied;
 }

@@ -4,10 +4,19 @@ import { bal } from '../balances/balances.ts';
 import { entry, role } from '../lookups.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
+import { advanceOf, applyInOrder, openDocuments } from './allocation.ts';
 import { approveBill, saveBill, voidBill } from './bills.ts';
-import { bookedPrice, checkSettlement, foreignPrice, fxRevalRows, revalueBalances, settlementOf } from './exchange.ts';
-import { issueSale, newCreditNoteFrom, saveSale } from './sales.ts';
-import { postVoucher } from './vouchers.ts';
+import {
+  bookedPrice,
+  checkSettlement,
+  foreignPrice,
+  fxEnsureAcc,
+  fxRevalRows,
+  revalueBalances,
+  settlementOf,
+} from './exchange.ts';
+import { issueSale, newCreditNoteFrom, saleBalance, saveSale } from './sales.ts';
+import { cancelVoucher, postVoucher } from './vouchers.ts';
 
 beforeEach(() => {
   openCompany();
@@ -59,6 +68,31 @@ describe('settling a document in its currency', () => {
       [0.27, 0],
     ].map(([amount = 0, rate = 0]) => refusal(() => checkSettlement(open, amount, rate)));
     expect(refusals).toEqual(['not refused', 'The amount is more than the outstanding balance', 'Enter the amount and the rate']);
+  });
+});
+
+describe('money of the books for documents in another currency', () => {
+  // An invoice of 100 dollars, booked at 3.75, and one of 500 in the currency of the books, which comes next.
+  test.each([
+    ['the whole at a higher rate', 3.8, 380, [0, 500], -5, 0],
+    ['the whole at a lower rate', 3.7, 370, [0, 500], 5, 0],
+    ['the amount that is printed on the invoice', 3.8, 375, [0, 500], 0, 0],
+    ['the whole at a rate that the bank has rounded', 3.8, 381.12, [0, 500], -6.12, 0],
+    ['half of it', 3.8, 190, [187.5, 500], -2.5, 0],
+    ['both invoices and an advance', 3.8, 1000, [0, 0], -5, 120],
+    ['a currency that is switched off', 0, 400, [0, 475], 0, 0],
+  ])('%s', (_, rate, amount, left, difference, advance) => {
+    S.settings.fx = { at: '', list: [{ code: 'USD', ar: '', en: '', rate, on: !!rate }] };
+    const invoices = [invoice(), invoice({ fc: null, date: '2026-06-11', lines: [{ ...line, price: 500, acc: '4101' }] })];
+    const alloc = [...applyInOrder(openDocuments('cust', 'rcpt'), amount)].map(([doc, amt]) => ({ doc, amt }));
+    const receipt = postVoucher({ kind: 'rcpt', date: '2026-06-20', method: '1102', amount, ct: 'cust', alloc });
+    expect([invoices.map((open) => saleBalance(open)), bal(fxEnsureAcc()), advanceOf(receipt)]).toEqual([
+      left,
+      difference,
+      advance,
+    ]);
+    cancelVoucher(receipt.id);
+    expect([invoices.map((open) => saleBalance(open)), bal(fxEnsureAcc()), checkBooks(S)]).toEqual([[375, 500], 0, []]);
   });
 });
 

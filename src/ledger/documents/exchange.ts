@@ -6,10 +6,10 @@ import { audit } from '../audit.ts';
 import { billBalAsOf, saleBalAsOf, settledAsOf } from '../balances/past-balances.ts';
 import { type Books, joined, withSettings } from '../books.ts';
 import { addDays } from '../dates.ts';
-import { acc, openBooks, role } from '../lookups.ts';
+import { acc, bill, openBooks, role, sale } from '../lookups.ts';
 import { halfUnit, r2, r4 } from '../money.ts';
 import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
-import type { Bill, DocCurrency, JournalEntry, LineInput, Sale } from '../records.ts';
+import type { Bill, DocCurrency, JournalEntry, LineInput, Sale, VoucherAlloc } from '../records.ts';
 import { openAccount } from '../role-account.ts';
 
 /**
@@ -17,10 +17,35 @@ import { openAccount } from '../role-account.ts';
  * day's rate, or revaluing what is open at a month's end, leaves an exchange difference.
  */
 
+/** A currency as the settings keep it; the rate is in company money for one unit. */
+export interface Currency {
+  code: string;
+  ar: string;
+  en: string;
+  rate: number;
+  on: boolean;
+}
+
+declare module '../records.ts' {
+  interface CompanySettings {
+    fx?: { list: Currency[]; at: string };
+  }
+}
+
 type WithCurrency = { fc?: DocCurrency | null };
 
+const isOwn = (code: string): boolean => code === (S.settings.currency || 'SAR');
+
 export const isFx = (document: WithCurrency | null | undefined): document is { fc: DocCurrency } =>
-  !!document?.fc && document.fc.cur !== (S.settings.currency || 'SAR');
+  !!document?.fc && !isOwn(document.fc.cur);
+
+/** The currencies that are switched on. */
+export const fxList = (): Currency[] =>
+  (S.settings.fx?.list ?? []).filter((currency) => currency.on !== false && !isOwn(currency.code));
+
+/** The present rate of a currency; 0 when it is switched off. */
+export const fxRate = (code: string): number =>
+  isOwn(code) ? 1 : (fxList().find((currency) => currency.code === code)?.rate ?? 0);
 
 /** Converts a price from a document's currency to that of the books, and back. */
 export const bookedPrice = (price: number, rate: number): number => r4(price * rate);
@@ -87,6 +112,45 @@ export function checkSettlement(open: OpenForeign, amount: number, dayRate: numb
   if (!(amount > 0) || !(dayRate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
   if (amount > foreignAmount(open.balance, open) + inCurrency(open.cur, halfUnit))
     fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
+}
+
+/** A part of a document's balance at the present rate. */
+const worthOf = (part: number, { cur, rate }: DocCurrency): number => bookedAmount(part / rate, fxRate(cur) || rate);
+
+/** Banks convert at rates that are up to one percent off. */
+const MARGIN = 0.01;
+
+/** Whether money settles a balance as a whole: at the document's rate, the present one, or one between them. */
+const isWhole = (money: number, balance: number, worth: number): boolean =>
+  money >= Math.min(balance, worth) * (1 - MARGIN) && money <= Math.max(balance, worth) * (1 + MARGIN);
+
+/** What money in the currency of the books takes off a document's balance, and how much of the money that uses. */
+export function settledBy(money: number, document: WithCurrency, balance: number): { cleared: number; used: number } {
+  if (!isFx(document)) {
+    const part = r2(Math.min(balance, money));
+    return { cleared: part, used: part };
+  }
+  const worth = worthOf(balance, document.fc);
+  if (isWhole(money, balance, worth)) return { cleared: balance, used: money };
+  return money > worth ? { cleared: balance, used: worth } : { cleared: r2((money / worth) * balance), used: money };
+}
+
+/**
+ * The exchange difference of a voucher in the currency of the books: what it takes off the balances of foreign documents,
+ * less the money for them.
+ */
+export function realisedOn(amount: number, alloc: readonly VoucherAlloc[]): number {
+  let [money, cleared, worth] = [amount, 0, 0];
+  for (const { doc, amt } of alloc) {
+    const document = sale(doc) ?? bill(doc);
+    if (isFx(document)) {
+      cleared += amt;
+      worth += worthOf(amt, document.fc);
+    } else money -= amt;
+  }
+  if (isWhole(money, cleared, worth)) return r2(cleared - money);
+  // What is left over stays on the account of the party.
+  return money > worth ? r2(cleared - worth) : 0;
 }
 
 /** An open document whose value at the closing rate differs from the books. */

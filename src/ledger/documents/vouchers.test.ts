@@ -190,8 +190,6 @@ test('refusals leave the books as they were', () => {
   ];
   Object.assign(acc('5203') ?? {}, { active: false });
   expect(cases.map(([, run]) => refusal(run))).toEqual(cases.map(([text]) => text));
-  S.accounts.pop();
-  expect(refusal(() => receipt(1, { fxAdj: 1 }))).toBe('Missing system account: fx');
 });
 
 test('what is dated in the future is taken back on its own date', () => {

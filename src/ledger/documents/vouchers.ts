@@ -14,6 +14,7 @@ import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posti
 import { HIGH_FEE, isFeeLower, voucherLines } from '../posting/voucher-entry.ts';
 import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from '../records.ts';
 import { billBalance } from './bills.ts';
+import { fxEnsureAcc, realisedOn } from './exchange.ts';
 import { saleBalance } from './sales.ts';
 
 export type VoucherInput = Partial<Voucher> & Pick<Voucher, 'kind' | 'date' | 'method' | 'amount'>;
@@ -74,6 +75,10 @@ function checkDues(voucher: Voucher): void {
   }
 }
 
+/** The exchange difference that a voucher posts: the one it has, or that of the foreign documents which it settles. */
+export const differenceOf = ({ ct, amount, alloc = [], fxAdj }: VoucherInput): number =>
+  r2(Number(fxAdj ?? (ct ? realisedOn(amount, alloc) : 0)) || 0);
+
 /** Posts a receipt or a payment. Unknown fields are stored with it. */
 export const postVoucher = operation(
   'postVoucher',
@@ -93,10 +98,11 @@ export const postVoucher = operation(
         fail('سند الصرف لمورد يكون لمورد', 'A supplier payment must be to a supplier');
       const lines = party ? [] : counterLines(voucher, amount);
       const alloc = (voucher.alloc ?? []).map((part) => ({ doc: part.doc, amt: r2(part.amt) })).filter((part) => part.amt > 0);
-      const difference = r2(Number(voucher.fxAdj) || 0);
+      const difference = differenceOf({ ...voucher, amount, alloc });
       if (difference && !party)
         fail('فروق العملة تحتاج طرفاً وحساب فروق العملة', 'An FX difference needs a party and the FX account');
       checkAlloc(voucher, alloc, amount + difference);
+      if (difference) fxEnsureAcc();
 
       const [only] = lines;
       const edited = editedBy(voucher);
@@ -105,6 +111,7 @@ export const postVoucher = operation(
         ...voucher,
         ...(!party && { counterAcc: only?.acc ?? '', ...(voucher.lines?.length && { lines }) }),
         alloc,
+        ...(difference !== 0 && { fxAdj: difference }),
         id: edited?.id ?? uid(),
         status: 'posted',
         created: edited?.created ?? nowISO(),

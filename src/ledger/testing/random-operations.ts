@@ -7,10 +7,11 @@ import { cancelLastDep, nextDepPeriod, runDepreciation } from '../assets/depreci
 import { disposeAsset } from '../assets/disposal.ts';
 import { ensureAllEmpAccounts, ensureEmpAccounts } from '../chart.ts';
 import { addDays } from '../dates.ts';
+import { applyInOrder, openDocuments } from '../documents/allocation.ts';
 import { approveBill, deleteBill, saveBill, voidBill } from '../documents/bills.ts';
 import { fxEnsureAcc, revalueBalances } from '../documents/exchange.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
-import { cancelVoucher, editVoucher, openDocsFor, postVoucher, type VoucherInput } from '../documents/vouchers.ts';
+import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../documents/vouchers.ts';
 import { openBooks, role } from '../lookups.ts';
 import { nextCode } from '../numbers.ts';
 import { cancelPayroll, deletePayroll, postPayroll, preparePayroll } from '../payroll/payroll.ts';
@@ -77,20 +78,22 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
   const voucher = (): VoucherInput => {
     const kind = pick(['rcpt', 'pay'] as const);
     const ct = random() < 0.7 ? (kind === 'rcpt' ? 'cust' : 'sup') : '';
-    const open = openDocsFor(ct, kind);
-    const alloc = open.slice(0, upTo(3)).map((document) => ({ doc: document.id, amt: money() / 4 }));
+    const amount = money();
+    const open = openDocuments(ct, kind).slice(0, upTo(3));
+    const inOrder = [...applyInOrder(open, amount)].map(([doc, amt]) => ({ doc, amt }));
+    const alloc = random() < 0.5 ? inOrder : open.map(({ document }) => ({ doc: document.id, amt: money() / 4 }));
     const lines = ct ? undefined : some(() => ({ acc: account(), amt: money() }));
     return {
       kind,
       ct,
       date: date(),
       method: rarely() ? '5202' : pick(['1101', '1102']),
-      amount: money(),
+      amount,
       alloc,
       lines,
       counterAcc: account(),
       fee: pick([0, 5]),
-      fxAdj: rarely() ? pick([2.5, -2.5]) : 0,
+      ...(rarely() && { fxAdj: pick([2.5, -2.5]) }),
     };
   };
   /** A payment for a payroll or a VAT settlement, together with something else. */
@@ -146,6 +149,7 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
   const settings = () => {
     const { taxes } = S.settings;
     S.settings.lockDate = pick(['', '', '', '2026-01-31']);
+    S.settings.fx = { at: '', list: [{ code: 'USD', ar: '', en: '', rate: pick([3.7, 3.75, 4.1]), on: true }] };
     Object.assign(taxes.find((tax) => tax.code === 'S') ?? {}, { rate: pick([15, 5, 10]) });
   };
   return pick<() => unknown>([
@@ -167,7 +171,8 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     () => deleteSale(id(S.sales)),
     () => {
       const lines = some(() => ({ ...line(), acc: '4101' }));
-      return saveSale({ ct: 'cust', date: date(), lines, fc: { cur: 'USD', rate: 3.75, lines } });
+      const foreign = { date: date(), lines, fc: { cur: 'USD', rate: 3.75, lines } };
+      return random() < 0.5 ? saveSale({ ...foreign, ct: 'cust' }) : saveBill({ ...foreign, ct: 'sup' });
     },
     () => saveBill({ ct: 'sup', date: date(), grn: random() < 0.3 ? id(S.stockDocs) : '', lines: some(billLine) }),
     receiptBill,
