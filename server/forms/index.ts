@@ -5,7 +5,7 @@ import { listOf, membersOf } from '../../src/kernel/state.ts';
 import { type AnyRecord, keyIn, type ListName, type RecordOf } from '../../src/ledger/books.ts';
 import { COLLECTIONS, collectionOf } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
-import { badRequest } from '../refusals.ts';
+import { badRequest, type Refusal } from '../refusals.ts';
 import { type Refused, refusedChange } from '../rules/upload-rules.ts';
 import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './assets-and-payroll.ts';
 import { bankLine, bankRule, bankStatement } from './bank.ts';
@@ -43,6 +43,7 @@ import { billOfMaterials, costCentre, expenseClaim, feasibilityStudy, production
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
+import { checkSize } from './size.ts';
 import { landedCost, opportunity, order, priceList, reminder, salesRep } from './trading.ts';
 import { assetAudit, assetScan, countScan, stockCount, storageBin, storagePallet } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
@@ -161,24 +162,37 @@ const MEMBERS: { [K in Exclude<keyof CompanyData, ListName>]-?: z.ZodType<Compan
 const formFor = (forms: object, name: string): z.ZodType | undefined =>
   Object.hasOwn(forms, name) ? (forms as Record<string, z.ZodType>)[name] : undefined;
 
-const fits = (forms: object, name: string, value: unknown): boolean => formFor(forms, name)?.safeParse(value).success ?? true;
+/** Why a record or member can't be stored, if there is a reason. */
+function faultIn(forms: object, name: string, value: unknown): Refusal | undefined {
+  const form = formFor(forms, name);
+  if (!form || value === undefined) return undefined;
+  return form.safeParse(value).success ? checkSize(value, forms === RECORDS) : badRequest();
+}
 
-const recordFits = (list: string, record: object | undefined): boolean => !record || fits(RECORDS, list, record);
-const memberFits = (name: string, value: unknown): boolean => value === undefined || fits(MEMBERS, name, value);
+const recordFault = (list: string, record: object | undefined): Refusal | undefined => faultIn(RECORDS, list, record);
+const memberFault = (name: string, value: unknown): Refusal | undefined => faultIn(MEMBERS, name, value);
 
 const isKnown = (name: string): boolean => name === 'audit' || Object.hasOwn(MEMBERS, name) || !!collectionOf(name);
 
-/** The records of an upload with a wrong form. A record that was already stored with this fault is accepted. */
+/**
+ * The records of an upload with a wrong form, or that are too large. A record that was already stored with a fault is
+ * accepted.
+ */
 export function misshapen({ records, members, audit }: Changeset): Refused[] {
-  const odd = records.filter(({ list, before, after }) => !recordFits(list, after) && recordFits(list, before));
-  const oddMembers = members.filter(
-    ({ name, before, after }) => !isKnown(name) || (!memberFits(name, after) && memberFits(name, before)),
-  );
-  return [
-    ...odd.map((change) => refusedChange(change, badRequest())),
-    ...oddMembers.map(({ name }) => ({ c: name, id: '', error: badRequest() })),
-    ...(audit.every((record) => recordFits('audit', record)) ? [] : [{ c: 'audit', id: '', error: badRequest() }]),
-  ];
+  const refused: Refused[] = [];
+  for (const change of records) {
+    const error = recordFault(change.list, change.after);
+    if (error && !recordFault(change.list, change.before)) refused.push(refusedChange(change, error));
+  }
+  for (const { name, before, after } of members) {
+    const error = isKnown(name) ? memberFault(name, after) : badRequest();
+    if (error && !(isKnown(name) && memberFault(name, before))) refused.push({ c: name, id: '', error });
+  }
+  for (const record of audit) {
+    const error = recordFault('audit', record);
+    if (error) refused.push({ c: 'audit', id: '', error });
+  }
+  return refused;
 }
 
 /** What every whole document has. */
@@ -199,15 +213,19 @@ export const withKnownMembers = (doc: CompanyData): CompanyData =>
 /** The records of a whole document that have a wrong form or are there twice. */
 export function misshapenIn(doc: CompanyData): Refused[] {
   const refused: Refused[] = [];
-  const refuse = (c: string, id = ''): unknown => refused.push({ c, id, error: badRequest() });
-  for (const [name, value] of Object.entries(doc)) if (!TENANT_MEMBERS.includes(name) && !memberFits(name, value)) refuse(name);
+  const refuse = (c: string, id = '', error = badRequest()): unknown => refused.push({ c, id, error });
+  for (const [name, value] of Object.entries(doc)) {
+    const error = TENANT_MEMBERS.includes(name) ? undefined : memberFault(name, value);
+    if (error) refuse(name, '', error);
+  }
   for (const { name } of [...COLLECTIONS, { name: 'audit' }]) {
     const value = membersOf(doc)[name];
     if (value !== undefined && !Array.isArray(value)) refuse(name);
     const seen = new Set<string>();
     for (const record of listOf<AnyRecord>(doc, name)) {
       const key = name === 'audit' ? String(seen.size) : keyIn(name, record);
-      if (!recordFits(name, record) || seen.size === seen.add(key).size) refuse(name, key);
+      const error = recordFault(name, record);
+      if (error || seen.size === seen.add(key).size) refuse(name, key, error);
     }
   }
   return refused;

@@ -349,6 +349,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['admin', 'another life of an asset that is paid', () => Object.assign(S.assets[0] as object, { life: 6 }), LASTING],
   ['accountant', 'another amount on the bank statement', () => Object.assign(S.bankLines[0] as object, { amt: 5 }), LASTING],
 
+  ['sales', 'a customer with a name of 200,000 letters', () => S.contacts.push({ id: 'x', kind: 'customer', code: 'x', ar: 'x'.repeat(200_000), en: 'x' }), 'One of the texts is longer than 100,000 characters'],
   ['admin', 'a member with an invented name', () => Object.assign(S, { notes: 'x' }), INVALID],
 ])('%s uploads %s', async (who, _, work, refusal) => {
   const page = await open(who);
