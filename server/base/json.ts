@@ -6,16 +6,36 @@ export class JsonText {
   }
 }
 
+/** Short parts are joined up to so many characters, as compression takes a while for each part. */
+const JOINED = 50_000;
+
 /** The JSON text of a reply, in parts, so that large documents aren't copied. Lists can't contain `JsonText`. */
 export function textsOfReply(value: unknown): readonly string[] {
-  if (value instanceof JsonText) return value.texts;
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return [JSON.stringify(value) ?? 'null'];
-  const members = Object.entries(value).filter(([, member]) => member !== undefined);
-  return [
-    '{',
-    ...members.flatMap(([name, member], n) => [`${n ? ',' : ''}${JSON.stringify(name)}:`, ...textsOfReply(member)]),
-    '}',
-  ];
+  const texts: string[] = [];
+  let short = '';
+  function add(text: string): void {
+    if (short && short.length + text.length > JOINED) {
+      texts.push(short);
+      short = '';
+    }
+    short += text;
+  }
+  function write(value: unknown): void {
+    if (value instanceof JsonText) for (const text of value.texts) add(text);
+    else if (typeof value !== 'object' || value === null || Array.isArray(value)) add(JSON.stringify(value) ?? 'null');
+    else {
+      let separator = '{';
+      for (const [name, member] of Object.entries(value)) {
+        if (member === undefined) continue;
+        add(`${separator}${JSON.stringify(name)}:`);
+        write(member);
+        separator = ',';
+      }
+      add(separator === '{' ? '{}' : '}');
+    }
+  }
+  write(value);
+  return [...texts, short];
 }
 
 export const textOfReply = (value: unknown): string => textsOfReply(value).join('');
