@@ -46,8 +46,11 @@ export async function platformRow(db: Queries): Promise<{ version: number; data:
   return { version, data: JSON.parse(data) };
 }
 
+/** The columns of a subscriber that lists need. Roles and rules are much longer than the rest. */
+type ListedTenant = Pick<TenantRow, 'id' | 'record' | 'version'>;
+
 /** The records of subscribers with their companies. */
-export async function recordsOf(db: Queries, tenants: readonly TenantRow[]): Promise<TenantRecord[]> {
+export async function recordsOf(db: Queries, tenants: readonly ListedTenant[]): Promise<TenantRecord[]> {
   const companies = await inTenants<TenantRecord['companies'][number] & { tenant: string }>(
     tenants,
     (id) => db.all`SELECT id, ar, en, created, tenant FROM company WHERE tenant = ${id} ORDER BY place, id`,
@@ -80,9 +83,10 @@ async function inTenants<T extends { tenant: string }>(
  * The subscribers that an account works for: all for the operator, the assigned clients for an accountant, the own one
  * for others.
  */
-export async function tenantsFor(db: Queries, { id, kind, tenant }: Account): Promise<TenantRow[]> {
-  if (kind !== 'owner' && kind !== 'staff') return db.all<TenantRow>`SELECT * FROM tenant WHERE id = ${tenant}`;
-  const rows = await db.all<TenantRow>`SELECT * FROM tenant ORDER BY place, id`;
+export async function tenantsFor(db: Queries, { id, kind, tenant }: Account): Promise<ListedTenant[]> {
+  if (kind !== 'owner' && kind !== 'staff')
+    return db.all<ListedTenant>`SELECT id, record, version FROM tenant WHERE id = ${tenant}`;
+  const rows = await db.all<ListedTenant>`SELECT id, record, version FROM tenant ORDER BY place, id`;
   return kind === 'staff' ? rows.filter((row) => isServedBy(JSON.parse(row.record), id)) : rows;
 }
 
@@ -92,12 +96,29 @@ const clientRecord = (tenant: TenantRecord): TenantRecord => {
   return { id, code, ar, en, contact, companies, created, notes: '', bkPlan, bkAcct, bkAcctName, bkSince };
 };
 
-/** The lists of the billing as they are stored: only records that have changed after a version. */
-async function billedSince(db: Queries, since: number): Promise<Record<(typeof BILLED)[number], JsonText>> {
-  const lists = await db.all<{ kind: string; text: string }>`
-    SELECT kind, string_agg(text, ',' ORDER BY place) AS text FROM billing WHERE version > ${since} GROUP BY kind`;
-  const listOf = (name: string): JsonText => new JsonText(['[', lists.find(({ kind }) => kind === name)?.text ?? '', ']']);
-  return { invoices: listOf('invoices'), payments: listOf('payments') };
+/** Records of the billing that are read at once, so that other requests get their turn in between. */
+const BILLED_AT_ONCE = 2000;
+
+/** A list of the billing as it is stored: only records that have changed after a version. */
+async function billedSince(db: Queries, kind: (typeof BILLED)[number], since: number): Promise<JsonText> {
+  const texts: string[] = [];
+  for (let after = -1; ; ) {
+    const part = await db.get<{ text: string | null; last: number }>`
+      SELECT string_agg(text, ',' ORDER BY place) AS text, max(place) AS last FROM (
+        SELECT place, text FROM billing WHERE kind = ${kind} AND place > ${after} AND version > ${since}
+        ORDER BY place LIMIT ${BILLED_AT_ONCE}
+      ) AS part`;
+    if (!part?.text) return new JsonText(['[', ...texts, ']']);
+    texts.push(texts.length ? `,${part.text}` : part.text);
+    after = part.last;
+  }
+}
+
+/** The number of users who can sign in, by subscriber. */
+async function activeUsers(db: Queries): Promise<Map<string, number>> {
+  const rows = await db.all<{ tenant: string; users: number }>`
+    SELECT tenant, count(*) AS users FROM account WHERE kind = 'user' AND active = 1 GROUP BY tenant`;
+  return new Map(rows.map(({ tenant, users }) => [tenant, users]));
 }
 
 /**
@@ -111,8 +132,17 @@ export async function platformFor(db: Queries, account: Account, since = -1): Pr
   if (kind === 'owner') {
     const owners = (await accountsOf(db, null, 'owner')).map(seenAccount);
     const staff = (await accountsOf(db, null, 'staff')).map((row) => seenAccount<PlatformAccountant>(row));
-    const billing = data.billing && ({ ...data.billing, ...(await billedSince(db, since)) } as unknown as PlatformBilling);
-    return { version, data: { ...data, owners, staff, tenants, ...(billing && { billing }) } };
+    const users = await activeUsers(db);
+    const counted = tenants.map((tenant) => ({ ...tenant, users: users.get(tenant.id) ?? 0 }));
+    const billing = data.billing && {
+      ...data.billing,
+      invoices: await billedSince(db, 'invoices', since),
+      payments: await billedSince(db, 'payments', since),
+    };
+    return {
+      version,
+      data: { ...data, owners, staff, tenants: counted, ...(billing && { billing: billing as unknown as PlatformBilling }) },
+    };
   }
   const { v, created, plans = [] } = data;
   const seen = { v, owners: [], audit: [], seq: {}, created, migrated: true };
@@ -140,7 +170,8 @@ export function changePlatform(db: Database, account: Account, sent: PlatformUpl
     }
     await Promise.all(
       tenants.map(
-        ({ id, companies: _companies, ...record }) => tx.run`UPDATE tenant SET record = ${cjs(record)} WHERE id = ${id}`,
+        ({ id, companies: _companies, users: _users, ...record }) =>
+          tx.run`UPDATE tenant SET record = ${cjs(record)} WHERE id = ${id}`,
       ),
     );
     // Servers of the previous release may have put invoices there.
@@ -184,24 +215,13 @@ interface StoredStore {
   version: number;
 }
 
-const storeFrom = ({ id, roles, rules, version }: TenantRow, accounts: readonly Account[]): StoredStore => {
+export async function storeOf(db: Queries, tenant: string): Promise<StoredStore> {
+  const { id, roles, rules, version } = await tenantRow(db, tenant);
+  const accounts = await db.all<Account>`SELECT * FROM account WHERE tenant = ${tenant} ORDER BY place, id`;
   const users = accounts.filter(({ kind }) => kind === 'user').map((user) => seenAccount(user));
   const ess = accounts.filter(({ kind }) => kind === 'emp').map((account) => seenAccount<PortalAccount>(account));
   return { store: { id, users, roles: JSON.parse(roles), approvalRules: JSON.parse(rules), ess }, version };
-};
-
-/** The stores of subscribers, in their order. */
-export async function storesOf(db: Queries, tenants: readonly TenantRow[]): Promise<StoredStore[]> {
-  const accounts = await inTenants<Account & { tenant: string }>(
-    tenants,
-    (id) => db.all`SELECT * FROM account WHERE tenant = ${id} ORDER BY place, id`,
-    () => db.all`SELECT * FROM account WHERE tenant IS NOT NULL ORDER BY place, id`,
-  );
-  return tenants.map((tenant) => storeFrom(tenant, accounts.get(tenant.id) ?? []));
 }
-
-export const storeOf = async (db: Queries, tenant: string): Promise<StoredStore> =>
-  (await storesOf(db, [await tenantRow(db, tenant)]))[0] as StoredStore;
 
 /** The employees of a subscriber who can sign in to the portal. */
 export const portalAccountsOf = async (db: Queries, tenant: string): Promise<PortalAccount[]> =>
@@ -341,6 +361,8 @@ export function changeStore(
       const { email, active, companies, ...names } = user;
       await changeProfile(tx, id, { ...names, companies: JSON.parse(companies) });
       await tx.run`UPDATE account SET email = ${email}, active = ${active ? 1 : 0} WHERE id = ${id}`;
+      // The operator's page shows the number of active users.
+      if (active !== stored.users[id]?.active) await platformChanged(tx);
     }
     return storeOf(tx, tenant);
   });

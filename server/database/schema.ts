@@ -333,6 +333,7 @@ CREATE INDEX billing_version ON billing (version);
   },
   // The README used to advise that the off-site store deletes old files, which also deleted attachments: send them again.
   "DELETE FROM offsite WHERE name LIKE 'files/%';",
+  'CREATE INDEX billing_place ON billing (kind, place, version);',
 ];
 
 const FIRST = EARLIER.length + 1;

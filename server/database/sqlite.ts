@@ -24,6 +24,24 @@ function statementsOn(connection: Connection): Statements {
   };
 }
 
+/** How long statements may follow each other before other requests get their turn, in milliseconds. */
+const TURN_MS = 10;
+
+/** SQLite answers at once: without a pause, work with hundreds of statements would hold up everybody else. */
+function inTurns(statements: Statements): Statements {
+  let end = 0;
+  async function turn(): Promise<void> {
+    if (performance.now() < end) return;
+    await new Promise((resolve) => setImmediate(resolve));
+    end = performance.now() + TURN_MS;
+  }
+  return {
+    all: (text, ...values) => turn().then(() => statements.all(text, ...values)),
+    get: (text, ...values) => turn().then(() => statements.get(text, ...values)),
+    run: statements.run,
+  };
+}
+
 const isRead = (text: TemplateStringsArray): boolean => /^\s*SELECT\b/.test(text[0] as string);
 
 /** One connection runs all transactions, one after the other. A second one reads committed data at the same time. */
@@ -62,7 +80,7 @@ export async function openSqlite(folder: string): Promise<Engine> {
       writer.exec(`PRAGMA user_version = ${SCHEMA_VERSION}`);
     });
   const reader = connect(file);
-  const reading = statementsOn(reader);
+  const reading = inTurns(statementsOn(reader));
 
   return {
     all: (text, ...values) => (isRead(text) ? reading.all(text, ...values) : queue(() => writing.all(text, ...values))),

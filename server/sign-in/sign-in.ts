@@ -8,7 +8,7 @@ import { addressOf } from '../base/addresses.ts';
 import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, gateOf, type Server, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
-import { companiesFor, logPlatform, platformFor, storesOf, tenantsFor } from '../stores.ts';
+import { companiesFor, logPlatform, platformFor, storeOf } from '../stores.ts';
 import { countSignIn } from '../visits.ts';
 import {
   type Account,
@@ -32,24 +32,26 @@ const RESET_LINKS = 5;
 
 type Begin = (server: Server, account: Account) => Promise<Partial<BootstrapReply>>;
 
-/** The stores with which a page starts. Operators get a subscriber's documents only when they open the subscriber. */
-const stores: Begin = async (server, account) => {
-  const { db } = server;
+/** The operator's people get the users and books of a subscriber only when they open the subscriber. */
+const platform: Begin = async ({ db }, account) => {
   const { data: plat, version: platVersion } = await platformFor(db, account);
-  const boot = { plat, platVersion, stores: {}, storeVer: {}, companies: {}, companyVer: {} } as BootstrapReply;
-  const tenants = await tenantsFor(db, account);
-  for (const { store, version } of await storesOf(db, tenants)) {
-    boot.stores[store.id] = store;
-    boot.storeVer[store.id] = version;
-  }
-  const companies = await companiesFor(db, account, tenants);
-  if (account.kind === 'owner') for (const { id } of companies) boot.companies[id] = { _stub: true };
-  else Object.assign(boot, await server.companies.documents(companies, seenAccount(account)));
-  return boot;
+  return { plat, platVersion, stores: {}, storeVer: {}, companies: {}, companyVer: {} };
+};
+
+const stores: Begin = async (server, account) => {
+  const { db, companies } = server;
+  const id = account.tenant ?? '';
+  const { store, version } = await storeOf(db, id);
+  return {
+    ...(await platform(server, account)),
+    stores: { [id]: store },
+    storeVer: { [id]: version },
+    ...(await companies.documents(await companiesFor(db, account, [{ id }]), seenAccount(account))),
+  };
 };
 
 /** Loads the data with which a page starts, by kind of session. Modules add their own kinds. */
-export const BEGIN: Partial<Record<SessionKind, Begin>> = { owner: stores, user: stores };
+export const BEGIN: Partial<Record<SessionKind, Begin>> = { owner: platform, staff: platform, user: stores };
 
 async function bootstrap(server: Server, account: Account): Promise<BootstrapReply> {
   const begin = BEGIN[account.kind];

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { badRequest, notYours, Refusal } from '../refusals.ts';
-import { mayIn, storeOf } from '../stores.ts';
+import { mayIn, platformChanged, storeOf } from '../stores.ts';
 import { type Account, accountById, newRecovery, prepareAccount, resetTwoStep, seenAccount, setPassword } from './accounts.ts';
 
 /** Passwords and codes of a subscriber's users. Their other fields are in the subscriber's store. */
@@ -39,7 +39,8 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     const id = await db.atomic(async (tx) => {
       await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
       const id = await enter(tx);
-      if (!body.active) await tx.run`UPDATE account SET active = 0 WHERE id = ${id}`;
+      if (body.active) await platformChanged(tx);
+      else await tx.run`UPDATE account SET active = 0 WHERE id = ${id}`;
       return id;
     });
     const { store, version } = await storeOf(db, tenant);

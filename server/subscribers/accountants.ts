@@ -5,7 +5,6 @@ import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Head, type Server, sinceIn, text } from '../endpoint.ts';
 import { notYours } from '../refusals.ts';
 import { type Account, accountById, prepareAccount, resetTwoStep, seenAccount, setPassword } from '../sign-in/accounts.ts';
-import { BEGIN } from '../sign-in/sign-in.ts';
 import { endTokens } from '../sign-in/tokens.ts';
 import { platformChanged, platformFor } from '../stores.ts';
 
@@ -13,11 +12,6 @@ import { platformChanged, platformFor } from '../stores.ts';
 
 export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   const OPERATOR = ['owner'] as const;
-
-  BEGIN.staff = async (server, account) => {
-    const { data: plat, version: platVersion } = await platformFor(server.db, account);
-    return { plat, platVersion, stores: {}, storeVer: {}, companies: {}, companyVer: {} };
-  };
 
   async function checkAccountant(tx: Queries, id: string): Promise<void> {
     if ((await accountById(tx, id))?.kind !== 'staff') throw notYours();

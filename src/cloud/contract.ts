@@ -67,6 +67,13 @@ export type SessionKind = 'owner' | 'user' | 'emp' | 'staff';
 /** What an account has to do before it can work: replace a temporary password, or switch on two-step verification. */
 export type Gate = 'password' | 'mfa';
 
+declare module '../kernel/state.ts' {
+  interface TenantRecord {
+    /** The number of users who can sign in. The server counts them for operators. */
+    users?: number;
+  }
+}
+
 export interface BootstrapReply {
   /** "cloudflare": changes are uploaded record by record. */
   edition: 'cloudflare';
@@ -78,6 +85,7 @@ export interface BootstrapReply {
   /** Users of a company only get their own subscriber, accountants their clients. */
   plat: PlatformStore;
   platVersion: number;
+  /** The operator's people get users and books of a subscriber only when they open it. */
   stores: Record<string, TenantStore>;
   storeVer: Record<string, number>;
   companies: Record<string, CompanyData | Stub>;

@@ -11,7 +11,7 @@ import { hydCompany, supportHydrate } from './sync/hydration.ts';
 import { changePlatform, platformSince, takePlatformNews } from './sync/platform.ts';
 import { flushNow } from './sync/queue.ts';
 import { storage } from './sync/storage.ts';
-import { hydStore } from './sync/stores.ts';
+import { hydStore, takeStore } from './sync/stores.ts';
 
 /** The operator's customers on the server. */
 
@@ -66,4 +66,11 @@ export const subscribers: Edition['subscribers'] = {
     }),
 
   fetch: supportHydrate,
+
+  async fetchUsers(id) {
+    const { store, version } = await call('GET /api/tenants/:id/store', undefined, id);
+    if (!unsaved(TKEY(id))) takeStore(id, store, version);
+  },
+
+  activeUsers: ({ users = 0 }) => users,
 };

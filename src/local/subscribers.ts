@@ -14,7 +14,7 @@ import { storageFull } from '../shell/guard.ts';
 import type { Edition } from '../tenancy/edition.ts';
 import { type ApprovalRule, BOOKS_ADMIN, defaultRoles, defaultRules, rulesOff } from '../tenancy/roles.rules.ts';
 import { CKEY, TKEY } from '../tenancy/storage.ts';
-import { nextPlatCode, savePlat, saveTenantStore } from '../tenancy/stores.ts';
+import { nextPlatCode, savePlat, saveTenantStore, tenantStore } from '../tenancy/stores.ts';
 import { newPassword, newRecovery } from './credentials.ts';
 import { storage } from './storage.ts';
 
@@ -76,4 +76,6 @@ export const subscribers: Edition['subscribers'] = {
   },
 
   fetch: async () => {},
+  fetchUsers: async () => {},
+  activeUsers: ({ id }) => tenantStore(id).users.filter((user) => user.active !== false).length,
 };

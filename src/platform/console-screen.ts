@@ -15,9 +15,10 @@ import {
   OPERATOR_SETTINGS,
   PTAB_X,
 } from '../tenancy/console.ts';
+import { EDITION } from '../tenancy/edition.ts';
 import type { AccountRecord } from '../tenancy/records.ts';
 import { hasServer } from '../tenancy/server-calls.ts';
-import { tenantRec, tenantStore } from '../tenancy/stores.ts';
+import { tenantRec } from '../tenancy/stores.ts';
 import type {} from './billing/billing.rules.ts';
 import './billing/own-books.rules.ts';
 import { subForm } from './subscriber-form.ts';
@@ -45,10 +46,7 @@ const newButton = (): Html =>
   html`<button class="btn primary" data-a="ptnew">${ico('plus', 16)}${L('مشترك جديد', 'New subscriber')}</button>`;
 
 function subscriberList(): Html {
-  const all = subscribers().map((tenant) => ({
-    ...tenant,
-    users: tenantStore(tenant.id).users.filter((user) => user.active !== false).length,
-  }));
+  const all = subscribers().map((tenant) => ({ ...tenant, users: EDITION.subscribers.activeUsers(tenant) }));
   const users = all.reduce((sum, row) => sum + row.users, 0);
   const found = all.filter((row) => match('psub', row.code, row.ar, row.en, row.contact.email));
   return html`

@@ -100,7 +100,11 @@ const clicked = (button: HTMLElement): TenantRecord => subscriber(idOf(button));
 
 export function install(): void {
   ACT.add(null, {
-    ptview: (row) => subView(idOf(row)),
+    ptview: (row) =>
+      attempt(row, async () => {
+        await EDITION.subscribers.fetchUsers(idOf(row));
+        subView(idOf(row));
+      }),
     tsedit: (button) => attempt(button, async () => subForm(clicked(button))),
     tssupport: (button) => attempt(button, () => helpSubscriber(clicked(button).id)),
     tsdelask: (button) =>

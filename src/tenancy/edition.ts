@@ -86,6 +86,10 @@ interface Subscribers {
   change<T>(work: () => T): Promise<T>;
   /** Brings all of a subscriber's stores to this page. */
   fetch(id: string): Promise<void>;
+  /** Brings only the subscriber's users and roles. */
+  fetchUsers(id: string): Promise<void>;
+  /** The number of users who can sign in. */
+  activeUsers(record: TenantRecord): number;
 }
 
 /** The contents of attachments, by the id of their record. */

@@ -29,6 +29,7 @@ import {
 import { fail } from '../kernel/texts.ts';
 import { ensureAllEmpAccounts } from '../ledger/chart.ts';
 import { defaultItemCats } from '../ledger/company.ts';
+import { byId } from '../ledger/lookups.ts';
 import { ensureCollections } from '../ledger/posting/collections.ts';
 import { ensureTaxes } from '../ledger/taxes.ts';
 import { openSound, withDamaged } from './damaged.ts';
@@ -52,7 +53,7 @@ export function pAudit(act: string, what: string): void {
   if (log.length > LOG_LONGEST) log.splice(0, log.length - LOG_LONGEST);
 }
 
-export const tenantRec = (id: string): TenantRecord | undefined => PLAT?.tenants.find((tenant) => tenant.id === id);
+export const tenantRec = (id: string): TenantRecord | undefined => PLAT?.tenants && byId(PLAT.tenants, id);
 
 export const orDefault = <T>(list: T[] | undefined, preset: () => T[]): T[] => (Array.isArray(list) ? list : preset());
 

@@ -62,11 +62,10 @@ async function fetchNewVersions(): Promise<void> {
   if (!versions) return;
   try {
     const { plat, stores, companies } = versions;
-    // The console counts the users of all subscribers.
-    const tenants = Object.keys(stores).filter((id) => (OWNER || id === TEN?.id) && isNews(TKEY(id), stores[id]));
-    const isShown = isNews(PK, plat) || tenants.length > 0;
+    const tenant = TEN && isNews(TKEY(TEN.id), stores[TEN.id]) ? TEN.id : '';
+    const isShown = isNews(PK, plat) || !!tenant;
     if (isNews(PK, plat)) await pollPlatform();
-    for (const id of tenants) await pollStore(id);
+    if (tenant) await pollStore(tenant);
     if (isShown && (CURU || OWNER)) whenFree(render);
     if (!CO_ID || !isNews(CKEY(CO_ID), companies[CO_ID])) return;
     if (dialogOpen()) whenFree(pollOnce);

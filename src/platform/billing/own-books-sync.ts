@@ -28,6 +28,7 @@ const inTurn = oneAtATime();
 async function inFullBooks<T>(run: () => T): Promise<T | undefined> {
   const link = booksLink();
   if (!link) return undefined;
+  await EDITION.subscribers.fetchUsers(link.tid);
   await EDITION.storage.fetch(link.cid);
   // Large books take a moment to arrive, to open and to work in.
   await pause();
