@@ -150,7 +150,8 @@ books.work(() => {
   issueSale(invoice(300).id);
   approveBill(bill(70).id);
   receipt(30);
-  postVoucher(payment(9000));
+  S.accounts.push({ ...(acc('1102') as Account), code: '1110', role: null });
+  postVoucher(payment(9000, { method: '1110' }));
   createPrepaid({ ar: 'إيجار', pacc: '1105', eacc: '5202', amount: 900, start: '2026-07', months: 3, proj: '' });
   buyCar(900);
   preparePayroll('2026-06');
@@ -328,6 +329,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['hr', 'a bank account that is none', () => Object.assign(acc('1102') as Account, { cash: false }), NO_RIGHT],
   ['accountant', 'an expense that offsets opening balances', () => Object.assign(acc('5202') as Account, { role: 'opening' }), SYSTEM],
   ['accountant', 'the bank as an account without money', () => Object.assign(acc('1102') as Account, { cash: false }), SYSTEM],
+  ['accountant', 'a second bank account as one without money, though it has paid', () => Object.assign(acc('1110') as Account, { cash: false }), 'so it stays a cash/bank account'],
   ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],
   ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0] as Employee, { accs: { adv: '5202' } }), 'Account 5202 does not belong to this employee'],
   ['sales', 'the prices of storage', () => Object.assign(S.settings, { wms: { rates: { ambient: 0, chilled: 0, frozen: 0 }, handIn: 0, handOut: 0, min: 0 } }), NO_RIGHT],

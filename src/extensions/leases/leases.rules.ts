@@ -1,5 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { COLLECTIONS, MANUAL } from '../../ledger/posting/collections.ts';
+import { CASH_IN } from '../../ledger/rules/cash-rules.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import '../../management/cost-centres/cost-centres.rules.ts';
 
@@ -63,6 +64,7 @@ NAMED['contacts']?.push(['leases', 'ct']);
 NAMED['projects']?.push(['leases', 'proj']);
 NAMED['costCentres']?.push(['leases', 'cc']);
 ACCOUNTS_IN.push(['leases', 'cash'], ['leases', 'expAcc']);
+CASH_IN.push(['leases', 'cash']);
 MANUAL.push('lease');
 
 export const lease = (id: string | undefined): Readonly<Lease> | undefined => S.leases.find((lease) => lease.id === id);

@@ -2,6 +2,7 @@ import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { CASH_IN } from '../../ledger/rules/cash-rules.ts';
 import { ACCOUNTS_IN } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 
@@ -135,6 +136,7 @@ COLLECTIONS.push(
 );
 
 ACCOUNTS_IN.push(['bankLines', 'acc']);
+CASH_IN.push(['bankLines', 'acc']);
 
 /** The entry that a line was matched with or that its voucher has posted. */
 export const entryOf = ({ status, how }: Readonly<BankLine>): string | undefined =>

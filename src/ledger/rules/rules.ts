@@ -1,5 +1,6 @@
 /** Registers all rules of the ledger. */
 import './asset-rules.ts';
+import './cash-rules.ts';
 import './entry-rules.ts';
 import './hierarchy-rules.ts';
 import './period-rules.ts';

@@ -2,8 +2,9 @@ import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { acc, children, descendants } from '../../ledger/lookups.ts';
+import { acc, children, descendants, openBooks } from '../../ledger/lookups.ts';
 import type { Account } from '../../ledger/records.ts';
+import { CASH_STAYS } from '../../ledger/rules/cash-rules.ts';
 import { accountUsed } from '../../ledger/rules/references.ts';
 import { checkStockAccount } from '../../ledger/stock/stock-accounts.ts';
 
@@ -52,6 +53,7 @@ export function saveAccount(input: AccountInput, code?: string): Account {
   }
   const fixed = isFixed(account.code);
   if (account.active && !active) checkStockAccount(account.code);
+  if (!account.role && account.cash && !cash && openBooks.sum('cash uses', account.code)) fail(...CASH_STAYS);
   if (account.role && !active) fail('لا يمكن إيقاف حساب نظام', 'A system account cannot be deactivated');
   if (postable !== account.postable && fixed)
     fail('لا يمكن تغيير مستوى حساب مستخدم أو له حسابات فرعية', 'Cannot change the level of a used account or one with children');
