@@ -93,14 +93,24 @@ function registerAssets(draft: Bill, line: BillLine): FixedAsset[] {
   });
 }
 
-/** Received goods are on the inventory account already: their bill clears the account on which they wait for it. */
-function checkCleared({ lines }: Readonly<Bill>, receipt: Readonly<StockDoc>): void {
-  const [waiting, inventory] = [role('grni'), invAccounts()];
-  const isOn = (accounts: readonly string[]): boolean => lines.some((line) => !line.asset && accounts.includes(line.acc));
-  if (isOn(inventory) && !isOn([waiting]))
+/**
+ * Received goods are on the inventory account already: their bill clears the account on which they wait for it. A receipt
+ * that follows its bill clears one account or the other, never both.
+ */
+function checkGoods({ lines }: Readonly<Bill>, receipt: Readonly<StockDoc> | undefined): void {
+  const waiting = role('grni');
+  const inventory = invAccounts();
+  const wrong = lines.find((line) => !line.asset && inventory.includes(line.acc));
+  if (!wrong) return;
+  if (receipt)
     fail(
       `بضاعة السند ${ltr(receipt.no)} دخلت حساب المخزون من قبل. اختر لها الحساب ${accLabel(waiting)}`,
       `The goods of ${receipt.no} are on the inventory account already. Choose ${accLabel(waiting)} for them`,
+    );
+  if (lines.some((line) => !line.asset && line.acc === waiting))
+    fail(
+      `بضاعة الفاتورة على حسابين: ${accLabel(wrong.acc)} و${accLabel(waiting)}. اختر الحساب ${accLabel(waiting)} لها كلها`,
+      `The goods on this bill are on two accounts, ${accLabel(wrong.acc)} and ${accLabel(waiting)}. Choose ${accLabel(waiting)} for all of them`,
     );
 }
 
@@ -119,7 +129,7 @@ export const approveBill = operation(
       if (draft.grn && receipt?.status !== 'posted') fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
       if (receipt?.billed && receipt.billed !== draft.id) fail('سند الاستلام مفوتر من قبل', 'Goods receipt is already billed');
       if (isOfOther(draft.ct, receipt)) fail('سند الاستلام لمورد آخر', 'The goods receipt belongs to another supplier');
-      if (receipt) checkCleared(draft, receipt);
+      checkGoods(draft, receipt);
 
       const lines = withRates(draft.lines).map((line) =>
         line.asset ? { ...line, assets: registerAssets(draft, line).map((asset) => asset.id) } : line,

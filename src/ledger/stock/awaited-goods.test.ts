@@ -106,13 +106,21 @@ describe('goods that are billed before they come in', () => {
     expectSound();
   });
 
-  test('received goods are not put on the inventory account again by their bill', () => {
+  test('received goods are not put on the inventory account again by their bill, also beside others', () => {
     const grn = move('grn', 10);
-    const draft = (acc: string): string =>
-      saveBill({ ct: 'sup', date, grn, lines: [{ desc: 'Pipes', qty: 10, price: 30, tax: 'S', acc }] }).id;
-    const [wrong, right] = [draft('1108'), draft('2107')];
-    expect(refusal(() => approveBill(wrong))).toMatch(/^The goods of GRN-00001 are on the inventory account already/);
-    approveBill(right);
+    const draft = (accounts: string[], receipt?: string): string => {
+      const lines = accounts.map((acc) => ({ desc: 'Pipes', qty: 10 / accounts.length, price: 30, tax: 'S', acc }));
+      return saveBill({ ct: 'sup', date, grn: receipt, lines }).id;
+    };
+    const wrong = [draft(['1108'], grn), draft(['2107', '1108'], grn), draft(['2107', '1108'])];
+    const again =
+      'The goods of GRN-00001 are on the inventory account already. Choose 2107 · Goods received not invoiced for them';
+    expect(wrong.map((id) => refusal(() => approveBill(id)))).toEqual([
+      again,
+      again,
+      'The goods on this bill are on two accounts, 1108 · Inventory and 2107 · Goods received not invoiced. Choose 2107 · Goods received not invoiced for all of them',
+    ]);
+    approveBill(draft(['2107'], grn));
     expect([worth(), bal('2107')]).toEqual([[300, 300], 0]);
   });
 
