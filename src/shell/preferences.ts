@@ -49,8 +49,10 @@ export function applyLangTheme(): void {
   const { documentElement: root, body } = document;
   body.classList.toggle('m', LAST_M);
   body.classList.toggle('rail', !!P.rail && !LAST_M);
-  root.lang = P.lang;
-  root.dir = P.lang === 'en' ? 'ltr' : 'rtl';
+  // Setting it again would lay out the whole page anew.
+  if (root.lang !== P.lang) root.lang = P.lang;
+  const dir = P.lang === 'en' ? 'ltr' : 'rtl';
+  if (root.dir !== dir) root.dir = dir;
   if (P.theme === 'auto') delete root.dataset['theme'];
   else root.dataset['theme'] = P.theme;
   document.title = L('ترقل', 'Tarqel');

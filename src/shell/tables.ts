@@ -280,14 +280,36 @@ function reachScrolling(): void {
   }
 }
 
+/** What the layout of a table follows from: its headings, the longest text of each column and the room it has. */
+interface Measured {
+  texts: string;
+  width: number;
+}
+
+let measured = new WeakMap<HTMLElement, Measured>();
+
+/** Like `grow`, it goes by the rows that are drawn first. */
+function textsOf({ tHead, tBodies }: HTMLTableElement): string {
+  const longest: number[] = [];
+  for (const { cells } of [...(tBodies[0]?.rows ?? [])].slice(0, FIRST.list))
+    for (const [i, { textContent }] of [...cells].entries()) longest[i] = Math.max(longest[i] ?? 0, textContent.length);
+  return [tHead?.textContent, ...longest].join('|');
+}
+
 /**
  * Runs after each drawing. A table that is too wide leaves out minor columns. One that fits gets a sticky head and
- * foot, any other scrolls sideways. Tables that have left the page are dropped. A dialog passes itself, as the tables
- * behind it keep their size.
+ * foot, any other scrolls sideways. To find out, all rows are laid out several times: a table that looks as before stays
+ * as it is. Tables that have left the page are dropped. A dialog passes itself, as the tables behind it keep their size.
  */
 export function fitTables(within: ParentNode = document): void {
   narrowed.clear();
-  const boxes = [...within.querySelectorAll<HTMLElement>('.tw')];
+  const texts = new Map<HTMLElement, string>();
+  for (const table of within.querySelectorAll<HTMLTableElement>('.tw > [data-table]'))
+    texts.set(table.parentElement as HTMLElement, textsOf(table));
+  const boxes = [...within.querySelectorAll<HTMLElement>('.tw')].filter((box) => {
+    const last = measured.get(box);
+    return !last || last.texts !== texts.get(box) || last.width !== box.clientWidth;
+  });
   for (const box of boxes) {
     box.removeAttribute('data-fits');
     box.removeAttribute('data-narrow');
@@ -302,6 +324,7 @@ export function fitTables(within: ParentNode = document): void {
     if (narrower.length) wide = wide.filter(isTooWide);
   }
   for (const box of boxes) box.toggleAttribute('data-fits', !wide.includes(box));
+  for (const [box, own] of texts) measured.set(box, { texts: own, width: box.clientWidth });
   const here = new Set([...document.querySelectorAll('[data-table]')].map((element) => element.getAttribute('data-table')));
   for (const id of drawn.keys()) if (!here.has(id)) drawn.delete(id);
   // On a tall screen nothing scrolls, so draw what is missing now.
@@ -326,7 +349,10 @@ export function watchTables(): void {
   addEventListener('scroll', growInSight, { capture: true, passive: true });
   addEventListener('resize', () => fitTables());
   addEventListener('beforeprint', () => drawAll(document));
-  document.fonts?.ready.then(() => fitTables());
+  document.fonts?.ready.then(() => {
+    measured = new WeakMap();
+    fitTables();
+  });
 }
 
 /** The search field of a list. Search and filters are kept by key until the page is closed. */
