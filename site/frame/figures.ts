@@ -59,17 +59,16 @@ const table = (head: readonly string[], rows: readonly (readonly string[])[]): s
     .map((row) => `| ${row.join(' | ')} |`)
     .join('\n');
 
-/** Omani returns are due 30 days after the quarter; the application reminds of them with those due at the end of the month. */
 const VAT_RETURN_DUE = {
   eom1: ['آخر يوم من الشهر التالي للفترة', 'the last day of the month after the period'],
-  d30: ['اليوم الثلاثون بعد نهاية الربع', 'the 30th day after the end of the quarter'],
-  d28: ['اليوم الثامن والعشرين بعد نهاية الفترة', 'the 28th day after the end of the period'],
+  30: ['اليوم الثلاثون بعد نهاية الربع', 'the 30th day after the end of the quarter'],
+  28: ['اليوم الثامن والعشرين بعد نهاية الفترة', 'the 28th day after the end of the period'],
 } as const;
 
 /** Deadlines in words, and whole tables, which stand in a paragraph of their own. */
 const TEXTS: Readonly<Record<string, (english: boolean) => string>> = Object.fromEntries([
   ...Object.entries(CTY).flatMap(([code, { vatDue }]) =>
-    vatDue ? [[`vat-return.${code}`, (english: boolean) => VAT_RETURN_DUE[code === 'OM' ? 'd30' : vatDue][english ? 1 : 0]]] : [],
+    vatDue ? [[`vat-return.${code}`, (english: boolean) => VAT_RETURN_DUE[vatDue][english ? 1 : 0]]] : [],
   ),
   ...Object.entries(WHT_CATS).map(([code, categories]) => [
     `withholding.${code}`,

@@ -43,8 +43,8 @@ export interface CountryProfile {
   iban: RegExp;
   ibanAr: string;
   city: Pair;
-  /** When a VAT return is due: at the end of the next month, or 28 days after the period. */
-  vatDue: 'eom1' | 'd28' | null;
+  /** When a VAT return is due: at the end of the next month, or so many days after the period. */
+  vatDue: 'eom1' | 28 | 30 | null;
   vatFreq?: 'm';
   /** The annual tax return and the days it may take. */
   cit: readonly [name: Pair, days: number] | null;
@@ -96,7 +96,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     iban: /^AE\d{21}$/,
     ibanAr: 'الآيبان الإماراتي 23 خانة يبدأ بـ AE',
     city: ['دبي', 'Dubai'],
-    vatDue: 'd28',
+    vatDue: 28,
     cit: [['إقرار ضريبة الشركات', 'Corporate tax return'], 273],
     ss: { name: ['الهيئة العامة للمعاشات والتأمينات', 'GPSSA'], ee: 5, er: 12.5, other: 0, cap: 70000, base: 'gross' },
     leave: [30, 30],
@@ -117,7 +117,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     iban: /^OM\d{5}[0-9A-Z]{16}$/,
     ibanAr: 'الآيبان العُماني 23 خانة يبدأ بـ OM',
     city: ['مسقط', 'Muscat'],
-    vatDue: 'eom1',
+    vatDue: 30,
     cit: INCOME_TAX,
     ss: { name: ['صندوق الحماية الاجتماعية', 'Social Protection Fund'], ee: 8, er: 14.5, other: 0, cap: 3000, base: 'gross' },
     leave: [30, 30],

@@ -14,8 +14,6 @@ interface Country {
   more: Pair;
   /** What the tax is called where it isn't VAT. */
   tax?: Pair;
-  /** When the VAT return is due, where it differs from the reminder of the application. */
-  returnDue?: Pair;
   /** What applies to some people or from some day on, or isn't calculated by itself. */
   note?: Pair;
 }
@@ -46,7 +44,6 @@ const COUNTRIES: Readonly<Record<string, Country>> = {
     currency: ['ريال عُماني', 'Omani rial'],
     endOfService: ['أجر أساسي شهر عن كل سنة', 'One month’s basic wage for each year'],
     more: ['إقرار ضريبة الدخل', 'The income tax return'],
-    returnDue: ['خلال 30 يوماً من نهاية الربع', 'Within 30 days of the end of the quarter'],
     note: [
       'في الخدمة قبل أغسطس 2023 يستحق الموظف نصف شهر عن كل سنة من الثلاث الأولى. النظام يحسب شهراً كاملاً.',
       'For service before August 2023, each of the first three years counts half a month. The system calculates a full one.',
@@ -95,9 +92,9 @@ const COUNTRIES: Readonly<Record<string, Country>> = {
   },
 };
 
-function dueDate({ vatDue, vatFreq }: CountryProfile, returnDue: Pair | undefined): Html {
-  if (returnDue) return words(...returnDue);
-  if (vatDue === 'd28') return words('خلال 28 يوماً من نهاية الفترة', 'Within 28 days of the end of the period');
+function dueDate({ vatDue, vatFreq }: CountryProfile): Html {
+  if (typeof vatDue === 'number')
+    return words(`خلال ${vatDue} يوماً من نهاية الفترة`, `Within ${vatDue} days of the end of the period`);
   return vatFreq === 'm'
     ? words('شهري، آخر يوم في الشهر التالي', 'Monthly, the last day of the following month')
     : words('آخر يوم في الشهر التالي لنهاية الفترة', 'The last day of the month after the period');
@@ -115,7 +112,6 @@ function panel(code: string, profile: CountryProfile, isFirst: boolean): Html {
     currency,
     endOfService,
     more,
-    returnDue,
     note,
     tax = ['ضريبة القيمة المضافة', 'VAT, the standard rate'],
   } = COUNTRIES[code] as Country;
@@ -137,7 +133,7 @@ function panel(code: string, profile: CountryProfile, isFirst: boolean): Html {
       <div>${rate}</div>
       <dl>
         ${fact(words('العملة', 'Currency'), words(`${currency[0]}، ${decimals[0]}`, `${currency[1]}, ${decimals[1]}`))}
-        ${vat > 0 && fact(words('موعد الإقرار', 'Return due'), dueDate(profile, returnDue))}
+        ${vat > 0 && fact(words('موعد الإقرار', 'Return due'), dueDate(profile))}
         ${vat > 0 && fact(words('الرقم الضريبي', 'Tax number'), words(vatAr, vatEn))}
         ${fact(
           words(...ss.name),

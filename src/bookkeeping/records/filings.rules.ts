@@ -1,7 +1,9 @@
 import { type CompanyData, listOf } from '../../kernel/state.ts';
 import type { Named } from '../../kernel/texts.ts';
+import { type CountryProfile, ctyP } from '../../ledger/countries.ts';
 import { addDays, daysBetween, monthEnd, ymAdd } from '../../ledger/dates.ts';
 import type { VatSettlement } from '../../ledger/records.ts';
+import { vatReturnDue } from '../../ledger/vat/vat-quarters.ts';
 import { type BkFiling, type BkSettings, settingsOf, sinceOf, today } from './records.rules.ts';
 
 /** The calendar of statutory filings that the service answers for. */
@@ -57,20 +59,20 @@ export function kindsFor(services: readonly string[], { wht }: Readonly<BkSettin
   return (Object.keys(answersFor) as FilingKind[]).filter((kind) => answersFor[kind]);
 }
 
-function quarter(year: string, number: number): BkPeriod {
+function quarter(year: string, number: number, country: CountryProfile): BkPeriod {
   const to = monthEnd(`${year}-${String(number * 3).padStart(2, '0')}`);
   return {
     id: `vat-${year}-Q${number}`,
     from: `${ymAdd(to, -2)}-01`,
     to,
-    due: monthEnd(ymAdd(to, 1)),
+    due: vatReturnDue(to, country),
     label: { ar: `الربع ${number} ${year}`, en: `Q${number} ${year}` },
   };
 }
 
-function month(kind: FilingKind, ym: string): BkPeriod {
+function month(kind: FilingKind, ym: string, country: CountryProfile): BkPeriod {
   const next = ymAdd(ym, 1);
-  const due = { gosi: `${next}-15`, wht: `${next}-10` }[kind as string] ?? monthEnd(next);
+  const due = { gosi: `${next}-15`, wht: `${next}-10` }[kind as string] ?? vatReturnDue(monthEnd(ym), country);
   return { id: `${kind}-${ym}`, from: `${ym}-01`, to: monthEnd(ym), due, ym, label: { ar: ym, en: ym } };
 }
 
@@ -90,13 +92,19 @@ function fiscalYear(year: number, fyEnd: string): BkPeriod {
 }
 
 /** The periods of a kind in the calendar years of both dates, the years between them, and one year more on either side. */
-export function bkPeriods(kind: FilingKind, { vatFreq, fyEnd }: Readonly<BkSettings>, first: string, last: string): BkPeriod[] {
+export function bkPeriods(
+  kind: FilingKind,
+  { vatFreq, fyEnd }: Readonly<BkSettings>,
+  first: string,
+  last: string,
+  country: CountryProfile,
+): BkPeriod[] {
   const periods: BkPeriod[] = [];
   for (let year = Number(first.slice(0, 4)) - 1; year <= Number(last.slice(0, 4)) + 1; year++) {
     const name = String(year).padStart(4, '0');
     if (kind === 'zakat') periods.push(fiscalYear(year, fyEnd));
-    else if (kind === 'vat' && vatFreq === 'q') periods.push(...[1, 2, 3, 4].map((number) => quarter(name, number)));
-    else for (let index = 0; index < 12; index++) periods.push(month(kind, ymAdd(`${name}-01`, index)));
+    else if (kind === 'vat' && vatFreq === 'q') periods.push(...[1, 2, 3, 4].map((number) => quarter(name, number, country)));
+    else for (let index = 0; index < 12; index++) periods.push(month(kind, ymAdd(`${name}-01`, index), country));
   }
   return periods;
 }
@@ -105,6 +113,7 @@ export function bkPeriods(kind: FilingKind, { vatFreq, fyEnd }: Readonly<BkSetti
 export function schedule(doc: Readonly<CompanyData>, services: readonly string[], day = today()): BkScheduledFiling[] {
   const settings = settingsOf(doc);
   const start = sinceOf(doc, day);
+  const country = ctyP(doc.settings?.company?.country || 'SA');
   const recorded = new Map(listOf<BkFiling>(doc, 'bkFilings').map((filing) => [filing.id, filing]));
   const settlementOf = ({ from, to }: BkPeriod): BkScheduledFiling['vatReturn'] => {
     const found = listOf<VatSettlement>(doc, 'vatReturns').find(
@@ -127,7 +136,7 @@ export function schedule(doc: Readonly<CompanyData>, services: readonly string[]
   };
   return kindsFor(services, settings)
     .flatMap((kind) =>
-      bkPeriods(kind, settings, start, day)
+      bkPeriods(kind, settings, start, day, country)
         .filter(({ from, due }) => due >= start && from <= day)
         .map((period) => scheduled(kind, period)),
     )

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
 import type { CompanyData } from '../../kernel/state.ts';
+import { ctyP } from '../../ledger/countries.ts';
 import * as BK from '../bk.rules.ts';
 
 const books = (members: object): CompanyData => members as CompanyData;
@@ -80,6 +81,16 @@ describe('the filing calendar', () => {
     expect(recorded('submitted')).toMatchObject({ status: 'submitted', overdue: false });
   });
 
+  test('has the due dates of VAT returns in the country of the company', () => {
+    const due = (country: string, vatFreq: string) =>
+      BK.schedule(
+        books({ settings: { company: { country } }, bkSet: { since: '2025-07-01', vatFreq } }),
+        ['vat'],
+        '2025-07-20',
+      )[0]?.due;
+    expect([due('AE', 'q'), due('OM', 'q'), due('AE', 'm')]).toEqual(['2025-07-28', '2025-07-30', '2025-07-28']);
+  });
+
   test('names the settlement of a period', () => {
     const vatReturns = [{ id: 'v1', no: 'VAT-1', status: 'posted', from: '2025-04-01', to: '2025-06-30' }];
     const rows = BK.schedule(books({ bkSet: { since: '2025-05-01' }, vatReturns }), ['vat'], '2025-07-20');
@@ -108,7 +119,7 @@ describe('the filing calendar', () => {
     ['12-31', 2024, '2024-01-01', '2024-12-31', '2025-04-30'],
   ])('the fiscal year to %s in %i', (fyEnd, year, from, to, due) => {
     const settings = BK.settingsOf(books({ bkSet: { fyEnd } }));
-    const periods = BK.bkPeriods('zakat', settings, `${year}-01-01`, `${year}-12-31`);
+    const periods = BK.bkPeriods('zakat', settings, `${year}-01-01`, `${year}-12-31`, ctyP('SA'));
     expect(periods.find(({ id }) => id === `zakat-${year}`)).toMatchObject({ from, to, due });
   });
 });

@@ -20,7 +20,8 @@ export interface Quarter {
 export const quarterFrom = (month: string): Quarter => ({ id: `${month}-01`, to: monthEnd(ymAdd(month, 2)) });
 
 /** The last day for the return of a period that ends on this day. */
-export const vatReturnDue = (to: string): string => (ctyP().vatDue === 'd28' ? addDays(to, 28) : monthEnd(ymAdd(ymOf(to), 1)));
+export const vatReturnDue = (to: string, { vatDue } = ctyP()): string =>
+  typeof vatDue === 'number' ? addDays(to, vatDue) : monthEnd(ymAdd(ymOf(to), 1));
 
 /** The calendar quarters of the books, the one in progress first. */
 export function quarters(): Quarter[] {

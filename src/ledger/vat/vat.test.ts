@@ -169,6 +169,7 @@ test('a quarter that only gives tax back is settled too', () => {
 test.each([
   ['SA', '2026-07-31'],
   ['AE', '2026-07-28'],
+  ['OM', '2026-07-30'],
 ])('the return of the second quarter in %s is due on %s', (country, due) => {
   openCompany((d) => {
     d.settings.company.country = country;
