@@ -20,7 +20,13 @@ function open<T extends Sale | Bill>(documents: readonly T[], balanceOf: (docume
 }
 
 /** All open invoices, from one pass over the books. */
-export const openInvoices = readOnce(() => open(S.sales, (sale) => saleBalAsOf(sale, AFTER_ALL, settledAsOf(AFTER_ALL))));
+export const openInvoices = readOnce(() => {
+  const settled = settledAsOf(AFTER_ALL);
+  return open(S.sales, (sale) => saleBalAsOf(sale, AFTER_ALL, settled));
+});
 
 /** All open bills. */
-export const openBills = readOnce(() => open(S.bills, (bill) => billBalAsOf(bill, AFTER_ALL, settledAsOf(AFTER_ALL))));
+export const openBills = readOnce(() => {
+  const settled = settledAsOf(AFTER_ALL);
+  return open(S.bills, (bill) => billBalAsOf(bill, AFTER_ALL, settled));
+});
