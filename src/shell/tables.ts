@@ -73,6 +73,8 @@ export const ROW_MARKS = slot<[action: string, row: unknown], Html>();
 /** Rows drawn at first. Statements are usually read to the end. */
 const FIRST = { list: 50, statement: 100 };
 const MORE = 100;
+/** Rows of a list that the browser prints: drawing tens of thousands would freeze the page for many seconds. */
+const PRINTED = 1000;
 
 const drawn = new Map<string, DrawnTable>();
 /** How many rows a table showed before it was drawn again, by its key. */
@@ -239,24 +241,46 @@ function grow(element: Element, to: number): void {
   const rows = rowsOf(table, table.shown, to);
   element.querySelector('tbody')?.append(...elementOf(html`<table><tbody>${rows}</tbody></table>`).querySelectorAll('tr'));
   table.shown = Math.min(to, table.rows.length);
-  grown.set(table.key, table.shown);
 }
 
 /** Draws more rows of tables whose end is near the visible part. */
 function growInSight(): void {
   for (const element of document.querySelectorAll('[data-table]')) {
     const table = drawnTable(element);
-    if (table && table.shown < table.rows.length && element.getBoundingClientRect().bottom < innerHeight * 2)
+    if (table && table.shown < table.rows.length && element.getBoundingClientRect().bottom < innerHeight * 2) {
       grow(element, table.shown + MORE);
+      grown.set(table.key, table.shown);
+    }
   }
 }
 
 /** Lists start with their first rows again on another screen. */
 export const forgetGrown = (): void => grown.clear();
 
-/** Draws the remaining rows of all tables inside, for printing. */
+/** Draws the remaining rows of all tables inside, for printed forms. */
 export function drawAll(within: ParentNode): void {
   for (const element of within.querySelectorAll('[data-table]')) grow(element, Number.POSITIVE_INFINITY);
+}
+
+/** Draws the rows that the browser prints with the page. Below a longer list stands where to find the others. */
+function drawPrinted(): void {
+  for (const element of document.querySelectorAll('[data-table]')) {
+    grow(element, PRINTED);
+    const table = drawnTable(element);
+    const left = table ? table.rows.length - table.shown : 0;
+    if (!left) continue;
+    const count = left.toLocaleString('en');
+    const note = html`
+      <p class="unprinted">
+        ${L(`لم يُطبع ${count} من الصفوف. صدّر القائمة إلى Excel لتراها كلها`, `${count} more rows are not printed. Export the list to Excel to see them all`)}
+      </p>
+    `;
+    element.after(elementOf(note));
+  }
+}
+
+function removeNotes(): void {
+  for (const note of document.querySelectorAll('.unprinted')) note.remove();
 }
 
 /** Whether a table needs more room than its place has. On phones, tables shown as lists of entries always fit. */
@@ -348,7 +372,8 @@ export function watchTables(): void {
   });
   addEventListener('scroll', growInSight, { capture: true, passive: true });
   addEventListener('resize', () => fitTables());
-  addEventListener('beforeprint', () => drawAll(document));
+  addEventListener('beforeprint', drawPrinted);
+  addEventListener('afterprint', removeNotes);
   document.fonts?.ready.then(() => {
     measured = new WeakMap();
     fitTables();
