@@ -11,7 +11,7 @@ import type { StoredBooks } from './stored-books.ts';
 /** The totals of `SUMS`, which rules read. They are stored for each company and updated with every change. */
 
 /** Increase it when a function that the sums call gives other results: all stored totals are then recalculated. */
-const VERSION = 2;
+const VERSION = 3;
 
 /** A hash for each sum. They are the same as long as the server runs, as modules only add sums when they load. */
 let definitions: readonly { name: string; hash: string }[] = [];

@@ -172,5 +172,6 @@ export const serviceContract = formOf<ServiceContract>()({
   last: maybe.text,
   next: text,
   until: maybe.text,
+  open: z.array(text).nullish(),
   created: text,
 });

@@ -1,9 +1,12 @@
 import './bank/bank.rules.ts';
 import './reader/reader.rules.ts';
 import { bkSvc } from '../bookkeeping/service-mode.ts';
+import { keep } from '../kernel/atomic.ts';
 import { elementOf } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
 import { counted, L } from '../kernel/texts.ts';
+import { deleteBill } from '../ledger/documents/bills.ts';
+import { deleteSale } from '../ledger/documents/sales.ts';
 import { fmt, sum } from '../ledger/money.ts';
 import { ATT_KIND, attCanDelete } from '../output/attachments/attachments.ts';
 import { addAlerts } from '../reports/dashboards/alerts.ts';
@@ -23,6 +26,15 @@ const reader = (): Promise<typeof import('./reader/reader-screen.ts')> => import
 
 const documentOf = (id: string | null | undefined): Readonly<AiDocument> | undefined =>
   S.aiDocs.find((document) => document.id === id);
+
+/** Opens a document again whose bill or invoice was deleted as a draft. */
+function reopenDocument(madeId: string): void {
+  const document = S.aiDocs.find(({ out, status }) => out?.id === madeId && status === 'done');
+  if (!document) return;
+  const reopened = Object.assign(keep(document), { status: 'ready' });
+  delete reopened.out;
+  delete reopened.doneAt;
+}
 
 /** Lines that nobody has looked at, for the dashboard. */
 function bankAlert() {
@@ -101,6 +113,11 @@ export function install(): void {
     const isUsed = file.k === 'aidoc' && documentOf(file.ref)?.status === 'done';
     return !isUsed && earlier(file);
   });
+  for (const operation of [deleteSale, deleteBill])
+    operation.wrap('reader', (earlier) => (id) => {
+      earlier(id);
+      reopenDocument(id);
+    });
   xNav('purch', 'suppliers', ['aidocs', 'قارئ المستندات الذكي', 'Smart document reader', 'spark'], 'purch.view');
   QUICK.push(['go', 'aidocs', 'قراءة فاتورة', 'Read an invoice', 'spark', 'purch.create']);
   onDemand(['aidocs'], reader);

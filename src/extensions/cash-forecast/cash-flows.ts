@@ -1,4 +1,4 @@
-import { conTotal, nextBilling, type ServiceContract } from '../../industries/contracts/contracts.rules.ts';
+import { afterBilling, conTotal, nextBilling, type ServiceContract } from '../../industries/contracts/contracts.rules.ts';
 import { S } from '../../kernel/state.ts';
 import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
 import { addDays, addMonths, monthEnd, quarterOf, ymAdd, ymOf } from '../../ledger/dates.ts';
@@ -60,7 +60,7 @@ export function* contracts({ to }: Horizon): Generator<CashFlow> {
       const billing = nextBilling(at);
       if (!billing || billing.date > to) break;
       yield { source: 'con', date: addDays(billing.date, termsOf(contract.ct)), amount: conTotal(contract) };
-      at = { ...at, next: billing.following, until: billing.to };
+      at = { ...at, ...afterBilling(at, billing) };
     }
   }
 }

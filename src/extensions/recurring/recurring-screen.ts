@@ -4,7 +4,9 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, L } from '../../kernel/texts.ts';
 import { monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
+import { entry } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
+import { deleteDraft } from '../../ledger/posting/posting.ts';
 import { statusDot } from '../../management/status-dot.ts';
 import { addAlerts, type DashboardAlert } from '../../reports/dashboards/alerts.ts';
 import { D, M } from '../../shell/cells.ts';
@@ -20,7 +22,7 @@ import { tbl } from '../../shell/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { tellRun } from '../run-result.ts';
 import { isActive, isDue, isRunning, type RecurringEntry, type RecurringLine } from './recurring.rules.ts';
-import { deleteRecurring, type RecurringInput, rcr, rcrDue, runDue, saveRecurring } from './recurring.ts';
+import { deleteRecurring, type RecurringInput, rcr, rcrDue, reopenDate, runDue, saveRecurring } from './recurring.ts';
 
 /** Journal entries that repeat: their templates, and the entries that are due. */
 
@@ -206,6 +208,11 @@ export function install(): void {
   VIEWS.add({ recurring: recurringView });
   SRC['recur'] = { ar: 'متكرر', en: 'Recurring', open: ['rcredit', 'فتح القيد المتكرر', 'Open recurring entry'], find: rcr };
   addAlerts('recurring entries', dueEntries);
+  deleteDraft.wrap('recurring', (earlier) => (id) => {
+    const draft = entry(id);
+    earlier(id);
+    if (draft) reopenDate(draft);
+  });
   ACT.add('gl.view', { rcredit: (element) => recurringEditor(rcr(idOf(element))) });
   ACT.add('gl.create', {
     rcrsave: (button) => finish(() => saveRecurring(typedTemplate(), idOf(button)), L('تم الحفظ', 'Saved')),

@@ -3,12 +3,14 @@ import { setClock } from '../../kernel/clock.ts';
 import { S, setCURU, type User } from '../../kernel/state.ts';
 import { booksOf } from '../../ledger/books.ts';
 import { originOf } from '../../ledger/posting/document-entries.ts';
+import { deleteDraft } from '../../ledger/posting/posting.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { isRunning } from './recurring.rules.ts';
-import { deleteRecurring, type RecurringInput, rcr, rcrDue, rcrRun, runDue, saveRecurring } from './recurring.ts';
+import { deleteRecurring, type RecurringInput, rcr, rcrDue, rcrRun, reopenDate, runDue, saveRecurring } from './recurring.ts';
 
 const signIn = (role: string): unknown => setCURU({ id: role, username: role, role } as User);
 const onDay = (date: string): void => setClock(() => Date.parse(`${date}T12:00:00`));
@@ -143,4 +145,21 @@ test('an edited template keeps its code, its count and its day', () => {
   expect(isRunning(rcr(id) as never)).toBe(false);
   deleteRecurring(id);
   expect([S.recurring.length, S.entries.length]).toEqual([0, 3]);
+});
+
+test('entries whose drafts are deleted are due again', () => {
+  const made = template({ auto: false, count: 3 });
+  const months = ['2026-01-30', '2026-02-28', '2026-03-30'];
+  rcrRun(made, '2026-12-31');
+  for (const dates of [months.slice(0, 1), months.slice(1), months]) {
+    for (const date of dates) {
+      const draft = S.entries.find((entry) => entry.date === date) as JournalEntry;
+      deleteDraft(draft.id);
+      reopenDate(draft);
+    }
+    expect(rcrDue('2026-12-31')).toEqual([made]);
+    expect(rcrRun(made, '2026-12-31').entries.map(({ date }) => date)).toEqual(dates);
+    expect(rcrDue('2026-12-31')).toEqual([]);
+  }
+  expect(checkBooks(S)).toEqual([]);
 });

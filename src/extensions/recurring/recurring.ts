@@ -78,7 +78,7 @@ function make(template: Template, date: string): JournalEntry {
   const entry = { date, memo: `${template.memo} · ${monLabel(ymOf(date), true)}`, ref: code, lines };
   const mayPost = can('gl.post') && mayPay(lines, openBooks, poster());
   const made = auto && mayPost ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
-  keep(made).once = `recur ${id} ${done + 1}`;
+  keep(made).once = `recur ${id} ${date} ${done + 1}`;
   keep(template as RecurringEntry).done = done + 1;
   return made;
 }
@@ -97,6 +97,15 @@ const makeNext = (template: Template): JournalEntry =>
     Object.assign(keep(template), { last: next, next: dateAfter(template) });
     return made;
   });
+
+/** Makes the entry of a date due again after its draft was deleted. */
+export function reopenDate({ date, once = '' }: Pick<JournalEntry, 'date' | 'once'>): void {
+  const [kind, id] = once.split(' ');
+  const template = kind === 'recur' ? rcr(id) : undefined;
+  if (!template) return;
+  const { done, last, skipped = [] } = template;
+  Object.assign(keep(template), { done: done - 1 }, date === last ? { next: date } : { skipped: [...skipped, date].sort() });
+}
 
 const skipNext = (template: Template): void => {
   const { next, skipped = [] } = template;

@@ -37,6 +37,8 @@ export interface ServiceContract {
   next: string;
   /** The last day that has been billed. */
   until?: string;
+  /** The first days of earlier periods whose draft invoice was deleted. They are billed before the next one. */
+  open?: string[];
   created: string;
 }
 
@@ -97,7 +99,11 @@ export interface Billing {
 
 /** What is billed next; nothing when the term is billed. A last period that the end cuts short is billed in full. */
 export function nextBilling(contract: Contract): Billing | undefined {
-  const { next, end, cycle, advance } = contract;
+  const { next, end, cycle, advance, open: [deleted] = [] } = contract;
+  if (deleted) {
+    const to = conPeriodEnd(contract, deleted);
+    return { date: billingDate(contract, deleted), from: deleted, to: end && to > end ? end : to, following: next };
+  }
   if (!next) return undefined;
   const from = periodStart(contract, next);
   if (end && from > end) return undefined;
@@ -110,6 +116,21 @@ export function nextBilling(contract: Contract): Billing | undefined {
     from,
     to: end && to > end ? end : to,
     following: advance ? addMonths(date, CYC[cycle].months) : conPeriodEnd(contract, addDays(date, 1)),
+  };
+}
+
+/** What a contract remembers of an invoice. */
+export const afterBilling = ({ open = [] }: Contract, { to, following }: Billing): Partial<ServiceContract> =>
+  open.length ? { open: open.slice(1) } : { next: following, until: to };
+
+/** What changes in a contract when the draft invoice of a period is deleted. `latest` is the last period still billed. */
+export function reopened(contract: Contract, period: string, latest: string): Partial<ServiceContract> {
+  const periods = [...(contract.open ?? []), period].sort();
+  const first = periods.find((from) => from > latest);
+  return {
+    billed: contract.billed - 1,
+    open: periods.filter((from) => from < latest),
+    ...(first && { next: billingDate(contract, first), until: addDays(first, -1) }),
   };
 }
 

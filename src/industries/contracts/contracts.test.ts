@@ -1,11 +1,15 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
 import { S, setCURU, type User } from '../../kernel/state.ts';
+import { deleteSale } from '../../ledger/documents/sales.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { monthlyRevenue, nextBilling, type ServiceContract } from './contracts.rules.ts';
 import { type ContractInput, conBillDue, conDue, conState, saveContract, setStatus } from './contracts.ts';
+import { install } from './contracts-menu.ts';
+
+beforeAll(install);
 
 const onDay = (date: string): void => setClock(() => Date.parse(`${date}T12:00:00`));
 
@@ -191,4 +195,26 @@ test('one period of a contract has one invoice, whoever bills it', () => {
   bill(billed, '2025-01-01');
   S.sales.push({ ...structuredClone(S.sales[0] as (typeof S.sales)[number]), id: 'again', no: 'INV-00002', status: 'draft' });
   expect(checkBooks(S).map(({ en }) => en)).toContain('This period of the contract is already billed');
+});
+
+test.each([
+  { advance: true, end: '' },
+  { advance: false, end: '2025-04-10' },
+])('periods whose drafts are deleted are billed again, in whatever order: %o', (terms) => {
+  const billed = contract({ ...terms, auto: false });
+  const invoices = bill(billed, '2025-04-30');
+  const next = nextBilling(billed);
+  const draft = (period: string) => S.sales.find((sale) => sale.period === period)?.id ?? '';
+  for (const periods of [
+    ['2025-02-01'],
+    ['2025-01-01', '2025-03-01'],
+    ['2025-02-01', '2025-04-01', '2025-01-01', '2025-03-01'],
+  ]) {
+    for (const period of periods) deleteSale(draft(period));
+    expect(billed.billed).toBe(4 - periods.length);
+    expect(bill(billed, '2025-04-30')).toEqual(
+      invoices.filter((text) => periods.some((period) => text.includes(`: ${period} →`))),
+    );
+    expect([billed.billed, nextBilling(billed)]).toEqual([4, next]);
+  }
 });

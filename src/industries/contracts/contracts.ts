@@ -12,6 +12,7 @@ import { checkLines } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import {
+  afterBilling,
   type Billing,
   type ContractState,
   conFirst,
@@ -113,8 +114,7 @@ function conBillOnce(contract: Contract): void {
     nextBilling(contract) ?? fail('لا توجد فاتورة مستحقة لهذا العقد الآن', 'No invoice is due for this contract now');
   const draft = atomic(() => {
     const draft = draftFor(contract, billing);
-    const { date, to, following } = billing;
-    Object.assign(keep(contract), { billed: contract.billed + 1, last: date, until: to, next: following });
+    Object.assign(keep(contract), afterBilling(contract, billing), { billed: contract.billed + 1, last: billing.date });
     return draft;
   });
   if (!contract.auto) return;

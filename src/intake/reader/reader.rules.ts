@@ -1,4 +1,4 @@
-import { joined, parted } from '../../ledger/books.ts';
+import { type Books, joined, parted } from '../../ledger/books.ts';
 import { COLLECTIONS, collectionOf } from '../../ledger/posting/collections.ts';
 import type { Bill, Sale } from '../../ledger/records.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
@@ -79,7 +79,13 @@ declare module '../../ledger/records.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'aiDocs', key: 'id', modules: ['purch'] });
+/** Whether the bill or invoice that was made from a document is deleted: it can be made again. */
+function followsDraft(before: AiDocument | undefined, after: AiDocument | undefined, _: Books, books: Books): boolean {
+  const { t, id = '' } = before?.out ?? {};
+  return !!t && !!after && !after.out && !books.find(t === 'sale' ? 'sales' : 'bills', id);
+}
+
+COLLECTIONS.push({ name: 'aiDocs', key: 'id', modules: ['purch'], follows: followsDraft });
 
 /** A draft gives way when its document turns out to be an invoice instead of a bill, or the other way round. */
 const givesWay = ({ aiDoc, status }: Sale | Bill): boolean => !!aiDoc && status === 'draft';

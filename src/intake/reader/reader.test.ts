@@ -1,13 +1,15 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { saveBill } from '../../ledger/documents/bills.ts';
+import { deleteSale } from '../../ledger/documents/sales.ts';
 import { bill, contact, sale } from '../../ledger/lookups.ts';
 import { as, newUser, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import type { Attachment } from '../../output/attachments/attachments.rules.ts';
 import { plainText } from '../../shell/tables.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { AiReadResult } from '../ai/ai-calls.rules.ts';
+import { install } from '../menu.ts';
 import type { AiDocument, AiDraft } from './reader.rules.ts';
 import { aiChecks } from './reader-checks.ts';
 import { clientFilesPanel, documentFrom } from './reader-client-files.ts';
@@ -16,6 +18,8 @@ import { finishMade, saveMade } from './reader-making.ts';
 import { aiFindContact } from './reader-party.ts';
 
 const VAT = '310245678900003';
+
+beforeAll(install);
 
 beforeEach(() => {
   openCompany((d) => {
@@ -207,6 +211,11 @@ describe('making a bill or an invoice', () => {
     make(read, asSale, false);
     expect([S.bills, S.sales.map(({ status, ref }) => [status, ref])]).toEqual([[], [['draft', 'A-17']]]);
     expect(sale(read.out?.id)?.lines[0]).toMatchObject({ acc: asSale.lines[0]?.acc, price: 50 });
+
+    deleteSale(read.out?.id ?? '');
+    expect([read.status, read.out]).toEqual(['ready', undefined]);
+    make(read);
+    expect(read.out?.t).toBe('bill');
   });
 
   test('a bill that waits for approval ends the work on its document', () => {

@@ -1,13 +1,15 @@
 import { PARTY_LINKS } from '../../documents/party-change.ts';
 import { WRITTEN } from '../../documents/places.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
-import { saveBill } from '../../ledger/documents/bills.ts';
-import { saveSale } from '../../ledger/documents/sales.ts';
+import { deleteBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
+import { deleteSale, saveSale } from '../../ledger/documents/sales.ts';
+import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
+import { cancelStockDoc } from '../../ledger/stock/stock.ts';
 import { guard } from '../../shell/guard.ts';
 import { merr } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
 import type { Follower } from './orders.rules.ts';
-import { checkFollower, linkOrder, order, unlinkOrder } from './orders.ts';
+import { checkFollower, type Document, linkOrder, order, reopenOrder, unlinkOrder } from './orders.ts';
 
 /** Links an order to what the editors save that were opened from it. */
 
@@ -39,11 +41,21 @@ function foreignOrder({ id, fromOrder, order: linked, ct }: EditedDocument): str
   return source && source.ct !== ct ? source.no : undefined;
 }
 
+/** A layer of an operation that deletes or cancels a document: the order from which it was made is open again. */
+const reopening =
+  (follower: Document, find: (id: string) => Readonly<{ order?: string }> | undefined) =>
+  (earlier: (id: string, date?: string) => void) =>
+  (id: string, date?: string): void => {
+    const source = find(id)?.order;
+    earlier(id, date);
+    reopenOrder(source, follower, id);
+  };
+
 export function install(): void {
   PARTY_LINKS.add('orders', foreignOrder);
   saveSale.wrap('orders', (earlier) => (input) => {
     const draft = earlier(input);
-    unlinkOrder(draft, 'inv');
+    unlinkOrder(draft, 'sale');
     return draft;
   });
   saveBill.wrap('orders', (earlier) => (input) => {
@@ -51,6 +63,10 @@ export function install(): void {
     unlinkOrder(draft, 'bill');
     return draft;
   });
+  deleteSale.wrap('orders', reopening('sale', sale));
+  deleteBill.wrap('orders', reopening('bill', bill));
+  voidBill.wrap('orders', reopening('bill', bill));
+  cancelStockDoc.wrap('orders', reopening('stock', stockDoc));
   checkedSave('salesave', 'sale');
   checkedSave('sdsave', 'stock');
   checkedSave('billsave', 'bill');

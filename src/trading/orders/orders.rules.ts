@@ -3,7 +3,7 @@ import { addDays } from '../../ledger/dates.ts';
 import { sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { SaleLine } from '../../ledger/records.ts';
+import type { Bill, SaleLine, StockDoc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
@@ -194,14 +194,20 @@ const TWICE: Readonly<Record<string, readonly [ar: string, en: string]>> = {
   bill: ['فُوتر أمر الشراء من قبل: ', 'This purchase order was already billed: '],
 };
 
+/** Whether a goods receipt was cancelled or a bill voided: its order is open again. */
+export const isTakenBack = ({ status }: { status: string }): boolean => status === 'cancelled' || status === 'void';
+
+const orderOf = (document: Readonly<StockDoc | Bill>, follower: Follower): string[] =>
+  document.order && !isTakenBack(document) ? [joined(document.order, follower)] : [];
+
 /** One document of a kind is made from each order. Two people at once must not invoice, receive or bill the same one. */
 addUnique(
   'order made twice',
   {
     orders: ({ from }) => (from ? [joined(from, 'sale')] : []),
     sales: ({ order }) => (order ? [joined(order, 'sale')] : []),
-    stockDocs: ({ order }) => (order ? [joined(order, 'stock')] : []),
-    bills: ({ order }) => (order ? [joined(order, 'bill')] : []),
+    stockDocs: (receipt) => orderOf(receipt, 'stock'),
+    bills: (bill) => orderOf(bill, 'bill'),
   },
   (key, books) => {
     const [id = '', follower = ''] = parted(key);

@@ -1,13 +1,15 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { saveBill } from '../../ledger/documents/bills.ts';
-import { type SaleInput, saveSale } from '../../ledger/documents/sales.ts';
+import { approveBill, deleteBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
+import { deleteSale, type SaleInput, saveSale } from '../../ledger/documents/sales.ts';
 import { bill, sale } from '../../ledger/lookups.ts';
 import type { Bill, Sale } from '../../ledger/records.ts';
-import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { cancelStockDoc, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { billOf, invoiceOf, receiptOf } from './order-conversions.ts';
+import { install } from './order-links.ts';
 import { type Order, type OrderLine, type OrderStatus, orderFigures, ordState } from './orders.rules.ts';
 import {
   checkFollower,
@@ -20,6 +22,8 @@ import {
   setOrderStatus,
   unlinkOrder,
 } from './orders.ts';
+
+beforeAll(install);
 
 beforeEach(() => {
   openCompany((d) => {
@@ -128,7 +132,7 @@ describe('conversions', () => {
     const sales = orderQuotation(quotation.id);
     const draft = invoice(sales) as Sale;
     draft.ct = 'net30';
-    unlinkOrder(draft, 'inv');
+    unlinkOrder(draft, 'sale');
     expect([draft.order, order(sales.id), order(quotation.id)]).toEqual([
       undefined,
       expect.not.objectContaining({ inv: draft.id }),
@@ -140,6 +144,33 @@ describe('conversions', () => {
 
     saveOrder({ ...sales, ct: 'net30' });
     expect([sales.from, quotation.so, quotation.status]).toEqual([undefined, undefined, 'accepted']);
+  });
+
+  test('an order is open again after its draft was deleted, or its bill or goods receipt cancelled', () => {
+    const quotation = save();
+    const sales = orderQuotation(quotation.id);
+    for (const source of [sales, save()]) {
+      deleteSale(invoice(source)?.id ?? '');
+      expect([source.inv, order(source.from)?.inv, source.status]).toEqual([
+        undefined,
+        undefined,
+        source === sales ? 'draft' : 'accepted',
+      ]);
+      expect(invoice(source)?.order).toBe(source.id);
+    }
+
+    const purchase = save({ kind: 'po' });
+    cancelStockDoc(receive(purchase).id);
+    expect(purchase).toMatchObject({ status: 'sent' });
+    const receipt = receive(purchase);
+    for (const takeBack of [deleteBill, (id: string) => voidBill(approveBill(id).id)]) {
+      const { id } = saveBill(billOf(purchase) as Bill);
+      linkOrder(purchase.id, 'bill', id);
+      takeBack(id);
+      expect([purchase.status, purchase.grn, purchase.bill]).toEqual(['received', receipt.id, undefined]);
+    }
+    checkFollower(purchase, 'bill');
+    expect(checkBooks(S)).toEqual([]);
   });
 
   test('the bill of a purchase order has what was received at its cost', () => {

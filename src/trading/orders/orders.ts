@@ -13,6 +13,7 @@ import {
   canMoveTo,
   type Follower,
   isEditable,
+  isTakenBack,
   ORD,
   type Order,
   type OrderKind,
@@ -113,14 +114,15 @@ const LINKS = {
 
 export type Document = keyof typeof LINKS;
 
-const documentsOf = (follower: Follower): readonly Readonly<{ id: string; ct?: string; order?: string }>[] =>
+const documentsOf = (follower: Follower): readonly Readonly<{ id: string; status: string; ct?: string; order?: string }>[] =>
   follower === 'stock' ? S.stockDocs : follower === 'bill' ? S.bills : S.sales;
 
 /** Refuses to make something from an order twice. The document that is already linked may be saved again. */
 export function checkFollower(source: Stored, follower: Follower, documentId?: string): void {
   if (follower !== 'order' && documentId && source[LINKS[follower].field] === documentId) return;
   const isMade =
-    S.orders.some(({ from }) => from === source.id) || documentsOf(follower).some((document) => document.order === source.id);
+    S.orders.some(({ from }) => from === source.id) ||
+    documentsOf(follower).some((document) => document.order === source.id && !isTakenBack(document));
   if (isMade || !canBecome(source, follower))
     fail(`حُوّل المستند ${source.no} من قبل أو أُغلق`, `${source.no} has already been converted or closed`);
 }
@@ -162,20 +164,28 @@ export function linkOrder(id: string, follower: Document, documentId: string): v
 }
 
 /** Takes back the link to what was made from an order, which can then be converted again. */
-function reopen(source: Stored, field: 'so' | 'inv' | 'bill'): void {
-  const { kind, grn } = source;
+function reopen(source: Stored, field: 'so' | 'inv' | 'grn' | 'bill'): void {
+  const { kind } = source;
   const reopened = keep(source);
   delete reopened[field];
-  reopened.status = kind === 'qt' ? 'accepted' : kind === 'so' ? 'draft' : grn ? 'received' : 'sent';
+  reopened.status = kind === 'qt' ? 'accepted' : kind === 'so' ? 'draft' : reopened.grn ? 'received' : 'sent';
   audit('reopen', ORD[kind].en, source.no);
 }
 
-/** Takes back the link between an order and a draft that has got another customer or supplier. */
-export function unlinkOrder(draft: Readonly<Sale | Bill>, field: 'inv' | 'bill'): void {
-  const source = order(draft.order);
-  if (!source || source.ct === draft.ct) return;
-  delete keep(draft).order;
+/** Opens the order again whose invoice, goods receipt or bill is deleted, cancelled or goes to another party. */
+export function reopenOrder(id: string | undefined, follower: Document, documentId: string): void {
+  const source = order(id);
+  const { field } = LINKS[follower];
+  if (source?.[field] !== documentId) return;
   reopen(source, field);
   const quotation = order(source.from);
   if (quotation) delete keep(quotation).inv;
+}
+
+/** Takes back the link between an order and a draft that has got another customer or supplier. */
+export function unlinkOrder(draft: Readonly<Sale | Bill>, follower: 'sale' | 'bill'): void {
+  const source = order(draft.order);
+  if (!source || source.ct === draft.ct) return;
+  delete keep(draft).order;
+  reopenOrder(source.id, follower, draft.id);
 }
