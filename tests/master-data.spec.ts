@@ -36,6 +36,7 @@ test('a customer is created by keyboard alone, corrected after a refusal and fou
   await pressNext(card.getByRole('button', { name: 'تعديل البيانات' }));
   await pressNext(page.getByRole('button', { name: 'حذف' }));
   const yes = page.getByRole('button', { name: 'نعم، تأكيد' });
+  await page.keyboard.press('Tab');
   await expect(yes).toBeFocused();
   await pressNext(yes);
   await expect(page.getByRole('status')).toHaveText('تم الحذف');

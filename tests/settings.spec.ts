@@ -39,6 +39,7 @@ test('a backup restores its books; starting over and demo data leave users and r
 
   await page.getByRole('button', { name: 'Start new company' }).press('Enter');
   const yes = page.getByRole('button', { name: 'Yes, continue' });
+  await page.keyboard.press('Tab');
   await expect(yes).toBeFocused();
   await pressNext(yes);
   await expect(page.getByRole('status')).toContainText('New company created');

@@ -3,7 +3,7 @@ import { demoCompany } from '../src/assistant/demo-company/demo-company.rules.ts
 import { applyAddon } from '../src/industries/ind.rules.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
-import { button, typeText } from './steps.ts';
+import { button, pressNext, typeText } from './steps.ts';
 
 /** What people type is what is stored: they work with Enter and Tab, and look at the paper, not at the screen. */
 
@@ -97,6 +97,28 @@ test('Enter pressed twice works once', async ({ page }) => {
       expect(await title.allTextContents()).toEqual(shown);
       await page.keyboard.press('Escape');
     });
+  }
+});
+
+test('one Enter too many answers no question; Tab and Enter do', async ({ page }) => {
+  await openBooks(page, 'dash', { change: demo });
+  const cancelled = (d: CompanyData): number => having(d.vouchers, 'cancelled') + having(d.prepaids, 'void');
+  const questions = [
+    { screen: 'payments', caption: 'Cancel voucher', row: true },
+    { screen: 'prepaid', caption: 'Void', row: false },
+  ];
+  for (const [count, { screen, caption, row }] of questions.entries()) {
+    await open(page, screen);
+    if (row) await page.locator('#view tbody tr').first().press('Enter');
+    await pressNext(button(page, caption).first());
+    for (let presses = 0; presses < 2; presses++) {
+      await page.waitForTimeout(600);
+      await page.keyboard.press('Enter');
+    }
+    expect(cancelled(await stored(page))).toBe(count);
+    await page.keyboard.press('Tab');
+    await page.keyboard.press('Enter');
+    await expect.poll(async () => cancelled(await stored(page))).toBe(count + 1);
   }
 });
 

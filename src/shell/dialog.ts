@@ -223,13 +223,16 @@ export const closeButton = (caption = L('إلغاء', 'Cancel')): Html =>
 /** The place in a dialog for a confirmation. */
 export const askPlace = html`<div id="ask"></div>`;
 
-/** Shows a question or a small form in a place of the dialog, such as `askPlace`, and focuses it. */
+/**
+ * Shows a question or a small form in a place of the dialog, such as `askPlace`, and focuses it. The focus is on the
+ * question, not on its button: Tab and Enter confirm, one Enter too many doesn't.
+ */
 export function askWith(form: Html, at = 'ask'): void {
   const place = document.getElementById(at);
   if (!place) throw new Error(`The question has no place: put \${askPlace} into the dialog, or an element with the id "${at}"`);
-  morph(place, html`<div class="warn row">${form}</div>`, true);
+  morph(place, html`<div class="warn row" tabindex="-1">${form}</div>`, true);
   applyPerms(place);
-  place.querySelector<HTMLElement>('input, select, button')?.focus();
+  place.querySelector<HTMLElement>('input, select, .warn')?.focus();
   place.scrollIntoView({ block: 'nearest' });
 }
 
@@ -240,10 +243,16 @@ export const ask = (question: string, action: string, id: string, yes: string): 
     <button class="btn sm danger" data-a="${action}" data-id="${id}">${yes}</button>
   `);
 
-/** For buttons that act on their second click: the first one only puts the question in place of the caption. */
+/**
+ * For buttons that act on their second click: the first one only puts the question in place of the caption. The focus
+ * moves before the button, as for `askWith`.
+ */
 export function confirmed(button: HTMLElement, question: string): boolean {
   if (button.dataset['asked'] !== undefined) return true;
   button.dataset['asked'] = '';
   button.textContent = question;
+  const heard = elementOf(html`<span class="heard" tabindex="-1">${question}</span>`);
+  button.before(heard);
+  heard.focus({ preventScroll: true });
   return false;
 }
