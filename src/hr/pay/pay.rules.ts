@@ -178,10 +178,16 @@ export const loansDue = (
     .map(([loan, left]) => ({ id: loan.id, amt: instalment(d, loan, left) }))
     .filter(({ amt }) => amt > 0);
 
-/** Spreads a deduction over the employee's advances, one after the other. */
-export function allocLoans(d: CompanyData, employeeId: string, period: string, amount: number): LoanAllocation[] {
+/** Spreads a deduction over the employee's advances, one after the other. For many employees, see `loansDue`. */
+export function allocLoans(
+  d: CompanyData,
+  employeeId: string,
+  period: string,
+  amount: number,
+  left?: ReadonlyMap<string, number>,
+): LoanAllocation[] {
   let rest = inCurrency(d, amount);
-  return recoverable(d, employeeId, period).flatMap(([{ id }, left]) => {
+  return recoverable(d, employeeId, period, left).flatMap(([{ id }, left]) => {
     const amt = inCurrency(d, Math.min(rest, left));
     if (!(amt > 0)) return [];
     rest = inCurrency(d, rest - amt);

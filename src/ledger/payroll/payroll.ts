@@ -34,8 +34,11 @@ export const loansLeft = optional<[d: CompanyData], ReadonlyMap<string, number>>
 export const loansDue = optional<[d: CompanyData, emp: string, ym: string, left?: ReadonlyMap<string, number>], LoanAllocation[]>(
   'loansDue',
 );
-/** Spreads a deduction over an employee's advances. Undefined when no module provides advances. */
-export const allocLoans = optional<[d: CompanyData, emp: string, ym: string, ded: number], LoanAllocation[]>('allocLoans');
+/** Spreads a deduction over an employee's advances, see `loansDue`. Undefined when no module provides advances. */
+export const allocLoans = optional<
+  [d: CompanyData, emp: string, ym: string, ded: number, left?: ReadonlyMap<string, number>],
+  LoanAllocation[]
+>('allocLoans');
 
 export const empActiveIn = (e: Employee, ym: string): boolean =>
   e.active !== false && (!e.hire || e.hire <= monthEnd(ym)) && (!e.end || e.end >= `${ym}-01`);
@@ -188,9 +191,10 @@ export const postPayroll = operation('postPayroll', (id: string): PayrollRun => 
     );
   checkDeductions(run);
   checkDate(run.date);
+  const left = loansLeft(S);
   return atomic(() => {
     for (const line of run.lines) {
-      const loans = allocLoans(S, line.emp, run.period, line.ded);
+      const loans = allocLoans(S, line.emp, run.period, line.ded, left);
       if (loans) keep(line).loans = loans;
       const owing = line.net < 0 && S.employees.find(({ id }) => id === line.emp);
       if (owing) ensureEmpAccounts(S, owing);

@@ -1,5 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { joined } from '../../ledger/books.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import { r4, SAME_QTY } from '../../ledger/money.ts';
 import type { StockMove } from '../../ledger/records.ts';
 import { movesOf } from '../../ledger/stock/stock.ts';
@@ -19,7 +20,7 @@ export interface SlotBalance {
 
 type Slots = Map<string, SlotBalance>;
 
-function addToSlot(slots: Slots, { wh, bin = '', lot = '', exp = '', qty }: StockMove): void {
+function addToSlot(slots: Slots, { wh, bin = '', lot = '', exp = '', qty }: Readonly<StockMove>): void {
   const key = joined(wh, bin, lot);
   let slot = slots.get(key);
   if (!slot) {
@@ -33,7 +34,7 @@ function addToSlot(slots: Slots, { wh, bin = '', lot = '', exp = '', qty }: Stoc
 /** The balances of an item in one warehouse or in all. */
 export function slotBal(itemId: string, whId?: string): SlotBalance[] {
   const slots: Slots = new Map();
-  for (const move of S.moves) if (move.item === itemId && (!whId || move.wh === whId)) addToSlot(slots, move);
+  for (const move of movesOf(itemId)) if (!whId || move.wh === whId) addToSlot(slots, move);
   return [...slots.values()];
 }
 
@@ -64,10 +65,13 @@ export interface SerialLocation {
   n: number;
 }
 
-/** The places of units in stock. `serialsOf` names those of a move that are wanted. */
-function locate(serialsOf: (move: StockMove) => readonly string[] | undefined): SerialLocation[] {
+/** The places of units in stock, of one item or of any. `serialsOf` names those of a move that are wanted. */
+function locate(
+  itemId: string | undefined,
+  serialsOf: (move: Readonly<StockMove>) => readonly string[] | undefined,
+): SerialLocation[] {
   const places = new Map<string, SerialLocation>();
-  for (const move of S.moves) {
+  for (const move of itemId ? movesOf(itemId) : S.moves) {
     for (const sn of serialsOf(move) ?? []) {
       const { item, wh, bin = '', lot = '', exp, qty } = move;
       const key = joined(item, sn, wh, bin, lot);
@@ -82,11 +86,11 @@ function locate(serialsOf: (move: StockMove) => readonly string[] | undefined): 
 
 /** Finds a unit in stock by its serial number, of one item or of any. */
 export const snWhere = (sn: string, itemId?: string): SerialLocation | undefined =>
-  locate(({ item, sns }) => ((!itemId || item === itemId) && sns?.includes(sn) ? [sn] : undefined))[0];
+  locate(itemId, ({ sns }) => (sns?.includes(sn) ? [sn] : undefined))[0];
 
 /** The units in stock of an item, or of all items, in one warehouse or in all. */
 export const serialsAt = (itemId?: string, whId?: string): SerialLocation[] =>
-  locate(({ item, wh, sns }) => ((!itemId || item === itemId) && (!whId || wh === whId) ? sns : undefined));
+  locate(itemId, ({ wh, sns }) => (!whId || wh === whId ? sns : undefined));
 
 /** The expiry date with which a lot was first recorded. */
 export const lotExp = (itemId: string, lot: string): string =>
@@ -103,9 +107,13 @@ export const byCode = compare;
 /** Orders texts by their characters, so that only equal ones count as equal. */
 export const textOrder = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);
 
+const binsIn = groupedBy(({ wh, active }: Readonly<Bin>) => (active === false ? [] : [wh]));
+
+/** The active bins of a warehouse. */
+export const activeBins = (whId = ''): readonly Readonly<Bin>[] => binsIn(S.bins, whId);
+
 /** The active bins of a warehouse, in order. */
-export const binsOf = (whId: string | undefined): Bin[] =>
-  S.bins.filter(({ wh, active }) => wh === whId && active !== false).sort((a, b) => byCode(a.code, b.code));
+export const binsOf = (whId?: string): Readonly<Bin>[] => activeBins(whId).toSorted((a, b) => byCode(a.code, b.code));
 
 /** What lies in a bin of one item and lot. */
 export interface BinContent {

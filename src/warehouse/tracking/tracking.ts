@@ -9,7 +9,7 @@ import { comesIn } from '../../ledger/posting/stock-entry.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { cancelStockDoc, postStockDoc, type StockInput, trkPrep } from '../../ledger/stock/stock.ts';
 import { type Taken, trkAlloc } from './picking.ts';
-import { binsOf, lotExp, snWhere } from './slots.ts';
+import { activeBins, lotExp, snWhere } from './slots.ts';
 import { wrongTracking } from './tracking.rules.ts';
 
 /** Checks and completes the bins, lots and serial numbers of a stock document that is being posted. */
@@ -55,7 +55,7 @@ function onlyTracked(line: StockDocLine, { track }: Readonly<Item>, { kind }: St
 }
 
 function checkBin(bin: string | undefined, whId: string | undefined): void {
-  if (!bin || binsOf(whId).some(({ code }) => code === bin)) return;
+  if (!bin || activeBins(whId).some(({ code }) => code === bin)) return;
   const where = nm(wh(whId));
   fail(`الموقع ${bin} غير موجود في ${where}`, `Bin ${bin} does not exist in ${where}`);
 }
@@ -137,7 +137,7 @@ function preparedLine(given: Readonly<StockDocLine>, run: Run): StockDocLine[] {
     return [line];
   }
   if (incoming) return [item.track === 'lot' ? lotLine(line, item, run) : line];
-  if (item.track !== 'lot' && !line.bin && !binsOf(doc.wh).length) return [line];
+  if (item.track !== 'lot' && !line.bin && !activeBins(doc.wh).length) return [line];
   const { lot, bin } = line;
   const portions = trkAlloc(
     item,
