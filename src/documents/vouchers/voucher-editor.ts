@@ -261,7 +261,8 @@ export function vSeed(source: Readonly<Voucher>, edit: boolean): Partial<EditedD
     lines: lines.map((line) => ({ acc: line.acc, amt: String(line.amt), memo: line.memo ?? '', proj: line.proj ?? '' })),
     ...(edit
       ? { editId: source.id, date: source.date, ref: source.ref, alloc: Object.fromEntries(applied) }
-      : { copyOf: source.no }),
+      : // A payroll or a VAT settlement is paid; an employee can be owed money again.
+        { copyOf: source.no, spentBy: source.spentBy }),
   };
 }
 

@@ -90,7 +90,8 @@ const cancelButton = (id: string): Html => html`
 export function voucherView(id: string): void {
   const document = voucher(id);
   if (!document) return;
-  const { kind, no, memo, lines = [], alloc = [], history = [] } = document;
+  // A copy would pay an employee without an advance that payrolls recover.
+  const { kind, no, memo, loan, lines = [], alloc = [], history = [] } = document;
   const posted = document.status === 'posted';
   const module = moduleOfVoucher(kind);
   const mayEdit = posted && can(`${module}.edit`);
@@ -98,7 +99,7 @@ export function voucherView(id: string): void {
   const edited = document.edited && html` <span class="tag">${L('معدّل', 'Edited')}</span>`;
   const buttons = html`
     ${mayEdit && !block && editButton(id)}
-    ${can(`${module}.create`) && copyButton(id)}
+    ${can(`${module}.create`) && !loan && copyButton(id)}
     ${posted && cancelButton(id)}
   `;
   openModal({
