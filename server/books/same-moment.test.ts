@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { recordAgain } from '../../src/hr/leave/leave-again.ts';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
+import { addPayItem } from '../../src/hr/pay/pay-items.ts';
+import { install as installPayroll } from '../../src/hr/pay/payroll-link.ts';
 import { saveMember } from '../../src/industries/club/club-members.ts';
 import { sellSubscription } from '../../src/industries/club/club-subscriptions.ts';
 import { checkIn } from '../../src/industries/club/club-visits.ts';
@@ -10,6 +12,7 @@ import { S, setP, type User } from '../../src/kernel/state.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { todayISO } from '../../src/ledger/dates.ts';
 import { saveBill } from '../../src/ledger/documents/bills.ts';
+import { cancelPayroll, postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { postEntry } from '../../src/ledger/posting/posting.ts';
 import type { Contact, FixedAsset, Item } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
@@ -22,6 +25,7 @@ import { closeAudit, recordAsset, startAudit } from '../../src/warehouse/assets/
 import { SyncedPage } from '../testing/synced-page.ts';
 import { demo } from '../testing/testing.ts';
 
+installPayroll();
 const server = await demo();
 await server.withoutApprovals();
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
@@ -48,6 +52,11 @@ const spend = (date: string) => {
   ];
   return postEntry({ date, lines });
 };
+
+const unpaid = (date: string) => recordLeave({ emp: 'E1', type: 'unpaid', from: date, to: date, note: '' });
+const pay = (period: string) => postPayroll(preparePayroll(period).id);
+const unknownPay = (period: string): string =>
+  `Unpaid leave or a pay item of Salem in ${period} was recorded and the payroll posted at the same time. Check both and try again`;
 
 const store = (id: string) => keep(S.items.find((item) => item.id === id) as Item);
 const receive = (item: string) => () =>
@@ -97,6 +106,9 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['receive an item and make it a service', receive('I1'), () => { store('I1').type = 'service'; }, "Pipe is in stock, so it can't be a service"],
   ['receive an item and move it to a category with another account', receive('I2'), () => { store('I2').cat = 'OTHER'; }, 'The item has stock on account 1108, and the new category uses another account'],
   ['add notes to one opportunity', note('first'), note('second'), undefined],
+  ['post a payroll and record unpaid leave', () => pay('2026-03'), () => unpaid('2026-03-02'), unknownPay('2026-03')],
+  ['record unpaid leave and post the payroll', () => unpaid('2026-04-02'), () => pay('2026-04'), unknownPay('2026-04')],
+  ['post a payroll and give a bonus', () => pay('2026-05'), () => addPayItem({ emp: 'E1', period: '2026-05', kind: 'earn', type: 'bonus', amount: 5 }), unknownPay('2026-05')],
   ['lock a period and post into it', () => { S.settings.lockDate = '2026-01-31'; }, () => spend('2026-01-15'), 'The period is locked through 2026-01-31. Cannot post on 2026-01-15'],
 ])('two people %s at the same moment', async (_, one, other, refused) => {
   await second.exchange();
@@ -105,6 +117,12 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   for (const page of [first, second, first]) await page.exchange();
   expect([first.lost, second.lost.splice(0).map(({ reason }) => reason?.en)]).toEqual([[], refused ? [refused] : []]);
   expect([checkBooks(first.books), first.books.leads, first.books.accounts.length]).toEqual([[], second.books.leads, second.books.accounts.length]);
+});
+
+test('unpaid leave can be recorded after the payroll, and the payroll posted again after it', async () => {
+  first.work(() => [unpaid('2026-03-03'), cancelPayroll(S.payrolls[0]?.id ?? ''), pay('2026-03')]);
+  await first.exchange();
+  expect([first.lost, checkBooks(first.books)]).toEqual([[], []]);
 });
 
 test('one upload can take back the last goods of an item and then move it to another category', async () => {
@@ -129,7 +147,7 @@ test('two people record leave at the same moment: the second stands if the balan
   const [lost] = second.lost.splice(0);
   second.work(() => lost && recordAgain(lost));
   for (const page of [second, first]) await page.exchange();
-  expect([second.lost, first.books.leaves.map(({ days }) => days)]).toEqual([[], [10, 5]]);
+  expect([second.lost, first.books.leaves.flatMap(({ type, days }) => (type === 'annual' ? days : []))]).toEqual([[], [10, 5]]);
 
   first.work(annual('2026-11-01', '2026-11-02'));
   second.work(annual('2026-12-20', '2026-12-24'));

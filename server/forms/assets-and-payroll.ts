@@ -95,6 +95,7 @@ export const payrollRun = formOf<PayrollRun>()({
   je: maybe.text,
   items: z.array(text).nullish(),
   leaves: z.array(text).nullish(),
+  known: z.record(text, number).nullish(),
   gosiInv: maybe.number,
   wpsAt: maybe.text,
   pending: maybe.text,

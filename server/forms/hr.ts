@@ -55,6 +55,7 @@ export const leave = formOf<Leave>()({
   by: maybe.text,
   at: maybe.text,
   cancelledBy: maybe.text,
+  late: z.array(text).nullish(),
   nth: maybe.number,
 });
 

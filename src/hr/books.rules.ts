@@ -1,5 +1,5 @@
 import { addSum, joined, parted } from '../ledger/books.ts';
-import { datesFrom, daysBetween } from '../ledger/dates.ts';
+import { datesFrom, daysBetween, ymAdd, ymOf } from '../ledger/dates.ts';
 import { addBookRule } from '../ledger/rules/book-rules.ts';
 import { ABOVE } from '../ledger/rules/hierarchy-rules.ts';
 import { NAMED } from '../ledger/rules/references.ts';
@@ -65,6 +65,54 @@ addBookRule('deducted leave', {
     return {
       ar: `أُلغيت الإجازة ${leave?.no ?? ''} وخُصمت أيامها في مسير الرواتب في الوقت نفسه`,
       en: `Leave ${leave?.no ?? ''} was cancelled and deducted by a payroll at the same time`,
+      by,
+    };
+  },
+});
+
+/** The months of an unpaid leave whose payroll takes notice of it. */
+function unpaidMonths({ status, paid, from, to, late = [] }: Readonly<Leave>): string[] {
+  if (status !== 'approved' || paid !== false || !isDate(from) || !isDate(to) || daysBetween(from, to) >= LONGEST) return [];
+  const months: string[] = [];
+  for (let month = ymOf(from); month <= ymOf(to); month = ymAdd(month, 1)) if (!late.includes(month)) months.push(month);
+  return months;
+}
+
+const leaveKeys = (leave: Readonly<Leave>): string[] => unpaidMonths(leave).map((month) => joined(leave.emp, month));
+
+addSum('pay changes', {
+  leaves: (leave) => leaveKeys(leave).map((key) => [key, 1]),
+  payItems: ({ emp, period }) => [[joined(emp, period), 1]],
+});
+
+// Runs from before this was recorded say nothing about their employees.
+addSum('pay posted', {
+  *payrolls({ status, period, lines, known }) {
+    if (status === 'posted' && known) for (const { emp } of lines) yield [joined(emp, period), 1];
+  },
+});
+
+addSum('pay changes known', {
+  *payrolls({ status, period, known = {} }) {
+    if (status === 'posted') for (const [emp, count] of Object.entries(known)) yield [joined(emp, period), count];
+  },
+});
+
+/** Unpaid leave and pay items that are recorded while somebody else posts the payroll would be in no payroll. */
+addBookRule('unknown pay change', {
+  touches: {
+    leaves: leaveKeys,
+    payItems: ({ emp, period }) => [joined(emp, period)],
+    payrolls: ({ status, period, lines }) => (status === 'posted' ? lines.map(({ emp }) => joined(emp, period)) : []),
+  },
+  check(key, books) {
+    const by = books.sum('pay posted', key) && books.sum('pay changes', key) - books.sum('pay changes known', key);
+    if (by <= 0) return undefined;
+    const [id = '', period = ''] = parted(key);
+    const employee = books.find('employees', id);
+    return {
+      ar: `سُجلت إجازة بدون راتب أو بند راتب لـ${employee?.ar ?? ''} في ${period} ورُحّل مسير الشهر في الوقت نفسه. راجعهما ثم أعد المحاولة`,
+      en: `Unpaid leave or a pay item of ${employee?.en || employee?.ar || 'an employee'} in ${period} was recorded and the payroll posted at the same time. Check both and try again`,
       by,
     };
   },

@@ -81,6 +81,8 @@ declare module '../ledger/records.ts' {
     items?: string[];
     /** The leaves for which they deduct days. */
     leaves?: string[];
+    /** How many pay items and unpaid leaves each employee had in the month when the run was posted. */
+    known?: Record<string, number>;
   }
 
   interface Voucher {
@@ -124,6 +126,8 @@ export interface Leave {
   by?: string;
   at?: string;
   cancelledBy?: string;
+  /** The months whose payroll was already posted without it when it was recorded. */
+  late?: string[];
   /** Counts the employee's leaves of a limited type, so that two people can't use the same balance. */
   nth?: number;
 }

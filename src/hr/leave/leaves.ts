@@ -62,6 +62,8 @@ export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note
     by: CURU?.username ?? '',
     at: nowISO(),
   };
+  const posted = payrollsOf(leave).filter(({ status }) => status === 'posted');
+  if (!leave.paid && posted.length) leave.late = posted.map(({ period }) => period);
   keep(S.leaves).push(leave);
   audit('create', 'leave', `${leave.no} ${employee.code}`);
   const takesPay = HC.leavesWithoutPay(S, emp, from, to).some((found) => found.leave === leave);

@@ -3,7 +3,8 @@ import { operation } from '../../kernel/operation.ts';
 import { GATE, S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { payrollRun } from '../../ledger/lookups.ts';
+import { joined } from '../../ledger/books.ts';
+import { openBooks, payrollRun } from '../../ledger/lookups.ts';
 import { allocLoans, loansDue, loansLeft, payAdj, payLines, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { isOpenDraft, setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
@@ -54,6 +55,8 @@ export function install(): void {
       );
     const gaps = gapsText(run);
     const posted = earlier(id);
+    const changes = posted.lines.map(({ emp }) => [emp, openBooks.sum('pay changes', joined(emp, posted.period))] as const);
+    keep(posted).known = Object.fromEntries(changes.filter(([, count]) => count));
     if (gaps) GATE.msg = `${L('تم ترحيل المسير.', 'Payroll posted.')} ${gaps}`;
     return posted;
   });
