@@ -75,6 +75,10 @@ const FIRST = { list: 50, statement: 100 };
 const MORE = 100;
 /** Rows of a list that the browser prints: drawing tens of thousands would freeze the page for many seconds. */
 const PRINTED = 1000;
+/** Cells drawn at once: fewer rows of a sheet with a column for each day. */
+const CELLS = 1200;
+
+const rowsAtOnce = ({ length }: readonly unknown[], most: number): number => Math.min(most, Math.ceil(CELLS / length));
 
 const drawn = new Map<string, DrawnTable>();
 /** How many rows a table showed before it was drawn again, by its key. */
@@ -193,7 +197,7 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
     options: o,
     labels,
     key,
-    shown: Math.min(rows.length, grown.get(key) ?? FIRST[o.grid ? 'statement' : 'list']),
+    shown: Math.min(rows.length, grown.get(key) ?? rowsAtOnce(columns, FIRST[o.grid ? 'statement' : 'list'])),
   } as DrawnTable;
   const id = `t${++count}`;
   drawn.set(id, table);
@@ -248,7 +252,7 @@ function growInSight(): void {
   for (const element of document.querySelectorAll('[data-table]')) {
     const table = drawnTable(element);
     if (table && table.shown < table.rows.length && element.getBoundingClientRect().bottom < innerHeight * 2) {
-      grow(element, table.shown + MORE);
+      grow(element, table.shown + rowsAtOnce(table.columns, MORE));
       grown.set(table.key, table.shown);
     }
   }
