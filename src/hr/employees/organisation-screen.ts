@@ -23,8 +23,21 @@ const chip = (employee: Employee): Html => html`
   </button>
 `;
 
-const people = (staff: readonly Employee[]): Html | false =>
-  staff.length > 0 && html`<div class="staff">${staff.map(chip)}</div>`;
+/** People of a department shown at first. */
+const FIRST = 50;
+
+const people = (staff: readonly Employee[]): Html => html`
+  ${staff.length > 0 && html`<div class="staff">${staff.slice(0, FIRST).map(chip)}</div>`}
+  ${
+    staff.length > FIRST &&
+    html`
+      <details class="fold" data-keep="open">
+        <summary>${L('عرض الباقين', 'Show the others')} (${staff.length - FIRST})</summary>
+        <div class="staff">${staff.slice(FIRST).map(chip)}</div>
+      </details>
+    `
+  }
+`;
 
 const headcount = (staff: readonly Employee[]): Html => html`<b class="num">${staff.length}</b>`;
 
