@@ -454,9 +454,21 @@ export function spark(values: readonly number[], color = 'var(--gold)', area = f
 const RADIUS = 70;
 const RING = 2 * Math.PI * RADIUS;
 
+/** The largest parts; the rest is summed up as "Other". */
+export function largestParts(parts: readonly ChartPart[], count = 6): ChartPart[] {
+  const sorted = parts.filter(({ v }) => v > 0).sort((a, b) => b.v - a.v);
+  const rest = sorted.slice(count);
+  return [...sorted.slice(0, count), ...(rest.length ? [{ k: L('أخرى', 'Other'), v: sum(rest, ({ v }) => v) }] : [])];
+}
+
+/** More shares than this can't be told apart: the smallest become one. */
+const SHARES = 12;
+
 /** A ring of shares with a legend; the total stands in the middle. */
 export function donut(parts: readonly ChartPart[], center = L('الإجمالي', 'Total')): Html {
-  const kept = parts.filter(({ v }) => v > 0.004).map((part, i) => ({ ...part, c: part.c ?? colorAt(i) }));
+  const positive = parts.filter(({ v }) => v > 0.004);
+  const shown = positive.length > SHARES ? largestParts(positive, SHARES - 1) : positive;
+  const kept = shown.map((part, i) => ({ ...part, c: part.c ?? colorAt(i) }));
   const total = sum(kept, ({ v }) => v);
   if (!total) return html`<div class="empty"><b>${L('لا توجد بيانات', 'No data')}</b></div>`;
   const percent = (v: number): string => `${((v / total) * 100).toFixed(1)}%`;

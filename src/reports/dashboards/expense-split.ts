@@ -5,7 +5,7 @@ import { type BalanceMap, profitFor, signed } from '../../ledger/balances/balanc
 import { ccActuals } from '../../ledger/balances/centre-actuals.ts';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { r2, sum } from '../../ledger/money.ts';
-import { type ChartPart, donut } from '../../shell/charts.ts';
+import { type ChartPart, donut, largestParts } from '../../shell/charts.ts';
 import { seg } from '../../shell/tables.ts';
 import type { DashContext } from './dashboard-context.ts';
 import { dxEmpty } from './stage.ts';
@@ -30,13 +30,6 @@ const DX_PAL: readonly string[] = [
 /** Gives each part the colour of its place. */
 export const dxPal = (parts: readonly ChartPart[]): ChartPart[] =>
   parts.map((part, i) => ({ c: DX_PAL[i % DX_PAL.length] as string, ...part }));
-
-/** The largest parts; the rest is summed up as "Other". */
-export function largestParts(parts: readonly ChartPart[], count = 6): ChartPart[] {
-  const sorted = parts.filter(({ v }) => v > 0).sort((a, b) => b.v - a.v);
-  const rest = sorted.slice(count);
-  return [...sorted.slice(0, count), ...(rest.length ? [{ k: L('أخرى', 'Other'), v: sum(rest, ({ v }) => v) }] : [])];
-}
 
 const splits = ({ ccs, cc }: DashContext): (readonly [Split, string])[] => [
   ['acc', L('الحساب', 'Account')],

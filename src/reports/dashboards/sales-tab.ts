@@ -9,14 +9,14 @@ import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, docNo, M } from '../../shell/cells.ts';
-import { type BarRow, type ChartPart, donut, hbars } from '../../shell/charts.ts';
+import { type BarRow, type ChartPart, donut, hbars, largestParts } from '../../shell/charts.ts';
 import { tbl } from '../../shell/tables.ts';
 import { aging, agingSum } from '../periods.ts';
 import { rb } from '../snapshot.ts';
 import { type Counted, dxDocs, isWithin, overTime, totalsBy, vAmt } from './centre-documents.ts';
 import type { DashContext } from './dashboard-context.ts';
 import { type DashTabResult, DX } from './dashboard-tabs.ts';
-import { dxPal, largestParts } from './expense-split.ts';
+import { dxPal } from './expense-split.ts';
 import { asOf, dxEmpty, dxNum, dxPanel, flowChart, flowLegend } from './stage.ts';
 
 /** Sales, collections and unpaid invoices. */
