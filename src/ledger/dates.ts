@@ -20,7 +20,14 @@ export const MONTHS_AR = [
 export const MONTHS_EN = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
 const two = (n: number): string => String(n).padStart(2, '0');
-const utc = (date: string): number => Date.parse(`${date}T00:00:00Z`);
+const times = new Map<string, number>();
+
+/** The start of a day as a timestamp. Remembers it, as thousands of records share the same days. */
+function utc(date: string): number {
+  const time = times.get(date) ?? Date.parse(`${date}T00:00:00Z`);
+  times.set(date, time);
+  return time;
+}
 
 /** Whether a text is a valid date as YYYY-MM-DD. */
 export const isDay = (text: string): boolean =>

@@ -1,11 +1,12 @@
 import { type Html, html } from '../../kernel/html.ts';
-import type { TenantRecord } from '../../kernel/state.ts';
+import { PLAT, type TenantRecord } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { D, M, pill } from '../../shell/cells.ts';
 import { fv, match, searchBox, segF, type TableColumn, tbl } from '../../shell/tables.ts';
 import { bTotals, HALF_CENT, paidAmounts, type SubscriptionInvoice } from './billing.rules.ts';
 import { BIL, BKIND, bBal, bState, PAYM, tenantBal } from './billing.ts';
-import { bPill, firstBill, labelOf, period, subscriberColumn, subscriberOf } from './billing-parts.ts';
+import { bPill, firstBill, labelOf, period, subscriberColumn } from './billing-parts.ts';
 
 /** The lists of subscription invoices and receipts. */
 
@@ -18,18 +19,28 @@ const amountColumns = (paid: Map<string, number>): Column[] => [
   { h: L('الحالة', 'Status'), f: (invoice) => bPill(invoice, paid) },
 ];
 
-function inFilter(invoice: SubscriptionInvoice, paid: Map<string, number>): boolean {
+/** The records that the search finds, by their own fields or by the subscriber. */
+function searched<T extends { tid: string }>(key: string, records: readonly T[], own: (record: T) => string[]): T[] {
+  const tenants = (PLAT?.tenants ?? []).filter(({ ar, en, code }) => match(key, ar, en, code));
+  const named = new Set(tenants.map(({ id }) => id));
+  return records.filter((record) => named.has(record.tid) || match(key, ...own(record)));
+}
+
+/** The invoices in the chosen state. */
+function inFilter(invoices: SubscriptionInvoice[], paid: Map<string, number>): SubscriptionInvoice[] {
   const chosen = fv('pinv');
-  const state = bState(invoice, undefined, paid);
-  return !chosen || state === chosen || (chosen === 'unpaid' && ['open', 'partial', 'overdue'].includes(state));
+  if (!chosen) return invoices;
+  const states = chosen === 'unpaid' ? ['open', 'partial', 'overdue'] : [chosen];
+  const today = todayISO();
+  return invoices.filter((invoice) => states.includes(bState(invoice, today, paid)));
 }
 
 export function platInvoices(): Html {
   const paid = paidAmounts(BIL().payments);
-  const found = BIL().invoices.filter((invoice) => {
-    const tenant = subscriberOf(invoice);
-    return match('pinv', invoice.no, tenant?.ar, tenant?.en, tenant?.code) && inFilter(invoice, paid);
-  });
+  const found = inFilter(
+    searched('pinv', BIL().invoices, ({ no }) => [no]),
+    paid,
+  );
   return html`
     <div class="toolbar">
       ${searchBox('pinv', L('ابحث برقم الفاتورة أو المشترك', 'Search invoice no. or subscriber'))}
@@ -74,10 +85,7 @@ export function platInvoices(): Html {
 export function platPayments(): Html {
   const { invoices, payments } = BIL();
   const numbers = new Map(invoices.map(({ id, no }) => [id, no]));
-  const found = payments.filter((payment) => {
-    const tenant = subscriberOf(payment);
-    return match('ppay', payment.no, payment.ref, tenant?.ar, tenant?.en, tenant?.code);
-  });
+  const found = searched('ppay', payments, ({ no, ref }) => [no, ref]);
   return html`
     <div class="toolbar">
       ${searchBox('ppay', L('ابحث برقم السند أو المرجع أو المشترك', 'Search receipt no., reference or subscriber'))}

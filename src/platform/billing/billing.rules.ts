@@ -182,19 +182,17 @@ export function paidAmounts(payments: readonly SubscriptionPayment[]): Map<strin
 const isVoid = ({ status }: SubscriptionInvoice): boolean => status === 'void';
 
 /** The part of an invoice before VAT that is earned between two dates: it is spread evenly over the days of the service. */
-export function bEarned(invoice: Readonly<SubscriptionInvoice>, from: string, to: string): number {
+export function bEarned(invoice: Readonly<SubscriptionInvoice>, from: string, to: string, totals = bTotals(invoice)): number {
   const start = from > invoice.from ? from : invoice.from;
   const end = to < invoice.to ? to : invoice.to;
   if (isVoid(invoice) || end < start) return 0;
-  if (start === invoice.from && end === invoice.to) return bTotals(invoice).sub;
-  return cents((bTotals(invoice).sub * (daysBetween(start, end) + 1)) / (daysBetween(invoice.from, invoice.to) + 1));
+  if (start === invoice.from && end === invoice.to) return totals.sub;
+  return cents((totals.sub * (daysBetween(start, end) + 1)) / (daysBetween(invoice.from, invoice.to) + 1));
 }
 
-/** What is not earned yet at the end of a day. */
-export const deferredAt = (invoices: readonly SubscriptionInvoice[], day: string): number =>
-  total(invoices, (invoice) =>
-    isVoid(invoice) || invoice.date > day || invoice.to <= day ? 0 : bTotals(invoice).sub - bEarned(invoice, invoice.from, day),
-  );
+/** What is not earned yet of an invoice at the end of a day. */
+export const deferredOf = (invoice: Readonly<SubscriptionInvoice>, day: string, totals = bTotals(invoice)): number =>
+  isVoid(invoice) || invoice.date > day || invoice.to <= day ? 0 : totals.sub - bEarned(invoice, invoice.from, day, totals);
 
 /**
  * What the books recognise for a month. The last month takes what rounding has left, and no month takes more than is

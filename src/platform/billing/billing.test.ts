@@ -21,7 +21,7 @@ import {
   voidSubPayment,
 } from './billing.ts';
 import { nextTerm, termEnd } from './renewal.rules.ts';
-import { platMetrics } from './revenue-figures.ts';
+import { billedInvoices, platMetrics } from './revenue-figures.ts';
 import { subInvTLV, subscriptionSheet } from './subscription-sheet.ts';
 
 const tenant = (): TenantRecord => PLAT?.tenants[0] as TenantRecord;
@@ -110,7 +110,7 @@ test('sales and receipts of the year end today', () => {
     issue({ date });
     recordSubPayment(SUBSCRIBER, { amount: 10, date });
   }
-  expect(platMetrics('2026-07-15')).toMatchObject({ soldYtd: 2400, soldAll: 4800, collYtd: 20, collAll: 40 });
+  expect(platMetrics(billedInvoices(), '2026-07-15')).toMatchObject({ soldYtd: 2400, soldAll: 4800, collYtd: 20, collAll: 40 });
 });
 
 test('a receipt pays the chosen invoice, then the oldest; the rest is credit', () => {

@@ -10,7 +10,7 @@ import type {} from '../subscribers.ts';
 import {
   bTotals,
   cents,
-  deferredAt,
+  deferredOf,
   HALF_CENT,
   monthsOf,
   newSeller,
@@ -149,8 +149,8 @@ const paidNow = (): Map<string, number> => paidAmounts(BIL().payments);
 /** The amount received for an invoice. For many invoices, build the map once and pass it. */
 export const bPaid = ({ id }: SubscriptionInvoice, paid = paidNow()): number => paid.get(id) ?? 0;
 
-export const bBal = (invoice: SubscriptionInvoice, paid?: Map<string, number>): number =>
-  invoice.status === 'void' ? 0 : cents(bTotals(invoice).total - bPaid(invoice, paid));
+export const bBal = (invoice: SubscriptionInvoice, paid?: Map<string, number>, totals = bTotals(invoice)): number =>
+  invoice.status === 'void' ? 0 : cents(totals.total - bPaid(invoice, paid));
 
 export type InvoiceState = 'paid' | 'partial' | 'open' | 'overdue' | 'void';
 
@@ -174,7 +174,7 @@ export function tenantBal(id: string): number {
 }
 
 /** Deferred subscription revenue at the end of a day. */
-export const bDeferred = (day: string): number => deferredAt(BIL().invoices, day);
+export const bDeferred = (day: string): number => total(BIL().invoices, (invoice) => deferredOf(invoice, day));
 
 /* Operations */
 

@@ -1,54 +1,69 @@
 import { PLAT } from '../../kernel/state.ts';
 import { monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { bEarned, bTotals, paidAmounts, type SubscriptionInvoice, total } from './billing.rules.ts';
-import { BIL, bBal, bDeferred, bState } from './billing.ts';
+import {
+  bEarned,
+  bTotals,
+  deferredOf,
+  HALF_CENT,
+  type InvoiceTotals,
+  paidAmounts,
+  type SubscriptionInvoice,
+  total,
+} from './billing.rules.ts';
+import { BIL, bBal } from './billing.ts';
 
 /** The figures of the revenue tab. */
 
-const isIssued = ({ status }: SubscriptionInvoice): boolean => status !== 'void';
-const beforeVat = (invoice: SubscriptionInvoice): number => bTotals(invoice).sub;
+/** An invoice that counts, with its amounts. All figures share them, as there may be tens of thousands of invoices. */
+export interface BilledInvoice {
+  invoice: SubscriptionInvoice;
+  totals: InvoiceTotals;
+  balance: number;
+}
 
-export function platMetrics(today = todayISO()) {
-  const invoices = BIL().invoices.filter(isIssued);
+export const billedInvoices = (paid = paidAmounts(BIL().payments)): BilledInvoice[] =>
+  BIL().invoices.flatMap((invoice) => {
+    const totals = bTotals(invoice);
+    return invoice.status === 'void' ? [] : { invoice, totals, balance: bBal(invoice, paid, totals) };
+  });
+
+export function platMetrics(billed: readonly BilledInvoice[], today = todayISO()) {
   const payments = BIL().payments.filter((payment) => !payment.void);
-  const paid = paidAmounts(payments);
   const newYear = `${today.slice(0, 4)}-01-01`;
   const thisYear = ({ date }: { date: string }): boolean => date >= newYear && date <= today;
-  const balance = (invoice: SubscriptionInvoice): number => bBal(invoice, paid);
   return {
-    soldAll: total(invoices, beforeVat),
-    soldYtd: total(invoices.filter(thisYear), beforeVat),
-    vatAll: total(invoices, (invoice) => bTotals(invoice).vat),
+    soldAll: total(billed, ({ totals }) => totals.sub),
+    soldYtd: total(billed, ({ invoice, totals }) => (thisYear(invoice) ? totals.sub : 0)),
+    vatAll: total(billed, ({ totals }) => totals.vat),
     collAll: total(payments, ({ amount }) => amount),
-    collYtd: total(payments.filter(thisYear), ({ amount }) => amount),
-    ar: total(invoices, balance),
-    overdue: total(
-      invoices.filter((invoice) => bState(invoice, today, paid) === 'overdue'),
-      balance,
-    ),
-    earnedYtd: total(invoices, (invoice) => bEarned(invoice, newYear, today)),
-    deferred: bDeferred(today),
+    collYtd: total(payments, (payment) => (thisYear(payment) ? payment.amount : 0)),
+    ar: total(billed, ({ balance }) => balance),
+    overdue: total(billed, ({ invoice, balance }) => (balance > HALF_CENT && invoice.due < today ? balance : 0)),
+    earnedYtd: total(billed, ({ invoice, totals }) => bEarned(invoice, newYear, today, totals)),
+    deferred: total(billed, ({ invoice, totals }) => deferredOf(invoice, today, totals)),
   };
 }
 
 /** The twelve months that end with today's, oldest first. */
-export function bMonths(today = todayISO()) {
-  const invoices = BIL().invoices.filter(isIssued);
+export function bMonths(billed: readonly BilledInvoice[], today = todayISO()) {
   const payments = BIL().payments.filter((payment) => !payment.void);
   return Array.from({ length: 12 }, (_, i) => {
     const month = ymAdd(ymOf(today), i - 11);
     const [first, last] = [`${month}-01`, monthEnd(month)];
-    const issued = invoices.filter(({ date }) => ymOf(date) === month);
-    const fresh = issued.filter(({ kind }) => kind === 'new').length;
+    const inMonth = ({ date }: { date: string }): boolean => date >= first && date <= last;
+    const issued = billed.filter(({ invoice }) => inMonth(invoice));
+    const fresh = issued.filter(({ invoice }) => invoice.kind === 'new').length;
+    // Of all others, nothing is earned in the month or deferred at its end.
+    const running = billed.filter(({ invoice: { date, from, to } }) => to >= first && (date <= last || from <= last));
     return {
       month,
-      invoiced: total(issued, beforeVat),
-      vat: total(issued, (invoice) => bTotals(invoice).vat),
+      invoiced: total(issued, ({ totals }) => totals.sub),
+      vat: total(issued, ({ totals }) => totals.vat),
       fresh,
       renewals: issued.length - fresh,
-      collected: total(payments, ({ date, amount }) => (ymOf(date) === month ? amount : 0)),
-      earned: total(invoices, (invoice) => bEarned(invoice, first, last)),
-      deferred: bDeferred(last),
+      collected: total(payments.filter(inMonth), ({ amount }) => amount),
+      earned: total(running, ({ invoice, totals }) => bEarned(invoice, first, last, totals)),
+      deferred: total(running, ({ invoice, totals }) => deferredOf(invoice, last, totals)),
     };
   });
 }
@@ -56,10 +71,9 @@ export function bMonths(today = todayISO()) {
 export type MonthFigures = ReturnType<typeof bMonths>[number];
 
 /** The subscribers with the most revenue, without the operator itself. */
-export function topSubscribers() {
+export function topSubscribers(billed: readonly BilledInvoice[]) {
   const sold = new Map<string, number>();
-  for (const invoice of BIL().invoices)
-    if (isIssued(invoice)) sold.set(invoice.tid, (sold.get(invoice.tid) ?? 0) + beforeVat(invoice));
+  for (const { invoice, totals } of billed) sold.set(invoice.tid, (sold.get(invoice.tid) ?? 0) + totals.sub);
   return (PLAT?.tenants ?? [])
     .filter((tenant) => !tenant.internal && (sold.get(tenant.id) ?? 0) > 0)
     .map((tenant) => ({ tenant, sales: sold.get(tenant.id) ?? 0 }))

@@ -9,12 +9,19 @@ import { bTotals, HALF_CENT, paidAmounts } from './billing.rules.ts';
 import { BIL, bBal } from './billing.ts';
 import { bPill, firstBill, subscriberOf } from './billing-parts.ts';
 import { booksLink } from './own-books.ts';
-import { bMonths, type MonthFigures, platMetrics, topSubscribers } from './revenue-figures.ts';
+import {
+  type BilledInvoice,
+  billedInvoices,
+  bMonths,
+  type MonthFigures,
+  platMetrics,
+  topSubscribers,
+} from './revenue-figures.ts';
 
 /** The revenue tab of the operator's console. */
 
-function figures(): Html {
-  const { soldYtd, soldAll, collYtd, collAll, ar, overdue, earnedYtd, deferred, vatAll } = platMetrics();
+function figures(billed: readonly BilledInvoice[]): Html {
+  const { soldYtd, soldAll, collYtd, collAll, ar, overdue, earnedYtd, deferred, vatAll } = platMetrics(billed);
   return html`
     ${kpis([
       [
@@ -55,7 +62,7 @@ const linkNote = (): Html => html`
   </div>
 `;
 
-function charts(months: readonly MonthFigures[]): Html {
+function charts(billed: readonly BilledInvoice[], months: readonly MonthFigures[]): Html {
   const labels = months.map(({ month }) => monLabel(month));
   const series = (name: string, color: string, of: (month: MonthFigures) => number): ChartSeries => ({
     name,
@@ -77,7 +84,7 @@ function charts(months: readonly MonthFigures[]): Html {
       ${chCard(
         L('أعلى المشتركين إيراداً', 'Top subscribers by revenue'),
         '',
-        hbars(topSubscribers().map(({ tenant, sales }) => ({ k: nm(tenant), v: sales }))),
+        hbars(topSubscribers(billed).map(({ tenant, sales }) => ({ k: nm(tenant), v: sales }))),
       )}
       ${chCard(
         L('الإيراد المؤجل نهاية كل شهر', 'Deferred revenue at month end'),
@@ -112,10 +119,10 @@ const monthTable = (months: readonly MonthFigures[]): Html => html`
   </section>
 `;
 
-function openInvoices(): Html {
-  const paid = paidAmounts(BIL().payments);
-  const open = BIL()
-    .invoices.filter((invoice) => bBal(invoice, paid) > HALF_CENT)
+function openInvoices(billed: readonly BilledInvoice[], paid: Map<string, number>): Html {
+  const open = billed
+    .filter(({ balance }) => balance > HALF_CENT)
+    .map(({ invoice }) => invoice)
     .sort((a, b) => a.due.localeCompare(b.due));
   return html`
     <section class="panel">
@@ -155,13 +162,15 @@ export function platDash(): Html {
         ${firstBill()}
       `,
     );
-  const months = bMonths();
+  const paid = paidAmounts(BIL().payments);
+  const billed = billedInvoices(paid);
+  const months = bMonths(billed);
   return html`
-    ${figures()}
+    ${figures(billed)}
     ${!booksLink() && linkNote()}
-    ${charts(months)}
+    ${charts(billed, months)}
     ${monthTable(months)}
-    ${openInvoices()}
+    ${openInvoices(billed, paid)}
     <p class="hint">
       ${L(
         'المبيعات = قيمة الفواتير قبل الضريبة. الإيراد المكتسب = الجزء الذي مضت مدته من كل اشتراك (يوزع يومياً على فترة الاشتراك) وهو ما يظهر في قائمة الدخل. الإيراد المؤجل = ما دُفع أو فُوتر عن فترات لم تأتِ بعد، ويظهر كالتزام.',
