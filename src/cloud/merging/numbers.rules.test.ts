@@ -109,6 +109,18 @@ test.each<[what: string, list: string, theirs: object, mine: object, expected: o
   expect(records).toEqual([{ list, after: expected }]);
 });
 
+test('invoices that go up in several parts keep their counts', () => {
+  const part = (id: string, icv: number): Changeset => ({
+    records: [{ list: 'sales', after: sale(id, `INV-${icv}`, icv) }],
+    members: [],
+    audit: [],
+    seq: { icv: 50 },
+  });
+  const [first, second] = [part('a', 1), part('b', 2)];
+  const { seq, changes } = renumber(first, booksOf(base), {});
+  expect([changes, renumber(second, booksOf(base), seq).changes]).toEqual([first, second]);
+});
+
 test('an entry follows the new number of what its document belongs to', () => {
   const sell = (): void => {
     const { id } = saveSale({ ct: 'cust', date, lines: [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }] });

@@ -43,13 +43,17 @@ export function renumber(changes: Changeset, books: Books, counters: NumberSeq):
 /** How many numbers a page may have used for documents that it has deleted again. */
 const SPARE = 100;
 
-/** Counters never go back. They rise only by what the upload needs, so that no upload can use up the company's numbers. */
+/**
+ * Counters never go back. They rise only by what the upload needs, so that no upload can use up the company's numbers. The
+ * count of invoices is left to `countInvoices`: a large change goes up in parts, and the first one has the last count.
+ */
 function advance(counters: NumberSeq, { seq, records }: Changeset): NumberSeq {
   const most = records.length && records.length + SPARE;
+  const { icv: _, ...others } = seq;
   return Object.fromEntries(
-    [...new Set([...Object.keys(counters), ...Object.keys(seq)])].map((key) => {
+    [...new Set([...Object.keys(counters), ...Object.keys(others)])].map((key) => {
       const present = counters[key] ?? 0;
-      return [key, Math.max(present, Math.min(seq[key] ?? 0, present + most))];
+      return [key, Math.max(present, Math.min(others[key] ?? 0, present + most))];
     }),
   );
 }
