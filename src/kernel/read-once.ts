@@ -3,24 +3,28 @@ import { type CompanyData, S } from './state.ts';
 
 type Results = Map<string, unknown>;
 
-/** What was read from the books while the page is drawn, by the function that has read it. */
-let read: Map<object, Results> | undefined;
+/** What was read from the books to draw the page, by the function that has read it. */
+const read = new Map<object, Results>();
 /** The books from which it was read: damaged records may be left out of a second attempt. */
 let books: CompanyData;
+let isDrawing = false;
 
-/** Runs `draw`, in which every function made with `readOnce` reads the books only once for each key. */
+/**
+ * Runs `draw`, in which every function made with `readOnce` reads the books only once for each key. The next drawing
+ * reads them again if something has changed, but not at every key that is typed into a search.
+ */
 export function readingOnce<R>(draw: () => R): R {
-  if (read) return draw();
-  read = new Map();
+  if (isDrawing) return draw();
+  isDrawing = true;
   try {
     return draw();
   } finally {
-    read = undefined;
+    isDrawing = false;
   }
 }
 
-// A preview posts entries and takes them back.
-onKeep(() => read?.clear());
+// Also while drawing: a preview posts entries and takes them back.
+onKeep(() => read.clear());
 
 /**
  * A function of the open books that several parts of a screen ask for. Its result is shared by all of them, so nobody
@@ -28,7 +32,7 @@ onKeep(() => read?.clear());
  */
 export function readOnce<K extends [key?: string], R>(from: (...key: K) => R): (...key: K) => R {
   return (...args) => {
-    if (!read) return from(...args);
+    if (!isDrawing) return from(...args);
     const [key = ''] = args;
     if (books !== S) read.clear();
     books = S;

@@ -2,6 +2,7 @@ import { append, atomic, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { operation, optional } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
@@ -28,7 +29,7 @@ export interface ItemStock extends OnHand {
 }
 
 /** The stock of all items, in one pass over the moves. */
-export function stockMap(to?: string): Map<string, ItemStock> {
+export const stockMap = readOnce((to?: string): ReadonlyMap<string, Readonly<ItemStock>> => {
   const map = new Map<string, ItemStock>();
   for (const move of S.moves) {
     if (to && move.date > to) continue;
@@ -51,7 +52,7 @@ export function stockMap(to?: string): Map<string, ItemStock> {
     stock.value = r2(stock.value);
   }
   return map;
-}
+});
 
 const movesBy = groupedBy(({ item }: Readonly<StockMove>) => [item]);
 
