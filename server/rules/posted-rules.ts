@@ -28,7 +28,11 @@ function isCorrected(before: Voucher, after: Voucher): boolean {
     after.status !== 'editing' &&
     !UNCORRECTABLE.some(([field]) => before[field]) &&
     !['id', 'no', 'kind', 'created'].some((field) => differ(before as never, after as never, field)) &&
-    first?.je === before.je &&
+    !!first &&
+    // What the history says of the former state must be true.
+    ['je', 'date', 'amount', 'ct', 'counterAcc', 'method', 'memo'].every(
+      (field) => !differ({ [field]: '', ...first }, { [field]: '', ...before }, field),
+    ) &&
     after.je !== before.je &&
     cjs(earlier.reverse()) === cjs(history)
   );

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
 import { createPrepaid } from '../../src/extensions/prepaid/prepaid.ts';
+import { addZakatItem, postZakat } from '../../src/extensions/zakat/zakat.ts';
 import { newLoan, payOutLoan, payoutOf } from '../../src/hr/pay/advances.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
+import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
@@ -12,12 +14,25 @@ import { acc, openBooks } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { normLines, postDraft, postEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
-import type { Account, Employee, ItemCategory, JournalEntry, JournalLine, Sale, Voucher } from '../../src/ledger/records.ts';
+import type {
+  Account,
+  Contact,
+  Employee,
+  ItemCategory,
+  JournalEntry,
+  JournalLine,
+  Sale,
+  StockDoc,
+  Voucher,
+} from '../../src/ledger/records.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals/approvals.ts';
+import { OPENING } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { type ApprovalRequest, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
 import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
+import type { Order } from '../../src/trading/orders/orders.rules.ts';
+import { linkOrder, saveOrder } from '../../src/trading/orders/orders.ts';
 import { Page } from '../testing/page.ts';
 import { TENANT, type Visitor } from '../testing/seed.ts';
 import { demo } from '../testing/testing.ts';
@@ -137,6 +152,30 @@ function takeGoodsFromBank(): void {
   postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] });
 }
 
+const orderLine = { item: 'PIPE', desc: 'x', qty: 1, price: 5, disc: 0, tax: 'S' };
+const ofEmployee = () => S.accounts.find(({ emp }) => emp) as Account;
+const file = {
+  id: 'f',
+  k: 'sale',
+  ref: null,
+  name: 'x',
+  type: 'x',
+  size: 1,
+  orig: 1,
+  at: date,
+  by: 'sales',
+  byName: 'x',
+  note: '',
+  thumb: '',
+};
+/** Posts an entry as if it brought balances from another system. */
+const callOpening = (ref: string) => () => postDraft(Object.assign(journal('5202', '1102', 900), { opening: true, ref }).id);
+/** Corrects the receipt, but says that it was another one before. */
+const correctAs = (former: object) => () => {
+  const { id } = S.vouchers.find(({ kind }) => kind === 'rcpt') as Voucher;
+  Object.assign(editVoucher(id, { kind: 'rcpt', date, method: '1102', ct: 'cust', amount: 31 }).history?.[0] as object, former);
+};
+
 // A whole document is stored as it is: the company has traded before.
 const books = await open('admin');
 books.work(() => {
@@ -150,6 +189,9 @@ books.work(() => {
   issueSale(invoice(300).id);
   approveBill(bill(70).id);
   receipt(30);
+  ensureAllEmpAccounts(S);
+  saveOrder({ kind: 'so', ct: 'cust', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] });
+  callOpening(OPENING)();
   S.accounts.push({ ...(acc('1102') as Account), code: '1110', role: null });
   postVoucher(payment(9000, { method: '1110' }));
   createPrepaid({ ar: 'إيجار', pacc: '1105', eacc: '5202', amount: 900, start: '2026-07', months: 3, proj: '' });
@@ -279,6 +321,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     () => payOutLoan(newLoan(S.employees[0] as Employee, 20_000, 5, '2026-08').id, '1102', date),
     UNAPPROVED,
   ],
+  ['hr', 'an advance that nobody has paid', () => Object.assign(newLoan(S.employees[0] as Employee, 900, 5, '2026-08'), { disb: 'x' }), "can only be paid to the employee's advance account"],
   ['hr', 'an advance that pays an expense', advanceTo('5202'), "can only be paid to the employee's advance account"],
 
   // Requests
@@ -308,7 +351,18 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
 
   ['bookkeeper', 'the right to approve what she asks for', () => Object.assign(S.settings, { allowAdminSelf: true }), NO_RIGHT],
 
+  ['cfo', 'an own journal entry called an opening balance', callOpening(''), UNAPPROVED],
+  ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],
+
   // Past the rights of the role
+  ['sales', 'a customer who becomes a supplier', () => Object.assign(S.contacts[0] as Contact, { kind: 'supplier' }), NO_RIGHT],
+  ['sales', 'a sales order that becomes a purchase order', () => Object.assign(S.orders[0] as Order, { kind: 'po', ct: 'sup' }), NO_RIGHT],
+  ['store', 'a purchase order', () => saveOrder({ kind: 'po', ct: 'sup', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] }), NO_RIGHT],
+  ['store', 'a goods receipt that counts as billed', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: S.bills[0]?.id }), NO_RIGHT],
+  ['accountant', 'a goods receipt that another bill has billed', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: S.bills[0]?.id }), NO_RIGHT],
+  ['hr', 'the account of an employee as a bank account', () => Object.assign(ofEmployee(), { cash: true }), NO_RIGHT],
+  ['hr', 'the account of an employee as one of the company', () => Object.assign(ofEmployee(), { emp: null }), NO_RIGHT],
+  ['sales', 'a file in the name of the administrator', () => S.attachments.push({ ...file, by: 'admin' }), NO_RIGHT],
   ['sales', 'a receipt', () => receipt(10), NO_RIGHT],
   ['accountant', 'a receipt of 10 with a fee of 90,000', () => addFee(receipt(10), 90_000), 'The bank fee must be lower than the amount of the voucher'],
   ['sales', 'a sale at the till that nobody has paid', () => sellAtTill(1, 0), NO_RIGHT],
@@ -347,6 +401,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['admin', "another number of the supplier's bill", () => Object.assign(S.bills[0] as object, { supRef: 'y' }), LASTING],
   ['admin', 'another memo of a goods receipt', () => Object.assign(S.stockDocs[0] as object, { memo: 'y' }), LASTING],
   ['admin', 'another day of a stock move', () => Object.assign(S.moves[0] as object, { date: '2026-01-01' }), LASTING],
+  ['cfo', 'a corrected receipt with another amount in its history', correctAs({ amount: 5 }), LASTING],
   ['admin', 'a corrected receipt without its history', () => Object.assign(S.vouchers[0] as object, { memo: 'y' }), LASTING],
   ['admin', 'another life of an asset that is paid', () => Object.assign(S.assets[0] as object, { life: 6 }), LASTING],
   ['accountant', 'another amount on the bank statement', () => Object.assign(S.bankLines[0] as object, { amt: 5 }), LASTING],
@@ -400,4 +455,22 @@ test('a recurring entry pays from the bank only what its author may pay', async 
   const page = await open('cfo');
   page.work(rent(50_000));
   expect(await page.send()).toEqual([422, PAYS]);
+});
+
+test('the finance manager posts zakat, a schedule of the page, without an approval', () =>
+  does('cfo', () => {
+    addZakatItem('2026-06-30', 'adds', 'x', 90_000);
+    postZakat('2026-06-30');
+  }));
+
+test('a storekeeper receives the goods of a purchase order, whose state follows', async () => {
+  await does('admin', () =>
+    saveOrder({ kind: 'po', ct: 'sup', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] }),
+  );
+  await does('store', () => {
+    const { id } = S.orders.at(-1) as Order;
+    const receipt = postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 1, cost: 5 }] });
+    linkOrder(id, 'stock', receipt.id);
+  });
+  await does('admin', () => expect(S.orders.at(-1)?.status).toBe('received'));
 });

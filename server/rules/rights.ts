@@ -125,8 +125,11 @@ function takesNoModule(change: RecordChange): boolean {
 }
 
 /** The modules whose rights allow the change. */
-function modulesOf(change: RecordChange, { modules }: Collection): Modules {
-  const record = (change.before ?? change.after) as AnyRecord;
+function modulesOf(
+  change: RecordChange,
+  { modules }: Collection,
+  record = (change.before ?? change.after) as AnyRecord,
+): Modules {
   const all = typeof modules === 'function' ? modules(String(record['kind']), record) : modules;
   if (all === ANY_MODULE || takesNoModule(change)) return ANY_MODULE;
   const shared = SHARED_FIELDS[change.list];
@@ -165,6 +168,8 @@ function uncovered(
     const collection = collectionOf(list);
     if (!collection) return false;
     const modules = modulesOf(change, collection);
+    const turnsInto = before && after && before['kind'] !== after['kind'] && modulesOf(change, collection, after);
+    if (turnsInto && !rights.worksIn(turnsInto)) return false;
     const takesBack = isCancellation(before, after) && !isUnposted(change);
     if (takesBack ? rights.cancelsIn(modules) || mayTakeBack(change, rights) : rights.worksIn(modules)) return true;
     const record = (after ?? before) as AnyRecord;

@@ -71,7 +71,7 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, l
  * Rules find accounts by their system role, and approvals depend on it: the account that has one keeps it, with what the
  * role says about money.
  */
-const checkAccount: Check = ({ list, before, after }) => {
+const checkAccount: Check = ({ list, before, after }, { rights }) => {
   if (list !== 'accounts' || !before) return;
   const keeps = (field: string): boolean => (before[field] || null) === (after?.[field] || null);
   if (!keeps('role') || (before['role'] && !['type', 'cash'].every(keeps)))
@@ -79,6 +79,8 @@ const checkAccount: Check = ({ list, before, after }) => {
       'حسابات النظام تبقى كما هي، ولا يتغير منها إلا الاسم',
       'System accounts stay as they are. Only their names can be changed',
     );
+  // Human resources and purchasing keep the accounts of employees and assets, but not what these are for.
+  if (after && !['type', 'cash', 'emp', 'fa', 'faCat'].every(keeps) && !rights.worksIn(['gl'])) throw notYours();
 };
 
 /** The personal accounts of employees stay their own: advances are paid to them, and claims are settled with them. */
@@ -143,6 +145,7 @@ const checkCash: Check = ({ list, before, after }, { booksAfter }) => {
  * request move to the record that comes of it.
  */
 const checkFile: Check = ({ list, before, after }, { booksAfter, writer: { username, role } }) => {
+  if (list === 'attachments' && !before && after?.['by'] !== username) throw notYours();
   const file = before as Attachment | undefined;
   if (list !== 'attachments' || !file?.ref || file.by === username || role?.id === 'admin') return;
   if (after && (after['ref'] === file.ref || file.k === 'request')) return;
@@ -151,9 +154,21 @@ const checkFile: Check = ({ list, before, after }, { booksAfter, writer: { usern
 };
 
 /** Scans can be changed or deleted only by the user who made them. */
-const checkAuthor: Check = ({ list, before }, { writer: { username } }) => {
+const checkAuthor: Check = ({ list, before, after }, { writer: { username } }) => {
   const author = collectionOf(list)?.author;
-  if (author && before && before[author] !== username) throw notYours();
+  if (author && [before, after].some((record) => record && record[author] !== username)) throw notYours();
+};
+
+/** A goods receipt counts as billed by its bill only, and a delivery as invoiced by its invoice. */
+const checkBilled: Check = ({ list, before, after }, { booksAfter, rights }) => {
+  if (list !== 'stockDocs' || !before || !after) return;
+  const isLinked = (field: 'billed' | 'invoiced'): boolean => {
+    const owner = String(after[field] ?? '');
+    if (owner === String(before[field] ?? '')) return true;
+    if (field === 'billed') return rights.worksIn(['purch']) && (!owner || booksAfter.find('bills', owner)?.grn === after['id']);
+    return rights.worksIn(['sales']) && (!owner || booksAfter.find('sales', owner)?.dn === after['id']);
+  };
+  if (!isLinked('billed') || !isLinked('invoiced')) throw notYours();
 };
 
 const checkDocument: Check = (change, context) => {
@@ -178,6 +193,7 @@ const CHECKS: readonly Check[] = [
   checkCash,
   checkFile,
   checkAuthor,
+  checkBilled,
   checkRequest,
   checkApprover,
   checkService,

@@ -1,4 +1,5 @@
-import { SINGLE } from '../../ledger/posting/collections.ts';
+import { EXEMPT, SINGLE } from '../../ledger/posting/collections.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 
 /** What the accountant adds to the zakat estimate of a fiscal year, and what was posted for it. */
 
@@ -32,3 +33,9 @@ declare module '../../kernel/state.ts' {
 }
 
 SINGLE['zakat'] = ['gl'];
+
+// The zakat of a year is posted from its worksheet.
+EXEMPT.push((list, record, books) => {
+  const accounts = ['zakat', 'zakat_pay'].map((role) => books.role(role));
+  return list === 'entries' && (record as unknown as JournalEntry).lines.every(({ acc }) => accounts.includes(acc));
+});

@@ -70,12 +70,13 @@ addBookRule('advance account', {
 /** Human resources pays advances to the employee's own account, and nothing else. */
 addBookRule('advance payment', {
   changesOnly: true,
-  touches: { vouchers: ({ id, loan }) => (loan ? [id] : []) },
+  touches: { vouchers: ({ loan }) => (loan ? [loan] : []), loans: ({ id }) => [id] },
   check(id, books) {
-    const { status, loan = '', ct, lines, counterAcc, fee } = books.find('vouchers', id) ?? {};
-    const { no = '', disb, emp = '' } = books.find('loans', loan) ?? {};
-    const isSound = disb === id && !ct && !lines?.length && !fee && counterAcc === advanceAccount(emp, books);
-    if (status !== 'posted' || isSound) return undefined;
+    const { no = '', disb, emp = '' } = books.find('loans', id) ?? {};
+    const { kind, loan, amount, ct, lines, counterAcc, fee } = books.find('vouchers', disb ?? '') ?? {};
+    const isToEmployee = kind === 'pay' && !ct && !lines?.length && !fee && counterAcc === advanceAccount(emp, books);
+    const paid = r2(books.sum('advances paid', id));
+    if (disb ? loan === id && paid === amount && isToEmployee : !paid) return undefined;
     return {
       ar: `تُصرف السلفة ${no} إلى حساب سلف الموظف فقط`,
       en: `Advance ${no} can only be paid to the employee's advance account`,

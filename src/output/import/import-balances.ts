@@ -9,9 +9,10 @@ import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/
 import type { Account } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
+import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import type { FileRow } from './import-rows.ts';
-import { DETAILS, OPENING, openingEntry } from './opening-details.ts';
+import { DETAILS, openingEntry } from './opening-details.ts';
 import { bNorm } from './written-values.rules.ts';
 
 interface OpeningBalance extends ImportedRow {

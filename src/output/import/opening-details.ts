@@ -3,14 +3,12 @@ import { fail } from '../../kernel/texts.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill, JournalEntry, JournalLine, Sale } from '../../ledger/records.ts';
+import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 
 /**
  * The balances of customers, suppliers and stock come either with their details or with the trial balance. From both,
  * they would count twice.
  */
-
-/** The reference of entries with imported opening balances. */
-export const OPENING = 'OPEN';
 
 type Words = readonly [ar: string, en: string];
 

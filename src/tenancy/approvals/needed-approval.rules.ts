@@ -1,5 +1,5 @@
 import { fail } from '../../kernel/texts.ts';
-import type { AnyRecord, Books } from '../../ledger/books.ts';
+import { type AnyRecord, addSum, type Books } from '../../ledger/books.ts';
 import { isRevaluation } from '../../ledger/documents/exchange.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { EXEMPT } from '../../ledger/posting/collections.ts';
@@ -49,13 +49,31 @@ const MOVEMENTS: { [L in GatedList]: (record: Readonly<GatedRecords[L]>) => Move
 export const movementOf = (list: string, record: object): Movement | undefined =>
   Object.hasOwn(MOVEMENTS, list) ? MOVEMENTS[list as GatedList](record as never) : undefined;
 
+/** The reference of the entry with a trial balance brought from another system. */
+export const OPENING = 'OPEN';
+
+/** Nothing but its reference tells a trial balance from other entries. Only the first one needs no approval. */
+const isTrialBalance = ({ opening, status, reversedBy, reversalOf, ref }: JournalEntry): boolean =>
+  !!opening && ref === OPENING && status === 'posted' && !reversedBy && !reversalOf;
+
+addSum('trial balances', {
+  *entries(entry) {
+    if (isTrialBalance(entry)) yield ['', 1];
+  },
+});
+
 /** Balances brought from another system were approved there. They are offset by the account for opening balances. */
 function isOpening(list: string, record: AnyRecord, books: Books): boolean {
   const { opening, adjAcc, lines } = record as { opening?: boolean; adjAcc?: string; lines: { acc: string; qty: number }[] };
   const account = books.role('opening');
   if (!opening || !account) return false;
   if (list === 'stockDocs') return adjAcc === account && lines.every(({ qty }) => qty > 0);
-  return list === 'entries' || (['sales', 'bills'].includes(list) && lines.every(({ acc }) => acc === account));
+  if (list === 'entries') {
+    const entry = record as unknown as JournalEntry;
+    const isOfParty = entry.lines.length === 2 && lines.some(({ acc }) => acc === account) && entry.lines.some(({ ct }) => ct);
+    return isOfParty || (entry.ref === OPENING && books.sum('trial balances', '') === Number(isTrialBalance(entry)));
+  }
+  return ['sales', 'bills'].includes(list) && lines.every(({ acc }) => acc === account);
 }
 EXEMPT.push(isOpening);
 

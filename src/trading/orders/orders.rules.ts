@@ -1,4 +1,5 @@
-import { joined, parted } from '../../ledger/books.ts';
+import { cjs } from '../../cloud/merging/hash.rules.ts';
+import { type Books, joined, parted } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
@@ -76,12 +77,19 @@ declare module '../../ledger/records.ts' {
   }
 }
 
+/** Whether only the goods receipt of a purchase order has changed, and its state with it. */
+function followsReceipt(before: Order | undefined, after: Order | undefined, _: Books, books: Books): boolean {
+  const { grn } = after?.grn ? after : (before ?? {});
+  const withoutReceipt = (order: Order | undefined): string => cjs({ ...order, grn: '', status: '' });
+  return !!after && withoutReceipt(before) === withoutReceipt(after) && books.find('stockDocs', grn ?? '')?.order === after.id;
+}
+
 COLLECTIONS.push({
   name: 'orders',
   key: 'id',
   numbered: 'no',
-  // Goods receipts change the state of their purchase order, so the right to the inventory is enough.
-  modules: (kind) => (kind === 'po' ? ['purch', 'inv'] : ['sales']),
+  modules: (kind) => [kind === 'po' ? 'purch' : 'sales'],
+  follows: followsReceipt,
   unposted: true,
 });
 NAMED['contacts']?.push(['orders', 'ct']);
