@@ -4,11 +4,8 @@ import { lsPosted } from '../extensions/leases/leases.rules.ts';
 import { lsAccs } from '../extensions/leases/leases.ts';
 import { withheldTaxes } from '../extensions/withholding/withholding-report.ts';
 import { payDifferences } from '../hr/testing/random-pay.ts';
-import { atomic } from '../kernel/atomic.ts';
-import { setClock } from '../kernel/clock.ts';
 import { seeded } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
-import { TErr } from '../kernel/texts.ts';
 import { ccActuals } from '../ledger/balances/centre-actuals.ts';
 import { addDays, monthEnd, ymOf } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
@@ -31,7 +28,7 @@ import { trialBalance } from '../reports/reports/trial-balance.ts';
 import { finSnap } from '../reports/snapshot.ts';
 import { statementRows } from '../shell/master-data/statement.ts';
 import { installAllModules } from './testing/all-modules.ts';
-import { anyWork, CLOSING, openWholeCompany } from './testing/random-work.ts';
+import { CLOSING, openWholeCompany, workThrough } from './testing/random-work.ts';
 
 /**
  * Companies in which everything happens, in all subsystems and on one ledger. Whatever a report says, adding up the
@@ -157,18 +154,7 @@ test.each(Array.from({ length: COMPANIES }, (_, n) => n + FIRST))(
     const currency = ['SAR', 'KWD'][seed % 2] ?? '';
     const fyStart = ['01-01', '04-01'][seed % 3 && 1] ?? '';
     openWholeCompany((d) => void Object.assign(d.settings, { currency, fyStart, costing: seed % 2 ? 'avg' : 'fifo' }));
-    const done = new Set<string>();
-    for (let step = 0; step < STEPS; step++) {
-      const now = Date.parse('2026-01-10T12:00:00Z') + Math.floor((step / STEPS) * 340) * 86_400_000;
-      setClock(() => now);
-      const run = anyWork(random);
-      try {
-        atomic(run);
-        done.add(String(run));
-      } catch (error) {
-        if (!(error instanceof TErr)) throw error;
-      }
-    }
+    const done = new Set(workThrough(random, STEPS));
     expect([checkBooks(S), openRecords()]).toEqual([[], {}]);
     expect(done.size).toBeGreaterThan(40);
     for (let n = 0; n < 20; n++) {

@@ -15,8 +15,10 @@ import { saveSku } from '../../industries/storage/storage-master.ts';
 import type { BankSuggestion } from '../../intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
 import { approveConfident } from '../../intake/bank/bank-posting.ts';
-import { keep } from '../../kernel/atomic.ts';
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { setClock } from '../../kernel/clock.ts';
 import { S, setCURU } from '../../kernel/state.ts';
+import { TErr } from '../../kernel/texts.ts';
 import { bal, balMap, isResult } from '../../ledger/balances/balances.ts';
 import { addDays, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
@@ -304,6 +306,23 @@ function inSubsystems(random: () => number): () => unknown {
 
 /** Without those that belong to one subsystem. */
 const ACCOUNTS = ['1101', '1102', '5202', '5210', '4101', '2108', '3104', '1106'];
+
+/** Works in a company through most of a year, one step after the other. Gives what was done in each; nothing when it was refused. */
+export function* workThrough(random: () => number, steps: number): Generator<string | undefined> {
+  for (let step = 0; step < steps; step++) {
+    const now = Date.parse('2026-01-10T12:00:00Z') + Math.floor((step / steps) * 340) * 86_400_000;
+    setClock(() => now);
+    const run = anyWork(random);
+    let done: string | undefined = String(run);
+    try {
+      atomic(run);
+    } catch (error) {
+      if (!(error instanceof TErr)) throw error;
+      done = undefined;
+    }
+    yield done;
+  }
+}
 
 /** One thing that somebody may do in any part of the company. */
 export function anyWork(random: () => number): () => unknown {

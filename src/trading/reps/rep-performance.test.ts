@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S, UI } from '../../kernel/state.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { postVoucher } from '../../ledger/documents/vouchers.ts';
-import type { Sale } from '../../ledger/records.ts';
+import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
+import type { Sale, Voucher } from '../../ledger/records.ts';
 import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { addDemoReps } from './demo-reps.rules.ts';
 import { type Basis, performanceIn } from './rep-performance.ts';
@@ -42,7 +42,7 @@ const issue = (net: number, fields: Partial<Sale> = {}): Sale => {
   return issueSale(draft.id);
 };
 
-const receive = (invoice: Sale, amt: number, date: string): unknown =>
+const receive = (invoice: Sale, amt: number, date: string): Voucher =>
   postVoucher({ kind: 'rcpt', date, ct: invoice.ct, method: '1102', amount: amt, alloc: [{ doc: invoice.id, amt }] });
 
 const july = (id: string, basis: Basis = 'sales') => performanceIn('2026-07-01', '2026-07-31', basis)(id);
@@ -58,12 +58,14 @@ describe('achievement', () => {
     expect([repInUse('R1'), repInUse('R2'), repInUse('R3')]).toEqual([true, true, false]);
   });
 
-  test('on collections the day of the receipt decides, without VAT', () => {
+  test('on collections the days of the receipt and its cancellation decide, without VAT', () => {
     setTarget('R1', '2026-07', 400);
-    receive(issue(1000, { date: '2026-06-20' }), 575, '2026-07-05');
+    const receipt = receive(issue(1000, { date: '2026-06-20' }), 575, '2026-07-05');
     expect(july('R1')).toMatchObject({ sales: 0, ach: 0, pct: 0, rem: 400, ar: 575, comm: 0 });
     expect(july('R1', 'coll')).toMatchObject({ coll: 500, collGross: 575, ach: 500, pct: 1.25, rem: 0, over: 100, comm: 7.5 });
     expect(performanceIn('2026-06-01', '2026-06-30', 'coll')('R1').ach).toBe(0);
+    cancelVoucher(receipt.id, '2026-08-03');
+    expect([july('R1', 'coll').ach, performanceIn('2026-08-01', '2026-08-31', 'coll')('R1').ach]).toEqual([500, -500]);
   });
 });
 

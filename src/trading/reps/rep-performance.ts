@@ -1,4 +1,5 @@
 import { S, UI } from '../../kernel/state.ts';
+import { periodCount } from '../../ledger/balances/period-count.ts';
 import { openInvoices } from '../../ledger/documents/open-documents.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
@@ -21,7 +22,7 @@ export interface RepPerformance {
   target: number;
   /** Invoices less credit notes, before VAT. */
   sales: number;
-  /** Receipts without and with VAT. */
+  /** Receipts without and with VAT. One that is cancelled later lowers the month of its cancellation. */
   coll: number;
   collGross: number;
   /** The achievement on the chosen basis. */
@@ -67,15 +68,16 @@ function measure(from: string, to: string): (id: string) => Measured {
     measured.n++;
     measured.customers.add(document.ct);
   }
-  for (const { kind, status, date, alloc } of S.vouchers) {
-    if (kind !== 'rcpt' || status !== 'posted' || date < from || date > to) continue;
-    for (const { doc, amt } of alloc ?? []) {
+  for (const receipt of S.vouchers) {
+    const count = receipt.kind === 'rcpt' ? periodCount(receipt, { from, to }) : 0;
+    if (!count) continue;
+    for (const { doc, amt } of receipt.alloc ?? []) {
       const document = sale(doc);
       if (!document) continue;
       const measured = of(document);
       const { net, total } = docTotals(document);
-      measured.collGross += amt;
-      if (total) measured.coll += (amt * net) / total;
+      measured.collGross += count * amt;
+      if (total) measured.coll += (count * amt * net) / total;
     }
   }
   return (id) => found.get(id) ?? nothing();
