@@ -84,7 +84,8 @@ export class SyncedPage {
     setCURU(this.user);
     const result = run();
     this.saved = { ...this.books };
-    this.sync?.takeSnapshot();
+    // The next change or upload finishes the snapshot.
+    this.sync?.snapshot().next();
     return result;
   }
 

@@ -10,6 +10,7 @@ import { append, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { L } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { addDays, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
@@ -131,10 +132,7 @@ export function bankStatement(): void {
   }
   saveRule({ amt: -1 } as BankLine, 'FIBER INTERNET', { kind: 'expense', acc: role('utilities') });
   addStatement(newLines(BANK, drafts), { name: 'statement-2026-10.csv', open, close: balance });
-  const matching = suggestionsFor(S.bankLines);
-  let step = matching.next();
-  while (!step.done) step = matching.next();
-  storeSuggestions(step.value);
+  storeSuggestions(completed(suggestionsFor(S.bankLines)));
 }
 
 /** Customers who were reminded of overdue invoices in the last days. */

@@ -1,9 +1,10 @@
 import { uuid } from '../../kernel/random.ts';
+import { completed } from '../../kernel/steps.ts';
 import { TErr } from '../../kernel/texts.ts';
 import type { CompanyData } from '../../ledger/records.ts';
 import type { Renumbering } from './numbers.rules.ts';
 import type { Answer, Lost, Replica, Taken } from './replica.rules.ts';
-import { difference, documentWith, EMPTY, follow, followValues, isNothing, write } from './snapshots.rules.ts';
+import { difference, documentWith, EMPTY, follow, followValues, isNothing, write, writing } from './snapshots.rules.ts';
 
 /**
  * Synchronises a company's document: uploads the changes of this page and takes over those of other users.
@@ -48,7 +49,7 @@ export interface Host {
 const ATTEMPTS = 20;
 
 /** Changed records and lists that are remembered. Other companies' records stay in memory that long, too. */
-const MOST_CHANGED = 10_000;
+const MOST_CHANGED = 100_000;
 
 /** `received` is the document that the server has sent; it is empty for a new company. */
 export function createCompanySync(host: Host, received: CompanyData) {
@@ -57,20 +58,31 @@ export function createCompanySync(host: Host, received: CompanyData) {
   let written = write(received);
   /** What was changed since. Undefined when it is too much to remember: then everything is written again. */
   let changed: Set<object> | undefined = new Set();
+  /** The snapshot that is being written. */
+  let unfinished: Generator<void, void> | undefined;
   /** The upload that has no answer yet. */
   let upload: string | undefined;
   void host.replica('open', difference(EMPTY, written.snapshot));
 
-  /** Sends the replica what the page has saved since the last snapshot. */
-  function takeSnapshot(): void {
+  function* snapshotSteps(): Generator<void, void> {
     const now = host.saved();
-    if (saved === now) return;
-    const next = write(now, changed && written, changed);
+    const next = yield* writing(now, changed && written, changed);
     // If this fails, so does the next upload, which reports it.
     host.replica('save', difference(written.snapshot, next.snapshot)).catch(() => {});
     saved = now;
     written = next;
     changed = new Set();
+  }
+
+  function finishSnapshot(): void {
+    if (unfinished) completed(unfinished);
+    unfinished = undefined;
+  }
+
+  /** Sends the replica what the page has saved since the last snapshot. */
+  function takeSnapshot(): void {
+    finishSnapshot();
+    if (saved !== host.saved()) completed(snapshotSteps());
   }
 
   /** Shows the server's document with the remaining local changes on top, including those made during the exchange. */
@@ -101,10 +113,20 @@ export function createCompanySync(host: Host, received: CompanyData) {
   return {
     /** Must be called for every record and list that `keep` releases for a change. */
     noteChange(target: object): void {
+      // A snapshot holds the document of one moment.
+      finishSnapshot();
       if (changed && changed.add(target).size > MOST_CHANGED) changed = undefined;
     },
 
     takeSnapshot,
+
+    /** Takes a snapshot in steps. It is finished before the next change, or when an upload needs it. */
+    *snapshot(): Generator<void, void> {
+      finishSnapshot();
+      if (saved === host.saved()) return;
+      unfinished = snapshotSteps();
+      yield* unfinished;
+    },
 
     /** Uploads all local changes. Takes back those that are refused, and uploads the others again at once. */
     async put(): Promise<void> {

@@ -1,3 +1,4 @@
+import { completed } from '../../kernel/steps.ts';
 import type { CompanyData } from '../../ledger/records.ts';
 import { cjs } from './hash.rules.ts';
 import { isRecArr } from './patch.rules.ts';
@@ -58,9 +59,13 @@ export interface Written {
 
 /**
  * Writes a document as text. Of lists, only chunks with new or deleted records and with those in `changed` are written;
- * the others are taken from an earlier state.
+ * the others are taken from an earlier state. It can be interrupted after each chunk.
  */
-export function write(doc: object, earlier?: Written, changed: ReadonlySet<unknown> = new Set()): Written {
+export function* writing(
+  doc: object,
+  earlier?: Written,
+  changed: ReadonlySet<unknown> = new Set(),
+): Generator<void, Written> {
   const snapshot = new Map<string, readonly string[]>();
   const values = new Map<string, unknown>();
   // To find a few records, searching the chunks for them is faster than looking up each record.
@@ -78,13 +83,18 @@ export function write(doc: object, earlier?: Written, changed: ReadonlySet<unkno
     const before = Array.isArray(known) ? (known as Chunks) : [];
     const chunks = chunksOf(value, before);
     values.set(name, chunks);
-    snapshot.set(
-      name,
-      chunks.map((records, n) => (records === before[n] && !hasChanged(records) && texts?.[n]) || textOfChunk(records, n)),
-    );
+    const written: string[] = [];
+    for (const [n, records] of chunks.entries()) {
+      const known = records === before[n] && !hasChanged(records) && texts?.[n];
+      if (!known) yield;
+      written.push(known || textOfChunk(records, n));
+    }
+    snapshot.set(name, written);
   }
   return { snapshot, values };
 }
+
+export const write = (...args: Parameters<typeof writing>): Written => completed(writing(...args));
 
 export const snapshotOf = (doc: object): Snapshot => write(doc).snapshot;
 

@@ -1,5 +1,6 @@
 import type { CompanyData } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
+import { inSlices } from '../../shell/slices.ts';
 import type { Edition } from '../../tenancy/edition.ts';
 import { CKEY, PK } from '../../tenancy/storage.ts';
 import { CallError } from '../connection.ts';
@@ -26,7 +27,9 @@ export const storage: Edition['storage'] = {
       const sync = syncOf(key);
       CLOUD.cache.set(key, { ...(value as object) });
       // One snapshot per save, taken after the screen is drawn.
-      setTimeout(() => CLOUD.open.get(key) === sync && sync.takeSnapshot());
+      setTimeout(() => {
+        if (CLOUD.open.get(key) === sync) void inSlices(sync.snapshot());
+      });
     } else if (key === PK) CLOUD.cache.set(key, value);
     else CLOUD.cache.set(key, cclone(value));
     if (!CLOUD.kind) return;

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { booksOf, type Change } from '../../ledger/books.ts';
 import { approveBill, billBalance, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saleBalance, saveSale } from '../../ledger/documents/sales.ts';
@@ -51,21 +52,13 @@ const billOf = (price: number, supRef: string): string =>
       .id,
   ).id;
 
-/** Runs a generator to its end. */
-function result<R>(work: Generator<void, R>): R {
-  for (;;) {
-    const step = work.next();
-    if (step.done) return step.value;
-  }
-}
-
 /** Imports lines and looks for suggestions, as the dialog does. */
 function imported(lines: (Partial<StatementLineDraft> & { amt: number })[], account = BANK): Readonly<BankLine>[] {
   const added = newLines(
     account,
     lines.map((line, at) => ({ date: '2026-07-01', desc: '', ref: `R${S.bankLines.length + at}`, ...line })),
   );
-  const found = result(suggestionsFor(added));
+  const found = completed(suggestionsFor(added));
   for (const line of added) line.sug = found.get(line.id) ?? null;
   addStatement(added, { name: 'statement.csv' });
   return added;
@@ -205,7 +198,7 @@ describe('suggestions', () => {
     const lines = imported([{ amt: 1 }, { amt: 2 }, { amt: 3 }]) as BankLine[];
     for (const [at, src] of ['user', 'ai', 'match'].entries()) (lines[at] as BankLine).sug = { src, ct: 'cust' };
     post('2026-07-01', BANK, '4101', 1);
-    storeSuggestions(result(suggestionsFor(S.bankLines)));
+    storeSuggestions(completed(suggestionsFor(S.bankLines)));
     expect(lines.map(({ sug }) => sug?.src)).toEqual(['user', 'ai', undefined]);
   });
 });
@@ -306,7 +299,7 @@ describe('posting', () => {
       route(line, { kind: 'customer_receipt', ct: 'smile', alloc: [{ doc: invoices[0] as string, amt: 30_000 }] });
     as('accountant');
     S.approvalRules = [{ type: 'rcpt', enabled: true, min: 1, roles: ['cfo'] }];
-    expect(result(approveConfident(BANK))).toEqual({ posted: 0, waiting: 3, refused: [] });
+    expect(completed(approveConfident(BANK))).toEqual({ posted: 0, waiting: 3, refused: [] });
     expect(balances()).toEqual([30_000, 30_000, 30_000]);
     as('cfo');
     for (const { id } of S.requests) approveRequest(id);
@@ -325,7 +318,7 @@ describe('posting', () => {
     bPost(matched as BankLine);
     reverseEntry(typed);
     expect([matched?.status, matched?.sug]).toEqual(['open', null]);
-    storeSuggestions(result(suggestionsFor(S.bankLines)));
+    storeSuggestions(completed(suggestionsFor(S.bankLines)));
     expect(S.bankLines.map(({ sug }) => sug?.src)).toEqual(['pattern', undefined]);
 
     // By hand, both can be chosen: first the entry that has replaced the reversed one.
@@ -352,7 +345,7 @@ describe('posting', () => {
       { amt: -7, desc: 'TRF FEE' },
       { amt: -8, desc: 'WPS' },
     ]);
-    expect(result(approveConfident(BANK))).toEqual({
+    expect(completed(approveConfident(BANK))).toEqual({
       posted: 2,
       waiting: 0,
       refused: ['2026-06-30 TRF FEE: The period is locked through 2026-06-30. Cannot post on 2026-06-30'],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { html, type Piece } from '../../kernel/html.ts';
+import { completed } from '../../kernel/steps.ts';
 import type { DrawnTable } from '../../shell/tables.ts';
 import { parseNum, tableSpec } from './table-sheet.ts';
 import type { SheetTable } from './workbook.ts';
@@ -23,12 +24,7 @@ test.each([
 type Row = readonly Piece[];
 
 /** The whole table at once. */
-function exported(table: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> {
-  const steps = tableSpec(table);
-  let step = steps.next();
-  while (!step.done) step = steps.next();
-  return step.value;
-}
+const exported = (table: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> => completed(tableSpec(table));
 
 /** The columns and rows exported for a table with these cells. Titles with "#" are numeric columns. */
 function sheet(heads: string[], rows: Row[], options: DrawnTable['options'] = {}): [string[], unknown[][]] {
