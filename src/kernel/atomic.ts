@@ -43,10 +43,12 @@ export function keep<T extends object>(target: Readonly<T>): T {
 }
 
 /** Adds a record to a long list. Remembers only the list's length, where `keep` would copy the whole list. */
-export function append<T>(list: T[], record: T): void {
+export const append = <T>(list: T[], record: T): void => extend(list, [record]);
+
+function extend<T>(list: T[], records: readonly T[]): void {
   announce(list, true);
   if (kept && !kept.has(list)) kept.set(list, list.length);
-  list.push(record);
+  for (const record of records) list.push(record);
 }
 
 /**
@@ -106,6 +108,10 @@ function handOn(outer: Map<object, Kept>, target: object, copy: Kept): void {
 
 function restore(target: object, copy: Kept): void {
   announce(target);
+  write(target, copy);
+}
+
+function write(target: object, copy: Kept): void {
   if (Array.isArray(target)) {
     target.length = typeof copy === 'number' ? copy : 0;
     if (typeof copy !== 'number') for (const record of copy as unknown[]) target.push(record);
@@ -113,4 +119,35 @@ function restore(target: object, copy: Kept): void {
   }
   for (const name of Object.keys(target)) delete (target as Record<string, unknown>)[name];
   Object.assign(target, copy);
+}
+
+/** The result of steps that were undone. */
+export interface Recorded<R> {
+  result: R;
+  /** Makes the same changes again. Nothing else may have changed meanwhile. */
+  redo(): void;
+}
+
+/** Runs the steps, undoes them and remembers their changes. */
+export const recorded = <R>(run: () => R): Recorded<R> => tryOut(run, (result) => ({ result, redo: redoing(kept ?? new Map()) }));
+
+/** Leaves new records out of the copies: once they are out of the lists, nobody sees them. */
+function redoing(copies: Map<object, Kept>): () => void {
+  const earlier = new Set<unknown>();
+  for (const copy of copies.values()) if (Array.isArray(copy)) for (const record of copy) earlier.add(record);
+  const changes: (() => void)[] = [];
+  for (const [list, copy] of copies) {
+    if (!Array.isArray(list)) continue;
+    const added: unknown[] = list.slice(typeof copy === 'number' ? copy : 0);
+    changes.push(() => (typeof copy === 'number' ? extend(list, added) : write(keep(list), added)));
+    for (const record of added) if (!earlier.has(record)) copies.delete(record as object);
+  }
+  for (const target of copies.keys()) {
+    if (Array.isArray(target)) continue;
+    const changed = { ...target };
+    changes.push(() => write(keep(target), changed));
+  }
+  return () => {
+    for (const change of changes) change();
+  };
 }

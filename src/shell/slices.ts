@@ -1,20 +1,92 @@
+import { keep, onKeep, type Recorded, recorded } from '../kernel/atomic.ts';
+import { CO_ID, GATE, S } from '../kernel/state.ts';
+import { showWaiting } from './messages.ts';
+
 const SLICE_MS = 12;
 
 /** Lets the page answer. */
 export const pause = (): Promise<void> => new Promise((resume) => setTimeout(resume));
+
+/** Runs the next steps, at least one. */
+function advance<R>(work: Generator<void, R>, ms: number): IteratorResult<void, R> {
+  const end = performance.now() + ms;
+  for (;;) {
+    const step = work.next();
+    if (step.done || performance.now() >= end) return step;
+  }
+}
 
 /**
  * Runs long work in short slices, between which the page answers. The work can be interrupted wherever it yields. Work
  * that changes the books is saved with `before` each pause: changes of other users may arrive during the pause.
  */
 export async function inSlices<R>(work: Generator<void, R>, before?: () => unknown): Promise<R> {
-  let end = performance.now() + SLICE_MS;
   for (;;) {
-    const step = work.next();
+    const step = advance(work, SLICE_MS);
     if (step.done) return step.value;
-    if (performance.now() < end) continue;
     before?.();
     await pause();
-    end = performance.now() + SLICE_MS;
+  }
+}
+
+/** Longer, because each slice repeats the changes of those before it. */
+const CHANGE_SLICE_MS = 80;
+/** How often a change starts in slices. After that, it runs at once. */
+const MOST_STARTS = 3;
+
+let changes = 0;
+onKeep(() => {
+  changes++;
+});
+
+type LargeChange<R> = [button: HTMLElement, work: () => Generator<void, R>, make: (change: () => R) => unknown];
+
+/**
+ * Makes a large change of the books, all of it or nothing. It is worked out in slices, each of which takes its changes
+ * out of the books again. Whatever the page draws, saves or uploads between them sees the books as they were before.
+ * When they have changed meanwhile, the work starts again. At the end, `make` gets the function that makes the change, or
+ * raises why it is refused: call that in `guard`. When the button is gone or another company is open, nothing happens.
+ */
+export function changeInSlices<R>(...change: LargeChange<R>): Promise<void> {
+  const working = prepare(...change);
+  showWaiting(change[0], working);
+  return working;
+}
+
+async function prepare<R>(...[button, work, make]: LargeChange<R>): Promise<void> {
+  const company = CO_ID;
+  let steps = work();
+  let starts = 1;
+  let redo = (): void => {};
+  for (;;) {
+    let slice: Recorded<IteratorResult<void, R>>;
+    try {
+      slice = recorded(() => {
+        keep(GATE);
+        redo();
+        return advance(steps, starts > MOST_STARTS ? Number.POSITIVE_INFINITY : CHANGE_SLICE_MS);
+      });
+    } catch (error) {
+      make(() => {
+        throw error;
+      });
+      return;
+    }
+    const { result } = slice;
+    redo = slice.redo;
+    if (result.done) {
+      make(() => {
+        redo();
+        return result.value;
+      });
+      return;
+    }
+    const [books, before] = [S, changes];
+    await pause();
+    if (!button.isConnected || CO_ID !== company) return;
+    if (S === books && changes === before) continue;
+    steps = work();
+    starts++;
+    redo = () => {};
   }
 }

@@ -61,11 +61,7 @@ export interface Written {
  * Writes a document as text. Of lists, only chunks with new or deleted records and with those in `changed` are written;
  * the others are taken from an earlier state. It can be interrupted after each chunk.
  */
-export function* writing(
-  doc: object,
-  earlier?: Written,
-  changed: ReadonlySet<unknown> = new Set(),
-): Generator<void, Written> {
+export function* writing(doc: object, earlier?: Written, changed: ReadonlySet<unknown> = new Set()): Generator<void, Written> {
   const snapshot = new Map<string, readonly string[]>();
   const values = new Map<string, unknown>();
   // To find a few records, searching the chunks for them is faster than looking up each record.

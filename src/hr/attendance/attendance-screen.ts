@@ -15,12 +15,14 @@ import { ico } from '../../shell/icons.ts';
 import { toast } from '../../shell/messages.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
+import { changeInSlices } from '../../shell/slices.ts';
 import { match, searchBox, type TableColumn, tbl } from '../../shell/tables.ts';
 import * as HC from '../hc.rules.ts';
 import { HS, ltName, ymNow } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
 import { fillPresent, importClockFile, recordHoliday, saveDay } from './attendance.ts';
 import { attLab, dayClass, dayTip } from './attendance-day.ts';
+import type { ClockFile } from './clock-file.ts';
 import { geoLine } from './work-sites.ts';
 
 /** The attendance sheet of a month: a row for each employee, a column for each day. */
@@ -276,12 +278,21 @@ function importDialog(): void {
 /** How many line numbers the result names. */
 const LISTED = 15;
 
-async function importTimes(): Promise<void> {
+async function importTimes(button: HTMLElement): Promise<void> {
   const chosen = (document.getElementById('im_file') as HTMLInputElement | null)?.files?.[0];
   const [first, ...others] = chosen ? await bReadFile(chosen) : [{ name: '', rows: bCSV(raw('im_text')) }];
   const sheet = others.reduce((longest, next) => (next.rows.length > (longest?.rows.length ?? 0) ? next : longest), first);
-  const file = guard(() => importClockFile(sheet?.rows ?? []));
-  if (!file) return;
+  await changeInSlices(
+    button,
+    () => importClockFile(sheet?.rows ?? []),
+    (change) => {
+      const file = guard(change);
+      if (file) showImported(file);
+    },
+  );
+}
+
+function showImported(file: ClockFile): void {
   refresh();
   const more = file.unknown.length - LISTED;
   const unknown = file.unknown.slice(0, LISTED).join(', ') + (more > 0 ? ` +${more}` : '');
@@ -307,6 +318,6 @@ export function install(): void {
     hholiday: (button) => holidayDialog(idOf(button)),
     hholidaygo: () => finish(() => recordHoliday(v('ho_from'), v('ho_to')), L('تم تسجيل العطلة', 'Holiday recorded')),
     hattimp: importDialog,
-    hattimpgo: (button) => attempt(button, importTimes),
+    hattimpgo: (button) => attempt(button, () => importTimes(button)),
   });
 }

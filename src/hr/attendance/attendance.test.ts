@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { bCSV } from '../../output/workbooks/table-file.ts';
 import { attRec } from '../hc.rules.ts';
@@ -35,14 +36,14 @@ test.each([
     [1, 2, 3],
   ],
 ])('a clock file: %s', (_, text, times, unknown) => {
-  const file = readClockFile(bCSV(text), S.employees);
+  const file = completed(readClockFile(bCSV(text), S.employees));
   expect([file.days.map((day) => [day.in, day.out])[0], file.unknown]).toEqual([times, unknown]);
 });
 
 test('an import replaces times and status of its days, and keeps the rest', () => {
   attSet('e1', '2026-07-01', { st: 'A', out: '15:00', ot: 2, note: 'x' });
   attSet('e1', '2026-07-02', { in: '08:00' });
-  importClockFile(bCSV('E-001,2026-07-01,08:00\nE-001,2026-07-02,late,17:00'));
+  completed(importClockFile(bCSV('E-001,2026-07-01,08:00\nE-001,2026-07-02,late,17:00')));
   expect(daysOf()).toEqual({ '01': { in: '08:00', ot: 2, note: 'x' }, '02': { in: '08:00' } });
 });
 

@@ -78,10 +78,13 @@ export const recordHoliday = operation('recordHoliday', (from: string, to: strin
   audit('holiday', 'attendance', `${from}→${to}`);
 });
 
-/** Takes over the export of a clock device. Its times replace those of the same days. */
-export const importClockFile = operation('importClockFile', (rows: readonly (readonly CellContent[])[]): ClockFile => {
-  const file = readClockFile(rows, S.employees);
-  for (const day of file.days) attSet(day.emp, day.date, { in: day.in, out: day.out, st: '' });
+/** Takes over the export of a clock device. Its times replace those of the same days. Can be interrupted after each row. */
+export function* importClockFile(rows: readonly (readonly CellContent[])[]): Generator<void, ClockFile> {
+  const file = yield* readClockFile(rows, S.employees);
+  for (const day of file.days) {
+    yield;
+    attSet(day.emp, day.date, { in: day.in, out: day.out, st: '' });
+  }
   audit('import', 'attendance', `${file.days.length} days`);
   return file;
-});
+}

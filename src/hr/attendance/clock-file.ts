@@ -29,13 +29,18 @@ const COLUMNS: readonly ImportColumn[] = [
 const NOUNS = ['موظف', 'employee', 'emp', 'user', 'staff'];
 const IN_ORDER = Object.fromEntries(COLUMNS.map(({ key }, at) => [key, at]));
 
-export function readClockFile(rows: readonly (readonly CellContent[])[], employees: readonly Employee[]): ClockFile {
+/** Can be interrupted after each row. */
+export function* readClockFile(
+  rows: readonly (readonly CellContent[])[],
+  employees: readonly Employee[],
+): Generator<void, ClockFile> {
   const byCode = new Map(employees.map(({ code, id }) => [code.trim().toLowerCase(), id]));
   const { hdr, map, miss } = impMap(rows, { cols: COLUMNS, nouns: NOUNS });
   const table = miss.length ? { hdr: -1, map: IN_ORDER } : { hdr, map };
   const days = new Map<string, ClockDay>();
   const unknown: number[] = [];
-  for (const { i, row, none } of tableRows(rows, table, ['code', 'date'])) {
+  for (const { i, row, none } of yield* tableRows(rows, table, ['code', 'date'])) {
+    yield;
     if (none) continue;
     const emp = byCode.get(row.text('code').toLowerCase());
     const date = row.date('date');

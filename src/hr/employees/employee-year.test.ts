@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { ctyApply } from '../../ledger/countries.ts';
 import { monthEnd, ymAdd } from '../../ledger/dates.ts';
@@ -121,7 +122,7 @@ describe.each([
           status: 'approved',
         });
       if (period === '2026-04') {
-        importClockFile([['E-001', '07/04/2026', '08:40', '17:00']]);
+        completed(importClockFile([['E-001', '07/04/2026', '08:40', '17:00']]));
         payOutLoan(newLoan(person(), advance, 3, '2026-05').id, '1102', '2026-04-20');
       }
       lines[period] = payMonth(period);

@@ -177,7 +177,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     ${balanceLine(rows)}
     ${earlierWarning()}
   `,
-  post(rows, choices) {
+  *post(rows, choices) {
     const lines = rows.map(({ acc, dr, cr }) => ({ acc, dr: r2(dr), cr: r2(cr) }));
     const difference = openingDifference(lines);
     if (Math.abs(difference) > halfUnit())
@@ -188,6 +188,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     const memo = L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)');
     const entry = saveJournalDraft({ date, memo, ref: OPENING, lines: normLines(lines) });
     keep(entry).opening = true;
+    yield;
     const done = gate('entries', entry, memo, () => postDraft(entry.id));
     choices.result = 'pendingRequest' in done ? done.pendingRequest.no : entry.no;
   },

@@ -1,4 +1,4 @@
-import { keep } from '../../kernel/atomic.ts';
+import { append } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { TYPES } from '../../ledger/chart.ts';
@@ -152,13 +152,19 @@ export const chartImport = importTemplate<NewAccount>({
       };
     };
   },
-  post(rows) {
+  *post(rows) {
     const codes = new Set(S.accounts.map((account) => account.code));
     // Accounts may precede their parent in the file, so add them in several passes.
     for (let left = rows; left.length; ) {
-      const waiting = left.filter(({ code, parent, type, ar, en, postable, cash }) => {
-        if (parent && !codes.has(parent)) return true;
-        keep(S.accounts).push({
+      const waiting: NewAccount[] = [];
+      for (const row of left) {
+        yield;
+        const { code, parent, type, ar, en, postable, cash } = row;
+        if (parent && !codes.has(parent)) {
+          waiting.push(row);
+          continue;
+        }
+        append(S.accounts, {
           code,
           parent: parent || null,
           type,
@@ -170,8 +176,7 @@ export const chartImport = importTemplate<NewAccount>({
           role: null,
         });
         codes.add(code);
-        return false;
-      });
+      }
       if (waiting.length === left.length)
         fail('تعذر ربط بعض الحسابات بالحساب الرئيسي', 'Some accounts could not be linked to their parent');
       left = waiting;

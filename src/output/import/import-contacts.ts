@@ -1,4 +1,4 @@
-import { keep } from '../../kernel/atomic.ts';
+import { append } from '../../kernel/atomic.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
@@ -90,9 +90,11 @@ const template = (
         };
       };
     },
-    post(rows) {
-      for (const { iban, i: _, ...party } of rows)
-        keep(S.contacts).push({ ...party, id: uid(), kind, active: true, ...(iban && { iban }) });
+    *post(rows) {
+      for (const { iban, i: _, ...party } of rows) {
+        yield;
+        append(S.contacts, { ...party, id: uid(), kind, active: true, ...(iban && { iban }) });
+      }
     },
   });
 

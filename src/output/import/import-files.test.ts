@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { role } from '../../ledger/lookups.ts';
@@ -34,7 +35,7 @@ const sheet = (name: string, text: string): FileSheet => ({ name, rows: bCSV(tex
 
 /** The rows that would be imported, with these fields; the others with the reason. */
 const outcomes = (pending: PendingImport, ...fields: string[]): string[] =>
-  impCheck(pending).map(({ x, err }) =>
+  completed(impCheck(pending)).map(({ x, err }) =>
     err
       ? `! ${err}`
       : x?.skip
@@ -193,7 +194,7 @@ test('a company moves in from a workbook and a trial balance without a correctio
   const run = (kind: string, file: readonly FileSheet[], at?: number): string[] => {
     const pending = pendingImport(kind, '', file, at);
     const errors = outcomes(pending).filter((outcome) => outcome.startsWith('!'));
-    impRun(pending);
+    completed(impRun(pending));
     return errors;
   };
   // Each kind finds its own sheet, whichever is the longest.
@@ -214,8 +215,8 @@ test('a company moves in from a workbook and a trial balance without a correctio
 });
 
 test('what has come with the trial balance does not come again with its details', () => {
-  impRun(pendingImport('customers', '', WORKBOOK));
-  impRun(pendingImport('ob', '', [sheet('', TRIAL)]));
+  completed(impRun(pendingImport('customers', '', WORKBOOK)));
+  completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)])));
   const reason = /^! Would count twice: its balance is in opening entry JV-00001/;
   expect(outcomes(pendingImport('openinv', '', WORKBOOK))[0]).toMatch(reason);
   expect(outcomes(pendingImport('items', '', WORKBOOK))[0]).toMatch(reason);

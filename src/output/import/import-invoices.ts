@@ -164,9 +164,9 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       </div>
     `;
   },
-  post(rows) {
+  *post(rows) {
     const acc = role('opening');
-    eachRow(rows, (row) => {
+    yield* eachRow(rows, (row) => {
       const { supplier, ct, no, date, due, amount } = row;
       const desc = no
         ? L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`)

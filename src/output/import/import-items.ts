@@ -1,4 +1,4 @@
-import { keep } from '../../kernel/atomic.ts';
+import { append } from '../../kernel/atomic.ts';
 import { html } from '../../kernel/html.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
@@ -57,7 +57,7 @@ const netPrice = (price: number, gross: boolean): number => (gross ? r4(price / 
 
 function createItem({ code, ar, en, type, unit, price, cost, cat }: NewItem, barcode: string): Item {
   const item: Item = { id: uid(), code, ar, en, type, unit, unitAr: unit, price, cost, cat, tax: 'S', active: true, barcode };
-  keep(S.items).push(item);
+  append(S.items, item);
   return item;
 }
 
@@ -204,12 +204,13 @@ export const itemsImport = importTemplate<NewItem>({
   totals: (rows) => html`
     <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => r2(row.qty * row.ucost)))}</div>
   `,
-  post(rows, { date }) {
+  *post(rows, { date }) {
     const nextBarcode = numbering([...S.items, ...rows], bcNextItemCode, (code) => ({ barcode: code }));
     const automatic = S.settings.bc?.auto !== false;
     const items = new Map<string, Pick<Item, 'id' | 'track'>>();
     const linesByWarehouse = new Map<string, StockDocLine[]>();
     for (const row of rows) {
+      yield;
       const item = row.known ?? items.get(row.code) ?? createItem(row, row.barcode || (automatic ? nextBarcode() : ''));
       items.set(row.code, item);
       if (!row.qty) continue;

@@ -53,13 +53,14 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   beside?(): { key: string; ar: string; en: string; value(row: Row): number } | undefined;
   /** Totals of the valid rows, to compare with the previous system. */
   totals?(rows: readonly Row[]): Html;
-  /** Creates the records. */
-  post(rows: readonly Row[], choices: ImportChoices): void;
+  /** Creates the records. It can be interrupted after each row. */
+  post(rows: readonly Row[], choices: ImportChoices): Generator<void, void>;
 }
 
 /** Calls `write` for each row. Errors are reported with the row number in the file. */
-export function eachRow<Row extends ImportedRow>(rows: readonly Row[], write: (row: Row) => void): void {
+export function* eachRow<Row extends ImportedRow>(rows: readonly Row[], write: (row: Row) => void): Generator<void, void> {
   for (const row of rows) {
+    yield;
     try {
       write(row);
     } catch (error) {

@@ -1,4 +1,4 @@
-import { keep } from '../../kernel/atomic.ts';
+import { append } from '../../kernel/atomic.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
@@ -46,7 +46,7 @@ function storeCustomers(single: boolean): (order: Order) => string {
   let shared = known.find((customer) => customer.storeDefault)?.id;
   const open = (fields: Partial<Contact> & { ar: string }): string => {
     const id = uid();
-    keep(S.contacts).push({ id, kind: 'customer', code: code(), en: '', terms: 0, active: true, ...fields });
+    append(S.contacts, { id, kind: 'customer', code: code(), en: '', terms: 0, active: true, ...fields });
     return id;
   };
   return ({ name, phone }) => {
@@ -103,11 +103,11 @@ export const ordersImport = importTemplate<Order>({
       return { order, date, name: row.text('name'), phone: row.text('phone'), total, ...(skip && { skip }) };
     };
   },
-  post(rows, { acc, issue, single }) {
+  *post(rows, { acc, issue, single }) {
     const customer = storeCustomers(single);
     const revenue = acc || role('sales_rev');
     const share = 1 + storeRate() / 100;
-    eachRow(rows, (row) => {
+    yield* eachRow(rows, (row) => {
       const { order, date, total } = row;
       const line = {
         desc: L(`طلب متجر رقم ${order}`, `Store order ${order}`),

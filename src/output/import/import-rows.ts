@@ -117,36 +117,41 @@ function holdsTotals(cells: readonly CellContent[], row: FileRow, map: ColumnMap
 
 /**
  * The rows below the titles. Some hold no record: totals, headings, footers, and titles that are repeated on every page.
+ * It can be interrupted after each row.
  */
-export function tableRows(
+export function* tableRows(
   rows: readonly (readonly CellContent[])[],
   { hdr, map }: { hdr: number; map: ColumnMap },
   required: readonly string[],
-): TableRow[] {
+): Generator<void, TableRow[]> {
   const below = rows.slice(hdr + 1);
-  const styles = Object.fromEntries(
-    Object.entries(map).map(([key, at]) => {
-      const cells = below.map((row) => row[at]);
-      return [key, { decimalCommas: hasDecimalCommas(cells), order: dateOrder(cells) }];
-    }),
-  );
+  const styles: Record<string, ColumnStyle> = {};
+  for (const [key, at] of Object.entries(map)) {
+    yield;
+    const cells = below.map((row) => row[at]);
+    styles[key] = { decimalCommas: hasDecimalCommas(cells), order: dateOrder(cells) };
+  }
   const titles = rows[hdr] ?? [];
+  const found: TableRow[] = [];
   let isBelowTotal = false;
-  return below.flatMap((cells, at): TableRow[] => {
+  for (const [at, cells] of below.entries()) {
+    yield;
     const filled = cells.filter((cell) => !isBlank(cell));
-    if (!filled.length) return [];
+    if (!filled.length) continue;
     const row = new FileRow(cells, map, styles);
-    const found = { i: hdr + at + 2, row };
+    const i = hdr + at + 2;
     if (holdsTotals(cells, row, map)) {
       isBelowTotal = true;
-      return [{ ...found, none: 'total' }];
+      found.push({ i, row, none: 'total' });
+      continue;
     }
     const isRepeated = cells.length === titles.length && cells.every((cell, i) => cell === titles[i]);
     const isNote =
       filled.length === 1 &&
       (isBelowTotal || NOTE.test(wordsOf(filled[0])) || (required.some((key) => !row.text(key)) && !isCode(filled[0])));
-    return [isRepeated || isNote ? { ...found, none: 'note' } : found];
-  });
+    found.push(isRepeated || isNote ? { i, row, none: 'note' } : { i, row });
+  }
+  return found;
 }
 
 /** Refuses a key that an earlier row has used. */

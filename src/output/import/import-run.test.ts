@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { nm } from '../../kernel/texts.ts';
 import { voidBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
@@ -10,7 +11,7 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
-import { impCheck, impRun, type PendingImport, pendingImport, templateOf } from './import.ts';
+import { type ImportRowResult, impCheck, impRun, type PendingImport, pendingImport, templateOf } from './import.ts';
 import { impMap } from './import-columns.ts';
 
 beforeEach(() => {
@@ -28,6 +29,9 @@ beforeEach(() => {
 function file(k: string, text: string, choices: Partial<PendingImport> = {}): PendingImport {
   return { ...pendingImport(k, '', [{ name: '', rows: bCSV(text) }]), date: TODAY, ...choices };
 }
+
+const check = (pending: PendingImport): ImportRowResult[] => completed(impCheck(pending));
+const run = (pending: PendingImport): number => completed(impRun(pending));
 
 const LINE = { desc: 'Work', qty: 1, price: 10, tax: 'S', acc: '4104' };
 
@@ -122,7 +126,7 @@ test.each([
   ],
 ])('every row of a file of %s is told what becomes of it', (kind, text, outcomes) => {
   const before = JSON.stringify(S);
-  const results = impCheck(file(kind, text));
+  const results = check(file(kind, text));
   expect(
     results.map(({ x, err }) => err || (x?.skip ? `skip ${x.skip}` : ['valid', x?.warn].filter(Boolean).join(', '))),
   ).toEqual(outcomes);
@@ -158,23 +162,23 @@ test.each([
 });
 
 test('links accounts to their parents regardless of their order in the file', () => {
-  expect(impRun(file('coa', `${CHART}6101,Leaf,asset,61,yes\n61,Middle,revenue,6,yes\n6,Top,expense,,yes`))).toBe(3);
+  expect(run(file('coa', `${CHART}6101,Leaf,asset,61,yes\n61,Middle,revenue,6,yes\n6,Top,expense,,yes`))).toBe(3);
   expect(['6', '61', '6101'].map((code) => [acc(code)?.parent, acc(code)?.type, acc(code)?.postable])).toEqual([
     [null, 'expense', false],
     ['6', 'expense', false],
     ['61', 'expense', true],
   ]);
-  expect(refusal(() => atomic(() => impRun(file('coa', `${CHART}71,Leaf,asset,7\n7,,asset`))))).toBe(
+  expect(refusal(() => atomic(() => run(file('coa', `${CHART}71,Leaf,asset,7\n7,,asset`))))).toBe(
     'Some accounts could not be linked to their parent',
   );
   // An imported bank account can be used in receipts at once.
-  impRun(file('coa', 'code,name,type,parent,cash_or_bank\n1111,Second bank,asset,11,yes'));
+  run(file('coa', 'code,name,type,parent,cash_or_bank\n1111,Second bank,asset,11,yes'));
   expect(cashAccounts().map((account) => account.code)).toContain('1111');
 });
 
 test('posts opening balances as one entry, with the difference in opening equity', () => {
   const pending = file('ob', `${BALANCES}1102,250000,\n1201,80000,\n3101,,300000`);
-  impRun(pending);
+  run(pending);
   expect(pending.result).toBe('JV-00001');
   expect(ledgerOf(S.entries[0])).toEqual([
     'Dr Bank - current account 250,000.00',
@@ -185,12 +189,12 @@ test('posts opening balances as one entry, with the difference in opening equity
   // A user without the right to post files approval requests.
   as('accountant');
   const asked = file('ob', `${BALANCES}1102,500,`);
-  impRun(asked);
+  run(asked);
   expect([asked.result, S.requests[0]?.amount, S.entries.at(-1)?.status]).toEqual(['APR-00001', 500, 'draft']);
 });
 
 test('generated codes are higher than all codes in the file, including skipped rows', () => {
-  impRun(file('customers', `${CUSTOMERS},First,,\nC-007,Second,,0\n,Third,,45\nC-020,Wrong,123,`));
+  run(file('customers', `${CUSTOMERS},First,,\nC-007,Second,,0\n,Third,,45\nC-020,Wrong,123,`));
   expect(S.contacts.slice(2).map((party) => [party.code, party.ar, party.terms])).toEqual([
     ['C-021', 'First', 30],
     ['C-007', 'Second', 30],
@@ -199,7 +203,7 @@ test('generated codes are higher than all codes in the file, including skipped r
 });
 
 test('posts opening stock by warehouse and generates missing barcodes', () => {
-  impRun(file('items', `${ITEMS}A,A,,,10,2,\nB,B,,2000000000091,4,1.5,WH-02\nPIPE,Pipe,,,1,3,WH-02\nS,S,service,,,,`));
+  run(file('items', `${ITEMS}A,A,,,10,2,\nB,B,,2000000000091,4,1.5,WH-02\nPIPE,Pipe,,,1,3,WH-02\nS,S,service,,,,`));
   expect(S.items.slice(2).map((item) => [item.code, item.type, item.barcode])).toEqual([
     ['A', 'stock', '2000000000107'],
     ['B', 'stock', '2000000000091'],
@@ -209,22 +213,22 @@ test('posts opening stock by warehouse and generates missing barcodes', () => {
     ['WH-01', 20, ['Dr Inventory 20.00', 'Cr Opening balance equity 20.00']],
     ['WH-02', 9, ['Dr Inventory 9.00', 'Cr Opening balance equity 9.00']],
   ]);
-  expect(impCheck(file('items', `${ITEMS}PIPE,Pipe,,,1,3,`))[0]?.err).toBe('The item already has stock movements');
+  expect(check(file('items', `${ITEMS}PIPE,Pipe,,,1,3,`))[0]?.err).toBe('The item already has stock movements');
 });
 
 test('takes opening stock of one item in several warehouses, and categories by name', () => {
   const titles = 'code,name,category,opening_qty,opening_cost,warehouse\n';
   const text = `${titles}A,A,General,10,2,WH-01\nA,A,عام,5,3,Branch\nA,A,,1,3,WH-02\nA,A,,,,\nB,B,Toys,,,`;
   const pending = file('items', text);
-  expect(impCheck(pending).map(({ err }) => err)).toEqual(['', '', 'Repeated in the file', 'Repeated in the file', '']);
-  expect(impCheck(pending)[4]?.x?.warn).toBe('Unknown category Toys: takes General');
-  impRun(pending);
+  expect(check(pending).map(({ err }) => err)).toEqual(['', '', 'Repeated in the file', 'Repeated in the file', '']);
+  expect(check(pending)[4]?.x?.warn).toBe('Unknown category Toys: takes General');
+  run(pending);
   expect(S.items.slice(2).map((item) => [item.code, item.cat])).toEqual([
     ['A', 'GEN'],
     ['B', 'GEN'],
   ]);
   S.itemCats = [];
-  expect(impCheck(file('items', `${titles}C,C,,,,`))[0]?.err).toBe('Category not found');
+  expect(check(file('items', `${titles}C,C,,,,`))[0]?.err).toBe('Category not found');
   expect(S.stockDocs.map((doc) => [doc.wh, doc.total])).toEqual([
     ['WH-01', 20],
     ['WH-02', 15],
@@ -234,7 +238,7 @@ test('takes opening stock of one item in several warehouses, and categories by n
 test('posts open invoices once', () => {
   const text = `${INVOICES}customer,C-001,OLD-7,2026-01-05,2026-02-05,100\nsupplier,S-001,77,2026-01-06,,40`;
   as('accountant');
-  expect(impRun(file('openinv', text))).toBe(2);
+  expect(run(file('openinv', text))).toBe(2);
   expect(
     [S.sales[0], S.bills[0]].map((document) => [
       document?.no,
@@ -247,23 +251,21 @@ test('posts open invoices once', () => {
     ['OLD-7', 'issued', 'OLD-7', '2026-02-05', ['Dr Accounts receivable 100.00 · cust', 'Cr Opening balance equity 100.00']],
     ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
   ]);
-  expect(impCheck(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
-  expect(impCheck(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe(
-    'Would count twice: its balance came with “Open invoices”',
-  );
+  expect(check(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
+  expect(check(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe('Would count twice: its balance came with “Open invoices”');
   expect(checkBooks(S)).toEqual([]);
   // The company's own numbers begin with its own invoices, and pass over those that are taken.
-  impRun(file('openinv', `${INVOICES}customer,C-001,INV-00001,2026-01-05,,100`));
+  run(file('openinv', `${INVOICES}customer,C-001,INV-00001,2026-01-05,,100`));
   const own = issueSale(saveSale({ ct: 'cust', date: TODAY, lines: [LINE] }).id);
   expect([own.no, own.icv, S.sales[0]?.icv]).toEqual(['INV-00002', 1, undefined]);
   // A cancelled bill makes room for the corrected one.
   voidBill(S.bills[0]?.id ?? '');
-  expect(impCheck(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', undefined]);
+  expect(check(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', undefined]);
 });
 
 test('matches store orders to customers by phone, and files requests when approval is needed', () => {
   const text = `${ORDERS}1,2026-06-01,Sara,0550001201,345,\n2,2026-06-01,Omar,0550001202,115,\n3,2026-06-02,Omar,00966550001202,23,\n4,2026-06-02,,,46,`;
-  impRun(file('orders', text));
+  run(file('orders', text));
   expect(
     S.sales.map((sale) => [sale.ext, sale.status, docTotals(sale).total, S.contacts.find(({ id }) => id === sale.ct)?.ar]),
   ).toEqual([
@@ -273,7 +275,7 @@ test('matches store orders to customers by phone, and files requests when approv
     ['store:4', 'issued', 46, 'Online store customers'],
   ]);
   as('sales');
-  impRun(file('orders', `${ORDERS}5,2026-06-03,,,69,\n6,2026-06-03,Omar,,69,`, { single: true }));
+  run(file('orders', `${ORDERS}5,2026-06-03,,,69,\n6,2026-06-03,Omar,,69,`, { single: true }));
   expect(S.sales.slice(4).map((sale) => [sale.status, !!sale.pending, sale.ct])).toEqual(
     [1, 2].map(() => ['draft', true, S.sales[3]?.ct]),
   );
@@ -283,9 +285,9 @@ test('matches store orders to customers by phone, and files requests when approv
 test('an error in one row undoes the whole import, including used numbers', () => {
   S.settings.lockDate = '2026-01-31';
   const rows = `${INVOICES}customer,C-001,1,2026-02-05,,100\ncustomer,C-001,2,2026-01-31,,100`;
-  expect(refusal(() => atomic(() => impRun(file('openinv', rows))))).toBe(
+  expect(refusal(() => atomic(() => run(file('openinv', rows))))).toBe(
     'Row 3: The period is locked through 2026-01-31. Cannot post on 2026-01-31',
   );
   as('auditor');
-  expect(refusal(() => impRun(file('openinv', rows)))).toContain('You do not have permission for this action');
+  expect(refusal(() => run(file('openinv', rows)))).toContain('You do not have permission for this action');
 });

@@ -7,12 +7,13 @@ import { kpis, M, Q, unitPrice } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { deliverFile } from '../../shell/downloads/deliver.ts';
 import { chk, fld, inp, type Option, sel, ticked, v } from '../../shell/fields.ts';
-import { finish } from '../../shell/guard.ts';
+import { attempt, finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { tell, toast } from '../../shell/messages.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { addRoute } from '../../shell/routes.ts';
+import { changeInSlices, inSlices } from '../../shell/slices.ts';
 import { fitTables, type TableColumn, tbl } from '../../shell/tables.ts';
 import { canRoute, ROUTE_PERM } from '../../tenancy/rights.ts';
 import { chooser } from '../attachments/attachment-panel.ts';
@@ -120,7 +121,7 @@ async function upload(kind: string, file: File): Promise<void> {
       toast(L(`أعمدة ناقصة: ${list}. استخدم النموذج`, `Missing columns: ${list}. Use the template`), true);
       return;
     }
-    openPreview(pending);
+    openPreview(pending, await resultsOf(pending));
   } catch (error) {
     tell(error);
   }
@@ -263,8 +264,7 @@ interface Preview {
   foot: Html;
 }
 
-function previewOf(pending: PendingImport): Preview {
-  const results = pending.miss.length ? [] : impCheck(pending);
+function previewOf(pending: PendingImport, results: readonly ImportRowResult[]): Preview {
   const valid = results.filter(isValid);
   const wrong = results.filter((result) => result.err).length;
   const likelier = likelierKind(pending);
@@ -298,10 +298,13 @@ function previewOf(pending: PendingImport): Preview {
   };
 }
 
+const resultsOf = async (pending: PendingImport): Promise<ImportRowResult[]> =>
+  pending.miss.length ? [] : inSlices(impCheck(pending));
+
 /** Shows the result for each row before importing. */
-function openPreview(pending: PendingImport): void {
+function openPreview(pending: PendingImport, results: readonly ImportRowResult[]): void {
   UI.imp = pending;
-  const { body, foot } = previewOf(pending);
+  const { body, foot } = previewOf(pending, results);
   openModal({
     cls: 'wide',
     title: html`${L('استيراد', 'Import')}: ${nm(templateOf(pending.k))} · <bdi>${pending.name}</bdi>`,
@@ -314,34 +317,37 @@ function openPreview(pending: PendingImport): void {
   });
 }
 
-/** Reads the file in another way and shows what comes of it. */
-function change(pending: PendingImport): void {
+/** Reads the file in another way and shows what comes of it. Nothing can be imported before that is seen. */
+async function change(pending: PendingImport): Promise<void> {
   UI.imp = pending;
-  const { body, foot } = previewOf(pending);
+  redraw('im_foot', NONE);
+  const results = await resultsOf(pending);
+  // Another choice was made meanwhile.
+  if (UI.imp !== pending) return;
+  const { body, foot } = previewOf(pending, results);
   redraw('im_body', body);
   redraw('im_foot', foot);
   fitTables();
 }
 
-function runImport(): void {
+async function runImport(button: HTMLElement): Promise<void> {
   const pending = UI.imp;
   if (!pending) return;
   if (templateOf(pending.k).store)
     Object.assign(pending, { acc: v('im_acc'), issue: ticked('im_issue'), single: ticked('im_single') });
-  finish(
-    () => {
-      const count = impRun(pending);
-      const entry = pending.result ? ` · ${pending.result}` : '';
-      // Replaces the message of the approval gate.
-      GATE.msg =
-        counted(
-          count,
-          ['استُورد صف واحد', 'استُورد صفان', 'استُوردت # صفوف', 'استُورد # صفاً'],
-          ['Imported 1 row', 'Imported # rows'],
-        ) + entry;
-    },
-    L('تم الاستيراد', 'Imported'),
+  await changeInSlices(
+    button,
+    () => impRun(pending),
+    (change) => finish(() => tellImported(change(), pending), L('تم الاستيراد', 'Imported')),
   );
+}
+
+/** Replaces the message of the approval gate. */
+function tellImported(count: number, { result }: PendingImport): void {
+  const entry = result ? ` · ${result}` : '';
+  GATE.msg =
+    counted(count, ['استُورد صف واحد', 'استُورد صفان', 'استُوردت # صفوف', 'استُورد # صفاً'], ['Imported 1 row', 'Imported # rows']) +
+    entry;
 }
 
 export function install(): void {
@@ -352,7 +358,9 @@ export function install(): void {
   VIEWS.add({ import: importView });
   const kindOf = (button: HTMLElement): string => button.dataset['k'] ?? '';
   ACT.add((button) => templateOf(kindOf(button)).right, { imptpl: (button) => saveTemplate(kindOf(button)) });
-  ACT.add(() => UI.imp && templateOf(UI.imp.k).right, { impgo: runImport });
+  ACT.add(() => UI.imp && templateOf(UI.imp.k).right, {
+    impgo: (button) => attempt(button, () => runImport(button)),
+  });
   ON.add({
     impin(field, kind, event) {
       const file = event === 'change' && (field as HTMLInputElement).files?.[0];
@@ -367,13 +375,13 @@ export function install(): void {
     imsheet(field, _argument, event) {
       if (event !== 'change' || !UI.imp) return;
       const { k, name, sheets, date } = UI.imp;
-      change({ ...pendingImport(k, name, sheets, Number(field.value)), date });
+      void change({ ...pendingImport(k, name, sheets, Number(field.value)), date });
     },
     immap(field, key, event) {
-      if (event === 'change' && UI.imp) change(withColumn(UI.imp, key, field.value));
+      if (event === 'change' && UI.imp) void change(withColumn(UI.imp, key, field.value));
     },
     imgross(field, _argument, event) {
-      if (event === 'change' && UI.imp) change({ ...UI.imp, gross: (field as HTMLInputElement).checked });
+      if (event === 'change' && UI.imp) void change({ ...UI.imp, gross: (field as HTMLInputElement).checked });
     },
   });
 }

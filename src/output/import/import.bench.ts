@@ -1,6 +1,7 @@
 import { median } from '../../../tools/median.ts';
 import { atomic } from '../../kernel/atomic.ts';
 import { S, setCURU, setS, type User } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { bigCompany } from '../../ledger/testing/big-company.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
@@ -13,7 +14,7 @@ export default async function importing(): Promise<Record<string, number>> {
   const orders = Array.from({ length: 5000 }, (_, i) => `${i},2026-06-30,Customer ${i},05${10_000_000 + i},115`);
   const text = ['order,date,customer,phone,total', ...orders].join('\n');
   const run = (): void => {
-    impRun(pendingImport('orders', '', [{ name: '', rows: bCSV(text) }]));
+    completed(impRun(pendingImport('orders', '', [{ name: '', rows: bCSV(text) }])));
     if (S.sales.at(-1)?.status !== 'issued') throw new Error('no invoices');
   };
   // Undo each run, so that all runs start from the same books.

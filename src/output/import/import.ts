@@ -145,47 +145,49 @@ export interface ImportRowResult {
 
 export const isValid = ({ x, err }: ImportRowResult): boolean => !err && !x?.skip;
 
-/** Checks all rows below the titles. Changes nothing. */
-export function impCheck(pending: PendingImport): ImportRowResult[] {
+/** Checks all rows below the titles. Changes nothing. It can be interrupted after each row. */
+export function* impCheck(pending: PendingImport): Generator<void, ImportRowResult[]> {
   const { cols, check } = templateOf(pending.k);
   const needed = cols.filter(({ key, required, usual }) => required || (usual && pending.map[key] !== undefined));
-  const data = tableRows(
+  const data = yield* tableRows(
     pending.rows,
     pending,
     needed.map(({ key }) => key),
   );
+  yield;
   const checkRow = check(
     data.flatMap(({ row, none }) => (none ? [] : row)),
     pending,
   );
-  return data.map(({ i, row, none }) => {
-    if (none)
-      return {
-        i,
-        row,
-        x: { i, skip: none === 'total' ? L('صف إجمالي', 'Totals row') : L('عنوان أو ملاحظة', 'Heading or note') },
-        err: '',
-      };
+  const results: ImportRowResult[] = [];
+  for (const { i, row, none } of data) {
+    yield;
+    if (none) {
+      const skip = none === 'total' ? L('صف إجمالي', 'Totals row') : L('عنوان أو ملاحظة', 'Heading or note');
+      results.push({ i, row, x: { i, skip }, err: '' });
+      continue;
+    }
     try {
-      return { i, row, x: { ...checkRow(row), i }, err: '' };
+      results.push({ i, row, x: { ...checkRow(row), i }, err: '' });
     } catch (error) {
       if (!(error instanceof TErr)) console.error(error);
-      return { i, row, err: errMsg(error) };
+      results.push({ i, row, err: errMsg(error) });
     }
-  });
+  }
+  return results;
 }
 
 export const impAllowed = (kind: string): boolean => can(templateOf(kind).right);
 
 /**
  * Imports the valid rows and returns their number. Checks again, because the books may have changed since the
- * preview. Call it inside `guard` or `atomic`.
+ * preview. It can be interrupted after each row, with `changeInSlices`.
  */
-export function impRun(pending: PendingImport): number {
+export function* impRun(pending: PendingImport): Generator<void, number> {
   const template = templateOf(pending.k);
   if (!impAllowed(pending.k)) fail(...withoutRight());
-  const valid = impCheck(pending).filter(isValid);
-  template.post(
+  const valid = (yield* impCheck(pending)).filter(isValid);
+  yield* template.post(
     valid.flatMap(({ x }) => x ?? []),
     pending,
   );
