@@ -7,7 +7,7 @@ type Results = Map<string, unknown>;
 const read = new Map<object, Results>();
 /** The books from which it was read: damaged records may be left out of a second attempt. */
 let books: CompanyData;
-let isDrawing = false;
+export let isDrawing = false;
 
 /**
  * Runs `draw`, in which every function made with `readOnce` reads the books only once for each key. The next drawing

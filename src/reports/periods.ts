@@ -1,8 +1,8 @@
 import { S, UI } from '../kernel/state.ts';
 import { type BalanceMap, balMap, signed } from '../ledger/balances/balances.ts';
-import { billBalAsOf, type SettledAsOf, saleBalAsOf, settledAsOf } from '../ledger/balances/past-balances.ts';
+import { openBills, openInvoices } from '../ledger/balances/past-balances.ts';
 import { addDays, daysBetween, fyStartFor, monthEnd, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
-import { halfUnit, r2, sum } from '../ledger/money.ts';
+import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 
 /** Periods, balances on past dates and aging, shared by reports, dashboards and alerts. Nothing is stored. */
@@ -106,18 +106,13 @@ export function ageBucket(due: string, asOf: string): Bucket {
 export interface AgingRow extends Record<Bucket, number> {
   ct: string;
   total: number;
-  docs: { doc: Sale | Bill; balance: number; bucket: Bucket }[];
+  docs: { doc: Readonly<Sale | Bill>; balance: number; bucket: Bucket }[];
 }
 
 /** Receivables or payables aging on a date, largest total first. */
-export function aging(kind: 'ar' | 'ap', asOf: string, settled: SettledAsOf = settledAsOf(asOf)): AgingRow[] {
+export function aging(kind: 'ar' | 'ap', asOf: string): AgingRow[] {
   const rows = new Map<string, AgingRow>();
-  const documents: readonly (readonly [Sale | Bill, number])[] =
-    kind === 'ar'
-      ? S.sales.map((sale) => [sale, saleBalAsOf(sale, asOf, settled)])
-      : S.bills.map((bill) => [bill, billBalAsOf(bill, asOf, settled)]);
-  for (const [doc, balance] of documents) {
-    if (balance <= halfUnit()) continue;
+  for (const [doc, balance] of kind === 'ar' ? openInvoices(asOf) : openBills(asOf)) {
     let row = rows.get(doc.ct);
     if (!row) {
       row = { ct: doc.ct, cur: 0, b30: 0, b60: 0, b90: 0, b90p: 0, total: 0, docs: [] };

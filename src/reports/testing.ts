@@ -1,6 +1,20 @@
+import { median } from '../../tools/median.ts';
+import { append } from '../kernel/atomic.ts';
 import { html } from '../kernel/html.ts';
+import { uid } from '../kernel/random.ts';
+import { readingOnce } from '../kernel/read-once.ts';
+import { S } from '../kernel/state.ts';
+import type { JournalEntry } from '../ledger/records.ts';
+import { VIEWS } from '../shell/registries.ts';
 import { plainText } from '../shell/tables.ts';
 import { REP, type ReportOptions, repDates } from './catalogue.ts';
+
+/** How long the page takes to draw a screen after another entry was posted: the median in milliseconds. */
+export const redrawing = (route: string): Promise<number> =>
+  median(15, () => {
+    append(S.entries, { ...(S.entries.at(-1) as JournalEntry), id: uid() });
+    readingOnce(() => VIEWS.get(route)?.());
+  });
 
 /** The table rows and notes of a report as text, cells separated by "|". */
 export function shown(id: string, options: ReportOptions = {}): string[] {

@@ -4,6 +4,7 @@ import { operation } from '../kernel/operation.ts';
 import { readOnce } from '../kernel/read-once.ts';
 import { CURU, P, S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
+import { draftEntries } from '../ledger/balances/journal.ts';
 import { can, canRoute } from '../tenancy/rights.ts';
 import { userCompanies } from '../tenancy/stores.ts';
 import { mark } from './cells.ts';
@@ -42,7 +43,7 @@ const drafts = (list: readonly { status: string }[]): number => list.filter((doc
 const draftCounts = readOnce(() => ({
   sales: drafts(S.sales.filter((sale) => sale.kind === 'inv')),
   bills: drafts(S.bills),
-  journal: drafts(S.entries),
+  journal: draftEntries().length,
   payroll: drafts(S.payrolls),
 }));
 

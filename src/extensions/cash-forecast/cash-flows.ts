@@ -1,8 +1,8 @@
 import { afterBilling, conTotal, nextBilling, type ServiceContract } from '../../industries/contracts/contracts.rules.ts';
 import { S } from '../../kernel/state.ts';
 import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
+import { openBills, openInvoices } from '../../ledger/balances/past-balances.ts';
 import { addDays, addMonths, monthEnd, quarterOf, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { openBills, openInvoices } from '../../ledger/documents/open-documents.ts';
 import { contact, openBooks, role } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';

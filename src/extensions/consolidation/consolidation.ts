@@ -1,5 +1,5 @@
 import { CO_ID, type CompanyData, S } from '../../kernel/state.ts';
-import { closingTest, isResult } from '../../ledger/balances/balances.ts';
+import { closingTest, isResult } from '../../ledger/balances/journal.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { booksOf } from '../../ledger/books.ts';
 import { r2, sum } from '../../ledger/money.ts';

@@ -1,15 +1,12 @@
-import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { monthEnd } from '../dates.ts';
 import { contact, nbOf, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
-import type { Account, AccountType, JournalEntry, JournalLine } from '../records.ts';
+import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
+import { add, closingTest, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
 
-/** Which posted lines a query reads; both dates are inclusive. */
-export interface LedgerFilter {
-  from?: string | undefined;
-  to?: string | undefined;
+/** Which posted lines a query reads. */
+export interface LedgerFilter extends JournalPeriod {
   proj?: string | undefined;
   ct?: string | undefined;
   cc?: string | undefined;
@@ -20,30 +17,13 @@ export interface LedgerFilter {
   closing?: boolean | undefined;
 }
 
-type Period = Pick<LedgerFilter, 'from' | 'to'>;
-
 const countsClosing = ({ from, proj, cc, closing = !from && !proj && !cc }: LedgerFilter): boolean => closing;
-
-export const isResult = ({ type }: Pick<Account, 'type'>): boolean => type === 'revenue' || type === 'expense';
-
-/** Returns a function that finds closing entries: they move results to retained earnings and have no other lines. */
-export function closingTest(accounts: readonly Account[] = S.accounts): (entry: Readonly<JournalEntry>) => boolean {
-  const retained = accounts.find((account) => account.role === 'retained')?.code;
-  const results = new Set(accounts.filter(isResult).map((account) => account.code));
-  return ({ lines }) =>
-    lines.some(({ acc }) => acc === retained) && lines.every(({ acc }) => acc === retained || results.has(acc));
-}
-
-export interface Sides {
-  dr: number;
-  cr: number;
-}
 
 /** The type of a list of results, with the same length as the input tuple. */
 export type EachOf<List extends readonly unknown[], Result> = { -readonly [At in keyof List]: Result };
 
 /** Debits and credits by account code, each with everything below the account. */
-export type BalanceMap = Map<string, Sides>;
+export type BalanceMap = Totals;
 
 /** Returns a function that gives the cost centre of a line: its own, otherwise that of its project. */
 export function lineCC(): (line: JournalLine) => string {
@@ -80,90 +60,19 @@ function rollUp(own: BalanceMap, parents = parentCodes()): BalanceMap {
   return map;
 }
 
-export function add(totals: BalanceMap, key: string, dr: number, cr: number): void {
-  const sides = totals.get(key);
-  if (sides) {
-    sides.dr += dr;
-    sides.cr += cr;
-  } else totals.set(key, { dr, cr });
-}
-
-/** Adds the lines of an entry to totals. */
-type AddLines = (totals: BalanceMap, lines: readonly JournalLine[]) => void;
-
-/** Posted entries of a month. Those that close the results accounts are apart, as not every balance counts them. */
-interface JournalMonth {
-  month: string;
-  entries: JournalEntry[];
-  /** The totals of `entries`. */
-  totals: BalanceMap;
-  closings: JournalEntry[];
-}
-
-/** The journal by months, with totals by account, or by whatever `addLines` adds them to. */
-export interface Journal {
-  months: readonly JournalMonth[];
-  addLines: AddLines;
-}
-
-export function readJournal(addLines: AddLines): Journal {
-  const isClosing = closingTest();
-  const months = new Map<string, JournalMonth>();
-  const byDate = new Map<string, JournalMonth>();
-  const monthOf = (date: string): JournalMonth => {
-    const month = date.slice(0, 7);
-    const found = months.get(month) ?? { month, entries: [], totals: new Map(), closings: [] };
-    months.set(month, found);
-    byDate.set(date, found);
-    return found;
-  };
-  for (const entry of S.entries) {
-    if (entry.status !== 'posted') continue;
-    const { entries, totals, closings } = byDate.get(entry.date) ?? monthOf(entry.date);
-    if (isClosing(entry)) closings.push(entry);
-    else {
-      entries.push(entry);
-      addLines(totals, entry.lines);
-    }
-  }
-  return { months: [...months.values()], addLines };
-}
-
-/** The totals of a period: the sum of its whole months, and of the entries in months that it only touches. */
-export function totalsIn({ months, addLines }: Journal, { from, to }: Period, withClosings: boolean): BalanceMap {
-  const sums: BalanceMap = new Map();
-  const addWithin = (entries: readonly JournalEntry[]): void => {
-    for (const { date, lines } of entries) if ((!from || date >= from) && (!to || date <= to)) addLines(sums, lines);
-  };
-  for (const { month, entries, totals, closings } of months) {
-    if ((from && month < from.slice(0, 7)) || (to && month > to.slice(0, 7))) continue;
-    const isWhole = (!from || `${month}-01` >= from) && (!to || `${month}-31` <= to || to === monthEnd(month));
-    if (isWhole) for (const [key, { dr, cr }] of totals) add(sums, key, dr, cr);
-    else addWithin(entries);
-    if (withClosings) addWithin(closings);
-  }
-  return sums;
-}
-
-/** The journal by account, of all lines or those of a cost centre. */
-const journalOf = readOnce((cc: string) => {
-  const centreOf = cc ? lineCC() : undefined;
-  return readJournal((totals, lines) => {
-    for (const line of lines) if (!centreOf || centreOf(line) === cc) add(totals, line.acc, line.dr, line.cr);
-  });
-});
-
 /** The balances of several periods, which may overlap, from one pass over the journal. With a cost centre, only its lines count. */
-export function balMaps<const P extends readonly (Period & Pick<LedgerFilter, 'closing'>)[]>(
+export function balMaps<const P extends readonly (JournalPeriod & Pick<LedgerFilter, 'closing'>)[]>(
   periods: P,
   cc = '',
 ): EachOf<P, BalanceMap> {
-  const journal = journalOf(cc);
+  const totalsIn = journalTotals(`accounts ${cc}`, (add) => {
+    const centreOf = cc ? lineCC() : undefined;
+    return (totals, lines) => {
+      for (const line of lines) if (!centreOf || centreOf(line) === cc) add(totals, line.acc, line.dr, line.cr);
+    };
+  });
   const parents = parentCodes();
-  return periods.map((period) => rollUp(totalsIn(journal, period, countsClosing({ ...period, cc })), parents)) as EachOf<
-    P,
-    BalanceMap
-  >;
+  return periods.map((period) => rollUp(totalsIn(period, countsClosing({ ...period, cc })), parents)) as EachOf<P, BalanceMap>;
 }
 
 /** Balances by account, from one pass over the journal. Build it once per redraw and read it with `signed`. */

@@ -1,42 +1,72 @@
 import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { r2 } from '../money.ts';
+import { entry } from '../lookups.ts';
+import { halfUnit, r2 } from '../money.ts';
 import { docTotals } from '../posting/lines.ts';
 import type { Bill, Sale } from '../records.ts';
 
-/** The open balances of invoices and bills at the end of a past day. */
+/** The open balances of invoices and bills, now or at the end of a past day. */
 
-/** Settlements up to a date by document id, and reversal dates by entry id. Computed once for all documents. */
-export interface SettledAsOf {
-  amounts: Map<string, number>;
-  reversals: Map<string, string>;
-}
+/** Later than every date in the books. */
+const AFTER_ALL = '~';
+
+/** The day on which an entry was reversed, if it was. */
+export const reversedOn = (id: string | undefined): string | undefined => entry(entry(id)?.reversedBy)?.date;
+
+/** What was settled up to a date, by document id. Computed once for all documents. */
+export type SettledAsOf = ReadonlyMap<string, number>;
 
 export const settledAsOf = readOnce((asOf: string): SettledAsOf => {
   const amounts = new Map<string, number>();
   const add = (id: string, amount: number): unknown => amounts.set(id, (amounts.get(id) ?? 0) + amount);
-  const reversals = new Map<string, string>();
-  for (const entry of S.entries) if (entry.reversalOf) reversals.set(entry.reversalOf, entry.date);
   for (const { date, status, je, alloc = [] } of S.vouchers) {
     // A voucher cancelled after this date still counted on it.
-    const counts = status === 'posted' || (status === 'cancelled' && (reversals.get(je) ?? '') > asOf);
+    const counts = status === 'posted' || (status === 'cancelled' && (reversedOn(je) ?? '') > asOf);
     if (date <= asOf && counts) for (const part of alloc) add(part.doc, part.amt);
   }
   for (const sale of S.sales)
     if (sale.kind === 'cn' && sale.status === 'issued' && sale.date <= asOf && sale.orig) add(sale.orig, docTotals(sale).total);
-  return { amounts, reversals };
+  return amounts;
 });
 
-/** The open balance of an invoice at the end of a date. */
-export const saleBalAsOf = (sale: Readonly<Sale>, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>
+/** The open balance of an invoice at the end of a date. Pass its total if it is known. */
+export const saleBalAsOf = (
+  sale: Readonly<Sale>,
+  asOf: string,
+  settled: SettledAsOf = settledAsOf(asOf),
+  total?: number,
+): number =>
   sale.kind === 'inv' && sale.status === 'issued' && sale.date <= asOf
-    ? r2(docTotals(sale).total - (settled.amounts.get(sale.id) ?? 0))
+    ? r2((total ?? docTotals(sale).total) - (settled.get(sale.id) ?? 0))
     : 0;
 
-/** The open balance of a supplier bill at the end of a date. */
-export const billBalAsOf = (bill: Readonly<Bill>, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>
-  bill.status === 'draft' ||
-  bill.date > asOf ||
-  (bill.status === 'void' && (settled.reversals.get(bill.je ?? '') ?? asOf) <= asOf)
+/** The open balance of a supplier bill at the end of a date. Pass its total if it is known. */
+export const billBalAsOf = (
+  bill: Readonly<Bill>,
+  asOf: string,
+  settled: SettledAsOf = settledAsOf(asOf),
+  total?: number,
+): number =>
+  bill.status === 'draft' || bill.date > asOf || (bill.status === 'void' && (reversedOn(bill.je) ?? asOf) <= asOf)
     ? 0
-    : r2(docTotals(bill).total - (bill.wht ?? 0) - (settled.amounts.get(bill.id) ?? 0));
+    : r2((total ?? docTotals(bill).total) - (bill.wht ?? 0) - (settled.get(bill.id) ?? 0));
+
+/** A document that is not paid in full, with its balance. */
+export type Open<T extends Sale | Bill> = readonly [document: Readonly<T>, balance: number];
+
+const isOpen = ([, balance]: Open<Sale | Bill>): boolean => balance > halfUnit();
+
+const saleTotals = readOnce(() => S.sales.map((sale) => docTotals(sale).total));
+const billTotals = readOnce(() => S.bills.map((bill) => docTotals(bill).total));
+
+/** The invoices that are open, now or at the end of a date. */
+export const openInvoices = readOnce((asOf: string = AFTER_ALL): readonly Open<Sale>[] => {
+  const [settled, totals] = [settledAsOf(asOf), saleTotals()];
+  return S.sales.map((sale, i): Open<Sale> => [sale, saleBalAsOf(sale, asOf, settled, totals[i])]).filter(isOpen);
+});
+
+/** The bills that are open, now or at the end of a date. */
+export const openBills = readOnce((asOf: string = AFTER_ALL): readonly Open<Bill>[] => {
+  const [settled, totals] = [settledAsOf(asOf), billTotals()];
+  return S.bills.map((bill, i): Open<Bill> => [bill, billBalAsOf(bill, asOf, settled, totals[i])]).filter(isOpen);
+});

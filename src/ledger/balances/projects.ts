@@ -1,7 +1,7 @@
-import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { r2 } from '../money.ts';
-import { add, type LedgerFilter, lineCC, readJournal, totalsIn } from './balances.ts';
+import { type LedgerFilter, lineCC } from './balances.ts';
+import { journalTotals } from './journal.ts';
 
 export interface ProjectProfit {
   rev: number;
@@ -9,22 +9,25 @@ export interface ProjectProfit {
   margin: number;
 }
 
-/** The journal by project, with its costs as debits and its revenue as credits. */
-const journalOf = readOnce((cc: string) => {
-  const types = new Map(S.accounts.map((account) => [account.code, account.type]));
-  const centreOf = cc ? lineCC() : undefined;
-  return readJournal((totals, lines) => {
-    for (const line of lines) {
-      if (!line.proj || (centreOf && centreOf(line) !== cc)) continue;
-      const type = types.get(line.acc);
-      const amount = line.dr - line.cr;
-      add(totals, line.proj, type === 'expense' ? amount : 0, type === 'revenue' ? -amount : 0);
-    }
-  });
-});
-
-/** Revenue and cost of all projects with postings, in one pass over the journal. */
+/** Revenue and cost of all projects with postings, from one pass over the journal. */
 export function projectMap({ cc = '', ...period }: Pick<LedgerFilter, 'from' | 'to' | 'cc'> = {}): Map<string, ProjectProfit> {
-  const totals = totalsIn(journalOf(cc), period, false);
-  return new Map([...totals].map(([id, { dr, cr }]) => [id, { rev: r2(cr), cost: r2(dr), margin: r2(r2(cr) - r2(dr)) }]));
+  // Costs are added up as debits, revenue as credits.
+  const totalsIn = journalTotals(`projects ${cc}`, (add) => {
+    const types = new Map(S.accounts.map((account) => [account.code, account.type]));
+    const centreOf = cc ? lineCC() : undefined;
+    return (totals, lines) => {
+      for (const line of lines) {
+        if (!line.proj || (centreOf && centreOf(line) !== cc)) continue;
+        const type = types.get(line.acc);
+        const cost = line.dr - line.cr;
+        add(totals, line.proj, type === 'expense' ? cost : 0, type === 'revenue' ? -cost : 0);
+      }
+    };
+  });
+  return new Map(
+    [...totalsIn(period, false)].map(([id, { dr, cr }]) => {
+      const [rev, cost] = [r2(cr), r2(dr)];
+      return [id, { rev, cost, margin: r2(rev - cost) }];
+    }),
+  );
 }

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import { seeded } from '../../kernel/random.ts';
+import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { TErr } from '../../kernel/texts.ts';
+import { balMap } from '../balances/balances.ts';
+import { draftEntries } from '../balances/journal.ts';
+import { projectMap } from '../balances/projects.ts';
 import { booksOf } from '../books.ts';
 import { addDays } from '../dates.ts';
 import { originOf } from '../posting/document-entries.ts';
@@ -11,6 +15,8 @@ import { anything, openBusyCompany } from './random-operations.ts';
 import { reconcile } from './reconcile.ts';
 
 const STEPS = 400;
+
+const figures = () => [balMap(), balMap({ from: '2026-02-10', to: '2026-04-20' }), projectMap(), draftEntries().length];
 
 test.each([
   [1, 'SAR', 'avg'],
@@ -33,6 +39,8 @@ test.each([
       if (!(error instanceof TErr)) throw error;
       if (JSON.stringify(S) !== before) throw new Error(`step ${step}: refused with a trace: ${error.en}\n${run}`);
     }
+    // A drawing reads only what was posted since the last one.
+    expect(readingOnce(figures)).toEqual(figures());
     const faults = checkBooks(S);
     const posted = S.entries.filter((entry) => entry.status === 'posted' && !known.has(entry.id));
     const state = {

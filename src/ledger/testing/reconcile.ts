@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { accumDep } from '../assets/assets.ts';
 import { balMap, contactBal, eachLine, invGL, signed } from '../balances/balances.ts';
-import { billBalAsOf, saleBalAsOf, settledAsOf } from '../balances/past-balances.ts';
+import { billBalAsOf, reversedOn, saleBalAsOf, settledAsOf } from '../balances/past-balances.ts';
 import { billBalance } from '../documents/bills.ts';
 import { saleBalance } from '../documents/sales.ts';
 import { bill, entry, role, sale } from '../lookups.ts';
@@ -23,12 +23,12 @@ function partyDifference(id: string, kind: 'rcpt' | 'pay', asOf: string): number
       : sum(S.bills, (d) => (d.ct === id ? billBalAsOf(d, asOf, settled) : 0));
   const isThere = (id: string): boolean => {
     const d = kind === 'rcpt' ? sale(id) : bill(id);
-    const cancelled = d?.status === 'void' && (settled.reversals.get(d.je ?? '') ?? '') <= asOf;
+    const cancelled = d?.status === 'void' && (reversedOn(d.je) ?? '') <= asOf;
     return !!d && d.date <= asOf && !cancelled;
   };
   const unallocated = S.vouchers
     .filter((voucher) => voucher.ct === id && voucher.date <= asOf)
-    .filter((voucher) => voucher.status === 'posted' || (settled.reversals.get(voucher.je) ?? '') > asOf)
+    .filter((voucher) => voucher.status === 'posted' || (reversedOn(voucher.je) ?? '') > asOf)
     .map(
       (voucher) => voucher.amount + (voucher.fxAdj ?? 0) - sum(voucher.alloc ?? [], (part) => (isThere(part.doc) ? part.amt : 0)),
     );

@@ -27,7 +27,7 @@ export const vatReturnDue = (to: string, { vatDue } = ctyP()): string =>
 export function quarters(): Quarter[] {
   const today = todayISO();
   // A draft may have no date yet, or half of one.
-  const earliest = S.entries.reduce((first, { date }) => (date >= '1900' && date < first ? date : first), today);
+  const earliest = S.entries.reduce((first, { date }) => (date < first && date >= '1900' ? date : first), today);
   const list: Quarter[] = [];
   for (let month = quarterOf(ymOf(earliest)); month <= ymOf(today); month = ymAdd(month, 3)) list.unshift(quarterFrom(month));
   return list;

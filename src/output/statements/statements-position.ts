@@ -1,6 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { type BalanceMap, balMap, profitFor, type Sides } from '../../ledger/balances/balances.ts';
+import { type BalanceMap, balMap, profitFor } from '../../ledger/balances/balances.ts';
+import type { Sides } from '../../ledger/balances/journal.ts';
 import { children, inCodeOrder, nbOf } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';

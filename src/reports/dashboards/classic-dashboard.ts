@@ -2,7 +2,6 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { signed } from '../../ledger/balances/balances.ts';
-import { settledAsOf } from '../../ledger/balances/past-balances.ts';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { taxOffice } from '../../ledger/countries.ts';
 import { ymOf } from '../../ledger/dates.ts';
@@ -98,8 +97,7 @@ function glancePanel(figures: OverviewFigures, context: DashContext): Html {
 
 function classicDashboard(context: DashContext): DashTabResult {
   const figures = readLedger(context);
-  const settled = settledAsOf(context.to);
-  const receivables = aging('ar', context.to, settled);
+  const receivables = aging('ar', context.to);
   const sales = dxDocs(
     S.sales.filter((sale) => sale.status === 'issued' && !sale.opening && isWithin(context)(sale)),
     context,
@@ -107,7 +105,7 @@ function classicDashboard(context: DashContext): DashTabResult {
   return {
     hero: hero(figures, context),
     cells: [
-      ...cells(figures, receivables, settled, context, costMethod()),
+      ...cells(figures, receivables, context, costMethod()),
       {
         ic: 'percent',
         k: L('ضريبة القيمة المضافة المستحقة', 'VAT payable'),

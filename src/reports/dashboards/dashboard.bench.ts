@@ -1,10 +1,8 @@
-import { median } from '../../../tools/median.ts';
 import { dxCashFc } from '../../extensions/cash-forecast/cash-forecast-panel.ts';
 import { setClock } from '../../kernel/clock.ts';
-import { readingOnce } from '../../kernel/read-once.ts';
 import { setS } from '../../kernel/state.ts';
 import { bigCompany } from '../../ledger/testing/big-company.ts';
-import { VIEWS } from '../../shell/registries.ts';
+import { redrawing } from '../testing.ts';
 import { install as alerts } from './alerts.ts';
 import { install as screen } from './dashboard-screen.ts';
 import { OVERVIEW_PANELS } from './overview.ts';
@@ -16,7 +14,7 @@ export default async function dashboard(): Promise<Record<string, number>> {
   OVERVIEW_PANELS.add('cash forecast', dxCashFc);
   setS(bigCompany());
   setClock(() => Date.parse('2026-06-30T12:00:00Z'));
-  const time = await median(15, () => readingOnce(() => VIEWS.get('dash')?.()));
+  const time = await redrawing('dash');
   setClock();
   return { dashboard: time };
 }

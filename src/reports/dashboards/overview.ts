@@ -3,9 +3,9 @@ import { slot } from '../../kernel/slot.ts';
 import { S } from '../../kernel/state.ts';
 import { dayNoun, L, nm } from '../../kernel/texts.ts';
 import { type BalanceMap, balMaps, profitFor } from '../../ledger/balances/balances.ts';
-import { billBalAsOf, type SettledAsOf, settledAsOf } from '../../ledger/balances/past-balances.ts';
+import { openBills } from '../../ledger/balances/past-balances.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { undeliveredInvoices } from '../../ledger/stock/awaited-goods.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { cur, M } from '../../shell/cells.ts';
@@ -100,7 +100,6 @@ export function hero({ result, prior, months }: OverviewFigures, { from, to, rp,
 export function cells(
   figures: OverviewFigures,
   receivables: readonly AgingRow[],
-  settled: SettledAsOf,
   context: DashContext,
   stockNote: Piece,
 ): DashFigure[] {
@@ -108,7 +107,6 @@ export function cells(
   const { to, rp, dl } = context;
   const course = (figure: keyof DayFigures): number[] => months.map((month) => month.end[figure]);
   const overdue = r2(agingSum(receivables, 'total') - agingSum(receivables, 'cur'));
-  const openBills = S.bills.filter((bill) => billBalAsOf(bill, to, settled) > halfUnit()).length;
   return [
     {
       ic: 'trend',
@@ -151,7 +149,7 @@ export function cells(
       ic: 'truck',
       k: L('ذمم الموردين', 'Payables'),
       v: M(end.ap, 0),
-      d: html`${L('فواتير مفتوحة', 'Open bills')} ${dxNum(openBills)}`,
+      d: html`${L('فواتير مفتوحة', 'Open bills')} ${dxNum(openBills(to).length)}`,
       s: course('ap'),
       attr: rp('aging', { kind: 'ap', to }),
     },
@@ -281,12 +279,11 @@ function glancePanel(figures: OverviewFigures, context: DashContext): Html {
 
 export function overview(context: DashContext): DashTabResult {
   const figures = readLedger(context);
-  const settled = settledAsOf(context.to);
-  const receivables = aging('ar', context.to, settled);
+  const receivables = aging('ar', context.to);
   const vat = html`${L('ضريبة مستحقة', 'VAT payable')} ${M(vatPayable(figures), 0)}`;
   return {
     hero: hero(figures, context),
-    cells: cells(figures, receivables, settled, context, vat),
+    cells: cells(figures, receivables, context, vat),
     body: html`
       <div class="cols main-side">${profitPanel(figures, context)}${alertsBlock(alertsList(context.asOf))}</div>
       <div class="cols">

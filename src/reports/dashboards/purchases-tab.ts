@@ -2,11 +2,11 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, daysText, L, nm } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
-import { billBalAsOf, settledAsOf } from '../../ledger/balances/past-balances.ts';
+import { openBills } from '../../ledger/balances/past-balances.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { addDays, daysBetween } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { halfUnit, sum } from '../../ledger/money.ts';
+import { sum } from '../../ledger/money.ts';
 import type { Bill } from '../../ledger/records.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { cur, D, M } from '../../shell/cells.ts';
@@ -22,7 +22,7 @@ import { agesBlock, asOf, dxNum, dxPanel, flowChart, flowLegend } from './stage.
 /** Purchases, payments and the bills that are due. */
 
 export interface OpenBill {
-  bill: Bill;
+  bill: Readonly<Bill>;
   due: string;
   balance: number;
   /** Days until it is due; negative when it is late. */
@@ -30,14 +30,14 @@ export interface OpenBill {
 }
 
 /** The bills that are open at the end of a date, the soonest due first. */
-function openBills(bills: readonly Counted<Bill>[], asOf: string): OpenBill[] {
-  const settled = settledAsOf(asOf);
-  return bills
-    .map(({ whole: bill }) => {
+function unpaidBills(bills: readonly Counted<Bill>[], asOf: string): OpenBill[] {
+  const counted = new Set<Readonly<Bill>>(bills.map(({ whole }) => whole));
+  return openBills(asOf)
+    .filter(([bill]) => counted.has(bill))
+    .map(([bill, balance]) => {
       const due = bill.due || bill.date;
-      return { bill, due, balance: billBalAsOf(bill, asOf, settled), left: daysBetween(asOf, due) };
+      return { bill, due, balance, left: daysBetween(asOf, due) };
     })
-    .filter(({ balance }) => balance > halfUnit())
     .sort((a, b) => a.left - b.left);
 }
 
@@ -83,7 +83,7 @@ function purchasesTab(context: DashContext): DashTabResult {
   );
   const paid = S.vouchers.filter(({ kind, ct }) => kind === 'pay' && ct);
   const payments = overTime(paid, (payment) => payment, vAmt, context);
-  const open = openBills(documents, context.asOf);
+  const open = unpaidBills(documents, context.asOf);
   const horizon = addDays(context.asOf, 7);
   const soon = open.filter(({ due }) => due <= horizon);
   const receipts = unbilledDocs('grn');

@@ -2,10 +2,10 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, daysText, invoicesText, L, nm } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
-import { type SettledAsOf, saleBalAsOf, settledAsOf } from '../../ledger/balances/past-balances.ts';
+import { openInvoices } from '../../ledger/balances/past-balances.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { acc, contact, item } from '../../ledger/lookups.ts';
-import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, docNo, M } from '../../shell/cells.ts';
@@ -46,22 +46,20 @@ export const customerSales = (sales: readonly CountedSale[]): BarRow[] =>
     .map(({ key, total }) => ({ k: nm(contact(key)), v: total }));
 
 export interface UnpaidInvoice {
-  sale: Sale;
+  sale: Readonly<Sale>;
   balance: number;
   /** Days since it was due. */
   late: number;
 }
 
 /** The invoices that are still open at the end of a date, the longest overdue first. */
-const unpaidInvoices = (sales: readonly CountedSale[], to: string, settled: SettledAsOf): UnpaidInvoice[] =>
-  sales
-    .map(({ whole: sale }) => ({
-      sale,
-      balance: saleBalAsOf(sale, to, settled),
-      late: daysBetween(sale.due || sale.date, to),
-    }))
-    .filter(({ balance }) => balance > halfUnit())
+function unpaidInvoices(sales: readonly CountedSale[], to: string): UnpaidInvoice[] {
+  const counted = new Set<Readonly<Sale>>(sales.map(({ whole }) => whole));
+  return openInvoices(to)
+    .filter(([sale]) => counted.has(sale))
+    .map(([sale, balance]) => ({ sale, balance, late: daysBetween(sale.due || sale.date, to) }))
     .sort((a, b) => b.late - a.late || b.balance - a.balance);
+}
 
 const unpaidTable = (rows: readonly UnpaidInvoice[]): Html =>
   tbl(
@@ -83,7 +81,6 @@ const unpaidTable = (rows: readonly UnpaidInvoice[]): Html =>
 
 function salesTab(context: DashContext): DashTabResult {
   const { from, to, labels, rp, rt, dl, link, list } = context;
-  const settled = settledAsOf(to);
   const documents = dxDocs(
     S.sales.filter((sale) => sale.status === 'issued'),
     context,
@@ -97,7 +94,7 @@ function salesTab(context: DashContext): DashTabResult {
   const receipts = S.vouchers.filter(({ kind }) => kind === 'rcpt');
   const collections = overTime(receipts, (receipt) => receipt, vAmt, context);
   const receivables = rb('ar', balMap({ to }));
-  const rows = aging('ar', to, settled);
+  const rows = aging('ar', to);
   const overdue = r2(agingSum(rows, 'total') - agingSum(rows, 'cur'));
   const lines = largestParts(salesByLine(here));
   const netSales = L('صافي المبيعات', 'Net sales');
@@ -186,7 +183,7 @@ function salesTab(context: DashContext): DashTabResult {
           L('فواتير لم تُحصَّل', 'Unpaid invoices'),
           L('الأقدم استحقاقاً أولاً', 'Longest overdue first'),
           list('sales', L('كل الفواتير', 'All invoices')),
-          unpaidTable(unpaidInvoices(documents, to, settled).slice(0, 6)),
+          unpaidTable(unpaidInvoices(documents, to).slice(0, 6)),
         )}
       </div>
     `,

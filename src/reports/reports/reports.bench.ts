@@ -1,10 +1,9 @@
-import { median } from '../../../tools/median.ts';
 import { setS, UI } from '../../kernel/state.ts';
 import { bigCompany } from '../../ledger/testing/big-company.ts';
-import { VIEWS } from '../../shell/registries.ts';
 import { install as catalogue, REP } from '../catalogue.ts';
 import { install as ratios } from '../ratios/ratio-report.ts';
 import { install as reportCharts } from '../report-charts.ts';
+import { redrawing } from '../testing.ts';
 import { install as aging } from './aging.ts';
 import { install as assetRegister } from './asset-register.ts';
 import { install as cashFlow } from './cash-flow.ts';
@@ -42,7 +41,7 @@ export default async function reports(): Promise<Record<string, number>> {
   const times: number[] = [];
   for (const id of Object.keys(REP)) {
     UI.rep = id;
-    times.push(await median(9, () => VIEWS.get('reports')?.()));
+    times.push(await redrawing('reports'));
   }
   return { slowestReport: Math.max(...times) };
 }

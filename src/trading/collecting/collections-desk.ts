@@ -1,8 +1,8 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { daysText, L, nm } from '../../kernel/texts.ts';
+import { type Open, openInvoices } from '../../ledger/balances/past-balances.ts';
 import { addDays, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
-import { type Open, openInvoices } from '../../ledger/documents/open-documents.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';

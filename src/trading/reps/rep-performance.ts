@@ -1,6 +1,6 @@
 import { S, UI } from '../../kernel/state.ts';
+import { openInvoices } from '../../ledger/balances/past-balances.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
-import { openInvoices } from '../../ledger/documents/open-documents.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
