@@ -58,7 +58,7 @@ const storeForm = z.object({
       role: text,
       active: z.boolean().optional(),
       companies: z.array(text).optional(),
-      lastCo: text.optional(),
+      lastCo: text.max(100).optional(),
     }),
   ),
   version: versionForm.optional(),

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import { createPrepaid } from '../../src/extensions/prepaid/prepaid.ts';
 import { addZakatItem, postZakat } from '../../src/extensions/zakat/zakat.ts';
+import { recordLeave } from '../../src/hr/leave/leaves.ts';
 import { newLoan, payOutLoan, payoutOf } from '../../src/hr/pay/advances.ts';
+import { addPayItem } from '../../src/hr/pay/pay-items.ts';
+import { install as installPayroll } from '../../src/hr/pay/payroll-link.ts';
+import type { Leave, PayItem } from '../../src/hr/records.rules.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
@@ -42,6 +46,7 @@ import { demo } from '../testing/testing.ts';
  * Each row names the role, what it uploads, and the refusal. The books stay as they are.
  */
 
+installPayroll();
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
 const server = await demo();
 const date = '2026-07-01';
@@ -196,6 +201,9 @@ books.work(() => {
   postVoucher(payment(9000, { method: '1110' }));
   createPrepaid({ ar: 'إيجار', pacc: '1105', eacc: '5202', amount: 900, start: '2026-07', months: 3, proj: '' });
   buyCar(900);
+  recordLeave({ emp: 'e1', type: 'unpaid', from: '2026-05-03', to: '2026-05-04', note: '' });
+  addPayItem({ emp: 'e1', period: '2026-05', kind: 'earn', type: 'bonus', amount: 100 });
+  postPayroll(preparePayroll('2026-05').id);
   preparePayroll('2026-06');
   addStatement(newLines('1102', [{ date, desc: 'TRF FEE', ref: '', amt: -5.75 }]), { name: 'statement.csv' });
 });
@@ -218,7 +226,7 @@ await does('sales', () => {
   Object.assign(requestFor('sale'), { roles: null });
 });
 await does('hr', () => {
-  const [run] = S.payrolls;
+  const run = S.payrolls.at(-1);
   if (run) gate('payrolls', run, 'June', () => postPayroll(run.id));
 });
 
@@ -286,7 +294,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'a write-off of goods', () => postStockDoc(adjustment(-1)), UNAPPROVED],
   ['cfo', 'an own journal entry', () => postDraft(journal('5202', '1102', 100).id), UNAPPROVED],
   ['admin', 'an own payment of 50,000', () => postVoucher(payment(50_000)), UNAPPROVED],
-  ['hr', 'the payroll that waits for the finance manager', () => postPayroll(S.payrolls[0]?.id ?? ''), WAITING],
+  ['hr', 'the payroll that waits for the finance manager', () => postPayroll(S.payrolls.at(-1)?.id ?? ''), WAITING],
 
 
   // As if no rule covered it
@@ -403,6 +411,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['admin', 'another day of a stock move', () => Object.assign(S.moves[0] as object, { date: '2026-01-01' }), LASTING],
   ['cfo', 'a corrected receipt with another amount in its history', correctAs({ amount: 5 }), LASTING],
   ['admin', 'a corrected receipt without its history', () => Object.assign(S.vouchers[0] as object, { memo: 'y' }), LASTING],
+  ['hr', 'other days of an approved leave', () => Object.assign(S.leaves[0] as Leave, { to: '2026-05-09' }), LASTING],
+  ['hr', 'another amount of a bonus that is paid', () => Object.assign(S.payItems[0] as PayItem, { amount: 9000 }), LASTING],
   ['admin', 'another life of an asset that is paid', () => Object.assign(S.assets[0] as object, { life: 6 }), LASTING],
   ['accountant', 'another amount on the bank statement', () => Object.assign(S.bankLines[0] as object, { amt: 5 }), LASTING],
 

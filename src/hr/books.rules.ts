@@ -55,6 +55,12 @@ addSum('leave deducted', {
   },
 });
 
+addSum('pay items paid', {
+  *payrolls({ status, items = [] }) {
+    if (status === 'posted') for (const id of items) yield [id, 1];
+  },
+});
+
 /** A leave that a payroll has deducted stands until the payroll is cancelled. */
 addBookRule('deducted leave', {
   touches: { leaves: ({ id }) => [id], payrolls: ({ leaves = [] }) => leaves },

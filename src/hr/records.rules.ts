@@ -304,11 +304,16 @@ export interface FinalSettlement {
 const modules = ['hr'] as const;
 COLLECTIONS.push(
   { name: 'departments', key: 'id', modules },
-  { name: 'leaves', key: 'id', numbered: 'no', modules },
+  { name: 'leaves', key: 'id', numbered: 'no', modules, lasting: { additions: ['cancelledBy'] } },
   { name: 'attendance', key: 'id', modules },
   { name: 'shifts', key: 'id', modules },
   { name: 'workSites', key: 'id', modules },
-  { name: 'payItems', key: 'id', modules },
+  {
+    name: 'payItems',
+    key: 'id',
+    modules,
+    lasting: { isPosted: (item: PayItem, books) => books.sum('pay items paid', item.id) > 0 },
+  },
   {
     name: 'loans',
     key: 'id',
