@@ -115,7 +115,7 @@ function differences(period: Period): Record<string, number> {
       sum(assetRegister(last), ({ asset, book }) => book - (asset.funding === 'none' ? asset.cost : 0)) -
       added(({ date }) => date <= last)(isOwned),
   };
-  return Object.fromEntries(Object.entries(found).filter(([, difference]) => r2(difference) !== 0));
+  return { ...Object.fromEntries(Object.entries(found).filter(([, difference]) => r2(difference) !== 0)), ...reconcile(to) };
 }
 
 /** What the records of the subsystems say on the present day, beside the entries. */

@@ -23,13 +23,14 @@ import { bal, balMap } from '../../ledger/balances/balances.ts';
 import { isResult } from '../../ledger/balances/journal.ts';
 import { addDays, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
-import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { item as itemOf, role } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { r2, r4, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import { postEntry } from '../../ledger/posting/posting.ts';
+import { postDraft, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { CompanyData, Item } from '../../ledger/records.ts';
+import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { checkItemCategory } from '../../ledger/stock/stock-accounts.ts';
 import { anything, openBusyCompany } from '../../ledger/testing/random-operations.ts';
 import { newUser } from '../../ledger/testing/testing.ts';
@@ -37,8 +38,10 @@ import { approveClaim, saveClaim } from '../../management/claims/claims.ts';
 import { allocateCosts } from '../../management/cost-centres/cost-allocation.ts';
 import { saveBom } from '../../management/production/bill-of-materials.ts';
 import { cancelProduction, produce } from '../../management/production/production.ts';
+import { adjustRevenue } from '../../management/projects/revenue-adjustment.ts';
 import { spreadPayroll } from '../../management/timesheets/payroll-by-hours.ts';
 import { decideWeek, enterHours } from '../../management/timesheets/timesheets.ts';
+import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { postPayments } from '../../trading/collecting/payment-links.ts';
 import { cancelLandedCosts, ldClr, postLandedCosts } from '../../trading/landed-costs/landed-costs.ts';
@@ -81,6 +84,7 @@ export function openWholeCompany(change: (d: CompanyData) => void = () => {}): v
       adjAcc: '',
       active: true,
     });
+    Object.assign(d.projects[0] ?? {}, { value: 200_000, budget: 50_000, kind: 'fixed' });
     d.costCentres = ['HQ', 'SHOP'].map((id) => ({ id, code: id, ar: id, kind: 'dept', active: true }));
     IND.applyAddon(d, 'club');
     IND.applyAddon(d, 'wms');
@@ -134,6 +138,7 @@ function inSubsystems(random: () => number): () => unknown {
   const person = pick(S.employees);
   const project = pick(['', 'P1']);
   const centre = pick(['', 'HQ', 'SHOP']);
+  const entryLine = (acc: string, dr: number, cr: number) => ({ acc, dr, cr, proj: project, cc: centre, ct: '', note: '' });
 
   return pick<() => unknown>([
     // Leases, prepaid costs and repeated entries.
@@ -164,11 +169,7 @@ function inSubsystems(random: () => number): () => unknown {
     () => stopPrepaid(id(S.prepaids)),
     () => {
       const amount = money();
-      const line = { note: '', proj: project };
-      const lines = [
-        { ...line, acc: '5202', dr: amount, cr: 0 },
-        { ...line, acc: '2108', dr: 0, cr: amount },
-      ];
+      const lines = [entryLine('5202', amount, 0), entryLine('2108', 0, amount)];
       saveRecurring({ memo: 'x', freq: 1, next: date(), count: 3, end: '', eom: false, auto: true, active: true, lines });
     },
     runDue,
@@ -295,6 +296,30 @@ function inSubsystems(random: () => number): () => unknown {
         by: '',
       };
       postPayments([invoice.id], '1102');
+    },
+    // Accruals, revenue by progress, goods that come back, and balances that are entered late.
+    () => {
+      const amount = money();
+      const accrual = saveJournalDraft({ date: date(), lines: [entryLine('5203', amount, 0), entryLine('2108', 0, amount)] });
+      keep(accrual).autoRev = true;
+      postDraft(accrual.id);
+    },
+    () => postDraft(adjustRevenue('P1', { revenue: '4101', balance: pick(['1106', '2108']), date: date() }).id),
+    () => {
+      const note = newCreditNoteFrom(id(S.sales, 'issued'));
+      const lines = note.lines.map((line) => ({ ...line, qty: r4(line.qty / pick([1, 2, 3])) }));
+      issueSale(saveSale({ ...note, date: date(), lines }).id);
+      const returned = lines.flatMap(({ item, qty }) =>
+        itemOf(item)?.type === 'stock' ? [{ item: item ?? '', qty, cost: 5 }] : [],
+      );
+      if (returned.length) postStockDoc({ kind: 'adj', date: date(), wh: 'WH-01', lines: returned });
+    },
+    () => {
+      const amount = money();
+      const lines = [entryLine('1102', amount, 0), entryLine('3101', 0, amount)];
+      const balances = saveJournalDraft({ date: pick(['2025-12-31', '2026-03-31']), ref: OPENING, lines });
+      keep(balances).opening = true;
+      postDraft(balances.id);
     },
     // Services from abroad, of which tax is withheld, and the end of a year.
     () => {
