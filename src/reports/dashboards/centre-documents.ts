@@ -1,4 +1,4 @@
-import { periodCount } from '../../ledger/balances/period-count.ts';
+import { countedOn } from '../../ledger/balances/period-count.ts';
 import { project } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -47,9 +47,11 @@ export function overTime<T>(
   { from, to, pFrom, pTo, months }: DashContext,
 ): { now: number; prior: number; monthly: number[] } {
   const periods: Period[] = [{ from, to }, { from: pFrom, to: pTo }, ...months.map((month) => monthPeriod(month, to))];
-  const [now = 0, prior = 0, ...monthly] = periods.map((period) =>
-    r2(sum(records, (record) => periodCount(documentOf(record), period) * amountOf(record))),
-  );
+  const amounts = records.flatMap((record) => {
+    const amount = amountOf(record);
+    return countedOn(documentOf(record)).map(({ date, count }) => ({ date, amount: count * amount }));
+  });
+  const [now = 0, prior = 0, ...monthly] = periods.map((period) => sum(amounts.filter(isWithin(period)), ({ amount }) => amount));
   return { now, prior, monthly };
 }
 

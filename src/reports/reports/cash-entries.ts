@@ -1,6 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { entry, role } from '../../ledger/lookups.ts';
+import { entry, openBooks } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import type { Account, JournalEntry } from '../../ledger/records.ts';
 import { categoryOf, lineage } from '../../shell/accounts/account-categories.ts';
@@ -84,10 +84,11 @@ export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = 
   );
   const sold = purpose('inv', L('متحصلات بيع أصول ثابتة', 'Proceeds from asset disposals'));
   const bought = purpose('inv', L('شراء أصول ثابتة', 'Purchase of fixed assets'));
-  const capital = capitalParts();
-  const payables = capital.size ? role('ap') : '';
+  const capitalOf = capitalParts();
+  const payables = openBooks.role('ap');
 
-  const partsOf = ({ id, src, reversalOf, lines }: JournalEntry): CashPart[] => {
+  const partsOf = (posted: JournalEntry): CashPart[] => {
+    const { src, reversalOf, lines } = posted;
     const parts: CashPart[] = [];
     const add = (purpose: CashPurpose, amount: number): void => {
       const part = parts.find((part) => part.purpose === purpose);
@@ -98,7 +99,7 @@ export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = 
     for (const { acc, dr, cr } of lines) {
       if (cash.has(acc)) continue;
       const own = byAccount.get(acc) ?? purpose('op', acc);
-      const paid = acc === payables ? (capital.get(id) ?? 0) : 0;
+      const paid = acc === payables ? capitalOf(posted) : 0;
       if (source === 'disposal') add(sold, cr - dr);
       else if (source === 'asset') add(purpose('inv', own.label), cr - dr);
       else add(own, cr - dr + paid);
