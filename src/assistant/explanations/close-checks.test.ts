@@ -130,6 +130,12 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
     () => approveBill(bill('2026-06-10', 6, '', '1108')).id,
     (billed: string) => moveGoods('grn', '2026-06-11', { billed }),
   ],
+  [
+    'price',
+    'landed',
+    () => approveBill(bill('2026-06-12', 8, '', '2107', moveGoods('grn', '2026-06-10'))),
+    () => post('2026-06-30', '5106', '2107', 2),
+  ],
   ['stock', 'stock', () => post('2026-06-10', '1108', '1101', 5), () => post('2026-06-11', '1101', '1108', 5)],
   ['adv-c', 'customers', () => advance('rcpt', '2026-06-10'), () => issueSale(sell())],
   ['adv-s', 'suppliers', () => advance('pay', '2026-06-10'), () => approveBill(bill('2026-06-11', 100))],

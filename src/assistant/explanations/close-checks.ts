@@ -5,13 +5,14 @@ import { contactBals, invGL } from '../../ledger/balances/balances.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { addDays, daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { referenceOf } from '../../ledger/documents/bills.ts';
-import { acc, contact, item } from '../../ledger/lookups.ts';
+import { acc, accLabel, contact, item, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, SAME_QTY, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill, DocTotals, StockDoc } from '../../ledger/records.ts';
 import {
   inTransit,
+  priceDifferences,
   undeliveredInvoices,
   undeliveredText,
   unreceived,
@@ -397,6 +398,30 @@ function awaitedGoods({ end }: CloseBooks): CloseFinding[] {
   return findings;
 }
 
+function pricedDifferently({ end }: CloseBooks): CloseFinding[] {
+  const by = priceDifferences(end);
+  if (Math.abs(by) <= halfUnit()) return [];
+  const account = accLabel(role('grni'));
+  return [
+    {
+      id: 'price',
+      sev: 'warn',
+      t: `${L('فرق بين سندات الاستلام وفواتيرها: ', 'Goods receipts and their bills differ: ')}${money(Math.abs(by))}`,
+      d:
+        by > 0
+          ? L(
+              `زادت الفواتير. وزّع الفرق على البضاعة من حساب ${account}`,
+              `Bills were higher. Allocate it to the goods from ${account}`,
+            )
+          : L(
+              `نقصت الفواتير. انقل الفرق بقيد من حساب ${account}`,
+              `Bills were lower. Move it from ${account} with a journal entry`,
+            ),
+      go: by > 0 ? 'landed' : 'journal',
+    },
+  ];
+}
+
 /** The accounts of the stock should hold what the stock is worth, and what is billed but still on its way. */
 function stockDifference({ end }: CloseBooks): CloseFinding[] {
   const stock = sum([...stockMap(end).values()], ({ value }) => value);
@@ -495,6 +520,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   payroll,
   openStockDocs,
   awaitedGoods,
+  pricedDifferently,
   stockDifference,
   negativeStock,
   unapplied,

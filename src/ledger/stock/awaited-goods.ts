@@ -2,6 +2,7 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, fail, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
+import { bal } from '../balances/balances.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, item, role, sale, stockDoc } from '../lookups.ts';
 import { fmt, fmtQ, halfUnit, r2, r4, SAME_QTY, sum } from '../money.ts';
@@ -91,6 +92,33 @@ export function inTransit(to: string): number {
     ({ kind, id, adjAcc, date }) => kind === 'grn' && adjAcc && date <= to && !cancelled.has(id),
   );
   return r2(sum(billed, (line) => lineCalc(line).net) - sum(received, ({ total }) => total) - sum(allocated, ({ cr }) => cr));
+}
+
+/**
+ * What the account for receipts without a bill holds at the end of a day besides goods that wait for their bill, or were
+ * billed and haven't come in: the differences between receipts and their bills. Positive when bills were higher.
+ */
+export function priceDifferences(to: string): number {
+  const account = role('grni');
+  const cancelled = new Set<string | undefined>();
+  for (const { reversalOf, date } of S.entries) if (reversalOf && date <= to) cancelled.add(reversalOf);
+  const isThere = (document: Stored<Bill | StockDoc> | undefined): boolean =>
+    !!document?.je && document.date <= to && !cancelled.has(document.je);
+  const received = new Map<string, number>();
+  let waiting = 0;
+  for (const receipt of S.stockDocs) {
+    if (receipt.kind !== 'grn' || receipt.adjAcc || !isThere(receipt)) continue;
+    const owner = receipt.billed ?? '';
+    if (isThere(bill(owner))) received.set(owner, (received.get(owner) ?? 0) + receipt.total);
+    else waiting += receipt.total;
+  }
+  for (const document of S.bills) {
+    if (!isThere(document)) continue;
+    const billed = sum(goodsLines(document, [account]), (line) => lineCalc(line).net);
+    const came = received.get(document.id) ?? 0;
+    if (!document.grn || !came) waiting -= Math.max(0, billed - came);
+  }
+  return r2(waiting - bal(account, { to }));
 }
 
 export const undeliveredInvoices = (to = '9999'): Stored<Sale>[] =>
