@@ -109,7 +109,6 @@ export default defineConfig({
   build: {
     target: BROWSERS,
     assetsInlineLimit: 0,
-    // All that the first screen needs is one file.
     chunkSizeWarningLimit: 1500,
     modulePreload: { polyfill: false },
     rolldownOptions: {
@@ -117,7 +116,16 @@ export default defineConfig({
       checks: { bundlerTimings: false },
       input: ['index.html', 'local.html', 'site/portal/index.html', 'src/app/early.ts', 'src/cloud/sw.ts', 'src/widget/zerik.ts'],
       // Addresses that stay. The service worker serves the folder in which it lies.
-      output: { entryFileNames: ({ name }) => (['sw', 'zerik'].includes(name) ? '[name].js' : 'assets/[name]-[hash].js') },
+      output: {
+        entryFileNames: ({ name }) => (['sw', 'zerik'].includes(name) ? '[name].js' : 'assets/[name]-[hash].js'),
+        // All that the first screen needs is one file, but for the first request, which doesn't wait for the rest.
+        codeSplitting: {
+          groups: [
+            { name: 'first', test: 'src/cloud/first-request.ts', priority: 1 },
+            { name: 'start', test: 'src/app/start.ts' },
+          ],
+        },
+      },
     },
   },
 });
