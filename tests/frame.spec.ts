@@ -240,6 +240,21 @@ test('closing an editor with unsaved lines asks first', async ({ page }) => {
 test.describe('on a small phone', () => {
   test.use({ viewport: { width: 360, height: 640 }, hasTouch: true, isMobile: true });
 
+  test('what stands below a long list is reached without drawing all of its rows', async ({ page }) => {
+    await openBooks(page, 'stock', {
+      change: ({ items, moves }) => {
+        for (let i = 0; i < 2000; i++) {
+          items.push({ id: `i${i}`, code: `I-${i}`, ar: '', en: `Item ${i}`, type: 'stock', price: 1 });
+          moves.push({ id: `m${i}`, doc: '', date: '2026-01-01', item: `i${i}`, wh: 'WH-01', qty: 1, value: 1 });
+        }
+      },
+    });
+    await page.locator('#main').evaluate((main) => main.scrollTo(0, main.scrollHeight));
+    await expect(page.getByText('Item 1992')).toBeInViewport();
+    await page.waitForTimeout(300);
+    expect(await page.locator('#view tr[data-id]').count()).toBeLessThan(500);
+  });
+
   test("every screen fits a phone, and opening a dialog doesn't open the keyboard", async ({ page }) => {
     // It opens all screens.
     test.slow();
