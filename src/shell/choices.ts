@@ -2,7 +2,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { setHtml } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
-import { acc, accLabel, assetCat, contact, item, project } from '../ledger/lookups.ts';
+import { acc, accLabel, assetCat, contact, employee, item, project } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
 import { cellName, type Option, opt } from './fields.ts';
@@ -41,6 +41,7 @@ export const CHOICES: Record<string, ChoiceList> = {
   expenseAccounts: accountList((account) => account.type === 'expense'),
   counterAccounts: accountList((account) => !account.cash),
   projects: { all: () => OPT.projects(), count: () => S.projects.length, label: (id) => coded(project(id)) },
+  employees: { all: () => OPT.employees(), count: () => S.employees.length, label: (id) => coded(employee(id)) },
   contacts: { all: () => choices(S.contacts), count: () => S.contacts.length, label: (id) => coded(contact(id)) },
   assetCats: { all: () => OPT.cats(), label: (id) => coded(assetCat(id)) },
 };

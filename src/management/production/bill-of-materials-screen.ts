@@ -13,7 +13,6 @@ import { figure, fld, inp, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { codeCell } from '../../shell/master-data/master.ts';
 import { type RowField, readRows, rowTable, xFoot } from '../../shell/module-kit.ts';
-import { OPT, recordSel } from '../../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { match, searchBox, tbl } from '../../shell/tables.ts';
 import { type BomInput, bom, bomCost, saveBom } from './bill-of-materials.ts';
@@ -107,12 +106,7 @@ function bomEditor(known?: Readonly<BillOfMaterials>): void {
     body: html`
       <div class="fgrid">
         ${fld(L('الرمز', 'Code'), inp('bom_code', known?.code ?? nextCode(S.boms, 'BOM-'), { ltr: true }), '', true)}
-        ${fld(
-          L('المنتج التام', 'Finished product'),
-          recordSel('bom_item', OPT.items(true), known?.item, item, { ph: '—' }),
-          'span2',
-          true,
-        )}
+        ${fld(L('المنتج التام', 'Finished product'), lazySel({ id: 'bom_item' }, 'stockItems', known?.item, '—'), 'span2', true)}
         ${fld(L('الكمية الناتجة للدفعة', 'Output per batch'), inp('bom_out', known?.out ?? 1, { type: 'number' }))}
         ${fld(L('تكلفة العمالة للدفعة', 'Labour per batch'), figures('bom_lab', known?.labour))}
         ${fld(L('مصاريف صناعية للدفعة', 'Overhead per batch'), figures('bom_ovh', known?.ovh))}

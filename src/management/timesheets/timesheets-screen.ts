@@ -6,7 +6,8 @@ import { groupedBy } from '../../ledger/groups.ts';
 import { employee, project } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import { chCard, donut } from '../../shell/charts.ts';
-import { figure, fld, inp, type Option, opt, sel } from '../../shell/fields.ts';
+import { lazySel } from '../../shell/choices.ts';
+import { figure, fld, inp, type Option, opt } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, saved } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
@@ -232,7 +233,7 @@ function timesheetsView(): ViewResult {
   return {
     body: html`
       <div class="toolbar">
-        ${fld(L('الموظف', 'Employee'), sel('tsemp', OPT.employees(), tsEmp(), { on: 'tsemp' }))}
+        ${fld(L('الموظف', 'Employee'), lazySel({ id: 'tsemp', on: 'tsemp' }, 'employees', tsEmp()))}
         <div class="row">
           ${step(-7, L('→', '←'), L('الأسبوع السابق', 'Previous week'))}
           <span>
