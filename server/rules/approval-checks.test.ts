@@ -5,6 +5,7 @@ import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { bPost, install as installBank } from '../../src/intake/bank/bank-posting.ts';
 import { keep } from '../../src/kernel/atomic.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
+import { completed } from '../../src/kernel/steps.ts';
 import { ensureEmpAccounts } from '../../src/ledger/chart.ts';
 import { saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
@@ -190,7 +191,7 @@ function makeFrame(): void {
 /** Imports a file with these rows. */
 function importFile(kind: string, ...rows: string[]): void {
   const sheet = { name: '', rows: rows.map((row) => row.split(',')) };
-  expect(impRun({ ...pendingImport(kind, '', [sheet]), date })).toBe(rows.length - 1);
+  expect(completed(impRun({ ...pendingImport(kind, '', [sheet]), date }))).toBe(rows.length - 1);
 }
 
 // Every rule is switched on here, from an amount of 0.

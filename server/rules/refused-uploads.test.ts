@@ -5,7 +5,7 @@ import { recordLeave } from '../../src/hr/leave/leaves.ts';
 import { newLoan, payOutLoan, payoutOf } from '../../src/hr/pay/advances.ts';
 import { addPayItem } from '../../src/hr/pay/pay-items.ts';
 import { install as installPayroll } from '../../src/hr/pay/payroll-link.ts';
-import type { Leave, PayItem } from '../../src/hr/records.rules.ts';
+import type { HrRequest, Leave, PayItem } from '../../src/hr/records.rules.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
@@ -22,6 +22,7 @@ import type {
   Account,
   Contact,
   Employee,
+  FixedAsset,
   ItemCategory,
   JournalEntry,
   JournalLine,
@@ -195,6 +196,7 @@ books.work(() => {
   approveBill(bill(70).id);
   receipt(30);
   ensureAllEmpAccounts(S);
+  S.hrReqs.push({ id: 'r', no: 'HRQ-1', emp: 'e1', type: 'advance', created: date, status: 'rejected', steps: [], data: {} });
   saveOrder({ kind: 'so', ct: 'cust', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] });
   callOpening(OPENING)();
   S.accounts.push({ ...(acc('1102') as Account), code: '1110', role: null });
@@ -398,7 +400,11 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a month of prepaid rent that nobody has posted', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), NO_RIGHT],
   ['hr', 'a reminder to a customer', () => S.reminders.push({ id: 'x', ct: 'cust', kind: 'rem', at: '', by: 'hr', via: 'wa' }), NO_RIGHT],
 
+  ['accountant', 'an invoice with the entry of another one', () => S.sales.push({ ...(S.sales[0] as Sale), id: 'x', no: 'INV-9' }), 'Document INV-9 has no entry'],
+  ['accountant', 'an asset with the entry of another one', () => S.assets.push({ ...(S.assets[0] as FixedAsset), id: 'x', code: 'FA-9' }), 'Document FA-9 has no entry'],
+
   // What is posted already
+  ['hr', 'the approval of a request that was rejected', () => Object.assign(S.hrReqs[0] as HrRequest, { status: 'approved' }), LASTING],
   ['admin', 'another memo of an entry', () => Object.assign(S.entries[0] as object, { memo: 'x' }), FROZEN],
   ['admin', 'another reference of an entry', () => Object.assign(S.entries[0] as object, { ref: 'x' }), FROZEN],
   ['admin', 'another recording time of an entry', () => Object.assign(S.entries[0] as object, { at: '2026-01-01T00:00:00Z' }), FROZEN],

@@ -332,6 +332,10 @@ COLLECTIONS.push(
     modules: (_, { type, status }) => (type === 'letter' && status === 'approved' ? ['hr', 'hr.view'] : ['hr']),
     gate: 'hr',
     isThrough: ({ status }: HrRequest) => !['mgr', 'hr', 'cancelled'].includes(status),
+    // A decision is final. A letter that was approved is printed later.
+    lasting: {
+      isPosted: ({ type, status }: HrRequest) => !['mgr', 'hr'].includes(status) && !(type === 'letter' && status === 'approved'),
+    },
   },
   {
     name: 'eosRuns',

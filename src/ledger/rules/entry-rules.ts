@@ -111,7 +111,7 @@ function needsEntry(list: string, record: AnyRecord, field: string): boolean {
 
 const isCancelled = ({ status }: AnyRecord): boolean => status === 'cancelled' || status === 'void';
 
-/** A posted document has its entry, which is reversed when the document is cancelled. */
+/** A posted document has an entry of its own, which is reversed when the document is cancelled. */
 addBookRule('entry', {
   touches(list) {
     if (entryFields(list).length) return (record) => [joined(list, String(record['id']))];
@@ -129,7 +129,7 @@ addBookRule('entry', {
     const isSound = (field: string): boolean => {
       if (!record[field]) return !needsEntry(list, record, field);
       const entry = books.find('entries', String(record[field]));
-      return entry?.status === 'posted' && !!entry.reversedBy === isCancelled(record);
+      return entry?.status === 'posted' && entry.src?.id === id && !!entry.reversedBy === isCancelled(record);
     };
     if (entryFields(list).every(isSound)) return undefined;
     const no = record['no'] || record['code'] || id;

@@ -137,7 +137,10 @@ addBookRule('production', {
   check(id, books) {
     const order = books.find('prodOrders', id);
     const named = order?.status === 'posted' ? [order.iss, order.rcv] : [];
-    const standing = named.filter((document) => books.find('stockDocs', document ?? '')?.status === 'posted').length;
+    const standing = named.filter((documentId) => {
+      const document = books.find('stockDocs', documentId ?? '');
+      return document?.status === 'posted' && document.mfg === id;
+    }).length;
     const surplus = books.sum('production', id) - standing;
     const no = order?.no ?? '';
     if (surplus > 0)
