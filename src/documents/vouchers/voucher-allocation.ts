@@ -12,6 +12,7 @@ import { D, M } from '../../shell/cells.ts';
 import { figure, follow, inp, propose, vn } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
+import { differenceName } from './voucher-names.ts';
 
 /** The part of the voucher editor that applies the amount to open documents. */
 
@@ -54,14 +55,10 @@ function allocSum(): Html {
   const alloc = allocOf(DOC);
   const applied = sum(alloc, ({ amt }) => amt);
   const difference = realisedOn(amount, alloc);
-  const isGain = DOC?.kind === 'rcpt' ? difference < 0 : difference > 0;
   return html`
     ${L('الموزّع: ', 'Applied: ')}${M(applied)} · ${L('غير موزّع (دفعة مقدمة): ', 'Unapplied (advance): ')}
     ${M(r2(amount + difference - applied))}
-    ${
-      difference !== 0 &&
-      html` · ${isGain ? L('ربح فروق عملة: ', 'Exchange gain: ') : L('خسارة فروق عملة: ', 'Exchange loss: ')}${M(Math.abs(difference))}`
-    }
+    ${difference !== 0 && html` · ${differenceName(DOC?.kind ?? '', difference)}: ${M(Math.abs(difference))}`}
   `;
 }
 

@@ -11,20 +11,21 @@ import { tbl } from '../../shell/tables.ts';
 import { can, moduleOfVoucher } from '../../tenancy/rights.ts';
 import { jeLink } from '../lines/lines.ts';
 import { VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
-import { isReceipt, vMulti, voucherName, vPayee } from './voucher-names.ts';
+import { differenceName, isReceipt, vMulti, voucherName, vPayee } from './voucher-names.ts';
 
 /** The view of a receipt or a payment, with its edit history. */
 
 function facts(document: Readonly<Voucher>): Html {
   const advance = advanceOf(document);
-  const { ct, payee, counterAcc = '', fee, ref } = document;
+  const { kind, ct, payee, counterAcc = '', fee, fxAdj, ref } = document;
   return html`
     <dl class="facts">
       ${fact(L('التاريخ', 'Date'), D(document.date))}
-      ${fact(isReceipt(document.kind) ? L('من', 'From') : L('إلى', 'To'), vPayee(document))}
+      ${fact(isReceipt(kind) ? L('من', 'From') : L('إلى', 'To'), vPayee(document))}
       ${fact(L('عبر', 'Via'), accLabel(document.method))}
       ${fact(L('المبلغ', 'Amount'), html`${M(document.amount)} ${cur()}`)}
       ${advance > 0 && fact(L('غير موزّع (دفعة مقدمة)', 'Unapplied (advance)'), M(advance))}
+      ${!!fxAdj && fact(differenceName(kind, fxAdj), M(Math.abs(fxAdj)))}
       ${!!fee && fact(L('رسوم بنكية', 'Bank fee'), M(fee))}
       ${ref && fact(L('المرجع', 'Reference'), html`<span class="num">${ref}</span>`)}
       ${!ct && !vMulti(document) && payee && fact(L('الحساب', 'Account'), accLabel(counterAcc))}

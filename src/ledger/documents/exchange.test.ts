@@ -16,7 +16,7 @@ import {
   settlementOf,
 } from './exchange.ts';
 import { issueSale, newCreditNoteFrom, saleBalance, saveSale } from './sales.ts';
-import { cancelVoucher, postVoucher } from './vouchers.ts';
+import { cancelVoucher, editVoucher, postVoucher } from './vouchers.ts';
 
 beforeEach(() => {
   openCompany();
@@ -85,12 +85,15 @@ describe('money of the books for documents in another currency', () => {
     S.settings.fx = { at: '', list: [{ code: 'USD', ar: '', en: '', rate, on: !!rate }] };
     const invoices = [invoice(), invoice({ fc: null, date: '2026-06-11', lines: [{ ...line, price: 500, acc: '4101' }] })];
     const alloc = [...applyInOrder(openDocuments('cust', 'rcpt'), amount)].map(([doc, amt]) => ({ doc, amt }));
-    const receipt = postVoucher({ kind: 'rcpt', date: '2026-06-20', method: '1102', amount, ct: 'cust', alloc });
-    expect([invoices.map((open) => saleBalance(open)), bal(fxEnsureAcc()), advanceOf(receipt)]).toEqual([
-      left,
-      difference,
-      advance,
-    ]);
+    const input = { kind: 'rcpt', date: '2026-06-20', method: '1102', amount, ct: 'cust', alloc } as const;
+    const receipt = postVoucher(input);
+    const posted = [left, difference, advance];
+    const found = () => [invoices.map((open) => saleBalance(open)), bal(fxEnsureAcc()), advanceOf(receipt)];
+    expect(found()).toEqual(posted);
+    editVoucher(receipt.id, { ...input, alloc: [] });
+    expect(found()).toEqual([[375, 500], 0, amount]);
+    editVoucher(receipt.id, input);
+    expect(found()).toEqual(posted);
     cancelVoucher(receipt.id);
     expect([invoices.map((open) => saleBalance(open)), bal(fxEnsureAcc()), checkBooks(S)]).toEqual([[375, 500], 0, []]);
   });

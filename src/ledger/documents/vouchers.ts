@@ -142,18 +142,13 @@ function editedBy({ id }: VoucherInput): Readonly<Voucher> | undefined {
 }
 
 /** Fields that an edit removes when the corrected voucher doesn't have them. */
-const REPLACED = ['ct', 'counterAcc', 'lines', 'alloc', 'proj', 'fee', 'payee', 'memo', 'ref'] as const;
+const REPLACED = ['ct', 'counterAcc', 'lines', 'alloc', 'fxAdj', 'proj', 'fee', 'payee', 'memo', 'ref'] as const;
 
 function replaceVoucher(edited: Readonly<Voucher>, corrected: Voucher): Voucher {
   const record = keep(edited);
   for (const name of REPLACED) delete record[name];
   return Object.assign(record, corrected);
 }
-
-const FOREIGN = [
-  'سند بعملة أجنبية: ألغه وأنشئ سنداً جديداً',
-  'A foreign-currency voucher: cancel it and create a new one',
-] as const;
 
 /** Fields of vouchers that can only be cancelled, with the reason. */
 export const UNCORRECTABLE: readonly (readonly [field: keyof Voucher, ar: string, en: string])[] = [
@@ -164,8 +159,7 @@ export const UNCORRECTABLE: readonly (readonly [field: keyof Voucher, ar: string
   ],
   ['pos', 'سند من نقطة البيع لا يُعدّل', 'A point-of-sale voucher cannot be edited'],
   ['payFor', 'سند دفع إلكتروني لا يُعدّل', 'An online payment voucher cannot be edited'],
-  ['fxAdj', ...FOREIGN],
-  ['fc', ...FOREIGN],
+  ['fc', 'سند بعملة أجنبية: ألغه وأنشئ سنداً جديداً', 'A foreign-currency voucher: cancel it and create a new one'],
   ['loan', 'السند صرف سلفة موظف. ألغه واصرف السلفة من جديد', 'This voucher paid out an advance. Cancel it and pay out again'],
 ];
 
