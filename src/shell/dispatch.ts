@@ -16,7 +16,7 @@ import { watchMonths } from './month-fields.ts';
 import { closeDrawer } from './navigation.ts';
 import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
-import { drawnTable, showAll, watchTables } from './tables.ts';
+import { drawnTable, forgetGrown, showAll, watchTables } from './tables.ts';
 import { watchTyping } from './type-ahead.ts';
 import { asksToLeave, LEAVING, leaveUnsaved } from './unsaved.ts';
 
@@ -100,7 +100,10 @@ function runAction(name: string, element: HTMLElement, event: Event): void {
   work.then(answered, answered);
 }
 
-const sayFound = (): void => {
+/** Draws a list that shows other records, with its first rows, and says how many there are. */
+const relist = (): void => {
+  forgetGrown();
+  refresh();
   const found = drawnTable(document.getElementById('view'))?.rows.length ?? 0;
   say(`${L('عدد النتائج', 'Results')}: ${found}`);
 };
@@ -122,8 +125,7 @@ function input(event: Event): void {
   if (key === 'search') {
     if (kind !== 'input') return;
     UI.q[argument] = field.value;
-    refresh();
-    sayFound();
+    relist();
     return;
   }
   reading(() => {
@@ -190,8 +192,7 @@ export function install(): void {
     },
     filt(element) {
       UI.f[text(element.dataset['k'])] = text(element.dataset['v']);
-      refresh();
-      sayFound();
+      relist();
     },
     tab(element) {
       UI.tab[text(element.dataset['k'])] = text(element.dataset['v']);
@@ -199,8 +200,7 @@ export function install(): void {
     },
     showall(element) {
       showAll(text(element.dataset['k']));
-      refresh();
-      sayFound();
+      relist();
     },
     leaveunsaved: leaveUnsaved,
     copyexp: () => copyText(document.getElementById('exptxt') as HTMLElement),

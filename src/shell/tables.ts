@@ -275,9 +275,10 @@ export function drawAll(within: ParentNode): void {
 /** Draws the rows that the browser prints with the page. Below a longer list stands where to find the others. */
 function drawPrinted(): void {
   for (const element of document.querySelectorAll('[data-table]')) {
-    grow(element, PRINTED);
     const table = drawnTable(element);
-    const left = table ? table.rows.length - table.shown : 0;
+    if (!table) continue;
+    grow(element, Math.max(table.shown, PRINTED));
+    const left = table.rows.length - table.shown;
     if (!left) continue;
     const count = left.toLocaleString('en');
     const note = html`
