@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { consolidate } from '../extensions/consolidation/consolidation.ts';
 import { lsSchedule } from '../extensions/leases/lease-schedule.rules.ts';
 import { lsPosted } from '../extensions/leases/leases.rules.ts';
 import { lsAccs } from '../extensions/leases/leases.ts';
@@ -83,6 +84,9 @@ function differences(period: Period): Record<string, number> {
     sum(S.contacts, (party) => (party.kind === kind ? statementRows(party.id, from, to).close : 0));
   const vat = vatReturn(from, to);
   const centres = [...ccActuals(period).values()];
+  // A group of this company alone.
+  const group = [...consolidate(from, to).T];
+  const inGroup = (isAsked: (code: string) => boolean): number => sum(group, ([code, amount]) => (isAsked(code) ? amount : 0));
   // Leased assets are not in the register.
   const last = monthEnd(ymOf(to));
   const isOwned = (code: string): boolean => code.startsWith('12') && !ofRole('rou_asset', 'rou_accdep')(code);
@@ -97,6 +101,9 @@ function differences(period: Period): Record<string, number> {
     'profit in ratios': snapshot.net - profit.profit.now,
     'operating profit in ratios': snapshot.opProfit - profit.operating.now,
     'profit by cost centre': sum(centres, ({ rev, cost }) => rev - cost) - profit.profit.now,
+    'consolidated position': inGroup(ofType('asset', 'liability')) - end(ofType('asset', 'liability')),
+    'consolidated profit': inGroup(ofType('revenue', 'expense')) + profit.profit.now,
+    'consolidation, both sides': inGroup(() => true),
     'cash, opening': cash.opening - before(isCash),
     'cash, closing': cash.closing - end(isCash),
     'cash, change': cash.opening + sum(cash.lines, (line) => line.amount) - cash.closing,

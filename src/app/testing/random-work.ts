@@ -17,7 +17,7 @@ import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
 import { approveConfident } from '../../intake/bank/bank-posting.ts';
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { setClock } from '../../kernel/clock.ts';
-import { S, setCURU } from '../../kernel/state.ts';
+import { S, setCO_ID, setCURU, setTREC, type TenantRecord } from '../../kernel/state.ts';
 import { TErr } from '../../kernel/texts.ts';
 import { bal, balMap } from '../../ledger/balances/balances.ts';
 import { isResult } from '../../ledger/balances/journal.ts';
@@ -55,6 +55,8 @@ export const CLOSING = 'CLOSING';
 
 /** Opens a company that uses every subsystem, for its administrator. */
 export function openWholeCompany(change: (d: CompanyData) => void = () => {}): void {
+  setCO_ID('C1');
+  setTREC({ id: 'T1', companies: [{ id: 'C1' }] } as TenantRecord);
   openBusyCompany((d) => {
     Object.assign(d, { users: [newUser('admin')], roles: defaultRoles(), approvalRules: [], requests: [] });
     for (const employee of d.employees) Object.assign(employee, { active: true, hire: '2023-03-15' });
