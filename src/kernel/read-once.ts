@@ -1,4 +1,5 @@
 import { onKeep } from './atomic.ts';
+import { nowISO } from './clock.ts';
 import { type CompanyData, S } from './state.ts';
 
 type Results = Map<string, unknown>;
@@ -7,6 +8,8 @@ type Results = Map<string, unknown>;
 const read = new Map<object, Results>();
 /** The books from which it was read: damaged records may be left out of a second attempt. */
 let books: CompanyData;
+/** The hour in which it was read, as forecasts begin today. */
+let hour = '';
 export let isDrawing = false;
 
 /**
@@ -15,6 +18,9 @@ export let isDrawing = false;
  */
 export function readingOnce<R>(draw: () => R): R {
   if (isDrawing) return draw();
+  const now = nowISO().slice(0, 13);
+  if (now !== hour) read.clear();
+  hour = now;
   isDrawing = true;
   try {
     return draw();

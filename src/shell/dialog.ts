@@ -5,7 +5,7 @@ import { L, TErr } from '../kernel/texts.ts';
 import { applyPerms } from '../tenancy/rights.ts';
 import { ico } from './icons.ts';
 import { errorBox, merr } from './messages.ts';
-import { fitTables } from './tables.ts';
+import { fitTables, forgetGrown } from './tables.ts';
 
 export interface ModalOptions {
   title: Piece;
@@ -179,6 +179,7 @@ export const openModal = operation('openModal', (o: ModalOptions): void => {
 export const closeModal = operation('closeModal', (): void => {
   const overlay = document.getElementById('ov');
   if (!overlay) return;
+  forgetGrown(overlay);
   overlay.remove();
   giveBack();
   giveBack = () => {};

@@ -264,8 +264,11 @@ function growInSight(): void {
   }
 }
 
-/** Lists start with their first rows again on another screen. */
-export const forgetGrown = (): void => grown.clear();
+/** Lists start with their first rows again on another screen, and in a dialog that is opened again. */
+export function forgetGrown(dialog?: Element): void {
+  if (!dialog) grown.clear();
+  for (const element of dialog?.querySelectorAll('[data-table]') ?? []) grown.delete(drawnTable(element)?.key ?? '');
+}
 
 /** Draws the remaining rows of all tables inside, for printed forms. */
 export function drawAll(within: ParentNode): void {

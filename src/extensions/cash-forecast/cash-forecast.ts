@@ -83,7 +83,8 @@ const NOTHING = 0.004;
 /** How many weeks the forecast covers. */
 const WEEKS = 13;
 
-const forecastFrom = readOnce((today: string): CashForecast => {
+export const cashForecast = readOnce((): CashForecast => {
+  const today = todayISO();
   const from = xMonday(today);
   const balances = balMap();
   const W = Array.from({ length: WEEKS }, (_, week): CashForecastWeek => {
@@ -110,8 +111,6 @@ const forecastFrom = readOnce((today: string): CashForecast => {
   const { min } = cfSet();
   return { W, open, min, low: W.filter(({ close }) => close < min) };
 });
-
-export const cashForecast = (): CashForecast => forecastFrom(todayISO());
 
 export function saveAssumptions(min: number, odue: number): void {
   keep(S.settings).cf = { min, odue: Math.min(100, Math.max(0, odue)) };
