@@ -1,3 +1,4 @@
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { contact, nbOf, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
@@ -45,7 +46,9 @@ export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o
   }
 }
 
-const parentCodes = (): Map<string, string | null> => new Map(S.accounts.map((account) => [account.code, account.parent]));
+const parentCodes = readOnce(
+  (): ReadonlyMap<string, string | null> => new Map(S.accounts.map((account) => [account.code, account.parent])),
+);
 
 /** Adds the totals of each account to the headers above it. */
 function rollUp(own: BalanceMap, parents = parentCodes()): BalanceMap {
@@ -113,19 +116,19 @@ export function profitFor(o: LedgerFilter | BalanceMap = {}): { rev: number; exp
  * The balances of customers and suppliers, by their id. Positive when the customer owes the company, or the company the
  * supplier.
  */
-export function contactBals(o: LedgerFilter = {}): Map<string, number> {
-  const accounts = [role('ar'), role('ap')];
-  const owed = new Map<string, number>();
-  eachLine((line) => {
-    if (line.ct && accounts.includes(line.acc)) owed.set(line.ct, (owed.get(line.ct) ?? 0) + line.dr - line.cr);
-  }, o);
+export function contactBals(period: JournalPeriod = {}): Map<string, number> {
+  const totalsIn = journalTotals('contacts', (add) => {
+    const accounts = [role('ar'), role('ap')];
+    return (totals, lines) => {
+      for (const line of lines) if (line.ct && accounts.includes(line.acc)) add(totals, line.ct, line.dr, line.cr);
+    };
+  });
   const suppliers = new Set(S.contacts.filter((contact) => contact.kind === 'supplier').map((contact) => contact.id));
-  for (const [ct, amount] of owed) owed.set(ct, r2(suppliers.has(ct) ? -amount : amount));
-  return owed;
+  return new Map([...totalsIn(period, true)].map(([ct, { dr, cr }]) => [ct, r2(suppliers.has(ct) ? cr - dr : dr - cr)]));
 }
 
 /** The balance of a customer or a supplier, see `contactBals`. */
-export const contactBal = (ct: string, o: LedgerFilter = {}): number => (contact(ct) && contactBals({ ...o, ct }).get(ct)) || 0;
+export const contactBal = (ct: string, period: JournalPeriod = {}): number => (contact(ct) && contactBals(period).get(ct)) || 0;
 
 /** The book value of stock. */
 export function invGL(o: LedgerFilter = {}): number {

@@ -1,5 +1,5 @@
 import { onKeep } from '../../kernel/atomic.ts';
-import { isDrawing, readOnce } from '../../kernel/read-once.ts';
+import { isDrawing } from '../../kernel/read-once.ts';
 import { type CompanyData, S } from '../../kernel/state.ts';
 import { monthEnd } from '../dates.ts';
 import { byId } from '../lookups.ts';
@@ -33,7 +33,67 @@ export function closingTest(accounts: readonly Account[] = S.accounts): (entry: 
     lines.some(({ acc }) => acc === retained) && lines.every(({ acc }) => acc === retained || results.has(acc));
 }
 
-export const draftEntries = readOnce(() => S.entries.filter((entry) => entry.status === 'draft'));
+/** The lists that decide on what follows from the journal. */
+const listsOf = ({ entries, accounts, projects }: CompanyData) => ({ entries, accounts, projects });
+
+interface Reading {
+  result: unknown;
+  /** How many entries were read. */
+  upTo: number;
+}
+
+/** What the last drawing has read, by name. */
+let drawn: { lists: ReturnType<typeof listsOf>; readings: Map<string, Reading> } | undefined;
+
+// Any change but a further entry has the journal read again.
+onKeep((target, grows) => {
+  if (!drawn) return;
+  const { entries, accounts, projects } = drawn.lists;
+  const isRead =
+    (target === entries && !grows) ||
+    byId(entries, (target as JournalEntry).id) === target ||
+    [accounts, projects].some((list: readonly object[]) => list === target || list.includes(target));
+  if (isRead) drawn = undefined;
+});
+
+function readingsOf(books: CompanyData): Map<string, Reading> {
+  if (!isDrawing) return new Map();
+  const lists = listsOf(books);
+  const { entries, accounts, projects } = drawn?.lists ?? {};
+  if (!drawn || entries !== lists.entries || accounts !== lists.accounts || projects !== lists.projects)
+    drawn = { lists, readings: new Map() };
+  return drawn.readings;
+}
+
+/** Calls `read` for all entries, and gives their result. Each drawing reads only what was posted since the last one. */
+function fromEntries<R>(name: string, start: () => R, read: (result: R, entry: JournalEntry) => void): R {
+  const readings = readingsOf(S);
+  const reading = readings.get(name) ?? { result: start(), upTo: 0 };
+  readings.set(name, reading);
+  const result = reading.result as R;
+  for (; reading.upTo < S.entries.length; reading.upTo++) read(result, S.entries[reading.upTo] as JournalEntry);
+  return result;
+}
+
+export const draftEntries = (): readonly JournalEntry[] =>
+  fromEntries<JournalEntry[]>(
+    'drafts',
+    () => [],
+    (drafts, entry) => {
+      if (entry.status === 'draft') drafts.push(entry);
+    },
+  );
+
+/** The date of the earliest entry. */
+export const firstDate = (): string =>
+  fromEntries(
+    'first date',
+    () => ({ date: '~' }),
+    (first, { date }) => {
+      // A draft may have no date yet, or half of one.
+      if (date < first.date && date >= '1900') first.date = date;
+    },
+  ).date;
 
 /** Posted entries of a month. Those that close the results accounts are apart, as not every balance counts them. */
 interface JournalMonth {
@@ -51,57 +111,26 @@ type AddLines = (totals: Totals, lines: readonly JournalLine[]) => void;
 
 interface Journal {
   months: Map<string, JournalMonth>;
-  /** How many of the entries in the books were read. */
-  upTo: number;
+  byDate: Map<string, JournalMonth>;
   addLines: AddLines;
   isClosing: (entry: Readonly<JournalEntry>) => boolean;
 }
 
-/** The lists that decide on the totals. */
-const listsOf = ({ entries, accounts, projects }: CompanyData) => ({ entries, accounts, projects });
-
-/** What the last drawing has read. The next one reads only what was posted since. */
-let drawn: { lists: ReturnType<typeof listsOf>; journals: Map<string, Journal> } | undefined;
-
-// Any change but a further entry has the journal read again.
-onKeep((target, grows) => {
-  if (!drawn) return;
-  const { entries, accounts, projects } = drawn.lists;
-  const isRead =
-    (target === entries && !grows) ||
-    byId(entries, (target as JournalEntry).id) === target ||
-    [accounts, projects].some((list: readonly object[]) => list === target || list.includes(target));
-  if (isRead) drawn = undefined;
-});
-
-function journalsOf(books: CompanyData): Map<string, Journal> {
-  if (!isDrawing) return new Map();
-  const lists = listsOf(books);
-  const { entries, accounts, projects } = drawn?.lists ?? {};
-  if (!drawn || entries !== lists.entries || accounts !== lists.accounts || projects !== lists.projects)
-    drawn = { lists, journals: new Map() };
-  return drawn.journals;
+function monthOf({ months, byDate }: Journal, date: string): JournalMonth {
+  const month = date.slice(0, 7);
+  const found = months.get(month) ?? { month, entries: [], totals: new Map(), closings: [] };
+  months.set(month, found);
+  byDate.set(date, found);
+  return found;
 }
 
-function readOn(journal: Journal): void {
-  const { months, addLines, isClosing } = journal;
-  const byDate = new Map<string, JournalMonth>();
-  const monthOf = (date: string): JournalMonth => {
-    const month = date.slice(0, 7);
-    const found = months.get(month) ?? { month, entries: [], totals: new Map(), closings: [] };
-    months.set(month, found);
-    byDate.set(date, found);
-    return found;
-  };
-  for (; journal.upTo < S.entries.length; journal.upTo++) {
-    const entry = S.entries[journal.upTo] as JournalEntry;
-    if (entry.status !== 'posted') continue;
-    const { entries, totals, closings } = byDate.get(entry.date) ?? monthOf(entry.date);
-    if (isClosing(entry)) closings.push(entry);
-    else {
-      entries.push(entry);
-      addLines(totals, entry.lines);
-    }
+function addEntry(journal: Journal, entry: JournalEntry): void {
+  if (entry.status !== 'posted') return;
+  const { entries, totals, closings } = journal.byDate.get(entry.date) ?? monthOf(journal, entry.date);
+  if (journal.isClosing(entry)) closings.push(entry);
+  else {
+    entries.push(entry);
+    journal.addLines(totals, entry.lines);
   }
 }
 
@@ -119,11 +148,8 @@ export function journalTotals(
   name: string,
   adder: (add: Add) => AddLines,
 ): (period: JournalPeriod, withClosings: boolean) => Totals {
-  const journals = journalsOf(S);
-  const journal = journals.get(name) ?? { months: new Map(), upTo: 0, addLines: adder(add), isClosing: closingTest() };
-  journals.set(name, journal);
-  readOn(journal);
-  const { months, addLines } = journal;
+  const start = (): Journal => ({ months: new Map(), byDate: new Map(), addLines: adder(add), isClosing: closingTest() });
+  const { months, addLines } = fromEntries(`totals ${name}`, start, addEntry);
   return ({ from, to }, withClosings) => {
     const sums: Totals = new Map();
     const addWithin = (entries: readonly JournalEntry[]): void => {

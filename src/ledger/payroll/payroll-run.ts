@@ -1,5 +1,6 @@
 import { keep } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { balMap, signed } from '../balances/balances.ts';
@@ -59,7 +60,7 @@ const OWED_AS = { salaries: 'payroll', insurance: 'gosiFor' } as const satisfies
  * The amounts still to be paid for all runs, by their ids. They never add up to more than the balance of the liability
  * account, so payments without a link to a run, such as those from a bank statement, settle the oldest runs.
  */
-export function payrollsOwed(): Map<string, PayrollOwed> {
+export const payrollsOwed = readOnce((): ReadonlyMap<string, Readonly<PayrollOwed>> => {
   const books = booksOf(S);
   const balances = balMap();
   const owed = new Map(S.payrolls.map(({ id }): [string, PayrollOwed] => [id, { salaries: 0, insurance: 0 }]));
@@ -76,7 +77,7 @@ export function payrollsOwed(): Map<string, PayrollOwed> {
     }
   }
   return owed;
-}
+});
 
 /** The amounts still to be paid for one run. For many runs, call `payrollsOwed` once. */
 export const payrollOwed = ({ id }: Readonly<PayrollRun>): PayrollOwed => payrollsOwed().get(id) ?? { salaries: 0, insurance: 0 };

@@ -43,8 +43,8 @@ export const allocLoans = optional<
 export const empActiveIn = (e: Employee, ym: string): boolean =>
   e.active !== false && (!e.hire || e.hire <= monthEnd(ym)) && (!e.end || e.end >= `${ym}-01`);
 
-export const gosiNewAdd = (e: Employee, ym: string = ymOf(todayISO())): number =>
-  e.gosiNew && CC() === 'SA' ? newSchemePoints(ym) : 0;
+export const gosiNewAdd = (e: Employee, ym?: string): number =>
+  e.gosiNew && CC() === 'SA' ? newSchemePoints(ym ?? ymOf(todayISO())) : 0;
 
 /** The employee's and the employer's share of a month's social insurance, by the pay in the contract. */
 function insurance(e: Employee, gross: number, ym?: string): { gosiEe: number; gosiEr: number } {

@@ -1,6 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { entry, openBooks } from '../../ledger/lookups.ts';
+import { acc, entry, openBooks } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import type { Account, JournalEntry } from '../../ledger/records.ts';
 import { categoryOf, lineage } from '../../shell/accounts/account-categories.ts';
@@ -76,12 +76,17 @@ export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = 
     return known;
   };
   const cash = new Set(S.accounts.flatMap((account) => (account.cash ? [account.code] : [])));
-  const byAccount = new Map(
-    S.accounts.map((account) => [
-      account.code,
-      purpose(sectionOf(account), nm(account), isDepreciation(account) ? 0 : undefined),
-    ]),
-  );
+  const byAccount = new Map<string, CashPurpose>();
+  const purposeOf = (code: string): CashPurpose => {
+    const known = byAccount.get(code);
+    if (known) return known;
+    const account = acc(code);
+    const found = account
+      ? purpose(sectionOf(account), nm(account), isDepreciation(account) ? 0 : undefined)
+      : purpose('op', code);
+    byAccount.set(code, found);
+    return found;
+  };
   const sold = purpose('inv', L('متحصلات بيع أصول ثابتة', 'Proceeds from asset disposals'));
   const bought = purpose('inv', L('شراء أصول ثابتة', 'Purchase of fixed assets'));
   const capitalOf = capitalParts();
@@ -98,7 +103,7 @@ export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = 
     const source = (entry(reversalOf)?.src ?? src)?.t;
     for (const { acc, dr, cr } of lines) {
       if (cash.has(acc)) continue;
-      const own = byAccount.get(acc) ?? purpose('op', acc);
+      const own = purposeOf(acc);
       const paid = acc === payables ? capitalOf(posted) : 0;
       if (source === 'disposal') add(sold, cr - dr);
       else if (source === 'asset') add(purpose('inv', own.label), cr - dr);
