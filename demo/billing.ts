@@ -4,7 +4,7 @@ import { emptyCompany } from '../src/ledger/company.ts';
 import { addDays, addMonths, todayISO } from '../src/ledger/dates.ts';
 import { bTotals, type SubscriptionInvoice } from '../src/platform/billing/billing.rules.ts';
 import { issueSubInvoice, keepBIL, recordSubPayment } from '../src/platform/billing/billing.ts';
-import { postingMarks, postPending, writeMarks } from '../src/platform/billing/postings.ts';
+import { missingMarks, postPending, writeMarks } from '../src/platform/billing/postings.ts';
 
 /** The operator bills its subscribers, and keeps books of its own. */
 
@@ -69,7 +69,7 @@ export function billSubscribers(platform: PlatformStore, owner: PlatformOwner, s
     inBooks(books, () => {
       const { months, errs } = postPending();
       if (errs.length) throw new Error(errs.join('\n'));
-      writeMarks(postingMarks(months));
+      writeMarks(missingMarks(months));
     });
     return books;
   } finally {

@@ -51,11 +51,13 @@ const ATTEMPTS = 20;
 /** Changed records and lists that are remembered. Other companies' records stay in memory that long, too. */
 const MOST_CHANGED = 100_000;
 
-/** `received` is the document that the server has sent; it is empty for a new company. */
-export function createCompanySync(host: Host, received: CompanyData) {
+/**
+ * `received` is the document that the server has sent; it is empty for a new company. Writing a large one takes a moment,
+ * so that it may be given as already written.
+ */
+export function createCompanySync(host: Host, received: CompanyData, written = write(received)) {
   /** The document of the latest snapshot. */
   let saved = received;
-  let written = write(received);
   /** What was changed since. Undefined when it is too much to remember: then everything is written again. */
   let changed: Set<object> | undefined = new Set();
   /** The snapshot that is being written. */

@@ -3,6 +3,7 @@ import { oneAtATime } from '../../kernel/one-at-a-time.ts';
 import { CO_ID, type CompanyData, S, TEN, TREC } from '../../kernel/state.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { render } from '../../shell/frame.ts';
+import { inSlices } from '../../shell/slices.ts';
 import { api } from '../../tenancy/server-calls.ts';
 import { attach } from '../../tenancy/stores.ts';
 import { CallError, ofServer } from '../connection.ts';
@@ -10,6 +11,7 @@ import type { CompanyReply, Stub } from '../contract.ts';
 import { type CompanySync, createCompanySync, type VersionedAnswer } from '../merging/company-sync.rules.ts';
 import { cjs } from '../merging/hash.rules.ts';
 import { type IdRecord, isRecArr } from '../merging/patch.rules.ts';
+import { type Written, writing } from '../merging/snapshots.rules.ts';
 import { dialogOpen, whenFree } from '../notices.ts';
 import { CLOUD, keyId } from '../state.ts';
 import { tellLost, tellMissing, tellRenumbered, tellReplaced } from './lost-work.ts';
@@ -28,8 +30,16 @@ const inTurn = oneAtATime();
 
 const address = (key: string): string => `/api/companies/${encodeURIComponent(keyId(key))}`;
 
+/** Prepares the synchronisation of large books that were just loaded, so that opening them doesn't hold up the page. */
+export async function prepareSync(key: string): Promise<void> {
+  const { cache } = CLOUD;
+  const received = cache.get(key) as CompanyData;
+  const written = await inSlices(writing(received));
+  if (cache === CLOUD.cache && cache.get(key) === received) syncOf(key, written);
+}
+
 /** The synchronisation of a company. It starts with the document that the server has sent, if any. */
-export function syncOf(key: string): CompanySync {
+export function syncOf(key: string, written?: Written): CompanySync {
   const { open } = CLOUD;
   const known = open.get(key);
   if (known) return known;
@@ -63,6 +73,7 @@ export function syncOf(key: string): CompanySync {
       tellRenumbered,
     },
     received && !('_stub' in received) ? received : ({} as CompanyData),
+    written,
   );
   open.set(key, sync);
   return sync;

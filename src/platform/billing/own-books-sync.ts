@@ -1,9 +1,9 @@
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
-import { keep, tryOut } from '../../kernel/atomic.ts';
+import { keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { oneAtATime } from '../../kernel/one-at-a-time.ts';
 import { uid } from '../../kernel/random.ts';
-import { OWNER, type PlatformOwner, S, type TenantRecord } from '../../kernel/state.ts';
+import { OWNER, type PlatformOwner, S, type TenantRecord, UI } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import type { CompanyData } from '../../ledger/records.ts';
 import { openReport } from '../../reports/catalogue.ts';
@@ -17,19 +17,25 @@ import { activeAdmin, openAsSupport } from '../../tenancy/support.ts';
 import { subscriber } from '../subscribers.ts';
 import { BIL, billCur, keepBIL } from './billing.ts';
 import { booksLink, withBooks } from './own-books.ts';
-import { NOTHING, type Posted, postingMarks, postPending, writeMarks } from './postings.ts';
+import { missingMarks, NOTHING, type Posted, postPending, writeMarks } from './postings.ts';
 
 /** Keeps the operator's own books in step with the billing of subscribers. */
 
 /** Work in the operator's books runs one at a time. */
 const inTurn = oneAtATime();
 
-/** Brings the present books to this page in full, then runs a function in them. */
-async function inFullBooks<T>(run: () => T): Promise<T | undefined> {
+/** Brings the present books to this page in full. */
+async function fetchBooks(): Promise<ReturnType<typeof booksLink>> {
   const link = booksLink();
   if (!link) return undefined;
   await EDITION.subscribers.fetchUsers(link.tid);
   await EDITION.storage.fetch(link.cid);
+  return link;
+}
+
+/** Runs a function in the present books. */
+async function inFullBooks<T>(run: () => T): Promise<T | undefined> {
+  if (!(await fetchBooks())) return undefined;
   // Large books take a moment to arrive, to open and to work in.
   await pause();
   withBooks(() => {});
@@ -37,8 +43,8 @@ async function inFullBooks<T>(run: () => T): Promise<T | undefined> {
   return withBooks(run);
 }
 
-/** How many documents are posted before the page gets its turn. */
-const AT_ONCE = 500;
+/** How many documents are posted or marked before the page gets its turn. */
+const AT_ONCE = 250;
 
 /** Posts everything pending, a part at a time. */
 async function postAll(): Promise<Posted> {
@@ -60,16 +66,9 @@ export const syncBooks = (): Promise<Posted> =>
     if (posted.n && !(await EDITION.storage.stored())) posted = await postAll();
     if (!(await EDITION.storage.stored())) return posted;
     await pause();
-    const marks = withBooks(() => postingMarks(posted.months));
-    await pause();
-    if (
-      marks &&
-      tryOut(
-        () => writeMarks(marks),
-        (changed) => changed,
-      )
-    )
-      await EDITION.subscribers.change(() => writeMarks(marks));
+    const marks = withBooks(() => missingMarks(posted.months)) ?? [];
+    for (let from = 0; from < marks.length; from += AT_ONCE)
+      await EDITION.subscribers.change(() => writeMarks(marks.slice(from, from + AT_ONCE)));
     const [failure] = posted.errs;
     if (failure) toast(L('تعذر ترحيل: ', 'Could not post: ') + failure, true);
     return posted;
@@ -137,10 +136,9 @@ export async function openMyCompany(report?: string): Promise<void> {
   const created = await createBooks();
   if (created) toast(L('أُنشئت حسابات شركتك', 'Your company books were created') + (created.n ? ` · ${created.n}` : ''));
   else await autoSync();
-  const { id } = subscriber(BIL().books?.tid);
-  await EDITION.subscribers.fetch(id);
-  const admin = activeAdmin(id) ?? fail('لا يوجد مستخدم مدير', 'No admin user');
-  openAsSupport(subscriber(id), admin, 'open my company');
+  const { tid, cid } = (await fetchBooks()) ?? fail('لم تعد حسابات شركتك موجودة', 'Your company books no longer exist');
+  const admin = activeAdmin(tid) ?? fail('لا يوجد مستخدم مدير', 'No admin user');
+  openAsSupport(subscriber(tid), admin, 'open my company', cid);
   if (report) openReport(report);
-  else go('dash');
+  else if (UI.route !== 'dash') go('dash');
 }

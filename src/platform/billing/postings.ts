@@ -5,7 +5,7 @@ import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { groupedBy } from '../../ledger/groups.ts';
-import { role } from '../../ledger/lookups.ts';
+import { byId, role } from '../../ledger/lookups.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import type { Sale, Voucher } from '../../ledger/records.ts';
 import { tenantRec } from '../../tenancy/stores.ts';
@@ -37,9 +37,11 @@ export interface Posted {
   failed: ReadonlySet<string>;
   /** Whether there is more to post, see `postPending`. */
   more: boolean;
+  /** The kinds of documents that are done. */
+  done: number;
 }
 
-export const NOTHING: Posted = { n: 0, months: [], errs: [], failed: new Set(), more: false };
+export const NOTHING: Posted = { n: 0, months: [], errs: [], failed: new Set(), more: false, done: 0 };
 
 const salesFor = groupedBy(({ subInvoice }: Readonly<Sale>) => (subInvoice ? [subInvoice] : []));
 const vouchersFor = groupedBy(({ subReceipt }: Readonly<Voucher>) => (subReceipt ? [subReceipt] : []));
@@ -229,11 +231,12 @@ const DOCUMENTS = [cancelReceipts, postInvoices, creditInvoices, postReceipts];
 
 /**
  * Posts what is pending. Each document is posted by itself; a failed one is tried again the next time. With a limit, it
- * stops after so many postings and has to be called again with its result until there is no more.
+ * stops after so many postings, and after each kind of documents, as looking for them takes a moment. It then has to be
+ * called again with its result until there is no more.
  */
-export function postPending({ n, errs, failed }: Posted = NOTHING, most = Number.POSITIVE_INFINITY): Posted {
+export function postPending({ n, errs, failed, done }: Posted = NOTHING, most = Number.POSITIVE_INFINITY): Posted {
   const today = todayISO();
-  const posted = { n, months: [] as string[], errs: [...errs], failed: new Set(failed), more: false };
+  const posted = { n, months: [] as string[], errs: [...errs], failed: new Set(failed), more: false, done };
   let tries = 0;
   const attempt: Attempt = (name, post, parts = 1) => {
     posted.more ||= tries >= most;
@@ -252,9 +255,11 @@ export function postPending({ n, errs, failed }: Posted = NOTHING, most = Number
   };
   booksAccounts();
 
-  for (const post of DOCUMENTS) {
+  for (const post of DOCUMENTS.slice(done)) {
     post(attempt, today);
     if (posted.more) return posted;
+    posted.done++;
+    if (most < Number.POSITIVE_INFINITY) return { ...posted, more: true };
   }
   const invoices = postedInvoices();
   posted.months = recogniseMonths(attempt, invoices, today);
@@ -265,52 +270,43 @@ export function postPending({ n, errs, failed }: Posted = NOTHING, most = Number
   return posted;
 }
 
-/** Marks on the billing records that tell what is posted. */
-interface PostingMarks {
-  invoices: Map<string, Pick<SubscriptionInvoice, 'bk' | 'bkVoid' | 'caught'>>;
-  payments: Map<string, Pick<SubscriptionPayment, 'bk' | 'bkVoid'>>;
-  recog: Record<string, string>;
+/** Fields of a billing record that tell what is posted, or those of `recog`, which has no id. */
+interface PostingMark {
+  list: 'invoices' | 'payments' | 'recog';
+  id: string;
+  fields: object;
 }
 
 const numbered = (document: { id: string; no: string } | undefined) => document && { id: document.id, no: document.no };
 
-/** The marks that match the books. `months` are those whose revenue is posted. */
-export function postingMarks(months: readonly string[]): PostingMarks {
+/** The marks that don't match the books yet. `months` are those whose revenue is posted. */
+export function missingMarks(months: readonly string[]): PostingMark[] {
   const recognised = recognisedRevenue();
   const entries = monthEntries();
-  return {
-    invoices: new Map(
-      BIL().invoices.map((invoice) => {
-        const bk = numbered(saleFor(invoice));
-        const caught = bk && !dueRevenue(invoice, months, recognised).length ? 1 : undefined;
-        return [invoice.id, { bk, bkVoid: saleFor(invoice, 'cn')?.no, caught }];
-      }),
-    ),
-    payments: new Map(
-      BIL().payments.map((payment) => {
-        const voucher = voucherFor(payment);
-        return [payment.id, { bk: numbered(voucher), bkVoid: voucher?.status === 'cancelled' ? 1 : undefined }];
-      }),
-    ),
-    recog: Object.fromEntries(months.map((month) => [month, entries.get(month) ?? '-'])),
-  };
+  const missing: PostingMark[] = [];
+  function compare<T extends object>(list: PostingMark['list'], record: T, fields: Partial<T>, id = ''): void {
+    const isSame = (one: unknown, other: unknown): boolean => one === other || JSON.stringify(one) === JSON.stringify(other);
+    if (!Object.keys(fields).every((name) => isSame(fields[name as keyof T], record[name as keyof T])))
+      missing.push({ list, id, fields });
+  }
+  const { invoices, payments, recog } = BIL();
+  compare('recog', recog, Object.fromEntries(months.map((month) => [month, entries.get(month) ?? '-'])));
+  for (const invoice of invoices) {
+    const bk = numbered(saleFor(invoice));
+    const caught = bk && !dueRevenue(invoice, months, recognised).length ? 1 : undefined;
+    compare('invoices', invoice, { bk, bkVoid: saleFor(invoice, 'cn')?.no, caught }, invoice.id);
+  }
+  for (const payment of payments) {
+    const voucher = voucherFor(payment);
+    compare('payments', payment, { bk: numbered(voucher), bkVoid: voucher?.status === 'cancelled' ? 1 : undefined }, payment.id);
+  }
+  return missing;
 }
 
-/** Sets fields of a record. Returns whether they have changed. */
-function mark<T extends object>(record: T, fields: Partial<T> = {}): boolean {
-  const hasChanged = (name: string): boolean =>
-    JSON.stringify(fields[name as keyof T]) !== JSON.stringify(record[name as keyof T]);
-  if (!Object.keys(fields).some(hasChanged)) return false;
-  Object.assign(keep(record), fields);
-  return true;
-}
-
-/** Writes the marks on the billing records. Returns whether any has changed. */
-export function writeMarks(marks: PostingMarks): boolean {
-  const { invoices, payments, recog } = keepBIL();
-  return [
-    ...invoices.map((invoice) => mark(invoice, marks.invoices.get(invoice.id))),
-    ...payments.map((payment) => mark(payment, marks.payments.get(payment.id))),
-    mark(recog, marks.recog),
-  ].includes(true);
+export function writeMarks(marks: readonly PostingMark[]): void {
+  const billing = keepBIL();
+  for (const { list, id, fields } of marks) {
+    const record = list === 'recog' ? billing.recog : byId<{ id: string }>(billing[list], id);
+    if (record) Object.assign(keep<object>(record), fields);
+  }
 }
