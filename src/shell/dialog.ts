@@ -233,7 +233,7 @@ export function askWith(form: Html, at = 'ask'): void {
   if (!place) throw new Error(`The question has no place: put \${askPlace} into the dialog, or an element with the id "${at}"`);
   morph(place, html`<div class="warn row" tabindex="-1">${form}</div>`, true);
   applyPerms(place);
-  place.querySelector<HTMLElement>('input, select, .warn')?.focus();
+  (place.querySelector<HTMLElement>('input, select') ?? (place.firstElementChild as HTMLElement)).focus();
   place.scrollIntoView({ block: 'nearest' });
 }
 
