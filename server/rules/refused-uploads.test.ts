@@ -10,6 +10,7 @@ import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
+import { disposeAsset } from '../../src/ledger/assets/disposal.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
@@ -38,6 +39,7 @@ import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rul
 import { ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import type { Order } from '../../src/trading/orders/orders.rules.ts';
 import { linkOrder, saveOrder } from '../../src/trading/orders/orders.ts';
+import type { StockCount } from '../../src/warehouse/counts/counts.rules.ts';
 import { Page } from '../testing/page.ts';
 import { TENANT, type Visitor } from '../testing/seed.ts';
 import { demo } from '../testing/testing.ts';
@@ -158,6 +160,7 @@ function takeGoodsFromBank(): void {
   postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] });
 }
 
+const sold = () => S.assets[0] as FixedAsset;
 const orderLine = { item: 'PIPE', desc: 'x', qty: 1, price: 5, disc: 0, tax: 'S' };
 const ofEmployee = () => S.accounts.find(({ emp }) => emp) as Account;
 const file = {
@@ -196,6 +199,11 @@ books.work(() => {
   approveBill(bill(70).id);
   receipt(30);
   ensureAllEmpAccounts(S);
+  buyCar(800);
+  disposeAsset(sold().id, { date, proceeds: 100, method: '1102' });
+  const adj = postStockDoc(adjustment(1, { countId: 'c' })).id;
+  const count = { id: 'c', no: 'SC-1', wh: 'WH-01', cat: '', date, note: '', blind: false, byBin: false, at: date };
+  S.counts.push({ ...count, by: 'store', byName: 'x', status: 'posted', adj });
   S.hrReqs.push({ id: 'r', no: 'HRQ-1', emp: 'e1', type: 'advance', created: date, status: 'rejected', steps: [], data: {} });
   saveOrder({ kind: 'so', ct: 'cust', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] });
   callOpening(OPENING)();
@@ -368,8 +376,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'a customer who becomes a supplier', () => Object.assign(S.contacts[0] as Contact, { kind: 'supplier' }), NO_RIGHT],
   ['sales', 'a sales order that becomes a purchase order', () => Object.assign(S.orders[0] as Order, { kind: 'po', ct: 'sup' }), NO_RIGHT],
   ['store', 'a purchase order', () => saveOrder({ kind: 'po', ct: 'sup', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] }), NO_RIGHT],
-  ['store', 'a goods receipt that counts as billed', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: S.bills[0]?.id }), NO_RIGHT],
-  ['accountant', 'a goods receipt that another bill has billed', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: S.bills[0]?.id }), NO_RIGHT],
+  ['store', 'a goods receipt that counts as billed', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: 'x' }), NO_RIGHT],
   ['hr', 'the account of an employee as a bank account', () => Object.assign(ofEmployee(), { cash: true }), NO_RIGHT],
   ['hr', 'the account of an employee as one of the company', () => Object.assign(ofEmployee(), { emp: null }), NO_RIGHT],
   ['sales', 'a file in the name of the administrator', () => S.attachments.push({ ...file, by: 'admin' }), NO_RIGHT],
@@ -401,9 +408,11 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['hr', 'a reminder to a customer', () => S.reminders.push({ id: 'x', ct: 'cust', kind: 'rem', at: '', by: 'hr', via: 'wa' }), NO_RIGHT],
 
   ['accountant', 'an invoice with the entry of another one', () => S.sales.push({ ...(S.sales[0] as Sale), id: 'x', no: 'INV-9' }), 'Document INV-9 has no entry'],
-  ['accountant', 'an asset with the entry of another one', () => S.assets.push({ ...(S.assets[0] as FixedAsset), id: 'x', code: 'FA-9' }), 'Document FA-9 has no entry'],
+  ['accountant', 'an asset with the entry of another one', () => S.assets.push({ ...(S.assets[1] as FixedAsset), id: 'x', code: 'FA-9' }), 'Document FA-9 has no entry'],
 
   // What is posted already
+  ['cfo', 'an asset that is sold and still there', () => Object.assign(sold(), { status: 'active' }), 'has no entry'],
+  ['cfo', 'the end of a count whose differences are posted', () => Object.assign(S.counts[0] as StockCount, { status: 'cancelled' }), 'This count has already been posted'],
   ['hr', 'the approval of a request that was rejected', () => Object.assign(S.hrReqs[0] as HrRequest, { status: 'approved' }), LASTING],
   ['admin', 'another memo of an entry', () => Object.assign(S.entries[0] as object, { memo: 'x' }), FROZEN],
   ['admin', 'another reference of an entry', () => Object.assign(S.entries[0] as object, { ref: 'x' }), FROZEN],

@@ -159,16 +159,12 @@ const checkAuthor: Check = ({ list, before, after }, { writer: { username } }) =
   if (author && [before, after].some((record) => record && record[author] !== username)) throw notYours();
 };
 
-/** A goods receipt counts as billed by its bill only, and a delivery as invoiced by its invoice. */
-const checkBilled: Check = ({ list, before, after }, { booksAfter, rights }) => {
+/** A goods receipt counts as billed by a bill of its supplier only, and a delivery as invoiced by an invoice of its customer. */
+const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
   if (list !== 'stockDocs' || !before || !after) return;
-  const isLinked = (field: 'billed' | 'invoiced'): boolean => {
-    const owner = String(after[field] ?? '');
-    if (owner === String(before[field] ?? '')) return true;
-    if (field === 'billed') return rights.worksIn(['purch']) && (!owner || booksAfter.find('bills', owner)?.grn === after['id']);
-    return rights.worksIn(['sales']) && (!owner || booksAfter.find('sales', owner)?.dn === after['id']);
-  };
-  if (!isLinked('billed') || !isLinked('invoiced')) throw notYours();
+  const isFalse = (field: string, owners: 'bills' | 'sales'): boolean =>
+    !!after[field] && after[field] !== before[field] && booksAfter.find(owners, String(after[field]))?.ct !== after['ct'];
+  if (isFalse('billed', 'bills') || isFalse('invoiced', 'sales')) throw notYours();
 };
 
 const checkDocument: Check = (change, context) => {

@@ -124,7 +124,8 @@ export const COLLECTIONS: Collection[] = [
       changes: ['ar', 'en', 'location', 'serial', 'proj', 'custodian', 'assetAcc', 'accAcc', 'status'],
       additions: ['dispDate', 'proceeds', 'dispGain', 'dispVat', 'dispMethod', 'dispJe'],
       deletable: true,
-      isPosted: (asset: FixedAsset, books) => !!asset.je || asset.src?.t === 'bill' || books.sum('depreciation', asset.id) > 0,
+      isPosted: ({ id, je, dispJe, src }: FixedAsset, books) =>
+        !!je || !!dispJe || src?.t === 'bill' || books.sum('depreciation', id) > 0,
     },
     posts: ['asset', 'disposal'],
     movesMoney: true,

@@ -104,7 +104,6 @@ function entryFields(list: string): readonly string[] {
 
 /** Whether the record must have the entry that belongs in the field. */
 function needsEntry(list: string, record: AnyRecord, field: string): boolean {
-  if (field === 'dispJe') return record['status'] === 'disposed';
   const mustPost = collectionOf(list)?.mustPost as ((record: AnyRecord) => boolean) | undefined;
   return field === 'je' && !!mustPost?.(record);
 }
@@ -127,6 +126,7 @@ addBookRule('entry', {
     const record = books.find(list, id) as AnyRecord | undefined;
     if (!record) return undefined;
     const isSound = (field: string): boolean => {
+      if (field === 'dispJe' && !!record[field] !== (record['status'] === 'disposed')) return false;
       if (!record[field]) return !needsEntry(list, record, field);
       const entry = books.find('entries', String(record[field]));
       return entry?.status === 'posted' && entry.src?.id === id && !!entry.reversedBy === isCancelled(record);

@@ -111,11 +111,13 @@ addSum('count adjustments', {
 });
 
 addBookRule('count adjustment', {
-  touches: { stockDocs: countIn, requests: ({ payload }) => countIn(payload) },
-  check: (id, books) =>
-    books.sum('count adjustments', id) > 1
+  touches: { stockDocs: countIn, requests: ({ payload }) => countIn(payload), counts: ({ id }) => [id] },
+  check(id, books) {
+    const { adj, status } = books.find('counts', id) ?? {};
+    return books.sum('count adjustments', id) > 1 || (adj && status !== 'posted')
       ? { ar: 'رُحّلت تسوية هذه الجلسة من قبل', en: 'This count has already been posted' }
-      : undefined,
+      : undefined;
+  },
 });
 
 addSum('scans', { countScans: ({ cnt }) => [[cnt, 1]] });
