@@ -1,5 +1,5 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
-import { elementOf, morph } from '../kernel/morph.ts';
+import { DRAWN, elementOf, morph } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { L, TErr } from '../kernel/texts.ts';
 import { applyPerms } from '../tenancy/rights.ts';
@@ -146,6 +146,7 @@ function build(o: ModalOptions, id: string): HTMLElement {
   });
   overlay.querySelector('.mf .btn.primary:not([title])')?.setAttribute('title', 'Ctrl+Enter');
   document.body.append(overlay);
+  DRAWN(overlay);
   applyPerms(overlay);
   fitTables(overlay);
   setTimeout(() => {

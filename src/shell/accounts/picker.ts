@@ -66,9 +66,11 @@ function buildPicker(list: HTMLSelectElement): void {
 /** Watches the page for such choice lists and keeps a button beside each. */
 export function watchPickers(): void {
   DRAWN.add('pickers', (element) => {
-    for (const button of element.querySelectorAll<HTMLButtonElement>('.pick[data-own]')) {
-      const list = button.previousElementSibling;
-      if (list instanceof HTMLSelectElement) drawButton(list, button);
+    // Before the page is measured, which takes long with thousands of options in sight.
+    for (const list of element.querySelectorAll('select')) {
+      const button = buttons.get(list);
+      if (button) drawButton(list, button);
+      else if (isSearched(list)) buildPicker(list);
     }
   });
   const lists = (nodes: NodeList): HTMLSelectElement[] =>
