@@ -2,7 +2,6 @@ import { onKeep } from '../../kernel/atomic.ts';
 import { isDrawing } from '../../kernel/read-once.ts';
 import { type CompanyData, S } from '../../kernel/state.ts';
 import { monthEnd } from '../dates.ts';
-import { byId } from '../lookups.ts';
 import type { Account, JournalEntry, JournalLine } from '../records.ts';
 
 /** Totals of the posted journal by month, from which the balances of any period are added up. */
@@ -42,36 +41,48 @@ interface Reading {
   upTo: number;
 }
 
-/** What the last drawing has read, by name. */
-let drawn: { lists: ReturnType<typeof listsOf>; readings: Map<string, Reading> } | undefined;
+interface Drawn {
+  lists: ReturnType<typeof listsOf>;
+  readings: Map<string, Reading>;
+  /** The drafts among the entries that were read. Posted entries keep their date and lines. */
+  drafts: Set<object>;
+}
+
+/** What the last drawing has read. */
+let drawn: Drawn | undefined;
 
 // Any change but a further entry has the journal read again.
 onKeep((target, grows) => {
   if (!drawn) return;
-  const { entries, accounts, projects } = drawn.lists;
+  const { lists, drafts } = drawn;
   const isRead =
-    (target === entries && !grows) ||
-    byId(entries, (target as JournalEntry).id) === target ||
-    [accounts, projects].some((list: readonly object[]) => list === target || list.includes(target));
+    (target === lists.entries && !grows) ||
+    drafts.has(target) ||
+    [lists.accounts, lists.projects].some((list: readonly object[]) => list === target || list.includes(target));
   if (isRead) drawn = undefined;
 });
 
-function readingsOf(books: CompanyData): Map<string, Reading> {
-  if (!isDrawing) return new Map();
+function journalOf(books: CompanyData): Drawn {
   const lists = listsOf(books);
   const { entries, accounts, projects } = drawn?.lists ?? {};
-  if (!drawn || entries !== lists.entries || accounts !== lists.accounts || projects !== lists.projects)
-    drawn = { lists, readings: new Map() };
-  return drawn.readings;
+  const isSame = entries === lists.entries && accounts === lists.accounts && projects === lists.projects;
+  if (drawn && isSame && isDrawing) return drawn;
+  const journal = { lists, readings: new Map(), drafts: new Set<object>() };
+  if (isDrawing) drawn = journal;
+  return journal;
 }
 
 /** Calls `read` for all entries, and gives their result. Each drawing reads only what was posted since the last one. */
 function fromEntries<R>(name: string, start: () => R, read: (result: R, entry: JournalEntry) => void): R {
-  const readings = readingsOf(S);
+  const { readings, drafts } = journalOf(S);
   const reading = readings.get(name) ?? { result: start(), upTo: 0 };
   readings.set(name, reading);
   const result = reading.result as R;
-  for (; reading.upTo < S.entries.length; reading.upTo++) read(result, S.entries[reading.upTo] as JournalEntry);
+  for (; reading.upTo < S.entries.length; reading.upTo++) {
+    const entry = S.entries[reading.upTo] as JournalEntry;
+    if (entry.status === 'draft') drafts.add(entry);
+    read(result, entry);
+  }
   return result;
 }
 
