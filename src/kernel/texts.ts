@@ -9,6 +9,8 @@ export interface Named {
 /** The text in the viewer's language. */
 export const L = (ar: string, en: string): string => (P.lang === 'en' ? en : ar);
 
+const figures = new Intl.NumberFormat('en');
+
 /** The forms of a counted noun; `#` stands for the figure. */
 type ArabicForms = readonly [one: string, two: string, few: string, many: string];
 type EnglishForms = readonly [single: string, plural: string];
@@ -20,11 +22,11 @@ const afterHundreds = (many: string): string => many.replace(/#(?: \S+اً(?!\S)
 export function arabicCount(count: number, [one, two, few, many]: ArabicForms): string {
   const rest = count % 100;
   const form = count === 1 ? one : count === 2 ? two : rest < 3 ? afterHundreds(many) : rest <= 10 ? few : many;
-  return form.replace('#', count.toLocaleString('en'));
+  return form.replace('#', figures.format(count));
 }
 
 export const englishCount = (count: number, [single, plural]: EnglishForms): string =>
-  (count === 1 ? single : plural).replace('#', count.toLocaleString('en'));
+  (count === 1 ? single : plural).replace('#', figures.format(count));
 
 /** A count with its noun in the viewer's language. */
 export const counted = (count: number, arabic: ArabicForms, english: EnglishForms): string =>
