@@ -24,11 +24,12 @@ function serviceWorker(): Plugin {
           return file?.type === 'chunk' ? file.code : (file?.source ?? '');
         };
         const textOf = (name: string): string => (/\.(js|css|html)$/.test(name) ? String(contentOf(name)) : '');
-        // A file names those that it needs; old browsers alone ask for the older form of the fonts.
+        // A file names those that it needs. Fonts of the older form in style sheets are for old browsers; code embeds them in PDFs.
+        const isSpare = (name: string, other: string): boolean => name.endsWith('.css') && other.endsWith('.woff');
         const needed = new Set(['index.html']);
         for (const name of needed)
           for (const other of Object.keys(bundle))
-            if (!/\.woff$|^sw\.js$/.test(other) && textOf(name).includes(basename(other))) needed.add(other);
+            if (other !== 'sw.js' && !isSpare(name, other) && textOf(name).includes(basename(other))) needed.add(other);
         const stamp = createHash('sha256');
         for (const name of [...needed].sort()) stamp.update(name).update(contentOf(name));
         for (const name of fixed) stamp.update(readFileSync(`public/${name}`));
@@ -104,6 +105,8 @@ const port = Number(process.env['PORT'] || 5173);
 
 export default defineConfig({
   plugins: [earlyRequests(), serviceWorker(), precompress(), devApi(), siteInDevelopment()],
+  // Bundled, it would look for its WebAssembly file elsewhere.
+  optimizeDeps: { exclude: ['harfbuzzjs'] },
   cacheDir: `node_modules/.vite-${port}`,
   server: { port, strictPort: true, watch: { ignored: ['**/.out/**', '**/dist/**'] } },
   build: {
@@ -114,6 +117,7 @@ export default defineConfig({
     rolldownOptions: {
       // Most of the time goes into compressing, as it should.
       checks: { bundlerTimings: false },
+      external: ['module'], // harfbuzzjs imports it in Node.js only
       input: ['index.html', 'local.html', 'site/portal/index.html', 'src/app/early.ts', 'src/cloud/sw.ts', 'src/widget/zerik.ts'],
       // Addresses that stay. The service worker serves the folder in which it lies.
       output: {

@@ -31,37 +31,66 @@ function books(d: CompanyData): void {
   d.sales.push(invoice('s1', 'INV-00001', 2), invoice('s2', 'INV-00002', 60));
 }
 
-async function pdfOf(page: Page, no: string): Promise<{ name: string; pages: Buffer[] }> {
-  await page.getByRole('row', { name: no }).click();
-  const download = page.waitForEvent('download');
-  await page.getByRole('button', { name: 'PDF' }).click();
-  const file = await download;
-  const text = readFileSync(await file.path(), 'latin1');
-  expect(text.match(/\/Count (\d+)/)?.[1]).toBe(String(text.match(/\/DCTDecode/g)?.length));
-  const pages = [...text.matchAll(/DCTDecode\/Length (\d+)>>\nstream\n/g)].map((found) =>
-    Buffer.from(text.slice(found.index + found[0].length).slice(0, Number(found[1])), 'latin1'),
-  );
-  return { name: file.suggestedFilename(), pages };
+interface PdfPage {
+  text: string;
+  /** The page drawn by another program, as wide as on screen. */
+  draw(): Promise<{ data: Uint8Array; width: number; height: number }>;
 }
 
-// Safari has canvases outside of the page since 16.4.
-for (const [browser, isOld] of [
-  ['a new browser', false],
-  ['an old browser', true],
-] as const)
-  test(`${browser} makes a PDF of one page from an invoice, and its tax code can be read from it`, async ({ page }) => {
-    if (isOld) await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'OffscreenCanvas'));
-    await openBooks(page, 'sales', { lang: 'ar', change: books });
-    const { name, pages } = await pdfOf(page, 'INV-00001');
-    expect(name).toBe('Tarqel - INV-00001.pdf');
-    expect(pages).toHaveLength(1);
-    const [code] = await readBarcodes(pages[0] as Buffer<ArrayBuffer>, { formats: ['QRCode'] });
-    const data = Buffer.from(code?.text ?? '', 'base64');
-    const fields: string[] = [];
-    for (let at = 0; at < data.length; at += 2 + (data[at + 1] ?? 0))
-      fields.push(data.toString('utf8', at + 2, at + 2 + (data[at + 1] ?? 0)));
-    expect(fields).toEqual(['رواق الخليج', '310245678900003', '2026-10-12T12:00:00Z', '230.00', '30.00']);
+/** Saves the open document as PDF and reads the file. */
+async function savedPdf(page: Page): Promise<{ name: string; size: number; pages: PdfPage[] }> {
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'PDF', exact: true }).click();
+  const file = await download;
+  const bytes = readFileSync(await file.path());
+  const pages = [...(await (await PDFiumLibrary.init()).loadDocument(bytes)).pages()];
+  return {
+    name: file.suggestedFilename(),
+    size: bytes.length,
+    pages: pages.map((page) => ({
+      text: page.getText(),
+      draw: () => page.render({ width: 794, height: 1123, render: 'bitmap' }),
+    })),
+  };
+}
+
+const open = (page: Page, no: string): Promise<void> => page.getByRole('row', { name: no }).click();
+
+test('an invoice becomes a small PDF with text in order, and its tax code can be read', async ({ page }) => {
+  const names = { ar: 'مؤسسة محمّد (فرع 2) 北京', en: 'Söhne & Co' };
+  await openBooks(page, 'sales', {
+    lang: 'ar',
+    change(d) {
+      books(d);
+      Object.assign(d.contacts[0] as object, names);
+    },
   });
+  await open(page, 'INV-00001');
+  const { name, size, pages } = await savedPdf(page);
+  expect(name).toBe('Tarqel - INV-00001.pdf');
+  expect(size).toBeLessThan(150_000);
+  expect(pages).toHaveLength(1);
+  const [sheet] = pages as [PdfPage];
+  for (const words of [
+    'محمّد',
+    '(فرع 2)',
+    '北京',
+    names.en,
+    'تاريخ الاستحقاق',
+    '12 أكتوبر 2026',
+    'الإجمالي غير شامل الضريبة',
+    '230.00',
+  ])
+    expect(sheet.text).toContain(words);
+  const { data, width, height } = await sheet.draw();
+  const picture = { data: new Uint8ClampedArray(data), width, height, colorSpace: 'srgb' } as ImageData;
+  const [code] = await readBarcodes(picture, { formats: ['QRCode'] });
+  const values = Buffer.from(code?.text ?? '', 'base64');
+  const fields: string[] = [];
+  for (let at = 0; at < values.length; at += 2 + (values[at + 1] ?? 0))
+    fields.push(values.toString('utf8', at + 2, at + 2 + (values[at + 1] ?? 0)));
+  expect(fields).toEqual(['رواق الخليج', '310245678900003', '2026-10-12T12:00:00Z', '230.00', '30.00']);
+});
 
 interface Sheet {
   fits: boolean;
@@ -112,25 +141,20 @@ test('a long invoice breaks into the same pages in print and PDF', async ({ page
       d.settings.brand = { hdrMode: 'blank', hdrH: 150 };
     },
   });
-  const { pages } = await pdfOf(page, 'INV-00002');
+  await open(page, 'INV-00002');
+  const { pages } = await savedPdf(page);
   const sheets = await printed(page);
   expect(sheets).toHaveLength(pages.length);
+  const lines = pages.flatMap(({ text }) => text.match(/بند \d+/g) ?? []);
+  expect(lines).toEqual(Array.from({ length: 60 }, (_, i) => `بند ${i + 1}`));
   expect(sheets.every((sheet) => sheet.fits && sheet.heads === 1 && sheet.rows >= 2)).toBe(true);
   expect(sheets.every((sheet) => sheet.free >= 150)).toBe(true); // each of these papers has a letterhead
   expect(sheets.map((sheet) => sheet.ends)).toEqual([0, 0, 0, 3]);
   expect(sheets.reduce((rows, sheet) => rows + sheet.rows, 0)).toBe(60);
 });
 
-test('text copied from a printed invoice has its letters in order', async ({ page, context }) => {
-  const name = 'شركة الأمل للشراء';
-  await openBooks(page, 'sales', {
-    lang: 'ar',
-    change(d) {
-      books(d);
-      Object.assign(d.contacts[0] as object, { ar: name });
-    },
-  });
-  await page.getByRole('row', { name: 'INV-00001' }).click();
+/** What the open document sends to the printer, as a page of its own. */
+async function paperOf(page: Page): Promise<Page> {
   const markup = page.evaluate(
     () =>
       new Promise<string>((done) => {
@@ -146,13 +170,91 @@ test('text copied from a printed invoice has its letters in order', async ({ pag
         watch.observe(document.body, { childList: true });
       }),
   );
-  await page.getByRole('button', { name: 'طباعة' }).click();
-  const paper = await context.newPage();
+  await page.getByRole('button', { name: /طباعة|Print/ }).click();
+  const paper = await page.context().newPage();
+  await paper.goto('/manifest.webmanifest'); // fonts have addresses of the server
   await paper.setContent(`<!doctype html>${await markup}`);
   await paper.evaluate(() => document.fonts.ready);
+  return paper;
+}
+
+test('text copied from a printed invoice has its letters in order', async ({ page }) => {
+  const name = 'شركة الأمل للشراء';
+  await openBooks(page, 'sales', {
+    lang: 'ar',
+    change(d) {
+      books(d);
+      Object.assign(d.contacts[0] as object, { ar: name });
+    },
+  });
+  await open(page, 'INV-00001');
   const library = await PDFiumLibrary.init();
-  const text = (await library.loadDocument(await paper.pdf())).getPage(0).getText();
+  const text = (await library.loadDocument(await (await paperOf(page)).pdf())).getPage(0).getText();
   for (const words of [name, 'تاريخ الإصدار', 'الإجمالي غير شامل الضريبة']) expect(text).toContain(words);
+});
+
+/** How much the means of squares of 12 pixels differ between two pictures of a page, at most, from 0 to 255. */
+const differenceOf = (page: Page, bitmap: Awaited<ReturnType<PdfPage['draw']>>, png: Buffer): Promise<number> =>
+  page.evaluate(
+    async ([pixels, width, height, png]) => {
+      const shown = new Image();
+      shown.src = `data:image/png;base64,${png}`;
+      await shown.decode();
+      const pen = new OffscreenCanvas(width, height).getContext('2d') as OffscreenCanvasRenderingContext2D;
+      pen.drawImage(shown, 0, 0);
+      const { data } = pen.getImageData(0, 0, width, height);
+      const drawn = atob(pixels);
+      const differences = new Float64Array(Math.ceil(width / 12) * Math.ceil(height / 12) * 4);
+      for (let i = 0; i < data.length; i++) {
+        const [x, y] = [Math.floor(i / 4) % width, Math.floor(i / 4 / width)];
+        const square = Math.floor(y / 12) * Math.ceil(width / 12) + Math.floor(x / 12);
+        (differences[4 * square + (i % 4)] as number) += (drawn.charCodeAt(i) - (data[i] as number)) / 144;
+      }
+      return Math.max(...differences.map(Math.abs));
+    },
+    [Buffer.from(bitmap.data).toString('base64'), bitmap.width, bitmap.height, png.toString('base64')] as const,
+  );
+
+for (const lang of ['ar', 'en'] as const)
+  test(`a PDF file looks like the printed page (${lang})`, async ({ page }) => {
+    const logo = `data:image/png;base64,${readFileSync('public/icons/icon-192.png', 'base64')}`;
+    await openBooks(page, 'sales', {
+      lang,
+      change(d) {
+        books(d);
+        d.settings.brand = { color: '#0f4f55', accent: '#c2410c', logo, ftrMode: 'image', ftrImg: logo, footer: 'الرياض 12345' };
+        const price = 123_456_789_012.34; // scales the table down
+        const lines = [{ desc: 'بند (أ) - Item 5%', qty: 1234.567, price, disc: 5, tax: 'S', acc: '4104' }];
+        d.sales.push({ ...invoice('d', 'INV-00003', 0), status: 'draft', lines });
+      },
+    });
+    await page.getByRole('row', { name: /مسودة|Draft/ }).click();
+    const { pages } = await savedPdf(page);
+    const paper = await paperOf(page);
+    await paper.setViewportSize({ width: 794, height: 1123 });
+    expect(pages).toHaveLength(1);
+    const bitmap = await (pages[0] as PdfPage).draw();
+    expect(await differenceOf(paper, bitmap, await paper.screenshot())).toBeLessThan(40);
+  });
+
+test('a long report has each of its rows once, in order', async ({ page }) => {
+  const count = 1000;
+  await openBooks(page, 'reports', {
+    change(d) {
+      for (let n = 1; n <= count; n++) {
+        d.contacts.push({ id: `c${n}`, kind: 'customer', code: `C-${n}`, ar: `عميل ${n}`, en: `Customer ${n}` });
+        const lines = [{ desc: 'x', qty: 1, price: count + 1 - n, tax: 'S', acc: '4101' }];
+        d.sales.push({ ...invoice(`s${n}`, `INV-${n}`, 0), ct: `c${n}`, lines });
+      }
+    },
+  });
+  await page.getByRole('button', { name: 'Aging report' }).click();
+  const { pages } = await savedPdf(page);
+  const rows = pages.flatMap(({ text }) => text.match(/Customer \d+/g) ?? []);
+  expect(rows).toEqual(Array.from({ length: count }, (_, i) => `Customer ${i + 1}`));
+  const sheets = await printed(page);
+  expect(sheets).toHaveLength(pages.length);
+  expect(sheets.every((sheet) => sheet.fits && sheet.whole)).toBe(true);
 });
 
 test('a table wider than the page is scaled down, no figure is cut off', async ({ page }) => {

@@ -13,7 +13,7 @@ const ORDER = [
   { shell: ['look', 'downloads', 'accounts', 'master-data', 'settings'], tenancy: ['approvals'] },
   { documents: ['lines', 'currencies', 'sales', 'bills', 'vouchers', 'stock', 'journal', 'assets', 'payroll'] },
   { reports: ['reports', 'ratios', 'dashboards'] },
-  { output: ['workbooks', 'forms', 'statements', 'print', 'attachments', 'import'] },
+  { output: ['workbooks', 'forms', 'statements', 'pdf', 'print', 'attachments', 'import'] },
   { local: [], cloud: ['merging', 'sync', 'session'] },
   { hr: ['compliance', 'employees', 'leave', 'attendance', 'pay', 'end-of-service', 'requests', 'portal', 'print', 'testing'] },
   { industries: ['club', 'contracts', 'storage'] },

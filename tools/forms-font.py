@@ -133,8 +133,9 @@ def make(weight):
     for record in font['name'].names:
         if record.nameID in (1, 3, 4, 6, 16):
             record.string = record.toUnicode().replace('IBM Plex Sans Arabic', 'Forms Arabic').replace('IBMPlexSansArabic', 'FormsArabic')
-    font.flavor = 'woff2'
-    font.save(TARGET / f'forms-arabic-{weight}.woff2')
+    font['post'].formatType = 3.0  # without the names of the glyphs
+    font.flavor = 'woff'
+    font.save(TARGET / f'forms-arabic-{weight}.woff')
 
 
 for weight in (400, 600):

@@ -1,13 +1,16 @@
-/** Size of an A4 page in pixels. */
-export const WIDTH = 794;
+import { WIDTH } from '../pdf/drawing.ts';
+
+/** Height of an A4 page in pixels. */
 const HEIGHT = 1123;
 
-/** Scales down a table that is wider than the page. */
+/** Scales down a table that is wider than the page. Some widths don't shrink with its text, so this takes a few steps. */
 function shrink(table: HTMLElement, room: number): void {
   const { marginLeft, marginRight } = getComputedStyle(table);
   const width = room - Number.parseFloat(marginLeft) - Number.parseFloat(marginRight);
-  const needed = table.offsetWidth;
-  if (needed > width + 1) table.style.zoom = String(width / needed);
+  for (let size = 1, step = 0; step < 5 && table.offsetWidth > width + 1; step++) {
+    size *= width / table.offsetWidth;
+    table.style.setProperty('--px', `${size}px`);
+  }
 }
 
 const TOTAL = '.tot, .grand';
@@ -19,31 +22,63 @@ function withLines(rows: readonly Element[], total: number): number {
   return [section, line].find((at) => at > 0 && total - at < 8) ?? total;
 }
 
+/** The most rows of a table that are laid out at once. */
+const ROWS = 300;
+
+/** How many rows of each column are tried to find its width. */
+const TRIED = 20;
+
+/** The rows with the longest texts of each column: they alone decide how wide the columns are. */
+function longestRows(rows: readonly HTMLTableRowElement[]): HTMLTableRowElement[] {
+  const lengths = rows.map((row) => Array.from(row.cells, (cell) => cell.textContent.length));
+  const columns = Math.max(...lengths.map((cells) => cells.length));
+  const order = [...rows.keys()];
+  const found = new Set<number>();
+  for (let column = 0; column < columns; column++) {
+    const length = (row: number): number => lengths[row]?.[column] ?? 0;
+    for (const row of order.sort((a, b) => length(b) - length(a)).slice(0, TRIED)) found.add(row);
+  }
+  return [...found].map((row) => rows[row] as HTMLTableRowElement);
+}
+
+/** Keeps the widths of a table's columns: they are the same on every page. */
+function fixColumns(table: HTMLTableElement): void {
+  const heads = [...table.querySelectorAll('th')];
+  const widths = heads.map((head) => head.offsetWidth);
+  heads.forEach((head, i) => {
+    head.style.width = `${widths[i]}px`;
+  });
+  table.style.tableLayout = 'fixed';
+}
+
 /**
  * Splits a form that is longer than a page into several pages. Rows are never cut, table headers are repeated, and
- * the last page has at least two rows beside totals and signatures.
+ * the last page has at least two rows beside totals and signatures. Thousands of rows are laid out bit by bit; the work
+ * can be interrupted in between.
  */
-export function paginate(sheet: HTMLElement): void {
+export function* paginate(sheet: HTMLElement): Generator<void> {
+  /** Tables with the rows that aren't laid out yet. */
+  const waiting = new Map<HTMLTableSectionElement, HTMLTableRowElement[]>();
+  for (const body of sheet.querySelectorAll('tbody')) {
+    const rows = [...body.rows];
+    if (rows.length <= ROWS) continue;
+    body.replaceChildren(...longestRows(rows));
+    waiting.set(body, rows);
+  }
+  yield;
   const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(sheet);
   const width = WIDTH - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
   for (const table of sheet.querySelectorAll('table')) shrink(table, width);
-  if (sheet.offsetHeight <= HEIGHT) return;
-  for (const table of sheet.querySelectorAll<HTMLTableElement>('table:has(th)')) {
-    const heads = [...table.querySelectorAll('th')];
-    const widths = heads.map((head) => head.offsetWidth);
-    heads.forEach((head, i) => {
-      head.style.width = `${widths[i]}px`;
-    });
-    table.style.tableLayout = 'fixed'; // same column widths on every page
-  }
+  if (!waiting.size && sheet.offsetHeight <= HEIGHT) return;
+  for (const table of sheet.querySelectorAll<HTMLTableElement>('table:has(th)')) fixColumns(table);
+  for (const [body, rows] of waiting) body.replaceChildren(...rows.splice(0, ROWS));
+  yield;
   const head = Number.parseFloat(paddingTop);
   // Letterhead images at the foot reach into the margin; only the last page has one.
   const foot = Math.max(40, Number.parseFloat(paddingBottom));
   const room = HEIGHT - head - foot;
-  // Measure everything once before moving anything: ledgers have thousands of rows.
-  // All positions below refer to the original long page.
+  // Measure everything once before moving anything: all positions below refer to the long page as it was then.
   const boxes = new Map<Element, DOMRect>();
-  for (const part of sheet.querySelectorAll(':not(td, th, td *, th *)')) boxes.set(part, part.getBoundingClientRect());
   const top = (part: Element): number => boxes.get(part)?.top ?? 0;
   const bottom = (part: Element): number => boxes.get(part)?.bottom ?? 0;
 
@@ -104,15 +139,30 @@ export function paginate(sheet: HTMLElement): void {
     return first ? begin(first) - (heads ? (boxes.get(heads)?.height ?? 0) : 0) : 0;
   }
 
-  let end = sheet.getBoundingClientRect().top + HEIGHT - foot;
-  // Outside the document, moving thousands of rows changes no styles.
+  // Outside the document, moving many rows changes no styles.
   const place = new Comment();
-  sheet.replaceWith(place);
   const pages: HTMLElement[] = [];
-  for (let at = cut(sheet, end); at !== undefined; at = cut(sheet, end)) {
-    pages.push(split(sheet, at));
-    if (!sheet.childElementCount) break;
-    end = begin(sheet) + room;
+  for (;;) {
+    const [next] = waiting;
+    boxes.clear();
+    divided.clear();
+    for (const part of sheet.querySelectorAll(':not(td, th, td *, th *)')) boxes.set(part, part.getBoundingClientRect());
+    let end = sheet.getBoundingClientRect().top + HEIGHT - foot;
+    const known = next ? top(next[0].lastElementChild as Element) : Number.POSITIVE_INFINITY;
+    sheet.replaceWith(place);
+    while (end < known) {
+      const at = cut(sheet, end);
+      if (at === undefined) break;
+      pages.push(split(sheet, at));
+      if (!sheet.childElementCount) break;
+      end = begin(sheet) + room;
+    }
+    if (!next) break;
+    const [body, rows] = next;
+    body.append(...rows.splice(0, ROWS));
+    if (!rows.length) waiting.delete(body);
+    place.replaceWith(sheet);
+    yield;
   }
   if (sheet.childElementCount) pages.push(sheet);
   const stamp = pages[0]?.querySelector('.pf-stamp');

@@ -32,8 +32,8 @@ export async function printForm(kind: string, id: string): Promise<void> {
   try {
     const { markup, name } = formOf(kind, id);
     const { withSheets, printSheets } = await loadPDF();
-    await withSheets(markup, (sheets, css) =>
-      printSheets(sheets, css, name).catch((error) => {
+    await withSheets(markup, (sheets) =>
+      printSheets(sheets, name).catch((error) => {
         console.error(error);
         fail('تعذرت الطباعة. استخدم تنزيل PDF', 'Printing failed. Use PDF download');
       }),
@@ -49,7 +49,7 @@ export async function pdfForm(kind: string, id: string): Promise<void> {
   try {
     const { markup, name } = formOf(kind, id);
     const { withSheets, pdfOf } = await loadPDF();
-    await deliverFile(`Tarqel - ${name}.pdf`, await withSheets(markup, (sheets, css) => pdfOf(sheets, css, name)));
+    await deliverFile(`Tarqel - ${name}.pdf`, await withSheets(markup, (sheets) => pdfOf(sheets, name)));
   } catch (error) {
     tell(error);
   }

@@ -1,4 +1,5 @@
 import { html } from '../../kernel/html.ts';
+import { elementOf } from '../../kernel/morph.ts';
 import { CURU, S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
@@ -66,12 +67,13 @@ async function fsPDF(options: StatementsPackOptions): Promise<void> {
     const company = nm(S.settings.company);
     const { fsBuild, withSheets, pdfOf } = await loadPDF();
     const { name, markup } = fsBuild(options);
-    const file = await withSheets(markup, (sheets, css) => {
+    const file = await withSheets(markup, (sheets) => {
       for (const entry of sheets.flatMap((sheet) => [...sheet.querySelectorAll<HTMLElement>('[data-page]')])) {
         const first = sheets.findIndex((sheet) => sheet.dataset['statement'] === entry.dataset['page']);
         entry.textContent = String(first + 1);
       }
-      return pdfOf(sheets, css, name, true);
+      for (const [i, sheet] of sheets.entries()) if (i) sheet.append(elementOf(html`<p class="fs-no">${i + 1}</p>`));
+      return pdfOf(sheets, name);
     });
     await deliverFile(`${company} - ${name}.pdf`, file);
   } catch (error) {

@@ -69,7 +69,7 @@ async function saveInvoice(id: string): Promise<void> {
       isPaid: isPaid(invoice, paid),
       qr: (payload && (await qrDataURL(payload))) || null,
     });
-    await deliverFile(`Tarqel ${invoice.no}.pdf`, await withSheets(sheet, (sheets, css) => pdfOf(sheets, css, invoice.no)));
+    await deliverFile(`Tarqel ${invoice.no}.pdf`, await withSheets(sheet, (sheets) => pdfOf(sheets, invoice.no)));
   } catch (error) {
     tell(error);
   }

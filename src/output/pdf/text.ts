@@ -1,0 +1,188 @@
+import { pixels } from './boxes.ts';
+import type { EmbeddedFont, Glyph } from './embedded-font.ts';
+import type { FindFonts, FontFile } from './font-files.ts';
+import { short } from './pdf-file.ts';
+import { placed, SHARPNESS } from './pictures.ts';
+import type { Resources } from './resources.ts';
+import { fontRunsOf, type TextRun } from './text-runs.ts';
+
+/** Draws text with the fonts of printed pages. */
+
+export interface TextLook {
+  fonts: readonly FontFile[];
+  isRtl: boolean;
+  size: number;
+  ascent: number;
+  colour: string;
+  features: string;
+  spacing: number;
+  isUpper: boolean;
+  isJustified: boolean;
+  css: string;
+}
+
+/** In thousandths of the font size. */
+const WIDE = 60;
+
+/** How much wider a line of text is than its font makes it. Some browsers place letters on whole pixels. */
+const stretchOf = (width: number, own: number): number => {
+  const stretch = own ? width / own : 1;
+  return Math.abs(stretch - 1) < 0.001 ? 1 : stretch;
+};
+
+/** The start of a line of text. */
+const matrixOf = (x: number, y: number, stretch: number): string =>
+  `${Math.round(stretch * 10_000) / 10_000} 0 0 -1 ${short(x)} ${short(y)} Tm`;
+
+interface LinePlace {
+  left: number;
+  base: number;
+  stretch: number;
+  /** What justified text adds to each space. */
+  wider: number;
+}
+
+interface TextPart {
+  text: string;
+  font: EmbeddedFont | undefined;
+  glyphs: readonly Glyph[];
+  width: number;
+}
+
+/** The width of a text in whatever font the browser finds for it. */
+function widthOf(text: string, css: string): number {
+  const pen = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D;
+  pen.font = css;
+  return pen.measureText(text).width;
+}
+
+/** Distance from the top of a text's box to its base line. */
+function ascentOf(css: string, sheet: HTMLElement): number {
+  const line = document.createElement('span');
+  line.style.cssText = `position:absolute;font:${css};line-height:normal;white-space:nowrap`;
+  const base = document.createElement('i');
+  base.style.cssText = 'display:inline-block;width:0;height:0';
+  line.append('x', base);
+  sheet.after(line);
+  const range = document.createRange();
+  range.selectNode(line.firstChild as Text);
+  const ascent = base.getBoundingClientRect().bottom - range.getBoundingClientRect().top;
+  line.remove();
+  return ascent;
+}
+
+/** Glyphs from left to right. */
+function glyphLine(glyphs: readonly Glyph[], look: TextLook, { left, base, stretch, wider }: LinePlace): string {
+  const unit = 1000 / look.size;
+  const start = (offset: number): string => `${matrixOf(left + (offset / unit) * stretch, base, stretch)}[<`;
+  let line = start(0);
+  let at = 0; // where the next glyph belongs
+  let pen = 0; // where the viewer would place it
+  for (const { code, width, advance, dx, isSpace } of glyphs) {
+    const shift = Math.round(at + dx - pen);
+    // Viewers take a wide gap within a line of glyphs for a space, when text is copied.
+    if (shift > WIDE) line += `>]TJ ${start(at + dx)}`;
+    else if (shift) line += `>${-shift}<`;
+    line += code;
+    pen = shift > WIDE ? at + dx + width : pen + shift + width;
+    at += advance + (look.spacing + (isSpace ? wider : 0)) * unit;
+  }
+  return `${line}>]TJ`.replaceAll('<>', '');
+}
+
+export interface TextDrawing {
+  /** How the text of an element looks. */
+  lookOf(style: CSSStyleDeclaration, sheet: HTMLElement): TextLook;
+  draw(run: TextRun, look: TextLook): string;
+}
+
+export function textDrawing({ pictures, fontOf, painted }: Resources, findFonts: FindFonts): TextDrawing {
+  const ascents = new Map<string, number>();
+
+  function lookOf(style: CSSStyleDeclaration, sheet: HTMLElement): TextLook {
+    const { fontFamily, fontWeight, color, fontFeatureSettings, fontVariantNumeric } = style;
+    const size = pixels(style.fontSize);
+    const spacing = pixels(style.letterSpacing);
+    const css = `${fontWeight} ${size}px ${fontFamily}`;
+    const ascent = ascents.get(css) ?? ascentOf(css, sheet);
+    ascents.set(css, ascent);
+    const features = [
+      fontFeatureSettings !== 'normal' && fontFeatureSettings.replace(/"(\w+)" (\w+)/g, '$1=$2'),
+      fontVariantNumeric.includes('tabular-nums') && 'tnum',
+      spacing && 'liga=0,clig=0',
+    ];
+    return {
+      fonts: findFonts(fontFamily, fontWeight),
+      isRtl: style.direction === 'rtl',
+      size,
+      ascent,
+      colour: color,
+      features: features.filter(Boolean).join(','),
+      spacing,
+      isUpper: style.textTransform === 'uppercase',
+      isJustified: style.textAlign === 'justify',
+      css,
+    };
+  }
+
+  /** A picture of characters that no font of printed pages has. */
+  function textPicture(text: string, isRtl: boolean, width: number, height: number, { css, colour, ascent }: TextLook): string {
+    return pictures.add(`${css} ${colour} ${text}`, width * SHARPNESS, height * SHARPNESS, () => {
+      const canvas = document.createElement('canvas');
+      canvas.width = Math.ceil(width * SHARPNESS);
+      canvas.height = Math.ceil(height * SHARPNESS);
+      const pen = canvas.getContext('2d') as CanvasRenderingContext2D;
+      pen.scale(SHARPNESS, SHARPNESS);
+      pen.font = css;
+      pen.fillStyle = colour;
+      pen.direction = isRtl ? 'rtl' : 'ltr';
+      pen.textAlign = 'left';
+      pen.fillText(text, 0, ascent, width);
+      return canvas;
+    });
+  }
+
+  /** The parts of a run from left to right, as wide as their fonts make them. */
+  function partsOf({ text, isRtl }: TextRun, look: TextLook): TextPart[] {
+    const parts = fontRunsOf(look.isUpper ? text.toUpperCase() : text, look.fonts).map(({ text, font: file }) => {
+      const font = file && fontOf(file);
+      const glyphs = font?.shape(text, isRtl, look.features) ?? [];
+      const advance = glyphs.reduce((sum, glyph) => sum + glyph.advance, 0);
+      const width = font ? (advance * look.size) / 1000 + look.spacing * glyphs.length : widthOf(text, look.css);
+      return { text, font, glyphs, width };
+    });
+    return isRtl ? parts.reverse() : parts;
+  }
+
+  function draw(run: TextRun, look: TextLook): string {
+    const { left, right, top, bottom, isRtl } = run;
+    const parts = partsOf(run, look);
+    const own = parts.reduce((sum, { width }) => sum + width, 0);
+    const spacesOf = (glyphs: readonly Glyph[]): number =>
+      look.isJustified ? glyphs.filter(({ isSpace }) => isSpace).length : 0;
+    const spaces = parts.reduce((sum, { glyphs }) => sum + spacesOf(glyphs), 0);
+    const wider = spaces ? (right - left - own) / spaces : 0;
+    const stretch = spaces ? 1 : stretchOf(right - left, own);
+    const base = top + look.ascent;
+    const style = `${short(look.size)} Tf`;
+    let at = left;
+    return parts
+      .map(({ text, font, glyphs, width }) => {
+        const place = { left: at, base, stretch, wider };
+        at += width * stretch + spacesOf(glyphs) * wider;
+        if (font) return painted(look.colour, (rgb) => `${rgb} rg BT /${font.id} ${style} ${glyphLine(glyphs, look, place)} ET`);
+        if (!width) return '';
+        const box = { left: place.left, right: at, top, bottom };
+        const picture = placed(textPicture(text, isRtl, at - place.left, bottom - top, look), box);
+        const [file] = look.fonts;
+        if (!file) return picture;
+        // Invisible text over the picture can be found and copied.
+        const stand = fontOf(file).standIn(isRtl ? [...text].reverse().join('') : text);
+        const matrix = matrixOf(place.left, base, (at - place.left) / ((stand.width * look.size) / 1000));
+        return `${picture} BT /${fontOf(file).id} ${style} 3 Tr ${matrix}<${stand.codes}>Tj 0 Tr ET`;
+      })
+      .join(' ');
+  }
+
+  return { lookOf, draw };
+}
