@@ -159,12 +159,15 @@ const checkAuthor: Check = ({ list, before, after }, { writer: { username } }) =
   if (author && [before, after].some((record) => record && record[author] !== username)) throw notYours();
 };
 
-/** A goods receipt counts as billed by a bill of its supplier only, and a delivery as invoiced by an invoice of its customer. */
+/** A goods receipt counts as billed by a bill of its supplier, if it names one, and a delivery as invoiced by such an invoice. */
 const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
   if (list !== 'stockDocs' || !before || !after) return;
-  const isFalse = (field: string, owners: 'bills' | 'sales'): boolean =>
-    !!after[field] && after[field] !== before[field] && booksAfter.find(owners, String(after[field]))?.ct !== after['ct'];
-  if (isFalse('billed', 'bills') || isFalse('invoiced', 'sales')) throw notYours();
+  for (const [field, owners] of [['billed', 'bills'] as const, ['invoiced', 'sales'] as const]) {
+    const owner = String(after[field] ?? '');
+    if (!owner || owner === before[field]) continue;
+    const document = booksAfter.find(owners, owner);
+    if (!document || (after['ct'] && document.ct !== after['ct'])) throw notYours();
+  }
 };
 
 const checkDocument: Check = (change, context) => {
