@@ -168,6 +168,22 @@ test('a list of a thousand rows is drawn in steps while scrolling', async ({ pag
   expect(await rows.count()).toBeGreaterThan(1000);
 });
 
+test('the question of a dialog is in sight, however long the table above it', async ({ page }) => {
+  await openBooks(page, 'journal', {
+    change: ({ entries }) => {
+      const more = { proj: '', cc: '', ct: '', note: '' };
+      const lines = Array.from({ length: 400 }, (_, i) => ({ acc: '1101', dr: i % 2, cr: (i + 1) % 2, ...more }));
+      entries.push({ id: 'j1', no: 'JV-00001', date: '2026-01-05', memo: '', ref: '', status: 'posted', lines, at: '' });
+    },
+  });
+  await page.getByText('JV-00001').click();
+  await page.getByRole('button', { name: 'Reverse entry' }).click();
+  const question = page.locator('#ask button').first();
+  await expect(question).toBeInViewport();
+  await page.waitForTimeout(300);
+  await expect(question).toBeInViewport({ timeout: 1 });
+});
+
 test('the collapsed menu shows its groups by name in a narrow window, and the current one when it is expanded', async ({
   page,
 }) => {

@@ -73,8 +73,6 @@ export const ROW_MARKS = slot<[action: string, row: unknown], Html>();
 /** Rows drawn at first. Statements are usually read to the end. */
 const FIRST = { list: 50, statement: 100 };
 const MORE = 100;
-/** A table with its end above this height in pixels has no row in sight below the bar. */
-const IN_SIGHT = 150;
 /** Rows of a list that the browser prints: drawing tens of thousands would freeze the page for many seconds. */
 const PRINTED = 1000;
 /** Cells drawn at once: fewer rows of a sheet with a column for each day. */
@@ -249,16 +247,13 @@ function grow(element: Element, to: number): void {
   table.shown = Math.min(to, table.rows.length);
 }
 
-/**
- * Draws more rows of tables whose end is near the visible part. When only what stands below a table is in sight, the
- * browser keeps that in place, so the next rows would be drawn at once, and so on to the last one.
- */
+/** Draws more rows of tables whose end is near the visible part, but not above it. */
 function growInSight(): void {
   for (const element of document.querySelectorAll('[data-table]')) {
     const table = drawnTable(element);
     if (!table || table.shown === table.rows.length) continue;
     const { bottom } = element.getBoundingClientRect();
-    if (bottom < IN_SIGHT || bottom > innerHeight * 2) continue;
+    if (bottom < 0 || bottom > innerHeight * 2) continue;
     grow(element, table.shown + rowsAtOnce(table.columns, MORE));
     grown.set(table.key, table.shown);
   }
