@@ -1,7 +1,7 @@
 import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { contact, nbOf, role } from '../lookups.ts';
-import { r2 } from '../money.ts';
+import { children, contact, nbOf, role } from '../lookups.ts';
+import { r2, sum } from '../money.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
 import { add, closingTest, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
@@ -96,13 +96,7 @@ export const bal = (code: string, o: LedgerFilter = {}): number => signed(code, 
 /** The balance of all accounts of a type. Pass a balance map if there is one, to avoid another pass over the journal. */
 export function typeTotal(type: AccountType, o: LedgerFilter | BalanceMap = {}): number {
   const map = o instanceof Map ? o : balMap(o);
-  return r2(
-    S.accounts.reduce(
-      (total, account) =>
-        account.type === type && !account.parent ? total + signed(account.code, map.get(account.code)) : total,
-      0,
-    ),
-  );
+  return sum(children(''), (account) => account.type === type && signed(account.code, map.get(account.code)));
 }
 
 export function profitFor(o: LedgerFilter | BalanceMap = {}): { rev: number; exp: number; net: number } {
