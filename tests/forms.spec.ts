@@ -234,7 +234,7 @@ for (const lang of ['ar', 'en'] as const)
     await paper.setViewportSize({ width: 794, height: 1123 });
     expect(pages).toHaveLength(1);
     const bitmap = await (pages[0] as PdfPage).draw();
-    expect(await differenceOf(paper, bitmap, await paper.screenshot())).toBeLessThan(40);
+    expect(await differenceOf(paper, bitmap, await paper.screenshot())).toBeLessThan(30);
   });
 
 test('a long report has each of its rows once, in order', async ({ page }) => {

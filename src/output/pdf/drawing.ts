@@ -1,7 +1,7 @@
 import { type Box, drawBox, type Layer, pixels, type ToPage } from './boxes.ts';
 import type { FindFonts } from './font-files.ts';
 import { pdfText, short, startPdf } from './pdf-file.ts';
-import { placed, SHARPNESS } from './pictures.ts';
+import { copyOf, placed, SHARPNESS } from './pictures.ts';
 import { collectResources } from './resources.ts';
 import { type TextLook, textDrawing } from './text.ts';
 import { runsOf } from './text-runs.ts';
@@ -45,12 +45,10 @@ export function drawPdf(findFonts: FindFonts, title: string): PdfDrawing {
     copy.setAttribute('width', String(width * SHARPNESS));
     copy.setAttribute('height', String(height * SHARPNESS));
     const markup = new XMLSerializer().serializeToString(copy);
-    return pictures.add(markup, width * SHARPNESS, height * SHARPNESS, async () => {
-      const picture = new Image();
-      picture.src = `data:image/svg+xml,${encodeURIComponent(markup)}`;
-      await picture.decode();
-      return picture;
-    });
+    const picture = new Image();
+    picture.src = `data:image/svg+xml,${encodeURIComponent(markup)}`;
+    pictures.waitFor(picture.decode());
+    return pictures.add(markup, width * SHARPNESS, height * SHARPNESS, copyOf(picture));
   }
 
   function drawImage(element: HTMLImageElement, style: CSSStyleDeclaration, box: Box): string {
@@ -63,10 +61,12 @@ export function drawPdf(findFonts: FindFonts, title: string): PdfDrawing {
       [left, right, top, bottom] = [left + x, right - x, top + y, bottom - y];
     }
     const size = Math.min(1, ((right - left) * SHARPNESS) / naturalWidth);
-    return placed(
-      pictures.add(`${size} ${src}`, naturalWidth * size, naturalHeight * size, () => element),
-      { left, top, right, bottom },
-    );
+    return placed(pictures.add(`${size} ${src}`, naturalWidth * size, naturalHeight * size, copyOf(element)), {
+      left,
+      top,
+      right,
+      bottom,
+    });
   }
 
   function contentOf(sheet: HTMLElement, from: number): string {

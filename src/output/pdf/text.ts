@@ -127,18 +127,13 @@ export function textDrawing({ pictures, fontOf, painted }: Resources, findFonts:
 
   /** A picture of characters that no font of printed pages has. */
   function textPicture(text: string, isRtl: boolean, width: number, height: number, { css, colour, ascent }: TextLook): string {
-    return pictures.add(`${css} ${colour} ${text}`, width * SHARPNESS, height * SHARPNESS, () => {
-      const canvas = document.createElement('canvas');
-      canvas.width = Math.ceil(width * SHARPNESS);
-      canvas.height = Math.ceil(height * SHARPNESS);
-      const pen = canvas.getContext('2d') as CanvasRenderingContext2D;
+    return pictures.add(`${css} ${colour} ${text}`, width * SHARPNESS, height * SHARPNESS, (pen) => {
       pen.scale(SHARPNESS, SHARPNESS);
       pen.font = css;
       pen.fillStyle = colour;
       pen.direction = isRtl ? 'rtl' : 'ltr';
       pen.textAlign = 'left';
       pen.fillText(text, 0, ascent, width);
-      return canvas;
     });
   }
 
