@@ -44,6 +44,26 @@ async function longestTask({ page, session }: Browsing, step: string): Promise<n
 const goTo = (route: string): string => `location.hash = '${route}'`;
 const click = (selector: string): string => `document.querySelector('${selector}').click()`;
 
+const type = (id: string, text: string): string =>
+  `{ const field = document.getElementById('${id}'); field.value = '${text}'; field.dispatchEvent(new Event('input', { bubbles: true })); }`;
+const close = click('#ov [data-a=close]');
+const scrollToEnd = `document.getElementById('main').scrollTo(0, 1e9)`;
+
+/** What people do on screens with thousands of records: the screen, the step, and the one that takes it back. */
+const STEPS = [
+  ['items', type('q_items', 'part 1'), type('q_items', '')],
+  ['items', scrollToEnd, ''],
+  // Draws the rows again that scrolling has added.
+  ['items', click('[data-k=items].on'), ''],
+  ['stock', type('q_stock', 'part 1'), type('q_stock', '')],
+  ['attendance', scrollToEnd, ''],
+  ['timesheets', click('[data-a=tswk]'), ''],
+  ['org', click('[data-a=mnew]'), close],
+  ['boms', click('[data-a=bomedit]'), close],
+  ['reps', click('tr[data-a=repcard]'), close],
+  ['payroll', click('tr[data-a=prview]'), close],
+] as const;
+
 /** The fastest of three runs, as other work on the machine only adds time. */
 async function fastest(browsing: Browsing, step: string, back: string): Promise<number> {
   const times: number[] = [];
@@ -69,13 +89,18 @@ export default async function measure(): Promise<Record<string, number>> {
       const routes = ((await page.locator('body').getAttribute('data-routes')) ?? '').split(' ');
       let slowestScreen = 0;
       for (const route of routes) slowestScreen = Math.max(slowestScreen, await fastest(browsing, goTo(route), goTo('setup')));
+      let slowestStep = 0;
+      for (const [route, step, back] of STEPS) {
+        await longestTask(browsing, goTo(route));
+        slowestStep = Math.max(slowestStep, await fastest(browsing, step, back));
+      }
       await longestTask(browsing, goTo('pricelists'));
       const priceList = await fastest(browsing, click('tr[data-id=PLbig]'), click('#ov [data-a=close]'));
       await longestTask(browsing, goTo('payroll'));
       const preparePayroll = await longestTask(browsing, click('[data-a=prnew]'));
       await longestTask(browsing, `${click('#ov [data-a=close]')}; ${goTo('bankrec')}`);
       const approveBankLines = await longestTask(browsing, click('[data-a=bkpostready]'));
-      return { slowestScreen, priceList, preparePayroll, approveBankLines };
+      return { slowestScreen, slowestStep, priceList, preparePayroll, approveBankLines };
     });
   } finally {
     await browser.close();
