@@ -66,7 +66,9 @@ export const storage: Edition['storage'] = {
   allWritten: () => true,
   async stored() {
     const before = losses;
-    await flushNow();
+    // Thousands of documents take longer than `flushNow` waits.
+    do await flushNow();
+    while (unsaved() && CLOUD.busy);
     return !unsaved() && losses === before;
   },
 };
