@@ -78,7 +78,34 @@ test('a rejected payment is corrected and sent again with its fields filled in',
   await page.locator('#vl_0_amt').fill('9,000');
   await button(page, 'Post voucher').click();
   await page.goto('/local.html#payments');
-  await expect(page.getByRole('row', { name: 'Landlord' })).toContainText('9,000.00');
+  const row = page.getByRole('row', { name: 'Landlord' });
+  await expect(row).toContainText('9,000.00');
+
+  // What a correction raises above the limit is approved like a new payment, also when its author approves payments.
+  const decide = async (no: string, decision: string) => {
+    await takeOver(page, 'admin', 'approvals');
+    await page.getByRole('row', { name: no }).click();
+    await page.getByLabel('Note').fill('Once more');
+    await button(page, decision).click();
+    await takeOver(page, 'cfo', decision === 'Reject' ? 'approvals' : 'payments');
+  };
+  const saveAs = async (amount: string, no: string) => {
+    await page.locator('#vl_0_amt').fill(amount);
+    await button(page, 'Save changes').click();
+    await expect(page.getByRole('status')).toContainText(`Sent for approval as ${no}`);
+  };
+  await takeOver(page, 'cfo', 'payments');
+  await row.click();
+  await button(page, 'Edit').click();
+  await saveAs('50,000', 'APR-00002');
+  await expect(row).toContainText('9,000.00');
+  await decide('APR-00002', 'Reject');
+  await page.getByRole('tab', { name: 'My requests' }).click();
+  await page.getByRole('row', { name: 'APR-00002' }).click();
+  await button(page, 'Correct & send again').click();
+  await saveAs('40,000', 'APR-00003');
+  await decide('APR-00003', 'Approve & post');
+  await expect(row).toContainText('40,000.00');
 });
 
 test('the only user of a company approves an own request', async ({ page }) => {
