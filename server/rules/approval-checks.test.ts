@@ -102,7 +102,8 @@ beforeAll(async () => {
   // Everything needs the approval of human resources, which has no right to post most of it.
   const admin = await server.as('admin');
   const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
-  const approvalRules = store.approvalRules.map((rule) => ({ ...rule, enabled: true, min: 0, roles: ['hr'] }));
+  const rolesFor = (type: string): string[] => (type === 'pay' ? ['hr', 'store'] : ['hr']);
+  const approvalRules = store.approvalRules.map((rule) => ({ ...rule, enabled: true, min: 0, roles: rolesFor(rule.type) }));
   await admin.call('PUT /api/tenants/:id/store', { ...store, approvalRules }, TENANT);
 });
 
@@ -163,7 +164,7 @@ test('an advance is paid out by whoever may approve payments', async () => {
     expect(() => payOutLoan(loan.id, '1102', date)).toThrow('awaiting approval');
     return S.requests.at(-1) as ApprovalRequest;
   });
-  await does('hr', () => {
+  await does('store', () => {
     const { result } = approveRequest(id);
     expect(S.loans[0]?.disb).toBe(result);
   });
