@@ -63,7 +63,7 @@ function unpaid(id: string): Readonly<Loan> {
 export const payoutRequest = (id: string): ApprovalRequest | undefined =>
   S.requests.find(({ status, payload }) => status === 'pending' && (payload as Partial<Voucher> | null)?.loan === id);
 
-/** The same, but refuses an advance whose payment waits for an approval as well. */
+/** Finds an advance that can be paid out or cancelled. Refuses one whose payment waits for an approval, too. */
 function free(id: string): Readonly<Loan> {
   const request = payoutRequest(id);
   if (request)
