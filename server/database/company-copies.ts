@@ -69,17 +69,14 @@ export const documentOf = ({ members }: Copy): CompanyData =>
     }),
   ) as unknown as CompanyData;
 
-/** Reads the chunks that have changed since the copy was made, in one statement, so that they are of the same version. */
-async function refreshed(queries: Queries, id: string, copy: Copy, version: number): Promise<Copy> {
-  const rows = await queries.all<{ version: number; member: string; chunk: number; text: string | null }>`
-    SELECT company.version, changed.member, changed.chunk,
-      (SELECT string_agg(text, ',' ORDER BY place) FROM record
-        WHERE company = ${id} AND member = changed.member AND text <> ''
-          AND place >= changed.chunk * 256 AND place < (changed.chunk + 1) * 256) AS text
-    FROM company
-    JOIN (SELECT DISTINCT member, place / 256 AS chunk FROM record WHERE company = ${id} AND version > ${copy.version}) AS changed
-      ON company.id = ${id}
-    ORDER BY changed.member, changed.chunk`;
+interface ChunkRow {
+  member: string;
+  chunk: number;
+  /** Null when all of its records have been deleted. */
+  text: string | null;
+}
+
+function withChunks(copy: Copy, rows: readonly ChunkRow[], version: number): Copy {
   const members = new Map([...copy.members].map(([name, chunks]) => [name, new Map(chunks)]));
   let { size } = copy;
   for (const { member, chunk, text } of rows) {
@@ -88,7 +85,44 @@ async function refreshed(queries: Queries, id: string, copy: Copy, version: numb
     members.set(member, chunks.set(chunk, { text: text ?? '' }));
   }
   for (const [name, chunks] of members) if (!chunks.get(-1)?.text) members.delete(name);
-  return { ...copy, version: rows[0]?.version ?? version, members, size };
+  return { ...copy, version, members, size };
+}
+
+/** Places whose records are read at once, so that other requests get their turn in between. */
+const AT_ONCE = 16 * CHUNK;
+
+/**
+ * Reads a large company in parts; of a smaller one, nothing. Others may change the company meanwhile: the copy has the
+ * version from before, so that everything newer is read again.
+ */
+async function readInParts(queries: Queries, id: string, copy: Copy, version: number): Promise<Copy | undefined> {
+  const lists = await queries.all<{ member: string; last: number; records: number }>`
+    SELECT member, max(place) AS last, count(*) AS records FROM record WHERE company = ${id} GROUP BY member ORDER BY member`;
+  if (lists.reduce((sum, { records }) => sum + records, 0) <= AT_ONCE) return undefined;
+  const rows: ChunkRow[] = [];
+  for (const { member, last } of lists)
+    for (let from = PLACE_OF_MEMBER; from <= last; from += AT_ONCE)
+      rows.push(
+        ...(await queries.all<ChunkRow>`
+          SELECT member, place / 256 AS chunk, string_agg(text, ',' ORDER BY place) AS text FROM record
+          WHERE company = ${id} AND member = ${member} AND place >= ${from} AND place < ${from + AT_ONCE} AND text <> ''
+          GROUP BY member, place / 256 ORDER BY place / 256`),
+      );
+  return withChunks(copy, rows, version);
+}
+
+/** Reads the chunks that have changed since the copy was made, in one statement, so that they are of the same version. */
+async function refreshed(queries: Queries, id: string, copy: Copy, version: number): Promise<Copy> {
+  const rows = await queries.all<ChunkRow & { version: number }>`
+    SELECT company.version, changed.member, changed.chunk,
+      (SELECT string_agg(text, ',' ORDER BY place) FROM record
+        WHERE company = ${id} AND member = changed.member AND text <> ''
+          AND place >= changed.chunk * 256 AND place < (changed.chunk + 1) * 256) AS text
+    FROM company
+    JOIN (SELECT DISTINCT member, place / 256 AS chunk FROM record WHERE company = ${id} AND version > ${copy.version}) AS changed
+      ON company.id = ${id}
+    ORDER BY changed.member, changed.chunk`;
+  return withChunks(copy, rows, rows[0]?.version ?? version);
 }
 
 export function createCopies() {
@@ -105,18 +139,21 @@ export function createCopies() {
     }
   }
 
-  return {
-    /** The current document of a company. Within a transaction, it includes the changes of that transaction. */
-    async read(queries: Queries, id: string): Promise<Copy> {
-      const row = await queries.get<Pick<Copy, 'version' | 'created'> & { replaced: number }>`
-        SELECT version, created, replaced FROM company WHERE id = ${id}`;
-      const { version, created, replaced } = row ?? { version: 0, created: '', replaced: 0 };
-      const cached = copies.get(id);
-      const isUsable = cached?.created === created && cached.version >= replaced && cached.version <= version;
-      const known = isUsable ? cached : { ...EMPTY, created };
-      const latest = known.version === version ? known : await refreshed(queries, id, known, version);
-      queries.afterCommit(() => keep(id, latest));
-      return latest;
-    },
-  };
+  /** The current document of a company. Within a transaction, it includes the changes of that transaction. */
+  async function read(queries: Queries, id: string, cached = copies.get(id)): Promise<Copy> {
+    const row = await queries.get<Pick<Copy, 'version' | 'created'> & { replaced: number }>`
+      SELECT version, created, replaced FROM company WHERE id = ${id}`;
+    const { version, created, replaced } = row ?? { version: 0, created: '', replaced: 0 };
+    const isUsable = cached?.created === created && cached.version >= replaced && cached.version <= version;
+    const known = isUsable ? cached : { ...EMPTY, created };
+    const large = isUsable ? undefined : await readInParts(queries, id, known, version);
+    // The company may have been changed or replaced since.
+    if (large) return read(queries, id, large);
+
+    const latest = known.version === version ? known : await refreshed(queries, id, known, version);
+    queries.afterCommit(() => keep(id, latest));
+    return latest;
+  }
+
+  return { read: (queries: Queries, id: string): Promise<Copy> => read(queries, id) };
 }
