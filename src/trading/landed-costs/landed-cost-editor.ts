@@ -4,9 +4,10 @@ import { redraw } from '../../kernel/morph.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { contact, item } from '../../ledger/lookups.ts';
+import { accLabel, contact, item } from '../../ledger/lookups.ts';
 import type { StockDoc } from '../../ledger/records.ts';
 import { D, M, Q, unitPrice } from '../../shell/cells.ts';
+import { CHOICES, lazySel } from '../../shell/choices.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, inp, sel, tickedAfter, v } from '../../shell/fields.ts';
 import { type RowField, readRows, rowTable } from '../../shell/module-kit.ts';
@@ -21,12 +22,13 @@ const OFFERED = 40;
 
 const offeredReceipts = (): StockDoc[] => newestFirst(S.stockDocs.filter(isReceipt)).slice(0, OFFERED);
 
+CHOICES['costAccounts'] = { all: () => OPT.accs(holdsCosts), label: accLabel, accounts: holdsCosts };
+
 const costFields = (): RowField<ImportCost>[] => {
-  const accounts = OPT.accs(holdsCosts);
   const hint = L('شحن بحري، رسوم جمركية…', 'Freight, customs duty…');
   return [
     { key: 'd', h: L('البيان', 'Description'), control: ({ d }) => inp('', d, { ph: hint }) },
-    { key: 'acc', h: L('الحساب الدائن', 'Credit account'), w: '38%', control: ({ acc }) => sel('', accounts, acc) },
+    { key: 'acc', h: L('الحساب الدائن', 'Credit account'), w: '38%', control: ({ acc }) => lazySel({}, 'costAccounts', acc) },
     {
       key: 'amt',
       h: L('المبلغ', 'Amount'),
