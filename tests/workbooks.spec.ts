@@ -1,13 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { Workbook } from '@cj-tech-master/excelts';
 import { type Download, expect, type Page, test } from '@playwright/test';
+import { completed } from '../src/kernel/steps.ts';
 import { readWorkbook } from '../src/output/workbooks/workbook-reader.ts';
 import { openBooks } from './books.ts';
 
 /** Exported and imported workbooks. */
 
 const rowsOf = async (file: Download): Promise<unknown[][]> =>
-  readWorkbook(new Uint8Array(readFileSync(await file.path())))[0]?.rows ?? [];
+  completed(readWorkbook(new Uint8Array(readFileSync(await file.path()))))[0]?.rows ?? [];
 
 async function downloaded(page: Page, press: () => Promise<void>): Promise<Download> {
   const download = page.waitForEvent('download');

@@ -43,11 +43,14 @@ function rowOf(cells: string): CellContent[] {
   return row;
 }
 
-export const openDocumentSheets = (xml: string): FileSheet[] =>
-  elements(xml, 'table').map(([tag, inner]) => {
+/** Can be interrupted after each row. */
+export function* openDocumentSheets(xml: string): Generator<void, FileSheet[]> {
+  const sheets: FileSheet[] = [];
+  for (const [tag, inner] of elements(xml, 'table')) {
     const rows: CellContent[][] = [];
     let blank = 0;
     for (const [place, cells] of elements(inner, 'table-row')) {
+      yield;
       const times = Number(attribute(place, 'number-rows-repeated') ?? 1);
       const row = rowOf(cells);
       if (!row.length) {
@@ -57,5 +60,7 @@ export const openDocumentSheets = (xml: string): FileSheet[] =>
       for (; blank; blank--) rows.push([]);
       for (let i = 0; i < times; i++) rows.push(row);
     }
-    return { name: attribute(tag, 'name') ?? '', rows };
-  });
+    sheets.push({ name: attribute(tag, 'name') ?? '', rows });
+  }
+  return sheets;
+}

@@ -1,4 +1,5 @@
 import { fail } from '../../kernel/texts.ts';
+import { inSlices } from '../../shell/slices.ts';
 import { loadWorkbookLibrary } from './workbook.ts';
 import type { FileSheet } from './workbook-reader.ts';
 
@@ -83,7 +84,8 @@ export async function bReadFile(file: File): Promise<FileSheet[]> {
   const isZip = new TextDecoder().decode(bytes.slice(0, 2)) === 'PK';
   const text = isZip ? '' : decoded(bytes);
   let sheets: FileSheet[] = [];
-  if (isZip || /\.(xlsx|xlsm|ods)$/i.test(file.name)) sheets = (await loadWorkbookLibrary()).readWorkbook(new Uint8Array(bytes));
+  if (isZip || /\.(xlsx|xlsm|ods)$/i.test(file.name))
+    sheets = await inSlices((await loadWorkbookLibrary()).readWorkbook(new Uint8Array(bytes)));
   else if (/^\s*</.test(text)) sheets = (await loadWorkbookLibrary()).webPageSheets(text);
   else if (!text.includes('\0')) sheets = [{ name: '', rows: bCSV(text) }];
   if (!sheets.length) {

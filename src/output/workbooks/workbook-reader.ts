@@ -82,10 +82,11 @@ function contentOf(tag: string, inner: string, { texts, formats, epoch }: Shared
 }
 
 /** All rows, each up to its last non-empty cell. */
-function rowsOf(xml: string, shared: Shared): CellContent[][] {
+function* rowsOf(xml: string, shared: Shared): Generator<void, CellContent[][]> {
   const rows: CellContent[][] = [];
   let number = 0;
   for (const [place, cells] of elements(xml, 'row')) {
+    yield;
     number = Number(attribute(place, 'r')) || number + 1;
     const row: CellContent[] = [];
     let at = -1;
@@ -119,16 +120,20 @@ function partsOf(file: Uint8Array): Record<string, Uint8Array> {
   }
 }
 
-/** The sheets of a workbook in their order, without hidden ones. None when it is a file of another kind. */
-export function readWorkbook(file: Uint8Array): FileSheet[] {
+/**
+ * The sheets of a workbook in their order, without hidden ones. None when it is a file of another kind. Reading can be
+ * interrupted after each row.
+ */
+export function* readWorkbook(file: Uint8Array): Generator<void, FileSheet[]> {
   const parts = partsOf(file);
+  yield;
   // Some programs write a namespace prefix in every tag.
   const read = (name = ''): string => {
     const part = parts[name];
     return part ? strFromU8(part).replace(/<(\/?)\w+:/g, '<$1') : '';
   };
   const content = read('content.xml');
-  if (content.includes('<spreadsheet')) return openDocumentSheets(content);
+  if (content.includes('<spreadsheet')) return yield* openDocumentSheets(content);
   /** The parts that a part refers to, by relationship. */
   const relations = (name: string): { id?: string; kind?: string; part: string }[] => {
     const folder = name.slice(0, name.lastIndexOf('/') + 1);
@@ -146,13 +151,20 @@ export function readWorkbook(file: Uint8Array): FileSheet[] {
   const text = read(book);
   const sheets = elements(text, 'sheet').filter(([tag]) => !/hidden/i.test(attribute(tag, 'state') ?? ''));
   const kind = (name: string): string => read(near.find((relation) => relation.kind === name)?.part);
+  const texts: string[] = [];
+  for (const [, inner] of elements(kind('sharedStrings'), 'si')) {
+    yield;
+    texts.push(richText(inner));
+  }
   const shared: Shared = {
-    texts: elements(kind('sharedStrings'), 'si').map(([, inner]) => richText(inner)),
+    texts,
     formats: numberFormats(kind('styles')),
     epoch: /date1904\s*=\s*["'](?:1|true)/.test(text) ? 24_107 : 25_569,
   };
-  return sheets.map(([tag]) => ({
-    name: attribute(tag, 'name') ?? '',
-    rows: rowsOf(read(near.find((relation) => relation.id === attribute(tag, 'id'))?.part), shared),
-  }));
+  const found: FileSheet[] = [];
+  for (const [tag] of sheets) {
+    const part = near.find((relation) => relation.id === attribute(tag, 'id'))?.part;
+    found.push({ name: attribute(tag, 'name') ?? '', rows: yield* rowsOf(read(part), shared) });
+  }
+  return found;
 }

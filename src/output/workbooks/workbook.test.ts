@@ -1,6 +1,7 @@
 import { Workbook } from '@cj-tech-master/excelts';
 import { beforeEach, expect, test } from 'vitest';
 import { S, setCURU, setP, type User } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import type { SheetSpec, SheetTable } from './workbook.ts';
 import { layOut } from './workbook-layout.ts';
@@ -157,7 +158,7 @@ test('reads values of workbooks written by other programs', async () => {
   sheet.getCell('C5').numFmt = 'd "of" mmm';
   sheet.getCell('D5').value = 45306;
   sheet.getCell('D5').numFmt = '#,##0.00 "days"';
-  const [, table] = readWorkbook(new Uint8Array(await book.xlsx.writeBuffer()));
+  const [, table] = completed(readWorkbook(new Uint8Array(await book.xlsx.writeBuffer())));
   expect(table?.rows).toEqual([
     [],
     ['a & b\n<c>', 12.5, true, new Date('2026-07-15'), 25, '', '', 'خط عريض', 'shown'],
@@ -165,5 +166,5 @@ test('reads values of workbooks written by other programs', async () => {
     [],
     ['', '', new Date('2024-01-15T06:00:00Z'), 45306],
   ]);
-  expect(() => readWorkbook(new TextEncoder().encode('no workbook'))).toThrow('Could not read the file');
+  expect(() => completed(readWorkbook(new TextEncoder().encode('no workbook')))).toThrow('Could not read the file');
 });
