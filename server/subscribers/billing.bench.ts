@@ -10,7 +10,29 @@ import { fill, visitor } from '../testing/seed.ts';
 
 const PASSWORD = 'tarqel2026';
 
-/** How long the server works for a page load of a subscriber, and for one more invoice, when 2,000 subscribers have 24,000. */
+/** The longest time during some work in which nobody else is served: the shortest of five runs, as other programs add to it. */
+async function heldBy(work: () => Promise<unknown>): Promise<number> {
+  const holds: number[] = [];
+  for (let run = 0; run < 5; run++) {
+    let isDone = false;
+    let longest = 0;
+    const worked = work().finally(() => {
+      isDone = true;
+    });
+    for (let last = performance.now(); !isDone; last = performance.now()) {
+      await new Promise((resolve) => setImmediate(resolve));
+      longest = Math.max(longest, performance.now() - last);
+    }
+    await worked;
+    holds.push(longest);
+  }
+  return Math.round(Math.min(...holds));
+}
+
+/**
+ * How long the server works for a page load of a subscriber, and for one more invoice, when 2,000 subscribers have 24,000,
+ * and how long the operator's page load keeps others waiting.
+ */
 export default async function measure(): Promise<Record<string, number>> {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   const { tenants, billing } = bigPlatform();
@@ -31,6 +53,10 @@ export default async function measure(): Promise<Record<string, number>> {
     const upload = { ...store, tenants: [], audit: [] };
     await operator.call('PUT /api/platform', { data: { ...upload, billing }, version });
 
+    const consoleHold = await heldBy(async () => {
+      const answer = await operator.ask('GET', '/api/bootstrap', undefined, { 'Accept-Encoding': 'br' });
+      await answer.arrayBuffer();
+    });
     const pageLoad = await median(21, () => admin.call('GET /api/bootstrap'));
     let latest = version + 1;
     const subscriberInvoice = await median(21, async () => {
@@ -39,7 +65,7 @@ export default async function measure(): Promise<Record<string, number>> {
       const sent = { data: { ...upload, billing: added }, version: latest, partial: true };
       latest = (await operator.call('PUT /api/platform', sent)).version;
     });
-    return { pageLoad, subscriberInvoice };
+    return { pageLoad, subscriberInvoice, consoleHold };
   } finally {
     await app.close();
     rmSync(data, { recursive: true });
