@@ -1,6 +1,7 @@
 import { Buffer, BufferFlag, ClusterLevel, Direction, Feature, shape } from 'harfbuzzjs';
-import { checksum, type FontFile, type Tables, trueType } from './font-files.ts';
+import type { FontFile } from './font-files.ts';
 import { type PdfFile, utf16 } from './pdf-file.ts';
+import { checksum, subset, trueType, type UsedGlyph } from './true-type.ts';
 
 /** A font in a PDF file: shapes text, and embeds the glyphs that it needed. */
 
@@ -40,99 +41,11 @@ const MIRRORED: Record<string, string> = {
   '»': '«',
 };
 
-/** A glyph as it was needed: with the text that it stands for, and moved if it is a mark above or below a letter. */
-interface UsedGlyph {
-  glyph: number;
-  text: string;
-  dx: number;
-  dy: number;
-}
-
-/** A glyph that draws another one at some distance. */
-function movedGlyph(glyph: number, data: Uint8Array, dx: number, dy: number): Uint8Array {
-  const source = new DataView(data.buffer, data.byteOffset);
-  const moved = new DataView(new ArrayBuffer(18));
-  [
-    -1,
-    source.getInt16(2) + dx,
-    source.getInt16(4) + dy,
-    source.getInt16(6) + dx,
-    source.getInt16(8) + dy,
-    3,
-    glyph,
-    dx,
-    dy,
-  ].forEach((value, i) => {
-    moved.setInt16(2 * i, value);
-  });
-  return new Uint8Array(moved.buffer);
-}
-
-/** The tables of a font that has only the given glyphs, in this order, and those that they consist of. */
-function subset(tables: Tables, used: readonly UsedGlyph[]): Tables {
-  const table = (name: string): Uint8Array => tables.get(name) as Uint8Array;
-  const view = (data: Uint8Array): DataView => new DataView(data.buffer, data.byteOffset, data.byteLength);
-  const [head, hhea, maxp] = ['head', 'hhea', 'maxp'].map((name) => table(name).slice()) as [Uint8Array, Uint8Array, Uint8Array];
-  const loca = view(table('loca'));
-  const start = (glyph: number): number => (head[51] ? loca.getUint32(4 * glyph) : 2 * loca.getUint16(2 * glyph));
-  const metrics = view(table('hmtx'));
-  const wide = view(hhea).getUint16(34);
-  const glyphs: { data: Uint8Array; width: number; bearing: number }[] = [];
-  const parts = new Map<number, number>();
-
-  function add(glyph: number, place = glyphs.length): number {
-    const data = table('glyf').slice(start(glyph), start(glyph + 1));
-    const width = metrics.getUint16(4 * Math.min(glyph, wide - 1));
-    const bearing = metrics.getInt16(glyph < wide ? 4 * glyph + 2 : 2 * (wide + glyph));
-    glyphs[place] = { data, width, bearing };
-    const numbers = view(data);
-    if (!data.length || numbers.getInt16(0) >= 0) return place;
-    for (let at = 10, flags = 0x20; flags & 0x20; ) {
-      flags = numbers.getUint16(at);
-      numbers.setUint16(at + 2, partOf(numbers.getUint16(at + 2)));
-      at += 4 + (flags & 1 ? 4 : 2) + (flags & 8 ? 2 : flags & 0x40 ? 4 : flags & 0x80 ? 8 : 0);
-    }
-    return place;
-  }
-
-  function partOf(glyph: number): number {
-    const known = parts.get(glyph) ?? add(glyph);
-    parts.set(glyph, known);
-    return known;
-  }
-
-  glyphs.length = used.length;
-  for (const [place, { glyph, dx, dy }] of used.entries()) {
-    add(glyph, place);
-    const own = glyphs[place] as (typeof glyphs)[number];
-    if (!dx && !dy) continue;
-    const data = movedGlyph(partOf(glyph), own.data, dx, dy);
-    glyphs[place] = { ...own, data, bearing: own.bearing + dx };
-  }
-
-  const places = new DataView(new ArrayBuffer(4 * (glyphs.length + 1)));
-  const widths = new DataView(new ArrayBuffer(4 * glyphs.length));
-  const glyf = new Uint8Array(glyphs.reduce((sum, { data }) => sum + 4 * Math.ceil(data.length / 4), 0));
-  let end = 0;
-  for (const [i, { data, width, bearing }] of glyphs.entries()) {
-    glyf.set(data, end);
-    end += 4 * Math.ceil(data.length / 4);
-    places.setUint32(4 * (i + 1), end);
-    widths.setUint16(4 * i, width);
-    widths.setInt16(4 * i + 2, bearing);
-  }
-  head[51] = 1; // long places
-  view(hhea).setUint16(34, glyphs.length);
-  view(maxp).setUint16(4, glyphs.length);
-  view(maxp).setUint16(30, view(maxp).getUint16(30) + 1); // moved glyphs consist of others
-  const hints = ['cvt ', 'fpgm', 'prep'].flatMap((name) => (tables.has(name) ? [[name, table(name)] as const] : []));
-  const made = { head, hhea, maxp, glyf, loca: new Uint8Array(places.buffer), hmtx: new Uint8Array(widths.buffer) };
-  return new Map([...hints, ...Object.entries(made)]);
-}
-
 /** Six letters that tell this choice of glyphs from others of the same font when files are joined. */
-const tagOf = (font: Uint8Array): string =>
-  [...Array(6).keys()].map((i) => String.fromCharCode(65 + (Math.floor(checksum(font) / 26 ** i) % 26))).join('');
+function tagOf(font: Uint8Array): string {
+  const sum = checksum(font);
+  return [...Array(6).keys()].map((i) => String.fromCharCode(65 + (Math.floor(sum / 26 ** i) % 26))).join('');
+}
 
 const hex = (code: number): string => code.toString(16).padStart(4, '0');
 

@@ -1,4 +1,4 @@
-import { pixels } from './boxes.ts';
+import { type Box, pixels } from './boxes.ts';
 import type { EmbeddedFont, Glyph } from './embedded-font.ts';
 import type { FindFonts, FontFile } from './font-files.ts';
 import { short } from './pdf-file.ts';
@@ -125,9 +125,13 @@ export function textDrawing({ pictures, fontOf, painted }: Resources, findFonts:
     };
   }
 
-  /** A picture of characters that no font of printed pages has. */
-  function textPicture(text: string, isRtl: boolean, width: number, height: number, { css, colour, ascent }: TextLook): string {
-    return pictures.add(`${css} ${colour} ${text}`, width * SHARPNESS, height * SHARPNESS, (pen) => {
+  /** Characters that no font of printed pages has: a picture, under invisible text that can be found and copied. */
+  function drawUnknown(text: string, isRtl: boolean, box: Box, look: TextLook): string {
+    const { css, colour, ascent, size, fonts } = look;
+    const { left, right, top, bottom } = box;
+    const width = right - left;
+    if (!width) return '';
+    const name = pictures.add(`${css} ${colour} ${text}`, width * SHARPNESS, (bottom - top) * SHARPNESS, (pen) => {
       pen.scale(SHARPNESS, SHARPNESS);
       pen.font = css;
       pen.fillStyle = colour;
@@ -135,6 +139,12 @@ export function textDrawing({ pictures, fontOf, painted }: Resources, findFonts:
       pen.textAlign = 'left';
       pen.fillText(text, 0, ascent, width);
     });
+    const [file] = fonts;
+    if (!file) return placed(name, box);
+    const font = fontOf(file);
+    const letters = font.standIn(isRtl ? [...text].reverse().join('') : text);
+    const matrix = matrixOf(left, top + ascent, width / ((letters.width * size) / 1000));
+    return `${placed(name, box)} BT /${font.id} ${short(size)} Tf 3 Tr ${matrix}<${letters.codes}>Tj 0 Tr ET`;
   }
 
   /** The parts of a run from left to right, as wide as their fonts make them. */
@@ -159,22 +169,16 @@ export function textDrawing({ pictures, fontOf, painted }: Resources, findFonts:
     const wider = spaces ? (right - left - own) / spaces : 0;
     const stretch = spaces ? 1 : stretchOf(right - left, own);
     const base = top + look.ascent;
-    const style = `${short(look.size)} Tf`;
     let at = left;
     return parts
       .map(({ text, font, glyphs, width }) => {
         const place = { left: at, base, stretch, wider };
         at += width * stretch + spacesOf(glyphs) * wider;
-        if (font) return painted(look.colour, (rgb) => `${rgb} rg BT /${font.id} ${style} ${glyphLine(glyphs, look, place)} ET`);
-        if (!width) return '';
-        const box = { left: place.left, right: at, top, bottom };
-        const picture = placed(textPicture(text, isRtl, at - place.left, bottom - top, look), box);
-        const [file] = look.fonts;
-        if (!file) return picture;
-        // Invisible text over the picture can be found and copied.
-        const stand = fontOf(file).standIn(isRtl ? [...text].reverse().join('') : text);
-        const matrix = matrixOf(place.left, base, (at - place.left) / ((stand.width * look.size) / 1000));
-        return `${picture} BT /${fontOf(file).id} ${style} 3 Tr ${matrix}<${stand.codes}>Tj 0 Tr ET`;
+        if (!font) return drawUnknown(text, isRtl, { left: place.left, right: at, top, bottom }, look);
+        return painted(
+          look.colour,
+          (rgb) => `${rgb} rg BT /${font.id} ${short(look.size)} Tf ${glyphLine(glyphs, look, place)} ET`,
+        );
       })
       .join(' ');
   }
