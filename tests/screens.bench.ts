@@ -51,6 +51,12 @@ const scrollToEnd = `document.getElementById('main').scrollTo(0, 1e9)`;
 
 /** What people do on screens with thousands of records: the screen, the step, and the one that takes it back. */
 const STEPS = [
+  ['journal', type('q_journal', '12'), type('q_journal', '')],
+  ['sales', type('q_sales', '12'), type('q_sales', '')],
+  // A new invoice, with the list of items open.
+  ['sales', `${click('[data-a=newsale]')}; ${click('#lines .pick')}`, close],
+  ['bankrec', type('q_bkl', '12'), type('q_bkl', '')],
+  ['bankrec', click('[data-a=tab][data-v=rec]'), click('[data-a=tab][data-v=open]')],
   ['items', type('q_items', 'part 1'), type('q_items', '')],
   ['items', scrollToEnd, ''],
   // Draws the rows again that scrolling has added.
@@ -81,6 +87,7 @@ export default async function measure(): Promise<Record<string, number>> {
     return await serving('dev', 20000 + ((process.pid + 3) % 20000), async (baseURL) => {
       const page = await browser.newPage({ baseURL });
       await openBooks(page, 'setup');
+      await page.locator('#view').waitFor({ timeout: 60_000 });
       await page.addScriptTag({ type: 'module', content: BUSY });
       await page.locator('[data-routes]').waitFor({ timeout: 60_000 });
       const session = await page.context().newCDPSession(page);
