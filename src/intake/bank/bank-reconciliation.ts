@@ -51,8 +51,9 @@ export function bRecData(account: string, date = ''): BankReconciliation {
   // A transfer that was posted from the statement of another account counts as cleared, unless a line of this account stands
   // for it or could do so: that line decides.
   const transfers = new Set(S.bankLines.map(({ how, date }) => (how?.t === 'voucher' && date <= asOf ? how.je : undefined)));
-  const hasLine = ({ entry, amt }: BankBookItem): boolean =>
-    counted.some((line) => r2(line.amt) === amt && (entryOf(line) ?? entry.id) === entry.id);
+  const taken = bLinked(counted);
+  const open = new Set(counted.filter((line) => !entryOf(line)).map((line) => r2(line.amt)));
+  const hasLine = ({ entry, amt }: BankBookItem): boolean => open.has(amt) || taken.has(amountKey(account, entry.id, amt));
   const isCleared = (item: BankBookItem): boolean =>
     cleared.has(amountKey(account, item.entry.id, item.amt)) || (transfers.has(item.entry.id) && !hasLine(item));
 

@@ -56,6 +56,8 @@ export function install(): void {
   });
   ON.add({
     bkasof(field) {
+      // A date field fires both an input and a change event.
+      if (UI.f['bkasof'] === field.value) return;
       UI.f['bkasof'] = field.value;
       refresh();
     },
