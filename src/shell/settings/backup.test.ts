@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { openCompany } from '../../ledger/testing/testing.ts';
-import { backupText, companyIn } from './backup.ts';
+import { backupFile, companyIn } from './backup.ts';
 
 test('a backup holds the books without what signs people in', async () => {
   openCompany((d) => {
     const secrets = { salt: 'secret', hash: 'secret', recSalt: 'secret', recHash: 'secret', recAt: 'secret' };
     d.users = [{ id: 'u1', username: 'layan', ar: '', en: '', email: '', role: 'admin', ...secrets }];
   });
-  const text = await backupText();
+  const text = await (await backupFile()).text();
   expect(text).toBe(JSON.stringify(JSON.parse(text)));
   expect(text).not.toContain('secret');
   expect(companyIn(`\uFEFF${text}`)).toMatchObject({ contacts: [{ id: 'cust' }, { id: 'sup' }], users: [{ username: 'layan' }] });

@@ -161,12 +161,22 @@ function dataSection(): Html {
 
 const SECRET = ['salt', 'hash', 'recSalt', 'recHash', 'recAt'];
 
+/** Length of the texts that are encoded at once. */
+const PART = 1e6;
+
 /** The backup of the open company, without passwords and recovery codes. */
-export async function backupText(): Promise<string> {
+export async function backupFile(): Promise<Blob> {
   const users = S.users.map((user) => Object.fromEntries(Object.entries(user).filter(([name]) => !SECRET.includes(name))));
-  const parts: string[] = [];
-  await inSlices(writeBooks({ ...S, users }, (text) => parts.push(text)));
-  return parts.join('');
+  const parts: Blob[] = [];
+  let text = '\uFEFF';
+  const take = (next: string): void => {
+    text += next;
+    if (text.length < PART) return;
+    parts.push(new Blob([text]));
+    text = '';
+  };
+  await inSlices(writeBooks({ ...S, users }, take));
+  return new Blob([...parts, text], { type: 'application/json' });
 }
 
 /** The company in a backup file, upgraded to the current format; undefined when the file isn't a backup. */
@@ -262,7 +272,7 @@ async function reset(kind: string): Promise<void> {
 
 export function install(): void {
   ACT.add('setup.manage', {
-    backup: async () => exportText(`tarqel-backup-${todayISO()}.json`, await backupText(), 'application/json'),
+    backup: async () => exportText(`tarqel-backup-${todayISO()}.json`, await backupFile()),
     restore: () => restore(false),
     dorestore: () => restore(true),
     askreset(element) {

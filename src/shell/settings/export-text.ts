@@ -2,9 +2,12 @@ import { html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
 import { closeButton, openModal } from '../dialog.ts';
 import { deliverFile } from '../downloads/deliver.ts';
+import { IN_FRAME } from '../downloads/host.ts';
 
-/** Saves a text as a file; where the page can't download, the user copies it from a dialog. */
-export function exportText(name: string, text: string, type = 'text/csv;charset=utf-8'): Promise<boolean> {
+/** Saves a text file; where the page can't download, the user copies it from a dialog. */
+export async function exportText(name: string, file: Blob): Promise<boolean> {
+  // Long texts freeze the page for a moment.
+  const text = IN_FRAME ? await file.text() : '';
   const copy = (): void =>
     openModal({
       title: L(`تصدير: ${name}`, `Export: ${name}`),
@@ -23,5 +26,5 @@ export function exportText(name: string, text: string, type = 'text/csv;charset=
         ${closeButton(L('إغلاق', 'Close'))}
       `,
     });
-  return deliverFile(name, new Blob(['\uFEFF', text], { type }), copy, text);
+  return deliverFile(name, file, copy, text);
 }
