@@ -18,6 +18,7 @@ export interface TextLook {
   spacing: number;
   isUpper: boolean;
   isJustified: boolean;
+  isUnderlined: boolean;
   css: string;
 }
 
@@ -121,6 +122,7 @@ export function textDrawing({ pictures, fontOf, painted }: Resources, findFonts:
       spacing,
       isUpper: style.textTransform === 'uppercase',
       isJustified: style.textAlign === 'justify',
+      isUnderlined: style.textDecorationLine === 'underline',
       css,
     };
   }
@@ -159,6 +161,11 @@ export function textDrawing({ pictures, fontOf, painted }: Resources, findFonts:
     return isRtl ? parts.reverse() : parts;
   }
 
+  const underline = (left: number, right: number, base: number, { size, colour }: TextLook): string => {
+    const [y, thickness] = [base + size / 6, size / 16].map(short);
+    return painted(colour, (rgb) => `${rgb} RG ${thickness} w ${short(left)} ${y} m ${short(right)} ${y} l S`);
+  };
+
   function draw(run: TextRun, look: TextLook): string {
     const { left, right, top, bottom, isRtl } = run;
     const parts = partsOf(run, look);
@@ -170,17 +177,17 @@ export function textDrawing({ pictures, fontOf, painted }: Resources, findFonts:
     const stretch = spaces ? 1 : stretchOf(right - left, own);
     const base = top + look.ascent;
     let at = left;
-    return parts
-      .map(({ text, font, glyphs, width }) => {
-        const place = { left: at, base, stretch, wider };
-        at += width * stretch + spacesOf(glyphs) * wider;
-        if (!font) return drawUnknown(text, isRtl, { left: place.left, right: at, top, bottom }, look);
-        return painted(
-          look.colour,
-          (rgb) => `${rgb} rg BT /${font.id} ${short(look.size)} Tf ${glyphLine(glyphs, look, place)} ET`,
-        );
-      })
-      .join(' ');
+    const letters = parts.map(({ text, font, glyphs, width }) => {
+      const place = { left: at, base, stretch, wider };
+      at += width * stretch + spacesOf(glyphs) * wider;
+      if (!font) return drawUnknown(text, isRtl, { left: place.left, right: at, top, bottom }, look);
+      return painted(
+        look.colour,
+        (rgb) => `${rgb} rg BT /${font.id} ${short(look.size)} Tf ${glyphLine(glyphs, look, place)} ET`,
+      );
+    });
+    if (look.isUnderlined) letters.push(underline(left, right, base, look));
+    return letters.join(' ');
   }
 
   return { lookOf, draw };
