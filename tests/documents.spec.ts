@@ -254,6 +254,28 @@ test('a refused invoice in dollars keeps its prices, and its receipt settles it 
   await expect(page.getByRole('dialog')).not.toContainText('advance');
 });
 
+test('what a receipt for dollars is short of stays open, unless the accountant takes it for an exchange difference', async ({
+  page,
+}) => {
+  const change = (d: CompanyData): void => {
+    dollars(d);
+    setS(d);
+    const line = { desc: 'x', qty: 1, price: 3750, disc: 0, tax: 'Z', acc: '4104' };
+    const fc = { cur: 'USD', rate: 3.75, lines: [{ ...line, price: 1000 }] };
+    issueSale(saveSale({ ct: 'c1', date: '2026-06-10', lines: [line], fc }).id);
+  };
+  await openBooks(page, 'sales', { change });
+  await page.getByRole('row', { name: 'INV-00001' }).click();
+  await button(page, 'Record payment').click();
+  await page.getByLabel('Amount').fill('3720');
+  const becomes = page.locator('#vsum');
+  await expect(becomes).toContainText('Applied: 3,720.00 · Unapplied (advance): 0.00 · Left open: 30.00');
+  await button(page, 'Treat as exchange difference').press('Enter');
+  await expect(becomes).toHaveText('Applied: 3,750.00 · Unapplied (advance): 0.00 · Exchange loss: 30.00');
+  await button(page, 'Post voucher').click();
+  await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('Paid');
+});
+
 /** Two issued invoices of one customer, the older one paid with half of a receipt. */
 function receipts(d: CompanyData): void {
   books(d);

@@ -3,8 +3,9 @@ import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { applyInOrder, type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
-import { realisedOn } from '../../ledger/documents/exchange.ts';
-import { voucher } from '../../ledger/lookups.ts';
+import { isFx, realisedOn } from '../../ledger/documents/exchange.ts';
+import { differenceOf } from '../../ledger/documents/vouchers.ts';
+import { bill, sale, voucher } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Voucher, VoucherAlloc } from '../../ledger/records.ts';
@@ -50,15 +51,41 @@ export function sharedBy({ alloc = {}, amount }: EditedDocument): string[] | und
   return documents.every((id) => figure(parts[id] ?? '') === figure(alloc[id] ?? '')) ? documents : undefined;
 }
 
-function allocSum(): Html {
-  const amount = vn('v_amt');
-  const alloc = allocOf(DOC);
+/** The balances of the chosen documents, when exchange rates can be why the amount leaves a part of them open. */
+function settledInFull(): VoucherAlloc[] | undefined {
+  const alloc = allocOf(DOC).filter(({ amt }) => amt > 0);
+  const full = alloc.map(({ doc, amt }) => {
+    const open = isFx(sale(doc) ?? bill(doc)) ? vOpenDocs().find(({ document }) => document.id === doc) : undefined;
+    return { doc, amt: open?.balance ?? amt };
+  });
+  const [amount, total] = [vn('v_amt'), sum(full, ({ amt }) => amt)];
+  const isLarger = total > sum(alloc, ({ amt }) => amt);
+  return isLarger && r2(amount + realisedOn(amount, full)) >= total ? full : undefined;
+}
+
+/** What becomes of an amount: applied to documents, an advance, and the exchange difference. */
+export const appliedText = (kind: string, amount: number, alloc: readonly VoucherAlloc[], difference: number): Html => {
   const applied = sum(alloc, ({ amt }) => amt);
-  const difference = realisedOn(amount, alloc);
   return html`
     ${L('الموزّع: ', 'Applied: ')}${M(applied)} · ${L('غير موزّع (دفعة مقدمة): ', 'Unapplied (advance): ')}
     ${M(r2(amount + difference - applied))}
-    ${difference !== 0 && html` · ${differenceName(DOC?.kind ?? '', difference)}: ${M(Math.abs(difference))}`}
+    ${difference !== 0 && html` · ${differenceName(kind, difference)}: ${M(Math.abs(difference))}`}
+  `;
+};
+
+function allocSum(): Html {
+  const amount = vn('v_amt');
+  const alloc = allocOf(DOC);
+  const full = settledInFull();
+  const left = full && r2(sum(full, ({ amt }) => amt) - sum(alloc, ({ amt }) => amt));
+  return html`
+    ${appliedText(DOC?.kind ?? '', amount, alloc, differenceOf({ id: DOC?.editId, ct: DOC?.ct, amount, alloc }))}
+    ${
+      !!left &&
+      html` · ${L('يبقى مفتوحاً: ', 'Left open: ')}${M(left)} <button class="btn sm" type="button" data-a="vfull">
+          ${L('اعتبره فرق عملة', 'Treat as exchange difference')}
+        </button>`
+    }
   `;
 }
 
@@ -126,6 +153,15 @@ export function amountTyped(): void {
 export function partTyped({ value }: Field, id: string): void {
   if (DOC) Object.assign(DOC, { alloc: { ...DOC.alloc, [id]: value }, shared: undefined });
   redrawAllocSum();
+}
+
+/** Settles the chosen documents in full; the exchange difference is what the amount is short of. */
+export function settleInFull(): void {
+  const full = settledInFull();
+  if (!DOC || !full) return;
+  Object.assign(DOC, { alloc: Object.fromEntries(full.map(({ doc, amt }) => [doc, String(amt)])), shared: undefined });
+  redrawAlloc();
+  document.getElementById(`va_${full[0]?.doc}`)?.focus();
 }
 
 /** Another party has other documents. The amount and the project of the one that was to be paid go, too. */

@@ -205,7 +205,7 @@ function editedVoucher(): VoucherInput {
   if (doc.mode === 'party') {
     if (!v('v_ct')) fail('اختر الطرف', 'Choose the party');
     const input = { ...common, amount: vn('v_amt'), ct: v('v_ct'), proj: v('v_proj'), alloc: allocOf(doc) };
-    return { ...input, fxAdj: differenceOf(input) };
+    return { ...input, fxAdj: differenceOf({ ...input, id: doc.editId }) };
   }
   vlSync();
   const lines = doc.lines

@@ -10,7 +10,7 @@ import { toast } from '../../shell/messages.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { request } from '../../tenancy/approvals/approvals.ts';
 import { moduleOfVoucher, ofVoucher } from '../../tenancy/rights.ts';
-import { amountTyped, autoApply, partTyped, partyChosen } from './voucher-allocation.ts';
+import { amountTyped, autoApply, partTyped, partyChosen, settleInFull } from './voucher-allocation.ts';
 import { saveEdited, seedOf, switchMode, voucherEditor, vSeed } from './voucher-editor.ts';
 import { addVoucherLine, amountChanged, removeVoucherLine } from './voucher-lines.ts';
 import { voucherList } from './voucher-list.ts';
@@ -60,6 +60,7 @@ export function install(): void {
     vladd: addVoucherLine,
     vldel: removeVoucherLine,
     vauto: autoApply,
+    vfull: settleInFull,
   });
   ACT.add(() => `${moduleOfVoucher(DOC?.kind)}.${DOC?.editId ? 'edit' : 'create'}`, {
     vsave: saveEdited,

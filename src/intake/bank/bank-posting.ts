@@ -1,8 +1,8 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { CO_ID, GATE, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
-import { openDocuments } from '../../ledger/documents/allocation.ts';
-import { realisedOn, settledBy } from '../../ledger/documents/exchange.ts';
+import { applyInOrder, type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
+import { realisedOn } from '../../ledger/documents/exchange.ts';
 import { differenceOf, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { accLabel, contact, entry, openBooks, voucher } from '../../ledger/lookups.ts';
@@ -51,20 +51,15 @@ function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<
  */
 function allocationNow({ sug }: Readonly<BankLine>, { ct = '', kind, amount, alloc = [] }: VoucherInput): VoucherAlloc[] {
   const open = openDocuments(ct, kind);
-  const applied = new Map<string, number>();
+  const chosen = new Map(alloc.map(({ doc, amt }) => [doc, amt]));
+  const fits = open.filter(({ document, balance }) => (chosen.get(document.id) ?? Infinity) <= balance).length === chosen.size;
   const onAccount = r2(amount + realisedOn(amount, alloc) - sum(alloc, ({ amt }) => amt));
-  let left = sug?.src === 'user' ? r2(amount - onAccount) : amount;
-  const apply = (most: (document: string) => number): void => {
-    for (const { document, balance } of open) {
-      const before = applied.get(document.id) ?? 0;
-      const { cleared, used } = settledBy(left, document, r2(Math.min(balance - before, most(document.id))));
-      if (cleared <= 0) continue;
-      applied.set(document.id, r2(before + cleared));
-      left = r2(left - used);
-    }
-  };
-  apply((id) => alloc.find(({ doc }) => doc === id)?.amt ?? 0);
-  apply(() => left);
+  const byUser = sug?.src === 'user';
+  if (fits && (byUser || !onAccount)) return alloc;
+
+  const isChosen = ({ document }: OpenDocument): boolean => chosen.has(document.id);
+  const ordered = [...open.filter(isChosen), ...open.filter((document) => !isChosen(document))];
+  const applied = applyInOrder(ordered, byUser ? r2(amount - onAccount) : amount);
   return [...applied].map(([doc, amt]) => ({ doc, amt }));
 }
 

@@ -1,9 +1,11 @@
+import { appliedText } from '../../documents/vouchers/voucher-allocation.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { UI } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
+import { realisedOn } from '../../ledger/documents/exchange.ts';
 import { D, M } from '../../shell/cells.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
 import { figure, fld, inp, type Option, sel, ticked, v } from '../../shell/fields.ts';
@@ -18,7 +20,7 @@ import type { BankBookItem } from './bank-book.ts';
 import { signedAmount } from './bank-cells.ts';
 import { bKw } from './bank-keywords.ts';
 import { bLine, bPost, linesOf } from './bank-posting.ts';
-import { type BankRouteDraft, candidatesFor, documentsFor, draftOf, routingOf } from './bank-routing.ts';
+import { type BankRouteDraft, candidatesFor, documentsFor, draftOf, partsOf, routingOf } from './bank-routing.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
 import { saveRule } from './bank-saved-rules.ts';
 import { numberOf } from './bank-suggestion.ts';
@@ -42,9 +44,14 @@ const strip = ({ date, desc, amt }: Readonly<BankLine>): Html => html`
   </div>
 `;
 
-function documentsPanel(line: Readonly<BankLine>, open: readonly OpenDocument[], { alloc }: BankRouteDraft): Html {
+const allocSum = ({ amt }: Readonly<BankLine>, draft: BankRouteDraft): Html => {
+  const [money, alloc] = [Math.abs(amt), partsOf(draft)];
+  return appliedText(amt > 0 ? 'rcpt' : 'pay', money, alloc, realisedOn(money, alloc));
+};
+
+function documentsPanel(line: Readonly<BankLine>, open: readonly OpenDocument[], draft: BankRouteDraft): Html {
   const amountField = ({ document: { id } }: OpenDocument): Html =>
-    inp(`be_${id}`, alloc[id] || '', { type: 'number', on: `bealloc:${id}` });
+    inp(`be_${id}`, draft.alloc[id] || '', { type: 'number', on: `bealloc:${id}` });
   return html`
     <section class="panel">
       <header class="ph">
@@ -60,6 +67,7 @@ function documentsPanel(line: Readonly<BankLine>, open: readonly OpenDocument[],
         ],
         open,
       )}
+      <p class="hint stay" id="besum">${allocSum(line, draft)}</p>
     </section>
   `;
 }
@@ -231,7 +239,9 @@ export function install(): void {
       bEditRender();
     },
     bealloc(field, id) {
-      if (UI.bked) UI.bked.alloc[id] = figure(field.value);
+      if (!UI.bked) return;
+      UI.bked.alloc[id] = figure(field.value);
+      redraw('besum', allocSum(openLine(), UI.bked));
     },
   });
 }

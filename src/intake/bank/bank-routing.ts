@@ -3,6 +3,7 @@ import { type OpenDocument, openDocuments } from '../../ledger/documents/allocat
 import { realisedOn } from '../../ledger/documents/exchange.ts';
 import { acc as account } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import type { VoucherAlloc } from '../../ledger/records.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn } from './bank-book.ts';
 
@@ -45,8 +46,15 @@ export function candidatesFor({ acc, amt }: Readonly<BankLine>): BankBookItem[] 
     .slice(0, 10);
 }
 
+/** The parts of the line for documents. */
+export const partsOf = ({ alloc }: BankRouteDraft): VoucherAlloc[] =>
+  Object.entries(alloc)
+    .map(([doc, part]) => ({ doc, amt: r2(part) }))
+    .filter((part) => part.amt > 0);
+
 /** The suggestion that the draft stands for. */
-export function routingOf({ amt, sug }: Readonly<BankLine>, { mode, ct, acc, je, alloc }: BankRouteDraft): BankSuggestion {
+export function routingOf({ amt, sug }: Readonly<BankLine>, draft: BankRouteDraft): BankSuggestion {
+  const { mode, ct, acc, je } = draft;
   const received = amt > 0;
   const chosen: BankSuggestion = { src: 'user', conf: 1, ...(sug?.src === 'user' && sug.why && { why: sug.why }) };
   if (mode === 'match') return { ...chosen, kind: 'match', je: je || fail('اختر القيد', 'Choose the entry') };
@@ -55,9 +63,7 @@ export function routingOf({ amt, sug }: Readonly<BankLine>, { mode, ct, acc, je,
     return { ...chosen, kind: account(acc)?.cash ? 'transfer' : received ? 'revenue' : 'expense', acc };
   }
   if (!ct) fail('اختر الطرف', 'Choose the party');
-  const parts = Object.entries(alloc)
-    .map(([doc, part]) => ({ doc, amt: r2(part) }))
-    .filter((part) => part.amt > 0);
+  const parts = partsOf(draft);
   const money = Math.abs(amt);
   if (sum(parts, (part) => part.amt) > money + realisedOn(money, parts) + halfUnit())
     fail('التوزيع أكبر من مبلغ الحركة', 'The allocation exceeds the line amount');

@@ -248,6 +248,14 @@ describe('posting', () => {
       'Cr Exchange gains and losses 500.00',
     ]);
     expect(billBalance(bill(other) as Bill)).toBe(500);
+
+    // A little less than the next one is worth pays a part of it, unless the user applies the whole balance.
+    S.approvalRules = [];
+    const next = approveBill(saveBill({ ct: 'nasma', supRef: 'N-4419', date: '2026-06-02', lines, fc }).id);
+    const [short] = imported([{ amt: -36_700, desc: 'N-4419' }]);
+    expect(short?.sug?.alloc).toEqual([{ doc: next.id, amt: 37_195.95 }]);
+    bPost(route(short, { kind: 'supplier_payment', ct: 'nasma', alloc: [{ doc: next.id, amt: 37_500 }] }));
+    expect([billBalance(next), S.vouchers.at(-1)?.fxAdj]).toEqual([0, 800]);
     expect(checkBooks(S)).toEqual([]);
   });
 

@@ -2,7 +2,7 @@ import { bill, sale } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import type { Bill, Sale, Voucher } from '../records.ts';
 import { billBalance } from './bills.ts';
-import { settledBy } from './exchange.ts';
+import { isFx, MARGIN, worthOf } from './exchange.ts';
 import { saleBalance } from './sales.ts';
 import { appliedTo } from './settled.ts';
 import { openDocsFor } from './vouchers.ts';
@@ -33,15 +33,41 @@ export function openDocuments(party: string, kind: Voucher['kind'], edited?: Rea
     });
 }
 
+/** Banks change dollars at rates up to 0.3 percent off. Who pays less than that for a document may still owe the rest. */
+const SHORT = 0.003;
+
+/**
+ * How many of the documents, from the first one on, an amount settles as a whole: their balances, or what they are worth at
+ * the present rates. When no total is met exactly, the rates of banks may be the reason.
+ */
+function settledWhole(open: readonly OpenDocument[], amount: number): number {
+  let [booked, present, foreign, nearly] = [0, 0, 0, 0];
+  for (const [i, { document, balance }] of open.entries()) {
+    const worth = worthOf(balance, document);
+    booked = r2(booked + balance);
+    present = r2(present + worth);
+    if (isFx(document)) foreign += worth;
+    if (amount === booked || amount === present) return i + 1;
+    if (!nearly && amount >= present - foreign * SHORT && amount <= present + foreign * MARGIN) nearly = i + 1;
+    if (Math.min(booked, present) > amount) break;
+  }
+  return nearly;
+}
+
 /** Applies an amount to open documents in their order: how much each one gets, by its id. */
-export function applyInOrder(open: readonly OpenDocument[], amount: number): Map<string, number> {
+export function applyInOrder(documents: readonly OpenDocument[], amount: number): Map<string, number> {
+  const open = documents.filter(({ balance }) => balance > 0);
+  const whole = open.slice(0, settledWhole(open, r2(amount)));
+  if (whole.length) return new Map(whole.map(({ document, balance }) => [document.id, balance]));
+
   const applied = new Map<string, number>();
   let left = amount;
   for (const { document, balance } of open) {
-    const { cleared, used } = settledBy(left, document, balance);
-    if (cleared <= 0) continue;
+    const worth = worthOf(balance, document);
+    const cleared = left < worth ? r2((left / worth) * balance) : balance;
+    if (cleared <= 0) break;
     applied.set(document.id, cleared);
-    left = r2(left - used);
+    left = r2(left - worth);
   }
   return applied;
 }

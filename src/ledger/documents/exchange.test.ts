@@ -78,7 +78,10 @@ describe('money of the books for documents in another currency', () => {
     ['the whole at a lower rate', 3.7, 370, [0, 500], 5, 0],
     ['the amount that is printed on the invoice', 3.8, 375, [0, 500], 0, 0],
     ['the whole at a rate that the bank has rounded', 3.8, 381.12, [0, 500], -6.12, 0],
+    ['the whole at a rate at which banks buy dollars', 3.75, 374.1, [0, 500], 0.9, 0],
+    ['one percent less than is owed', 3.75, 371.25, [3.75, 500], 0, 0],
     ['half of it', 3.8, 190, [187.5, 500], -2.5, 0],
+    ['the balances of both invoices', 3.8, 875, [0, 0], 0, 0],
     ['both invoices and an advance', 3.8, 1000, [0, 0], -5, 120],
     ['a currency that is switched off', 0, 400, [0, 475], 0, 0],
   ])('%s', (_, rate, amount, left, difference, advance) => {
@@ -97,6 +100,29 @@ describe('money of the books for documents in another currency', () => {
     cancelVoucher(receipt.id);
     expect([invoices.map((open) => saleBalance(open)), bal(fxEnsureAcc()), checkBooks(S)]).toEqual([[375, 500], 0, []]);
   });
+});
+
+test('what an amount is short of is an exchange difference when the whole balance is applied', () => {
+  const [sold, other] = [invoice(), invoice()];
+  const receipt = (amount: number, part: number) => {
+    const alloc = [
+      { doc: sold.id, amt: part },
+      { doc: other.id, amt: 375 },
+    ];
+    return postVoucher({ kind: 'rcpt', date: '2026-06-20', method: '1102', amount, ct: 'cust', alloc });
+  };
+  expect(refusal(() => receipt(740, 375))).toBe('Allocated amounts exceed the voucher amount');
+  expect([receipt(743, 375).fxAdj, saleBalance(sold)]).toEqual([7, 0]);
+});
+
+test('an edit that leaves the amounts as they are keeps the exchange difference, whatever the present rate', () => {
+  const setRate = (rate: number) => (S.settings.fx = { at: '', list: [{ code: 'USD', ar: '', en: '', rate, on: true }] });
+  setRate(3.8);
+  const alloc = [{ doc: invoice().id, amt: 187.5 }];
+  const input = { kind: 'rcpt', date: '2026-06-20', method: '1102', amount: 190, ct: 'cust', alloc } as const;
+  const receipt = postVoucher(input);
+  setRate(3.5);
+  expect([receipt.fxAdj, editVoucher(receipt.id, { ...input, memo: 'x' }).fxAdj]).toEqual([-2.5, -2.5]);
 });
 
 describe('revaluing open documents', () => {

@@ -114,26 +114,12 @@ export function checkSettlement(open: OpenForeign, amount: number, dayRate: numb
     fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
 }
 
-/** A part of a document's balance at the present rate. */
-const worthOf = (part: number, { cur, rate }: DocCurrency): number => bookedAmount(part / rate, fxRate(cur) || rate);
+/** What a part of a document's balance is worth at the present rate. */
+export const worthOf = (part: number, document: WithCurrency): number =>
+  isFx(document) ? bookedAmount(part / document.fc.rate, fxRate(document.fc.cur) || document.fc.rate) : part;
 
-/** Banks convert at rates that are up to one percent off. */
-const MARGIN = 0.01;
-
-/** Whether money settles a balance as a whole: at the document's rate, the present one, or one between them. */
-const isWhole = (money: number, balance: number, worth: number): boolean =>
-  money >= Math.min(balance, worth) * (1 - MARGIN) && money <= Math.max(balance, worth) * (1 + MARGIN);
-
-/** What money in the currency of the books takes off a document's balance, and how much of the money that uses. */
-export function settledBy(money: number, document: WithCurrency, balance: number): { cleared: number; used: number } {
-  if (!isFx(document)) {
-    const part = r2(Math.min(balance, money));
-    return { cleared: part, used: part };
-  }
-  const worth = worthOf(balance, document.fc);
-  if (isWhole(money, balance, worth)) return { cleared: balance, used: money };
-  return money > worth ? { cleared: balance, used: worth } : { cleared: r2((money / worth) * balance), used: money };
-}
+/** Rates of banks, and present ones that are some days old, are up to one percent off. */
+export const MARGIN = 0.01;
 
 /**
  * The exchange difference of a voucher in the currency of the books: what it takes off the balances of foreign documents,
@@ -145,10 +131,11 @@ export function realisedOn(amount: number, alloc: readonly VoucherAlloc[]): numb
     const document = sale(doc) ?? bill(doc);
     if (isFx(document)) {
       cleared += amt;
-      worth += worthOf(amt, document.fc);
+      worth += worthOf(amt, document);
     } else money -= amt;
   }
-  if (isWhole(money, cleared, worth)) return r2(cleared - money);
+  if (money >= Math.min(cleared, worth) * (1 - MARGIN) && money <= Math.max(cleared, worth) * (1 + MARGIN))
+    return r2(cleared - money);
   // What is left over stays on the account of the party.
   return money > worth ? r2(cleared - worth) : 0;
 }

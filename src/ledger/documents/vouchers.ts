@@ -75,9 +75,27 @@ function checkDues(voucher: Voucher): void {
   }
 }
 
-/** The exchange difference that a voucher posts: the one it has, or that of the foreign documents which it settles. */
-export const differenceOf = ({ ct, amount, alloc = [], fxAdj }: VoucherInput): number =>
-  r2(Number(fxAdj ?? (ct ? realisedOn(amount, alloc) : 0)) || 0);
+const isSameAlloc = (alloc: readonly VoucherAlloc[], { alloc: other = [] }: Readonly<Voucher>): boolean => {
+  const parts = (list: readonly VoucherAlloc[]): string[] =>
+    list.flatMap(({ doc, amt }) => (amt ? [joined(doc, String(r2(amt)))] : []));
+  return joined(...parts(alloc).sort()) === joined(...parts(other).sort());
+};
+
+/**
+ * The exchange difference that a voucher posts: the one it has, or that of the foreign documents which it settles. An edit
+ * keeps the difference while the amounts stay the same, whatever the present rates are.
+ */
+export function differenceOf({
+  id,
+  ct,
+  amount,
+  alloc = [],
+  fxAdj,
+}: { id?: string | null | undefined; ct?: string | undefined } & Pick<VoucherInput, 'amount' | 'alloc' | 'fxAdj'>): number {
+  const edited = voucher(id ?? '');
+  if (fxAdj === undefined && edited?.amount === amount && isSameAlloc(alloc, edited)) return edited.fxAdj ?? 0;
+  return r2(Number(fxAdj ?? (ct ? realisedOn(amount, alloc) : 0)) || 0);
+}
 
 /** Posts a receipt or a payment. Unknown fields are stored with it. */
 export const postVoucher = operation(

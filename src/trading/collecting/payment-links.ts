@@ -207,7 +207,8 @@ export function install(): void {
         if (!invoice) return earlier(input);
         // The invoice may have been settled since the payment, or since the request.
         const amt = Math.min(input.amount, saleBalance(invoice));
-        const posted = earlier({ ...input, alloc: [{ doc: invoice.id, amt }] });
+        // Links ask for the balance in the company's currency, so there is no exchange difference.
+        const posted = earlier({ ...input, alloc: [{ doc: invoice.id, amt }], fxAdj: 0 });
         changeLink(invoice, { posted: posted.id });
         return posted;
       }),
