@@ -95,6 +95,8 @@ export const render = operation('render', (): void => {
     // Read a style so that the animation starts again.
     void getComputedStyle(view).animationName;
     view.classList.add('enter');
+    // Not with the next drawing: by then the page may have many rows, which would all be laid out again.
+    view.lastElementChild?.addEventListener('animationend', () => view.classList.remove('enter'), { once: true });
   }
   applyPerms(root);
   fitTables();
