@@ -239,12 +239,14 @@ export function drawnTable(element: Element | null): DrawnTable | undefined {
   return drawn.get(table?.getAttribute('data-table') ?? '');
 }
 
-function grow(element: Element, to: number): void {
-  const table = drawnTable(element);
-  if (!table || table.shown >= table.rows.length) return;
+/** Draws rows up to a number and returns them. */
+function grow(element: Element, to: number, table = drawnTable(element)): Element[] {
+  if (!table || table.shown >= table.rows.length) return [];
   const rows = rowsOf(table, table.shown, to);
-  element.querySelector('tbody')?.append(...elementOf(html`<table><tbody>${rows}</tbody></table>`).querySelectorAll('tr'));
+  const added = [...elementOf(html`<table><tbody>${rows}</tbody></table>`).querySelectorAll('tr')];
+  element.querySelector('tbody')?.append(...added);
   table.shown = Math.min(to, table.rows.length);
+  return added;
 }
 
 /** Draws more rows of tables whose end is near the visible part, but not above it. */
@@ -268,6 +270,17 @@ export function forgetGrown(dialog?: Element): void {
 /** Draws the remaining rows of all tables inside, for printed forms. */
 export function drawAll(within: ParentNode): void {
   for (const element of within.querySelectorAll('[data-table]')) grow(element, Number.POSITIVE_INFINITY);
+}
+
+export const tablesIn = (within: ParentNode): (DrawnTable | undefined)[] =>
+  [...within.querySelectorAll('[data-table]')].map(drawnTable);
+
+/** Draws the remaining rows of `tables` in a copy of the element they come from, a hundred at a time. */
+export function* drawRest(copy: ParentNode, tables: readonly (DrawnTable | undefined)[]): Generator<Element[], void> {
+  for (const [i, element] of [...copy.querySelectorAll('[data-table]')].entries()) {
+    const table = tables[i];
+    while (table && table.shown < table.rows.length) yield grow(element, table.shown + MORE, table);
+  }
 }
 
 /** Draws the rows that the browser prints with the page. Below a longer list stands where to find the others. */

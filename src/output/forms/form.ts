@@ -35,6 +35,8 @@ export interface FormShellOptions {
 export interface Form extends FormShellOptions {
   /** The file name, usually the document number. */
   name: string;
+  /** Adds what the body leaves out because it takes long. It can be interrupted. */
+  complete?: (sheet: HTMLElement) => Generator<void, void>;
 }
 
 /**
@@ -46,17 +48,16 @@ export const FORMS: Registry<[id: string, screen: boolean], Form> = registry('FO
 /** Blocks added by modules, directly before the signatures. */
 export const FORM_BLOCKS = slot<[kind: string, id: string], Html>();
 
-export interface PrintedForm {
+export interface PrintedForm extends Pick<Form, 'name' | 'complete'> {
   markup: Html;
-  name: string;
 }
 
 /** The form of a record; undefined for kinds without a printed form. */
 export function buildForm(kind: string, id: string, screen = false): PrintedForm | undefined {
   const form = FORMS.get(kind)?.(id, screen);
-  return (
-    form && { markup: pfShell({ ...form, body: html`${form.body}${!screen && FORM_BLOCKS(kind, id)}` }, screen), name: form.name }
-  );
+  if (!form) return undefined;
+  const body = html`${form.body}${!screen && FORM_BLOCKS(kind, id)}`;
+  return { ...form, markup: pfShell({ ...form, body }, screen) };
 }
 
 /** A label or a record's name in both languages. */

@@ -4,12 +4,18 @@ import { CURU, UI } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { REP, REPORTS, repDates } from '../../reports/catalogue.ts';
 import { cur } from '../../shell/cells.ts';
-import { drawAll, plainText } from '../../shell/tables.ts';
+import { drawRest, plainText, tablesIn } from '../../shell/tables.ts';
 import { bl, boxes, FORMS, type Form, latin, pfBox } from './form.ts';
 
 /** The printed form of a report: its screen without charts, controls and hints. */
 
 const ON_SCREEN_ONLY = '.toolbar,.seg,.tabs,button,input,select,textarea,script,.charts,.hint';
+
+function strip(drawn: Element): void {
+  for (const part of drawn.querySelectorAll(ON_SCREEN_ONLY)) part.remove();
+  for (const part of [drawn, ...drawn.querySelectorAll('[data-a]')])
+    for (const name of ['data-a', 'tabindex']) part.removeAttribute(name);
+}
 
 function reportForm(id: string): Form {
   const report = REPORTS.find((entry) => entry.id === id);
@@ -19,9 +25,8 @@ function reportForm(id: string): Form {
   // The title of ledgers and party statements also names the account or party.
   const subject = plainText(title).split(' · ').slice(1).join(' · ');
   const content = elementOf(html`<div>${figures}${body}</div>`);
-  drawAll(content);
-  for (const part of content.querySelectorAll(ON_SCREEN_ONLY)) part.remove();
-  for (const part of content.querySelectorAll('[data-a]')) for (const name of ['data-a', 'tabindex']) part.removeAttribute(name);
+  strip(content);
+  const tables = tablesIn(content);
   for (const table of content.querySelectorAll('table')) table.className = 'pf-t';
   return {
     t: [report.ar, report.en],
@@ -31,6 +36,12 @@ function reportForm(id: string): Form {
       ${period && boxes(pfBox(bl('الفترة', 'Period'), period, 'full', html`${L('العملة', 'Currency')} ${latin(cur())}`))}
       <div class="pf-rep">${markupOf(content)}</div>
     `,
+    *complete(sheet) {
+      for (const rows of drawRest(sheet, tables)) {
+        rows.forEach(strip);
+        yield;
+      }
+    },
     sig: [
       ['أعدّه', 'Prepared by', nm(CURU)],
       ['راجعه', 'Reviewed by'],

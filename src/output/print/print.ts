@@ -30,14 +30,14 @@ const formOf = (kind: string, id: string): PrintedForm =>
 /** Prints the form of a record. */
 export async function printForm(kind: string, id: string): Promise<void> {
   try {
-    const { markup, name } = formOf(kind, id);
+    const { markup, name, complete } = formOf(kind, id);
     const { withSheets, printSheets } = await loadPDF();
-    await withSheets(markup, (sheets) =>
+    const print = (sheets: HTMLElement[]): Promise<void> =>
       printSheets(sheets, name).catch((error) => {
         console.error(error);
         fail('تعذرت الطباعة. استخدم تنزيل PDF', 'Printing failed. Use PDF download');
-      }),
-    );
+      });
+    await withSheets(markup, print, complete);
   } catch (error) {
     tell(error);
   }
@@ -47,9 +47,9 @@ export async function printForm(kind: string, id: string): Promise<void> {
 export async function pdfForm(kind: string, id: string): Promise<void> {
   toast(L('جارٍ تجهيز ملف PDF…', 'Preparing the PDF…'));
   try {
-    const { markup, name } = formOf(kind, id);
+    const { markup, name, complete } = formOf(kind, id);
     const { withSheets, pdfOf } = await loadPDF();
-    await deliverFile(`Tarqel - ${name}.pdf`, await withSheets(markup, (sheets) => pdfOf(sheets, name)));
+    await deliverFile(`Tarqel - ${name}.pdf`, await withSheets(markup, (sheets) => pdfOf(sheets, name), complete));
   } catch (error) {
     tell(error);
   }

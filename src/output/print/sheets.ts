@@ -2,7 +2,8 @@ import { type Html, html } from '../../kernel/html.ts';
 import { elementOf } from '../../kernel/morph.ts';
 import { P } from '../../kernel/state.ts';
 import { L, withoutMarks } from '../../kernel/texts.ts';
-import { inSlices, pause } from '../../shell/slices.ts';
+import { inSlices } from '../../shell/slices.ts';
+import type { PrintedForm } from '../forms/form.ts';
 import forms from '../forms/forms.css?inline';
 import { drawPdf, WIDTH } from '../pdf/drawing.ts';
 import { type FindFonts, loadFonts } from '../pdf/font-files.ts';
@@ -40,9 +41,13 @@ const loadFaces = (text: string): Promise<unknown> =>
   );
 
 /** Lays out forms off screen, isolated from the page's styles, and passes their pages to `use`. */
-export async function withSheets<R>(markup: Html, use: (sheets: HTMLElement[]) => Promise<R>): Promise<R> {
-  await pause(); // a long report has just been built
+export async function withSheets<R>(
+  markup: Html,
+  use: (sheets: HTMLElement[]) => Promise<R>,
+  complete?: PrintedForm['complete'],
+): Promise<R> {
   const content = elementOf(html`<div>${markup}</div>`);
+  if (complete) await inSlices(complete(content));
   await loadFaces(content.textContent);
   await Promise.all([...content.querySelectorAll('img')].map((image) => image.decode().catch(() => {})));
   const { host, desk } = offScreen();
