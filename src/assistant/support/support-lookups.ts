@@ -1,3 +1,4 @@
+import { readingOnce } from '../../kernel/read-once.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { bal, contactBal } from '../../ledger/balances/balances.ts';
@@ -137,7 +138,7 @@ export function partyInfo({ query }: Input): ToolResult {
 export function companyStatus(): ToolResult {
   const { company, currency, fyStart, lockDate } = S.settings;
   const drafts = can('gl.view') ? S.entries.filter((entry) => entry.status === 'draft') : [];
-  const alerts = can('dash.view') ? alertsList(todayISO()).slice(0, ALERTS_NAMED) : [];
+  const alerts = can('dash.view') ? readingOnce(() => alertsList(todayISO())).slice(0, ALERTS_NAMED) : [];
   return {
     ok: true,
     name: nm(company),
