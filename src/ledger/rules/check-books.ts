@@ -1,4 +1,5 @@
 import { listOf } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { type AnyRecord, booksOf, readAll, withSettings } from '../books.ts';
 import { COLLECTIONS } from '../posting/collections.ts';
 import type { CompanyData } from '../records.ts';
@@ -15,22 +16,25 @@ export interface Fault {
   en: string;
 }
 
-/** All faults in a company's books: checks every rule for every key in the document. */
-export const checkBooks = (d: CompanyData): Fault[] =>
-  withSettings(d.settings, () => {
-    const books = booksOf(d);
-    const faults = repeatedRecords(d);
-    for (const [code, { touches, check, changesOnly }] of BOOK_RULES) {
-      if (changesOnly) continue;
-      const keys = new Set<string>();
-      readAll(touches, d, (key) => keys.add(key));
-      for (const ref of keys) {
-        const wrong = check(ref, books);
-        if (wrong) faults.push({ code, ref, ar: wrong.ar, en: wrong.en });
-      }
+/** Checks every rule for every key in a company's books. It can be interrupted between two keys. */
+export function* findFaults(d: CompanyData): Generator<void, Fault[]> {
+  const books = booksOf(d);
+  const faults = repeatedRecords(d);
+  for (const [code, { touches, check, changesOnly }] of BOOK_RULES) {
+    if (changesOnly) continue;
+    const keys = new Set<string>();
+    withSettings(d.settings, () => readAll(touches, d, (key) => keys.add(key)));
+    for (const ref of keys) {
+      yield;
+      const wrong = withSettings(d.settings, () => check(ref, books));
+      if (wrong) faults.push({ code, ref, ar: wrong.ar, en: wrong.en });
     }
-    return faults;
-  });
+  }
+  return faults;
+}
+
+/** All faults in a company's books. */
+export const checkBooks = (d: CompanyData): Fault[] => completed(findFaults(d));
 
 /** Duplicate records. Rules look records up by key and so can't see them. */
 function repeatedRecords(d: CompanyData): Fault[] {

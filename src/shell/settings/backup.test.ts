@@ -10,10 +10,11 @@ test('a backup holds the books without what signs people in', async () => {
   const text = await (await backupFile()).text();
   expect(text).toBe(JSON.stringify(JSON.parse(text)));
   expect(text).not.toContain('secret');
-  expect(companyIn(`\uFEFF${text}`)).toMatchObject({ contacts: [{ id: 'cust' }, { id: 'sup' }], users: [{ username: 'layan' }] });
+  const found = await companyIn(`\uFEFF${text}`);
+  expect(found).toMatchObject({ contacts: [{ id: 'cust' }, { id: 'sup' }], users: [{ username: 'layan' }] });
 });
 
-test('a file without books is refused, one that lacks parts is completed', () => {
+test('a file without books is refused, one that lacks parts is completed', async () => {
   const { accounts } = openCompany();
   const broken = [
     '',
@@ -23,8 +24,8 @@ test('a file without books is refused, one that lacks parts is completed', () =>
     '{"v":2,"accounts":[]}',
     '{"v":2,"accounts":[],"entries":[{"status":"posted"}]}',
   ];
-  for (const text of broken) expect([text, companyIn(text)]).toEqual([text, undefined]);
-  const found = companyIn(JSON.stringify({ v: 2, accounts, entries: [], settings: { currency: 'AED' }, later: [1] }));
+  for (const text of broken) expect([text, await companyIn(text)]).toEqual([text, undefined]);
+  const found = await companyIn(JSON.stringify({ v: 2, accounts, entries: [], settings: { currency: 'AED' }, later: [1] }));
   expect(found).toMatchObject({ sales: [], seq: {}, later: [1], settings: { currency: 'AED', company: { country: 'SA' } } });
   expect(found?.settings.taxes).toHaveLength(6);
 });

@@ -6,7 +6,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { findFaults } from '../../ledger/rules/check-books.ts';
 import { attach, ensureSecurity } from '../../tenancy/stores.ts';
 import { kpis } from '../cells.ts';
 import { askWith } from '../dialog.ts';
@@ -180,7 +180,7 @@ export async function backupFile(): Promise<Blob> {
 }
 
 /** The company in a backup file, upgraded to the current format; undefined when the file isn't a backup. */
-export function companyIn(text: string): CompanyData | undefined {
+export async function companyIn(text: string): Promise<CompanyData | undefined> {
   try {
     const stored = JSON.parse(text.replace(/^\uFEFF/, '')) as CompanyData | null;
     if (stored?.v !== 2 || !Array.isArray(stored.accounts) || !Array.isArray(stored.entries)) return undefined;
@@ -189,7 +189,7 @@ export function companyIn(text: string): CompanyData | undefined {
     settings.company = { ...empty.settings.company, ...stored.settings?.company };
     const books = ensureSecurity({ ...empty, ...stored, settings });
     // Throws here, not on some screen later, when a record is malformed.
-    checkBooks(books);
+    await inSlices(findFaults(books));
     return books;
   } catch {
     return undefined;
@@ -210,7 +210,7 @@ async function restore(sure: boolean): Promise<void> {
     return;
   }
   const company = CO_ID;
-  const backup = companyIn(await file.text().catch(() => ''));
+  const backup = await companyIn(await file.text().catch(() => ''));
   if (company !== CO_ID) return;
   if (!backup) {
     toast(L('الملف غير صالح أو ليس نسخة من ترقل', 'Not a valid Tarqel backup file'), true);
