@@ -96,6 +96,22 @@ test('one active administrator stays, and who is deactivated is out at once', as
   expect((await cfo.ask('POST', '/api/auth/login', { login: 'cfo', password: 'tarqel2026' })).status).toBe(422);
 });
 
+test('operators hear how many users of a subscriber can sign in', async () => {
+  const counted = async (): Promise<[users: number | undefined, version: number]> => {
+    const { data, version } = await operator.call('GET /api/platform');
+    return [data.tenants.find(({ id }) => id === TENANT)?.users, version];
+  };
+  const switchStore = async (active: boolean): Promise<void> => {
+    const sent = changed(await load(), (store) => Object.assign(user(store, 'store'), { active }));
+    expect(await send(sent)).toEqual([200]);
+  };
+  const [users = 0, version] = await counted();
+  await switchStore(false);
+  expect(await counted()).toEqual([users - 1, version + 1]);
+  await switchStore(true);
+  expect(await counted()).toEqual([users, version + 2]);
+});
+
 test('a company that a user adds, or renames, is in everybody’s list', async () => {
   const { company } = newTenant('', '', { ar: 'فرع', en: 'Branch' }, 'x');
   const { plat } = await sales.call('GET /api/versions');
