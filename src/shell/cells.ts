@@ -144,6 +144,22 @@ export const figs = (figures: readonly Figure[]): Html => html`
   </dl>
 `;
 
+const FIRST = 50;
+
+/** The first records of a list that is no table, and a button for the others: laying out thousands takes seconds. */
+export const firstOf = <T>(records: readonly T[], draw: (some: readonly T[]) => Html): Html => html`
+  ${draw(records.slice(0, FIRST))}
+  ${
+    records.length > FIRST &&
+    html`
+      <details class="fold" data-keep="open">
+        <summary>${L('عرض الباقين', 'Show the others')} (${records.length - FIRST})</summary>
+        ${draw(records.slice(FIRST))}
+      </details>
+    `
+  }
+`;
+
 /** The number of a document; drafts have none. */
 export const docNo = (no: string): Html =>
   no ? html`<span class="num code">${no}</span>` : html`<span class="muted">${L('مسودة', 'Draft')}</span>`;

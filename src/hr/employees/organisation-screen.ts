@@ -4,7 +4,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { employee as employeeOf } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
-import { M } from '../../shell/cells.ts';
+import { firstOf, M } from '../../shell/cells.ts';
 import { chCard } from '../../shell/charts.ts';
 import { ico } from '../../shell/icons.ts';
 import { activePill, codeCell, firstRecord, newButton } from '../../shell/master-data/master.ts';
@@ -23,21 +23,8 @@ const chip = (employee: Employee): Html => html`
   </button>
 `;
 
-/** People of a department shown at first. */
-const FIRST = 50;
-
-const people = (staff: readonly Employee[]): Html => html`
-  ${staff.length > 0 && html`<div class="staff">${staff.slice(0, FIRST).map(chip)}</div>`}
-  ${
-    staff.length > FIRST &&
-    html`
-      <details class="fold" data-keep="open">
-        <summary>${L('عرض الباقين', 'Show the others')} (${staff.length - FIRST})</summary>
-        <div class="staff">${staff.slice(FIRST).map(chip)}</div>
-      </details>
-    `
-  }
-`;
+const people = (staff: readonly Employee[]): Html | false =>
+  staff.length > 0 && firstOf(staff, (some) => html`<div class="staff">${some.map(chip)}</div>`);
 
 const headcount = (staff: readonly Employee[]): Html => html`<b class="num">${staff.length}</b>`;
 

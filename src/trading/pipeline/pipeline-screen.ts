@@ -4,7 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { counted, L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { compact, sum } from '../../ledger/money.ts';
-import { D, kpis, M, opener } from '../../shell/cells.ts';
+import { D, firstOf, kpis, M, opener } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
@@ -73,7 +73,7 @@ function column(stage: Stage, shown: readonly Opportunity[], today: string): Htm
           <span class="num">${records.length}</span> · <span class="num">${compact(sum(records, ({ value }) => value))}</span>
         </small>
       </header>
-      <ul>${records.map((record) => card(record, today))}</ul>
+      ${firstOf(records, (some) => html`<ul>${some.map((record) => card(record, today))}</ul>`)}
     </section>
   `;
 }
