@@ -3,7 +3,7 @@ import { oneAtATime } from '../../kernel/one-at-a-time.ts';
 import { CO_ID, type CompanyData, S, TEN, TREC } from '../../kernel/state.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { render } from '../../shell/frame.ts';
-import { inSlices } from '../../shell/slices.ts';
+import { inSlices, pause } from '../../shell/slices.ts';
 import { api } from '../../tenancy/server-calls.ts';
 import { attach } from '../../tenancy/stores.ts';
 import { CallError, ofServer } from '../connection.ts';
@@ -82,8 +82,20 @@ export function syncOf(key: string, written?: Written): CompanySync {
 /** Longer uploads are compressed: mobile networks are slow, and servers and proxies limit the size of a request. */
 const LONG = 400_000;
 
-const compressed = (text: string): Promise<Blob> =>
-  new Response(new Blob([text]).stream().pipeThrough(new CompressionStream('gzip'))).blob();
+/** Characters that are encoded at once: whole books would hold up the page. */
+const PART = 4e6;
+
+async function compressed(text: string): Promise<Blob> {
+  const parts: Blob[] = [];
+  for (let at = 0, end = 0; at < text.length; at = end) {
+    end = at + PART;
+    // Keeps both halves of a character such as an emoji together.
+    if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1))) end--;
+    parts.push(new Blob([text.slice(at, end)]));
+    await pause();
+  }
+  return new Response(new Blob(parts).stream().pipeThrough(new CompressionStream('gzip'))).blob();
+}
 
 async function put(key: string, body: string): Promise<VersionedAnswer> {
   // Safari can compress since 16.4.

@@ -13,10 +13,11 @@ import { askWith } from '../dialog.ts';
 import { refresh } from '../frame.ts';
 import { attempt, finish } from '../guard.ts';
 import { ico } from '../icons.ts';
-import { toast } from '../messages.ts';
+import { showWaiting, toast } from '../messages.ts';
 import { ACT } from '../registries.ts';
 import { inSlices } from '../slices.ts';
 import { exportText } from './export-text.ts';
+import { parseLong } from './long-json.ts';
 import { addSection, button, hint, row } from './settings.ts';
 
 /** Backup, restore and reset of a company's books. */
@@ -182,7 +183,7 @@ export async function backupFile(): Promise<Blob> {
 /** The company in a backup file, upgraded to the current format; undefined when the file isn't a backup. */
 export async function companyIn(text: string): Promise<CompanyData | undefined> {
   try {
-    const stored = JSON.parse(text.replace(/^\uFEFF/, '')) as CompanyData | null;
+    const stored = (await inSlices(parseLong(text.replace(/^\uFEFF/, '')))) as CompanyData | null;
     if (stored?.v !== 2 || !Array.isArray(stored.accounts) || !Array.isArray(stored.entries)) return undefined;
     const empty = emptyCompany();
     const settings = { ...empty.settings, ...stored.settings };
@@ -243,6 +244,13 @@ async function restore(sure: boolean): Promise<void> {
   );
 }
 
+const restoreBy = (element: HTMLElement, sure: boolean): Promise<void> =>
+  attempt(element, () => {
+    const restoring = restore(sure);
+    showWaiting(element, restoring);
+    return restoring;
+  });
+
 /** Replaces the books by an empty or a demo company; users and roles stay. */
 async function reset(kind: string): Promise<void> {
   const demo = kind === 'demo';
@@ -273,8 +281,8 @@ async function reset(kind: string): Promise<void> {
 export function install(): void {
   ACT.add('setup.manage', {
     backup: async () => exportText(`tarqel-backup-${todayISO()}.json`, await backupFile()),
-    restore: () => restore(false),
-    dorestore: () => restore(true),
+    restore: (element) => restoreBy(element, false),
+    dorestore: (element) => restoreBy(element, true),
     askreset(element) {
       const kind = element.dataset['k'] ?? '';
       askWith(
