@@ -20,6 +20,27 @@ const BUSY = `
   new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration))).observe({ type: 'longtask' });
   document.body.dataset.routes = [...ROUTES.keys()].join(' ');`;
 
+/** A stock count in which 19,000 items are missing. Its adjustment waits for approval. */
+const COUNT = `
+  import { atomic } from '/src/kernel/atomic.ts';
+  import { S } from '/src/kernel/state.ts';
+  import { addScan, createCount, finishCount, postCount } from '/src/warehouse/counts/counts.ts';
+  // Otherwise nobody here could approve it.
+  S.settings.allowAdminSelf = true;
+  atomic(() => {
+    const { id } = createCount({ wh: 'WH-01', cat: '', note: '', blind: false, byBin: false });
+    addScan(id, { item: 'N1', qty: 1 });
+    finishCount(id);
+    postCount(id);
+  });
+  document.body.dataset.counted = '';`;
+
+/** A file with 20,000 new items and their opening stock. */
+const itemsFile = (): { name: string; mimeType: string; buffer: Buffer } => {
+  const rows = Array.from({ length: 20_000 }, (_, n) => `X${n},Part ${n},5,11.5`);
+  return { name: 'items.csv', mimeType: 'text/csv', buffer: Buffer.from(['code,name,quantity,cost', ...rows].join('\n')) };
+};
+
 /** The processor's time that the page has used, in milliseconds. */
 async function timeUsed(session: CDPSession): Promise<number> {
   const { metrics } = await session.send('Performance.getMetrics');
@@ -107,7 +128,15 @@ export default async function measure(): Promise<Record<string, number>> {
       const preparePayroll = await longestTask(browsing, click('[data-a=prnew]'));
       await longestTask(browsing, `${click('#ov [data-a=close]')}; ${goTo('bankrec')}`);
       const approveBankLines = await longestTask(browsing, click('[data-a=bkpostready]'));
-      return { slowestScreen, slowestStep, priceList, preparePayroll, approveBankLines };
+      await page.addScriptTag({ type: 'module', content: COUNT });
+      await page.locator('[data-counted]').waitFor();
+      await longestTask(browsing, goTo('approvals'));
+      const approveCount = await fastest(browsing, click('[data-a=aprview]'), close);
+      await longestTask(browsing, goTo('import'));
+      await page.setInputFiles('[data-on="impin:items"]', itemsFile());
+      await page.locator('[data-a=impgo]').waitFor();
+      const importItems = await longestTask(browsing, click('[data-a=impgo]'));
+      return { slowestScreen, slowestStep, priceList, preparePayroll, approveBankLines, approveCount, importItems };
     });
   } finally {
     await browser.close();
