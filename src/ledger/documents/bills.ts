@@ -102,15 +102,17 @@ function checkGoods({ lines }: Readonly<Bill>, receipt: Readonly<StockDoc> | und
   const inventory = invAccounts();
   const wrong = lines.find((line) => !line.asset && inventory.includes(line.acc));
   if (!wrong) return;
+  const costs = openBooks.role('landed_clr');
+  const more = costs ? L(`، وللشحن والجمارك ${accLabel(costs)}`, `, and ${accLabel(costs)} for freight and customs`) : '';
   if (receipt)
     fail(
-      `بضاعة السند ${ltr(receipt.no)} دخلت حساب المخزون من قبل. اختر لها الحساب ${accLabel(waiting)}`,
-      `The goods of ${receipt.no} are on the inventory account already. Choose ${accLabel(waiting)} for them`,
+      `بضاعة السند ${ltr(receipt.no)} دخلت حساب المخزون من قبل. اختر لها الحساب ${accLabel(waiting)}${more}`,
+      `The goods of ${receipt.no} are on the inventory account already. Choose ${accLabel(waiting)} for them${more}`,
     );
   if (lines.some((line) => !line.asset && line.acc === waiting))
     fail(
-      `بضاعة الفاتورة على حسابين: ${accLabel(wrong.acc)} و${accLabel(waiting)}. اختر الحساب ${accLabel(waiting)} لها كلها`,
-      `The goods on this bill are on two accounts, ${accLabel(wrong.acc)} and ${accLabel(waiting)}. Choose ${accLabel(waiting)} for all of them`,
+      `بضاعة الفاتورة على حسابين: ${accLabel(wrong.acc)} و${accLabel(waiting)}. اختر الحساب ${accLabel(waiting)} لها كلها${more}`,
+      `The goods on this bill are on two accounts, ${accLabel(wrong.acc)} and ${accLabel(waiting)}. Choose ${accLabel(waiting)} for all of them${more}`,
     );
 }
 

@@ -114,11 +114,11 @@ describe('goods that are billed before they come in', () => {
     };
     const wrong = [draft(['1108'], grn), draft(['2107', '1108'], grn), draft(['2107', '1108'])];
     const again =
-      'The goods of GRN-00001 are on the inventory account already. Choose 2107 · Goods received not invoiced for them';
+      'The goods of GRN-00001 are on the inventory account already. Choose 2107 · Goods received not invoiced for them, and 1118 · Import costs to be allocated for freight and customs';
     expect(wrong.map((id) => refusal(() => approveBill(id)))).toEqual([
       again,
       again,
-      'The goods on this bill are on two accounts, 1108 · Inventory and 2107 · Goods received not invoiced. Choose 2107 · Goods received not invoiced for all of them',
+      'The goods on this bill are on two accounts, 1108 · Inventory and 2107 · Goods received not invoiced. Choose 2107 · Goods received not invoiced for all of them, and 1118 · Import costs to be allocated for freight and customs',
     ]);
     approveBill(draft(['2107'], grn));
     expect([worth(), bal('2107')]).toEqual([[300, 300], 0]);
