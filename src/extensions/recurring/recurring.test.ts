@@ -3,7 +3,7 @@ import { setClock } from '../../kernel/clock.ts';
 import { S, setCURU, type User } from '../../kernel/state.ts';
 import { booksOf } from '../../ledger/books.ts';
 import { originOf } from '../../ledger/posting/document-entries.ts';
-import { deleteDraft } from '../../ledger/posting/posting.ts';
+import { deleteDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
@@ -154,6 +154,8 @@ test('entries whose drafts are deleted are due again', () => {
   for (const dates of [months.slice(0, 1), months.slice(1), months]) {
     for (const date of dates) {
       const draft = S.entries.find((entry) => entry.date === date) as JournalEntry;
+      // Somebody has corrected its date before.
+      saveJournalDraft({ ...draft, date: '2026-04-15' });
       deleteDraft(draft.id);
       reopenDate(draft);
     }

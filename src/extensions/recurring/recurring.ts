@@ -98,9 +98,11 @@ const makeNext = (template: Template): JournalEntry =>
     return made;
   });
 
-/** Makes the entry of a date due again after its draft was deleted. */
-export function reopenDate({ date, once = '' }: Pick<JournalEntry, 'date' | 'once'>): void {
-  const [kind, id] = once.split(' ');
+/** Makes an entry due again after its draft was deleted: on the date it was made for, whatever date the draft had got. */
+export function reopenDate({ date: latest, once = '' }: Pick<JournalEntry, 'date' | 'once'>): void {
+  const [kind, id, dueOrNumber = ''] = once.split(' ');
+  // Older drafts hold a running number only.
+  const date = dueOrNumber.includes('-') ? dueOrNumber : latest;
   const template = kind === 'recur' ? rcr(id) : undefined;
   if (!template) return;
   const { done, last, skipped = [] } = template;
