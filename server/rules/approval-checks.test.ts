@@ -174,7 +174,10 @@ test('a payment that a correction raises is approved again, and one with another
   const { id } = await does('accountant', () => file('pay'));
   const { result = '' } = await does('hr', () => approveRequest(id));
   const corrected = (changes: object): VoucherInput => ({ ...money('pay', 'sup'), ...changes });
-  await does('cfo', () => correctVoucher(result, corrected({ amount: 900 }), 'x'));
+  await does('cfo', () => {
+    correctVoucher(result, corrected({ amount: 900 }), 'x');
+    expect(() => correctVoucher(result, corrected({ amount: 800 }), 'x')).toThrow('A correction of this voucher awaits approval');
+  });
   await does('hr', () => approveRequest(S.requests.at(-1)?.id ?? ''));
   await does('admin', () => {
     const memo = 'y';

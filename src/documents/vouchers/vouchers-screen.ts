@@ -8,7 +8,7 @@ import { ask, closeModal } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
-import { request } from '../../tenancy/approvals/approvals.ts';
+import { correctionBlock, request } from '../../tenancy/approvals/approvals.ts';
 import { moduleOfVoucher, ofVoucher } from '../../tenancy/rights.ts';
 import { amountTyped, autoApply, partTyped, partyChosen, settleInFull } from './voucher-allocation.ts';
 import { saveEdited, seedOf, switchMode, voucherEditor, vSeed } from './voucher-editor.ts';
@@ -31,7 +31,7 @@ function copyVoucher(id: string): void {
 function openEdit(id: string): void {
   const source = voucher(id);
   if (!source) return;
-  const block = voucherEditBlock(source);
+  const block = voucherEditBlock(source) || correctionBlock(id);
   if (block) {
     toast(block, true);
     return;

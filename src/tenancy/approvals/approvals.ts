@@ -4,7 +4,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, GATE, S, STAFF, type User } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { approveBill } from '../../ledger/documents/bills.ts';
 import { issueSale } from '../../ledger/documents/sales.ts';
@@ -105,9 +105,25 @@ export const gate = operation(
     }),
 );
 
+/**
+ * Why a receipt or payment can't be corrected while another correction of it waits, in the user's language: approved later,
+ * that one would replace the new one.
+ */
+export function correctionBlock(id: string): string {
+  const { no } =
+    S.requests.find(({ status, payload }) => status === 'pending' && (payload as Partial<Voucher> | null)?.id === id) ?? {};
+  if (!no) return '';
+  return L(
+    `للسند تعديل بانتظار الاعتماد برقم ${no}. اسحب الطلب أو ارفضه أولاً`,
+    `A correction of this voucher awaits approval as ${no}. Withdraw or reject the request first`,
+  );
+}
+
 /** Corrects a posted receipt or payment, or files a request when the corrected one needs an approval. */
 export function correctVoucher(id: string, input: VoucherInput, desc: string): { id: string } | Filed {
   const posted = voucher(id) ?? fail('السند غير موجود', 'Voucher not found');
+  const block = correctionBlock(id);
+  if (block) throw new TErr(block, block);
   const corrected = { ...linksOf(posted), ...input, id };
   const rule = ruleFor('vouchers', corrected, openBooks, S.approvalRules);
   const correct = (): Voucher => editVoucher(id, input);
