@@ -27,7 +27,7 @@ beforeEach(() => {
 /** Runs the work and, after its first slice, something else. */
 async function changed(meanwhile: (button: { isConnected: boolean }) => void): Promise<unknown[]> {
   const made: unknown[] = [];
-  const button = { isConnected: true, dataset: {}, removeAttribute() {} };
+  const button = { isConnected: true };
   const working = changeInSlices(button as unknown as HTMLElement, work, (change) => {
     try {
       change();

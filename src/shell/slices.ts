@@ -1,6 +1,5 @@
 import { keep, onKeep, type Recorded, recorded } from '../kernel/atomic.ts';
 import { CO_ID, GATE, S } from '../kernel/state.ts';
-import { showWaiting } from './messages.ts';
 
 const SLICE_MS = 12;
 
@@ -39,21 +38,17 @@ onKeep(() => {
   changes++;
 });
 
-type LargeChange<R> = [button: HTMLElement, work: () => Generator<void, R>, make: (change: () => R) => unknown];
-
 /**
  * Makes a large change of the books, all of it or nothing. It is worked out in slices, each of which takes its changes
  * out of the books again. Whatever the page draws, saves or uploads between them sees the books as they were before.
  * When they have changed meanwhile, the work starts again. At the end, `make` gets the function that makes the change, or
  * raises why it is refused: call that in `guard`. When the button is gone or another company is open, nothing happens.
  */
-export function changeInSlices<R>(...change: LargeChange<R>): Promise<void> {
-  const working = prepare(...change);
-  showWaiting(change[0], working);
-  return working;
-}
-
-async function prepare<R>(...[button, work, make]: LargeChange<R>): Promise<void> {
+export async function changeInSlices<R>(
+  button: HTMLElement,
+  work: () => Generator<void, R>,
+  make: (change: () => R) => unknown,
+): Promise<void> {
   const company = CO_ID;
   let steps = work();
   let starts = 1;
