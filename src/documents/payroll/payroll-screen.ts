@@ -1,5 +1,4 @@
 import { redraw } from '../../kernel/morph.ts';
-import { readingOnce } from '../../kernel/read-once.ts';
 import { L } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { payrollRun } from '../../ledger/lookups.ts';
@@ -54,7 +53,7 @@ export function install(): void {
   VIEWS.add({ payroll: runsList });
   ON.add({ prded: deductionChanged });
   ACT.add(toOpen('hr.view', payrollRun), {
-    prview: (element) => readingOnce(() => runView(idOf(element))),
+    prview: (element) => runView(idOf(element)),
   });
   ACT.add('hr.create', {
     prnew: prepareRun,

@@ -1,7 +1,6 @@
 import { PAY_COLUMNS } from '../../documents/payroll/payroll-view.ts';
 import { VIEW_MORE, VIEW_PANELS } from '../../documents/places.ts';
 import { type Html, html } from '../../kernel/html.ts';
-import { readingOnce } from '../../kernel/read-once.ts';
 import { L } from '../../kernel/texts.ts';
 import { payrollRun } from '../../ledger/lookups.ts';
 import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
@@ -57,7 +56,7 @@ export function install(): void {
   VIEW_MORE.add('hr', (kind, record) => (kind === 'payroll' ? runButtons(record) : undefined));
   VIEW_PANELS.add('payroll gaps', (kind, record) => (kind === 'payroll' ? gapsPanel(record) : undefined));
   ACT.wrap('prpost', 'payroll gaps', (earlier) => (button, event) => {
-    const gaps = button.dataset['anyway'] === undefined && readingOnce(() => gapsText(payrollRun(idOf(button))));
+    const gaps = button.dataset['anyway'] === undefined && gapsText(payrollRun(idOf(button)));
     return gaps ? askForGaps(idOf(button), gaps) : earlier(button, event);
   });
   ACT.add('hr.create', { hprrecalc: (button) => recalculate(idOf(button)) });

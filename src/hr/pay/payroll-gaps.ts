@@ -1,8 +1,6 @@
-import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { payrollRun } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import * as HC from '../hc.rules.ts';
@@ -16,13 +14,10 @@ const NAMED = 5;
 const listed = (names: readonly string[]): string =>
   names.slice(0, NAMED).join(L('، ', ', ')) + (names.length > NAMED ? ' …' : '');
 
-/** Remembered from the dialog with the run for the question before it is posted. */
-const gapsOf = readOnce((id: string) => payrollGaps(S, payrollRun(id) as PayrollRun, todayISO()));
-
 /** What a payroll draft leaves out of the month; empty when it is complete. */
 export function gapsText(run: Readonly<PayrollRun> | undefined): string {
   if (run?.status !== 'draft') return '';
-  const { items, loans, deleted, partMonth, changed, missing: absent, settlements } = gapsOf(run.id);
+  const { items, loans, deleted, partMonth, changed, missing: absent, settlements } = payrollGaps(S, run, todayISO());
   const missing = [
     ...absent.map((id) => `${L('راتب', 'the salary of')} ${empNm(id)}`),
     ...items.map(({ emp, type, amount }) => `${nm(HC.own(PI_T, type) ?? PI_T['other'])} ${ltr(fmt(amount))} (${empNm(emp)})`),
