@@ -62,16 +62,10 @@ export function hhmmOf(minutes: number): string {
   return [Math.floor(ofDay / 60), ofDay % 60].map((part) => String(part).padStart(2, '0')).join(':');
 }
 
-/** Remembered, as a payroll reads some ten thousand of them. */
-const clocks = new Map<string, number | undefined>();
-
 /** A clock time as minutes after midnight. */
-export function mins(clock = ''): number | undefined {
-  if (!clocks.has(clock)) {
-    const [, hours, minutes] = /^(\d{1,2}):(\d\d)$/.exec(clock) ?? [];
-    clocks.set(clock, hours === undefined ? undefined : Number(hours) * 60 + Number(minutes));
-  }
-  return clocks.get(clock);
+export function mins(clock: string | undefined): number | undefined {
+  const [, hours, minutes] = /^(\d{1,2}):(\d\d)$/.exec(clock ?? '') ?? [];
+  return hours === undefined ? undefined : Number(hours) * 60 + Number(minutes);
 }
 
 export const DEF = {

@@ -25,7 +25,8 @@ const times = new Map<string, number>();
 /** The start of a day as a timestamp. Remembers it, as thousands of records share the same days. */
 function utc(date: string): number {
   const time = times.get(date) ?? Date.parse(`${date}T00:00:00Z`);
-  times.set(date, time);
+  // What isn't a date may be any text from outside, and a server runs for months.
+  if (!Number.isNaN(time)) times.set(date, time);
   return time;
 }
 
