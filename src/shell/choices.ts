@@ -22,7 +22,8 @@ interface ChoiceList {
   accounts?: (account: Account) => boolean;
 }
 
-const accountList = (accounts: (account: Account) => boolean): ChoiceList => ({
+/** A list of the accounts that can be posted to, or of some of them. */
+export const accountList = (accounts: (account: Account) => boolean): ChoiceList => ({
   all: () => OPT.accs(accounts),
   label: accLabel,
   accounts,

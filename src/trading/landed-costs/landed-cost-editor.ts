@@ -4,14 +4,13 @@ import { redraw } from '../../kernel/morph.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { accLabel, contact, item } from '../../ledger/lookups.ts';
+import { contact, item } from '../../ledger/lookups.ts';
 import type { StockDoc } from '../../ledger/records.ts';
 import { D, M, Q, unitPrice } from '../../shell/cells.ts';
-import { CHOICES, lazySel } from '../../shell/choices.ts';
+import { accountList, CHOICES, lazySel } from '../../shell/choices.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, inp, sel, tickedAfter, v } from '../../shell/fields.ts';
 import { type RowField, readRows, rowTable } from '../../shell/module-kit.ts';
-import { OPT } from '../../shell/options.ts';
 import { tbl } from '../../shell/tables.ts';
 import { type CostBasis, holdsCosts, type ImportCost } from './landed-costs.rules.ts';
 import { isReceipt, type LandedInput, ldAlloc } from './landed-costs.ts';
@@ -22,7 +21,7 @@ const OFFERED = 40;
 
 const offeredReceipts = (): StockDoc[] => newestFirst(S.stockDocs.filter(isReceipt)).slice(0, OFFERED);
 
-CHOICES['costAccounts'] = { all: () => OPT.accs(holdsCosts), label: accLabel, accounts: holdsCosts };
+CHOICES['costAccounts'] = accountList(holdsCosts);
 
 const costFields = (): RowField<ImportCost>[] => {
   const hint = L('شحن بحري، رسوم جمركية…', 'Freight, customs duty…');
