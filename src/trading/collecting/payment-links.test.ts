@@ -93,7 +93,9 @@ test('what the gateway says is entered for the links that it knows', () => {
 describe('posting payments', () => {
   test('the whole sum goes to the bank; what exceeds the balance stands on the account of the customer', () => {
     const [whole, part, settled] = ['a', 'b', 'c'].map((id) => invoice(link(id))) as [Sale, Sale, Sale];
-    pay(part.id, 15);
+    // Links ask for company money: what is too much for an invoice in dollars is no exchange gain.
+    part.fc = { cur: 'USD', rate: 3.75, lines: [] };
+    pay(part.id, 1);
     pay(settled.id, 115);
     takeStatuses(['a', 'b', 'c'].map((id) => paidStatus(id)));
     const ids = [whole, part, settled].map(({ id }) => id);
@@ -102,11 +104,11 @@ describe('posting payments', () => {
     const receipts = S.vouchers.filter(({ payFor }) => payFor);
     expect(receipts.map(({ amount, date, ref, payFor, alloc }) => [amount, date, ref, payFor, alloc?.[0]?.amt])).toEqual([
       [115, '2026-07-14', 'p-a', whole.id, 115],
-      [115, '2026-07-14', 'p-b', part.id, 100],
+      [115, '2026-07-14', 'p-b', part.id, 114],
       [115, '2026-07-14', 'p-c', settled.id, undefined],
     ]);
-    expect([whole, part, settled].map(paidBeyond)).toEqual([0, 15, 115]);
-    expect(contactBal('cust')).toBe(-130);
+    expect([whole, part, settled].map(paidBeyond)).toEqual([0, 1, 115]);
+    expect(contactBal('cust')).toBe(-116);
     expect(postPayments(ids, '1102').posted).toBe(0);
     expect(checkBooks(S)).toEqual([]);
   });
