@@ -485,15 +485,21 @@ test('a month without depreciation can be run when an asset starts later', async
 });
 
 test('outside Saudi Arabia exchange rates start empty; a date counts only when fully typed', async ({ page }) => {
-  await openBooks(page, 'setup', { change: (d) => Object.assign(d.settings, { currency: 'AED' }) });
+  const dollar = { code: 'USD', ar: 'دولار أمريكي', en: 'US dollar', rate: 3.6, on: true };
+  const fx = { at: '2026-05-01', list: [dollar] };
+  await openBooks(page, 'setup', { change: (d) => Object.assign(d.settings, { currency: 'AED', fx }) });
   await button(page, 'Currencies').click();
-  const rate = page.locator('#fx_rate_USD');
+  const rate = page.locator('#fx_rate_EUR');
   await expect(rate).toHaveValue('');
-  await page.getByRole('checkbox', { name: 'USD' }).check();
+  await page.getByRole('checkbox', { name: 'EUR' }).check();
   await button(page, 'Save').click();
-  await expect(page.getByRole('alert')).toHaveText('Enter the rate of USD');
-  await rate.fill('3.6725');
+  await expect(page.getByRole('alert')).toHaveText('Enter the rate of EUR');
+  await rate.fill('4.1');
+  await page.locator('#fx_rate_USD').fill('3.6725');
   await button(page, 'Save').click();
+  // Payments of earlier days are converted at the rates of their time.
+  const past = [{ date: '2026-05-01', rate: 3.6 }];
+  expect((await stored(page)).settings.fx?.list[0]).toEqual({ ...dollar, rate: 3.6725, past });
   await button(page, 'Month-end revaluation').click();
   const date = page.getByLabel('As of');
   await date.focus();

@@ -59,7 +59,15 @@ const branding = formOf<Part<'brand'>>()({
   hideTq: maybe.flag,
 });
 
-const currency = formOf<Part<'fx'>['list'][number]>()({ code: text, ar: text, en: text, rate: number, on: flag });
+const savedRate = z.object({ date: text, rate: number });
+const currency = formOf<Part<'fx'>['list'][number]>()({
+  code: text,
+  ar: text,
+  en: text,
+  rate: number,
+  on: flag,
+  past: z.array(savedRate).optional(),
+});
 
 export const settings = formOf<CompanySettings>()({
   company: identity,

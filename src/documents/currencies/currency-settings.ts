@@ -40,7 +40,7 @@ function settingsRows(): Currency[] {
     const own = saved.find(({ code }) => code === currency.code);
     // The usual rates are in riyals: a company with another currency enters its own.
     const usual = cur() === 'SAR' ? currency.rate : 0;
-    return { ...currency, rate: own?.rate ?? usual, on: !!own && own.on !== false };
+    return { ...own, ...currency, rate: own?.rate ?? usual, on: !!own && own.on !== false };
   });
   const others = saved.filter(({ code }) => code !== cur() && !FX_DEF.some((currency) => currency.code === code));
   return [...offered, ...others];
@@ -109,7 +109,13 @@ function saveCurrencies(): void {
     const incomplete = list.find(({ on, rate }) => on && !(rate > 0));
     if (incomplete) fail(`أدخل سعر ${incomplete.code}`, `Enter the rate of ${incomplete.code}`);
 
-    keep(S.settings).fx = { list, at: todayISO() };
+    const today = todayISO();
+    const at = S.settings.fx?.at;
+    for (const currency of list) {
+      const { rate = 0, past = [] } = saved.find(({ code }) => code === currency.code) ?? {};
+      if (rate && rate !== currency.rate && at && at !== today) currency.past = [...past, { date: at, rate }];
+    }
+    keep(S.settings).fx = { list, at: today };
     if (fxOn()) fxEnsureAcc();
   });
 }

@@ -10,7 +10,7 @@ import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Voucher, VoucherAlloc } from '../../ledger/records.ts';
 import { D, M } from '../../shell/cells.ts';
-import { figure, follow, inp, propose, vn } from '../../shell/fields.ts';
+import { figure, follow, inp, propose, v, vn } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
 import { differenceName } from './voucher-names.ts';
@@ -33,6 +33,9 @@ export const allocOf = (doc: EditedDocument | null): VoucherAlloc[] =>
 /** The documents that still wait for money, with their balances as they were before the voucher being edited. */
 const vOpenDocs = (): OpenDocument[] => openDocuments(DOC?.ct ?? '', DOC?.kind as Voucher['kind'], voucher(DOC?.editId));
 
+/** The date of the voucher as typed; while the editor opens, the one it will show. */
+const dateNow = (): string => (document.getElementById('v_date') ? v('v_date') : (DOC?.date ?? ''));
+
 /** The parts of an amount for these documents, oldest first. */
 const partsOf = (amount: number, documents: readonly string[]): Record<string, string> =>
   Object.fromEntries(
@@ -40,6 +43,7 @@ const partsOf = (amount: number, documents: readonly string[]): Record<string, s
       ...applyInOrder(
         vOpenDocs().filter(({ document }) => documents.includes(document.id)),
         amount,
+        dateNow(),
       ),
     ].map(([id, part]) => [id, String(part)]),
   );
@@ -60,7 +64,7 @@ function settledInFull(): VoucherAlloc[] | undefined {
   });
   const [amount, total] = [vn('v_amt'), sum(full, ({ amt }) => amt)];
   const isLarger = total > sum(alloc, ({ amt }) => amt);
-  return isLarger && r2(amount + realisedOn(amount, full)) >= total ? full : undefined;
+  return isLarger && r2(amount + realisedOn(amount, full, dateNow())) >= total ? full : undefined;
 }
 
 /** What becomes of an amount: applied to documents, an advance, and the exchange difference. */
@@ -79,7 +83,7 @@ function allocSum(): Html {
   const full = settledInFull();
   const left = full && r2(sum(full, ({ amt }) => amt) - sum(alloc, ({ amt }) => amt));
   return html`
-    ${appliedText(DOC?.kind ?? '', amount, alloc, differenceOf({ id: DOC?.editId, ct: DOC?.ct, amount, alloc }))}
+    ${appliedText(DOC?.kind ?? '', amount, alloc, differenceOf({ id: DOC?.editId, ct: DOC?.ct, date: dateNow(), amount, alloc }))}
     ${
       !!left &&
       html` · ${L('يبقى مفتوحاً: ', 'Left open: ')}${M(left)} <button class="btn sm" type="button" data-a="vfull">

@@ -86,7 +86,7 @@ function editorFields(doc: EditedDocument): Html {
   return html`
     <div class="fgrid">
       ${payeeField(doc)}
-      ${fld(L('التاريخ', 'Date'), inp('v_date', doc.date, { type: 'date' }), '', true)}
+      ${fld(L('التاريخ', 'Date'), inp('v_date', doc.date, { type: 'date', on: 'vdate' }), '', true)}
       ${fld(receipt ? L('إيداع في', 'Deposit to') : L('الدفع من', 'Pay from'), method, '', true)}
       ${party && fld(L('المبلغ', 'Amount'), amount, '', true)}
       ${!receipt && fld(L('رسوم بنكية', 'Bank fee'), inp('v_fee', doc.fee || '', { type: 'number' }))}

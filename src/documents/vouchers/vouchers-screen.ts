@@ -46,6 +46,7 @@ export function install(): void {
     vct: partyChosen,
     valloc: partTyped,
     vamt: amountTyped,
+    vdate: amountTyped,
     vlamt: amountChanged,
   });
   ACT.add(ofVoucher('view'), {

@@ -27,7 +27,7 @@ const partyOf = (id: string | null | undefined): string => (id && contact(id) ? 
 
 /** Settles the documents of the party, if there is one. */
 const routed = (line: Line, suggestion: BankSuggestion): BankSuggestion =>
-  bWithDocs(suggestion, Math.abs(line.amt), documentsFor(line, suggestion.ct ?? ''));
+  bWithDocs(suggestion, line, documentsFor(line, suggestion.ct ?? ''));
 
 const partyKind = ({ amt }: Line): string => (amt > 0 ? 'customer_receipt' : 'supplier_payment');
 

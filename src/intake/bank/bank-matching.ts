@@ -236,12 +236,16 @@ function fromNameOrAmount(text: string, amount: number, side: Side): BankSuggest
 }
 
 /** Applies the amount of a line to the open documents of its party: the preferred one first, then the oldest. */
-export function bWithDocs(suggestion: BankSuggestion, amount: number, open: readonly OpenDocument[]): BankSuggestion {
+export function bWithDocs(
+  suggestion: BankSuggestion,
+  { amt, date }: Readonly<BankLine>,
+  open: readonly OpenDocument[],
+): BankSuggestion {
   const { kind = '', ct, prefer } = suggestion;
   if (!ct || !['customer_receipt', 'supplier_payment'].includes(kind)) return suggestion;
   const isPreferred = ({ document }: OpenDocument): boolean => document.id === prefer;
   const ordered = [...open.filter(isPreferred), ...open.filter((document) => !isPreferred(document))];
-  return { ...suggestion, alloc: [...applyInOrder(ordered, amount)].map(([doc, amt]) => ({ doc, amt })) };
+  return { ...suggestion, alloc: [...applyInOrder(ordered, Math.abs(amt), date)].map(([doc, amt]) => ({ doc, amt })) };
 }
 
 function bSuggest(line: Readonly<BankLine>, context: Context): BankSuggestion | undefined {
@@ -257,7 +261,7 @@ function bSuggest(line: Readonly<BankLine>, context: Context): BankSuggestion | 
     (received ? undefined : fromNarrative(text, amount));
   if (!suggestion) return undefined;
   const open = side.byParty.get(suggestion.ct ?? '') ?? [];
-  const settling = bWithDocs(suggestion, amount, open);
+  const settling = bWithDocs(suggestion, line, open);
   // The next lines find what this one leaves.
   for (const { doc, amt } of settling.alloc ?? []) {
     const paid = open.find(({ document }) => document.id === doc);

@@ -49,17 +49,17 @@ function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<
  * What the voucher of a line applies to documents by the balances of this moment: others may have settled some since the
  * suggestion or the request. Their part goes to the oldest open documents; what the user has left on account stays there.
  */
-function allocationNow({ sug }: Readonly<BankLine>, { ct = '', kind, amount, alloc = [] }: VoucherInput): VoucherAlloc[] {
+function allocationNow({ sug }: Readonly<BankLine>, { ct = '', kind, date, amount, alloc = [] }: VoucherInput): VoucherAlloc[] {
   const open = openDocuments(ct, kind);
   const chosen = new Map(alloc.map(({ doc, amt }) => [doc, amt]));
   const fits = open.filter(({ document, balance }) => (chosen.get(document.id) ?? Infinity) <= balance).length === chosen.size;
-  const onAccount = r2(amount + realisedOn(amount, alloc) - sum(alloc, ({ amt }) => amt));
+  const onAccount = r2(amount + realisedOn(amount, alloc, date) - sum(alloc, ({ amt }) => amt));
   const byUser = sug?.src === 'user';
   if (fits && (byUser || !onAccount)) return alloc;
 
   const isChosen = ({ document }: OpenDocument): boolean => chosen.has(document.id);
   const ordered = [...open.filter(isChosen), ...open.filter((document) => !isChosen(document))];
-  const applied = applyInOrder(ordered, byUser ? r2(amount - onAccount) : amount);
+  const applied = applyInOrder(ordered, byUser ? r2(amount - onAccount) : amount, date);
   return [...applied].map(([doc, amt]) => ({ doc, amt }));
 }
 

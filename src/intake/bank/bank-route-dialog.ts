@@ -44,9 +44,9 @@ const strip = ({ date, desc, amt }: Readonly<BankLine>): Html => html`
   </div>
 `;
 
-const allocSum = ({ amt }: Readonly<BankLine>, draft: BankRouteDraft): Html => {
+const allocSum = ({ date, amt }: Readonly<BankLine>, draft: BankRouteDraft): Html => {
   const [money, alloc] = [Math.abs(amt), partsOf(draft)];
-  return appliedText(amt > 0 ? 'rcpt' : 'pay', money, alloc, realisedOn(money, alloc));
+  return appliedText(amt > 0 ? 'rcpt' : 'pay', money, alloc, realisedOn(money, alloc, date));
 };
 
 function documentsPanel(line: Readonly<BankLine>, open: readonly OpenDocument[], draft: BankRouteDraft): Html {
@@ -235,7 +235,7 @@ export function install(): void {
       if (!draft || kind !== 'change') return;
       const line = openLine();
       draft.ct = field.value;
-      draft.alloc = Object.fromEntries(applyInOrder(documentsFor(line, draft.ct), Math.abs(line.amt)));
+      draft.alloc = Object.fromEntries(applyInOrder(documentsFor(line, draft.ct), Math.abs(line.amt), line.date));
       bEditRender();
     },
     bealloc(field, id) {

@@ -53,7 +53,7 @@ export const partsOf = ({ alloc }: BankRouteDraft): VoucherAlloc[] =>
     .filter((part) => part.amt > 0);
 
 /** The suggestion that the draft stands for. */
-export function routingOf({ amt, sug }: Readonly<BankLine>, draft: BankRouteDraft): BankSuggestion {
+export function routingOf({ date, amt, sug }: Readonly<BankLine>, draft: BankRouteDraft): BankSuggestion {
   const { mode, ct, acc, je } = draft;
   const received = amt > 0;
   const chosen: BankSuggestion = { src: 'user', conf: 1, ...(sug?.src === 'user' && sug.why && { why: sug.why }) };
@@ -65,7 +65,7 @@ export function routingOf({ amt, sug }: Readonly<BankLine>, draft: BankRouteDraf
   if (!ct) fail('اختر الطرف', 'Choose the party');
   const parts = partsOf(draft);
   const money = Math.abs(amt);
-  if (sum(parts, (part) => part.amt) > money + realisedOn(money, parts) + halfUnit())
+  if (sum(parts, (part) => part.amt) > money + realisedOn(money, parts, date) + halfUnit())
     fail('التوزيع أكبر من مبلغ الحركة', 'The allocation exceeds the line amount');
   return { ...chosen, kind: received ? 'customer_receipt' : 'supplier_payment', ct, alloc: parts };
 }

@@ -19,11 +19,11 @@ test('an amount pays the oldest documents first', () => {
     [older.no, 80],
     [later.no, 100],
   ]);
-  expect([...applyInOrder(open, 100.5)]).toEqual([
+  expect([...applyInOrder(open, 100.5, '')]).toEqual([
     [older.id, 80],
     [later.id, 20.5],
   ]);
-  expect([...applyInOrder(open, 50).keys()]).toEqual([older.id]);
+  expect([...applyInOrder(open, 50, '').keys()]).toEqual([older.id]);
 });
 
 test('while a receipt is edited, documents show their balance without it', () => {

@@ -38,12 +38,12 @@ const SHORT = 0.003;
 
 /**
  * How many of the documents, from the first one on, an amount settles as a whole: their balances, or what they are worth at
- * the present rates. When no total is met exactly, the rates of banks may be the reason.
+ * the rates of the date. When no total is met exactly, the rates of banks may be the reason.
  */
-function settledWhole(open: readonly OpenDocument[], amount: number): number {
+function settledWhole(open: readonly OpenDocument[], amount: number, date: string): number {
   let [booked, present, foreign, nearly] = [0, 0, 0, 0];
   for (const [i, { document, balance }] of open.entries()) {
-    const worth = worthOf(balance, document);
+    const worth = worthOf(balance, document, date);
     booked = r2(booked + balance);
     present = r2(present + worth);
     if (isFx(document)) foreign += worth;
@@ -54,16 +54,16 @@ function settledWhole(open: readonly OpenDocument[], amount: number): number {
   return nearly;
 }
 
-/** Applies an amount to open documents in their order: how much each one gets, by its id. */
-export function applyInOrder(documents: readonly OpenDocument[], amount: number): Map<string, number> {
+/** Applies the amount of a date to open documents in their order: how much each one gets, by its id. */
+export function applyInOrder(documents: readonly OpenDocument[], amount: number, date: string): Map<string, number> {
   const open = documents.filter(({ balance }) => balance > 0);
-  const whole = open.slice(0, settledWhole(open, r2(amount)));
+  const whole = open.slice(0, settledWhole(open, r2(amount), date));
   if (whole.length) return new Map(whole.map(({ document, balance }) => [document.id, balance]));
 
   const applied = new Map<string, number>();
   let left = amount;
   for (const { document, balance } of open) {
-    const worth = worthOf(balance, document);
+    const worth = worthOf(balance, document, date);
     const cleared = left < worth ? r2((left / worth) * balance) : balance;
     if (cleared <= 0) break;
     applied.set(document.id, cleared);

@@ -87,7 +87,7 @@ describe('money of the books for documents in another currency', () => {
   ])('%s', (_, rate, amount, left, difference, advance) => {
     S.settings.fx = { at: '', list: [{ code: 'USD', ar: '', en: '', rate, on: !!rate }] };
     const invoices = [invoice(), invoice({ fc: null, date: '2026-06-11', lines: [{ ...line, price: 500, acc: '4101' }] })];
-    const alloc = [...applyInOrder(openDocuments('cust', 'rcpt'), amount)].map(([doc, amt]) => ({ doc, amt }));
+    const alloc = [...applyInOrder(openDocuments('cust', 'rcpt'), amount, '2026-06-20')].map(([doc, amt]) => ({ doc, amt }));
     const input = { kind: 'rcpt', date: '2026-06-20', method: '1102', amount, ct: 'cust', alloc } as const;
     const receipt = postVoucher(input);
     const posted = [left, difference, advance];
@@ -113,6 +113,16 @@ test('what an amount is short of is an exchange difference when the whole balanc
   };
   expect(refusal(() => receipt(740, 375))).toBe('Allocated amounts exceed the voucher amount');
   expect([receipt(743, 375).fxAdj, saleBalance(sold)]).toEqual([7, 0]);
+});
+
+test('a part of an advance is applied at the rate of its date', () => {
+  const past = [{ date: '2026-05-01', rate: 3.8 }];
+  S.settings.fx = { at: '2026-07-10', list: [{ code: 'USD', ar: '', en: '', rate: 4.1, on: true, past }] };
+  invoice();
+  const parts = ['2026-04-20', '2026-06-01', '2026-07-01'].map((date) => [
+    ...applyInOrder(openDocuments('cust', 'rcpt'), 190, date).values(),
+  ]);
+  expect(parts).toEqual([[187.5], [187.5], [173.78]]);
 });
 
 test('an edit that leaves the amounts as they are keeps the exchange difference, whatever the present rate', () => {

@@ -5,7 +5,7 @@ import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { billBalAsOf, saleBalAsOf, settledAsOf } from '../balances/past-balances.ts';
 import { type Books, joined, withSettings } from '../books.ts';
-import { addDays } from '../dates.ts';
+import { addDays, daysBetween } from '../dates.ts';
 import { acc, bill, openBooks, role, sale } from '../lookups.ts';
 import { halfUnit, r2, r4 } from '../money.ts';
 import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
@@ -24,6 +24,8 @@ export interface Currency {
   en: string;
   rate: number;
   on: boolean;
+  /** Earlier rates, each with the last day on which it was saved. */
+  past?: { date: string; rate: number }[];
 }
 
 declare module '../records.ts' {
@@ -43,9 +45,15 @@ export const isFx = (document: WithCurrency | null | undefined): document is { f
 export const fxList = (): Currency[] =>
   (S.settings.fx?.list ?? []).filter((currency) => currency.on !== false && !isOwn(currency.code));
 
-/** The present rate of a currency; 0 when it is switched off. */
-export const fxRate = (code: string): number =>
-  isOwn(code) ? 1 : (fxList().find((currency) => currency.code === code)?.rate ?? 0);
+/** The rate of a currency, now or as it was saved nearest to a date; 0 when the currency is switched off. */
+export function fxRate(code: string, date = ''): number {
+  if (isOwn(code)) return 1;
+  const { rate = 0, past = [] } = fxList().find((currency) => currency.code === code) ?? {};
+  if (!date) return rate;
+  const latest = { date: S.settings.fx?.at || date, rate };
+  const distance = (saved: { date: string }): number => Math.abs(daysBetween(saved.date, date));
+  return past.reduce((nearest, saved) => (distance(saved) < distance(nearest) ? saved : nearest), latest).rate;
+}
 
 /** Converts a price from a document's currency to that of the books, and back. */
 export const bookedPrice = (price: number, rate: number): number => r4(price * rate);
@@ -114,24 +122,24 @@ export function checkSettlement(open: OpenForeign, amount: number, dayRate: numb
     fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
 }
 
-/** What a part of a document's balance is worth at the present rate. */
-export const worthOf = (part: number, document: WithCurrency): number =>
-  isFx(document) ? bookedAmount(part / document.fc.rate, fxRate(document.fc.cur) || document.fc.rate) : part;
+/** What a part of a document's balance is worth at the rate of a date. */
+export const worthOf = (part: number, document: WithCurrency, date: string): number =>
+  isFx(document) ? bookedAmount(part / document.fc.rate, fxRate(document.fc.cur, date) || document.fc.rate) : part;
 
-/** Rates of banks, and present ones that are some days old, are up to one percent off. */
+/** Rates of banks, and saved ones that are some days old, are up to one percent off. */
 export const MARGIN = 0.01;
 
 /**
  * The exchange difference of a voucher in the currency of the books: what it takes off the balances of foreign documents,
  * less the money for them.
  */
-export function realisedOn(amount: number, alloc: readonly VoucherAlloc[]): number {
+export function realisedOn(amount: number, alloc: readonly VoucherAlloc[], date: string): number {
   let [money, cleared, worth] = [amount, 0, 0];
   for (const { doc, amt } of alloc) {
     const document = sale(doc) ?? bill(doc);
     if (isFx(document)) {
       cleared += amt;
-      worth += worthOf(amt, document);
+      worth += worthOf(amt, document, date);
     } else money -= amt;
   }
   if (money >= Math.min(cleared, worth) * (1 - MARGIN) && money <= Math.max(cleared, worth) * (1 + MARGIN))

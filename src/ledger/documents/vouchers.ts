@@ -83,18 +83,22 @@ const isSameAlloc = (alloc: readonly VoucherAlloc[], { alloc: other = [] }: Read
 
 /**
  * The exchange difference that a voucher posts: the one it has, or that of the foreign documents which it settles. An edit
- * keeps the difference while the amounts stay the same, whatever the present rates are.
+ * keeps the difference while the amounts stay the same, whatever rates have been saved since.
  */
 export function differenceOf({
   id,
   ct,
+  date,
   amount,
   alloc = [],
   fxAdj,
-}: { id?: string | null | undefined; ct?: string | undefined } & Pick<VoucherInput, 'amount' | 'alloc' | 'fxAdj'>): number {
+}: { id?: string | null | undefined; ct?: string | undefined } & Pick<
+  VoucherInput,
+  'date' | 'amount' | 'alloc' | 'fxAdj'
+>): number {
   const edited = voucher(id ?? '');
   if (fxAdj === undefined && edited?.amount === amount && isSameAlloc(alloc, edited)) return edited.fxAdj ?? 0;
-  return r2(Number(fxAdj ?? (ct ? realisedOn(amount, alloc) : 0)) || 0);
+  return r2(Number(fxAdj ?? (ct ? realisedOn(amount, alloc, date) : 0)) || 0);
 }
 
 /** Posts a receipt or a payment. Unknown fields are stored with it. */

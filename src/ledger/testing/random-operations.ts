@@ -80,7 +80,7 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     const ct = random() < 0.7 ? (kind === 'rcpt' ? 'cust' : 'sup') : '';
     const amount = money();
     const open = openDocuments(ct, kind).slice(0, upTo(3));
-    const inOrder = [...applyInOrder(open, amount)].map(([doc, amt]) => ({ doc, amt }));
+    const inOrder = [...applyInOrder(open, amount, '')].map(([doc, amt]) => ({ doc, amt }));
     const alloc = random() < 0.5 ? inOrder : open.map(({ document }) => ({ doc: document.id, amt: money() / 4 }));
     const lines = ct ? undefined : some(() => ({ acc: account(), amt: money() }));
     return {
