@@ -29,7 +29,7 @@ export async function inSlices<R>(work: Generator<void, R>, before?: () => unkno
 }
 
 /** Longer, because each slice repeats the changes of those before it. */
-const CHANGE_SLICE_MS = 80;
+const CHANGE_SLICE_MS = 50;
 /** How often a change starts in slices. After that, it runs at once. */
 const MOST_STARTS = 3;
 

@@ -221,6 +221,7 @@ export const itemsImport = importTemplate<NewItem>({
     }
     const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
     for (const [wh, lines] of linesByWarehouse) {
+      yield;
       checkDate(date);
       const stock: StockInput = { kind: 'adj', date, wh, lines, adjAcc: role('opening'), memo, opening: true };
       gate('stockDocs', stock, memo, () => postStockDoc(stock));

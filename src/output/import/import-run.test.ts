@@ -1,5 +1,6 @@
-import { beforeEach, expect, test } from 'vitest';
-import { atomic } from '../../kernel/atomic.ts';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { atomic, recorded } from '../../kernel/atomic.ts';
+import { seeded, setRandom } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { nm } from '../../kernel/texts.ts';
@@ -290,4 +291,39 @@ test('an error in one row undoes the whole import, including used numbers', () =
   );
   as('auditor');
   expect(refusal(() => run(file('openinv', rows)))).toContain('You do not have permission for this action');
+});
+
+const FILES: readonly [kind: string, text: string][] = [
+  ['customers', `${CUSTOMERS}C-030,New,,\nC-031,Other,,`],
+  ['items', `${ITEMS}A,A,,,10,2,\nB,B,,,4,1.5,WH-02`],
+  ['openinv', `${INVOICES}customer,C-030,1,2026-01-05,,100\nsupplier,S-001,2,2026-01-05,,40\ncustomer,C-030,3,2026-01-06,,7`],
+  ['orders', `${ORDERS}1,2026-06-01,Omar,0550001202,115,\n2,2026-06-02,Omar,0550001202,23,`],
+  ['ob', `${BALANCES}1102,500,`],
+];
+
+test('an import in slices, between which the books are read, stores the same as one without', () => {
+  onTestFinished(() => setRandom());
+  const books = structuredClone(S);
+  const stored = (run: (steps: Generator<void, number>) => void): unknown => {
+    openCompany((d) => Object.assign(d, structuredClone(books)));
+    setRandom(seeded(1));
+    for (const [kind, text] of FILES) run(impRun(file(kind, text)));
+    return structuredClone(S);
+  };
+  const atOnce = stored((steps) => atomic(() => completed(steps)));
+  const inSlices = stored((steps) => {
+    const before = structuredClone(S);
+    let redo = (): void => {};
+    for (let done: boolean | undefined; !done; ) {
+      const slice = recorded(() => {
+        redo();
+        return steps.next().done;
+      });
+      ({ redo, result: done } = slice);
+      expect(checkBooks(S)).toEqual([]);
+      expect(S).toEqual(before);
+    }
+    atomic(redo);
+  });
+  expect(inSlices).toEqual(atOnce);
 });
