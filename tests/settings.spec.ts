@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { gzipSync } from 'node:zlib';
 import { expect, test } from '@playwright/test';
 import { openBooks } from './books.ts';
 import { pressNext, typeText } from './steps.ts';
@@ -20,7 +21,7 @@ test('changing the country changes currency, decimals, taxes and social insuranc
 });
 
 test('a backup restores its books; starting over and demo data leave users and roles unchanged', async ({ page }) => {
-  const restore = async (file: string) => {
+  const restore = async (file: string | { name: string; mimeType: string; buffer: Buffer }) => {
     await page.getByLabel('Backup file').setInputFiles(file);
     await page.getByRole('button', { name: 'Restore' }).click();
   };
@@ -52,7 +53,10 @@ test('a backup restores its books; starting over and demo data leave users and r
   await page.getByRole('button', { name: 'Data & backup' }).click();
   await restore('package.json');
   await expect(page.getByRole('alert')).toHaveText('Not a valid Tarqel backup file');
-  await restore(file);
+  const packed = { name: 'backup.json.gz', mimeType: 'application/gzip', buffer: gzipSync(readFileSync(file)) };
+  await restore({ ...packed, buffer: packed.buffer.subarray(0, -100) });
+  await expect(page.getByRole('alert')).toHaveText('Not a valid Tarqel backup file');
+  await restore(packed);
   await expect(page.getByRole('status')).toHaveText('Restored into the current company');
   expect((await stored('tarqel.company.C1')).contacts).toHaveLength(1);
 

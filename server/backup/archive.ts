@@ -4,7 +4,7 @@ import { pipeline as pipe, Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip, createGzip } from 'node:zlib';
 import type { BackupInfo } from '../../src/cloud/contract.ts';
-import { type Piece, piecesOf } from '../base/json-stream.ts';
+import { type Piece, piecesOf } from '../../src/kernel/json-stream.ts';
 import { isList } from '../books/record-rows.ts';
 import { ITSELF } from '../books/stored-books.ts';
 import type { Queries } from '../database/database.ts';

@@ -7,10 +7,11 @@ test('a backup holds the books without what signs people in', async () => {
     const secrets = { salt: 'secret', hash: 'secret', recSalt: 'secret', recHash: 'secret', recAt: 'secret' };
     d.users = [{ id: 'u1', username: 'layan', ar: '', en: '', email: '', role: 'admin', ...secrets }];
   });
-  const text = await (await backupFile()).text();
+  const file = await backupFile();
+  const text = await file.text();
   expect(text).toBe(JSON.stringify(JSON.parse(text)));
   expect(text).not.toContain('secret');
-  const found = await companyIn(`\uFEFF${text}`);
+  const found = await companyIn(file);
   expect(found).toMatchObject({ contacts: [{ id: 'cust' }, { id: 'sup' }], users: [{ username: 'layan' }] });
 });
 
@@ -24,8 +25,9 @@ test('a file without books is refused, one that lacks parts is completed', async
     '{"v":2,"accounts":[]}',
     '{"v":2,"accounts":[],"entries":[{"status":"posted"}]}',
   ];
-  for (const text of broken) expect([text, await companyIn(text)]).toEqual([text, undefined]);
-  const found = await companyIn(JSON.stringify({ v: 2, accounts, entries: [], settings: { currency: 'AED' }, later: [1] }));
+  for (const text of broken) expect([text, await companyIn(new Blob([text]))]).toEqual([text, undefined]);
+  const file = JSON.stringify({ v: 2, accounts, entries: [], settings: { currency: 'AED' }, later: [1] });
+  const found = await companyIn(new Blob([file]));
   expect(found).toMatchObject({ sales: [], seq: {}, later: [1], settings: { currency: 'AED', company: { country: 'SA' } } });
   expect(found?.settings.taxes).toHaveLength(6);
 });

@@ -1,8 +1,9 @@
 import { nowISO } from '../../kernel/clock.ts';
 import { type Html, html } from '../../kernel/html.ts';
+import { piecesOf } from '../../kernel/json-stream.ts';
 import { operation, optional } from '../../kernel/operation.ts';
 import { CO_ID, type CompanyData, S, setS, UI } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { todayISO } from '../../ledger/dates.ts';
@@ -15,9 +16,8 @@ import { attempt, finish } from '../guard.ts';
 import { ico } from '../icons.ts';
 import { showWaiting, toast } from '../messages.ts';
 import { ACT } from '../registries.ts';
-import { inSlices } from '../slices.ts';
+import { inSlices, pause } from '../slices.ts';
 import { exportText } from './export-text.ts';
-import { parseLong } from './long-json.ts';
 import { addSection, button, hint, row } from './settings.ts';
 
 /** Backup, restore and reset of a company's books. */
@@ -61,7 +61,7 @@ const restorePanel = (): Html =>
           class="in"
           type="file"
           id="restorefile"
-          accept="application/json"
+          accept=".json,.gz"
           aria-label="${L('ملف النسخة الاحتياطية', 'Backup file')}"
         >
         ${button('restore', L('استعادة', 'Restore'))}
@@ -180,11 +180,45 @@ export async function backupFile(): Promise<Blob> {
   return new Blob([...parts, text], { type: 'application/json' });
 }
 
+/** The largest backup in bytes. The server takes no larger books. */
+const LARGEST = 500e6;
+
+/** The file, or what a compressed one holds: nothing if it is damaged. */
+async function unpacked(file: Blob): Promise<Blob> {
+  const start = await file
+    .slice(0, 2)
+    .arrayBuffer()
+    .catch(() => new ArrayBuffer());
+  if (new Uint8Array(start).join() !== '31,139') return file;
+  // Safari can unpack since 16.4.
+  if (!('DecompressionStream' in globalThis))
+    fail('هذا المتصفح لا يفك ضغط الملف. فك ضغطه أولاً', 'This browser cannot unpack the file. Unpack it first');
+  return new Response(file.stream().pipeThrough(new DecompressionStream('gzip'))).blob().catch(() => new Blob());
+}
+
+async function* chunksOf(file: Blob): AsyncGenerator<Uint8Array> {
+  for (let at = 0; at < file.size; at += PART) yield new Uint8Array(await file.slice(at, at + PART).arrayBuffer());
+}
+
+/** Reads a document piece by piece, between which the page answers. */
+async function readDocument(file: Blob): Promise<object> {
+  const members = new Map<string | undefined, unknown>();
+  const isOpened = ({ length }: readonly string[], isList: boolean): boolean => length === (isList ? 1 : 0);
+  for await (const { path, value } of piecesOf(chunksOf(file), isOpened)) {
+    const [name] = path;
+    const list = members.get(name);
+    if (Array.isArray(list)) for (const record of value as unknown[]) list.push(record);
+    else members.set(name, value);
+    await pause();
+  }
+  return Object.fromEntries(members);
+}
+
 /** The company in a backup file, upgraded to the current format; undefined when the file isn't a backup. */
-export async function companyIn(text: string): Promise<CompanyData | undefined> {
+export async function companyIn(file: Blob): Promise<CompanyData | undefined> {
   try {
-    const stored = (await inSlices(parseLong(text.replace(/^\uFEFF/, '')))) as CompanyData | null;
-    if (stored?.v !== 2 || !Array.isArray(stored.accounts) || !Array.isArray(stored.entries)) return undefined;
+    const stored = (await readDocument(file)) as CompanyData;
+    if (stored.v !== 2 || !Array.isArray(stored.accounts) || !Array.isArray(stored.entries)) return undefined;
     const empty = emptyCompany();
     const settings = { ...empty.settings, ...stored.settings };
     settings.company = { ...empty.settings.company, ...stored.settings?.company };
@@ -197,21 +231,19 @@ export async function companyIn(text: string): Promise<CompanyData | undefined> 
   }
 }
 
-/** The largest backup file in bytes. The server takes no larger books, and browsers can't read much longer texts. */
-const LARGEST = 500e6;
-
 async function restore(sure: boolean): Promise<void> {
   const file = (document.getElementById('restorefile') as HTMLInputElement | null)?.files?.[0];
   if (!file) {
     toast(L('اختر ملفاً أولاً', 'Choose a file first'), true);
     return;
   }
-  if (file.size > LARGEST) {
+  const company = CO_ID;
+  const content = await unpacked(file);
+  if (content.size > LARGEST) {
     toast(L('الملف أكبر من 500 ميجا', 'The file is larger than 500 MB'), true);
     return;
   }
-  const company = CO_ID;
-  const backup = await companyIn(await file.text().catch(() => ''));
+  const backup = await companyIn(content);
   if (company !== CO_ID) return;
   if (!backup) {
     toast(L('الملف غير صالح أو ليس نسخة من ترقل', 'Not a valid Tarqel backup file'), true);

@@ -24,7 +24,7 @@ test.each([
   [65_536, undefined],
   [65_536, 2],
 ])('a document in chunks of %i bytes comes in pieces, indented by %s', async (chunk, indent) => {
-  const pieces = await read(JSON.stringify(document, null, indent), chunk);
+  const pieces = await read(`\uFEFF${JSON.stringify(document, null, indent)}`, chunk);
   const parts = pieces.filter(([path]) => path === 'books.one.long').map(([, value]) => value as unknown[]);
   expect(parts.length).toBeGreaterThan(1);
   expect(parts.flat()).toEqual(long);

@@ -15,13 +15,17 @@ const [QUOTE, BACKSLASH, COMMA, COLON] = [0x22, 0x5c, 0x2c, 0x3a];
 const BRACE = 0x20;
 const [LIST, LIST_END, OBJECT, OBJECT_END] = [0x5b, 0x5d, 0x7b, 0x7d];
 
+/** Some programs begin a text with these bytes. */
+const MARK = [0xef, 0xbb, 0xbf];
+
 const isSpace = (byte: number): boolean => byte === 0x20 || (byte >= 0x09 && byte <= 0x0d);
 
 /** A stream of bytes and the position in it. */
 class Source {
   /** The bytes after the position that have been read so far. */
-  #bytes = Buffer.alloc(0);
+  #bytes = new Uint8Array();
   readonly #chunks: AsyncIterator<Uint8Array>;
+  readonly #decoder = new TextDecoder();
   constructor(chunks: AsyncIterable<Uint8Array>) {
     this.#chunks = chunks[Symbol.asyncIterator]();
   }
@@ -29,7 +33,10 @@ class Source {
   async #readMore(): Promise<void> {
     const { done, value } = await this.#chunks.next();
     if (done) throw new SyntaxError('The document is incomplete');
-    this.#bytes = Buffer.concat([this.#bytes, value]);
+    const bytes = new Uint8Array(this.#bytes.length + value.length);
+    bytes.set(this.#bytes);
+    bytes.set(value, this.#bytes.length);
+    this.#bytes = bytes;
   }
 
   /** Moves to the next byte that isn't white space and returns it. */
@@ -75,7 +82,7 @@ class Source {
       else if ((byte | BRACE) === OBJECT) depth++;
       else if (depth) depth -= Number((byte | BRACE) === OBJECT_END);
       else if ((byte | BRACE) === OBJECT_END || byte === COLON || (byte === COMMA && at >= least)) {
-        const text = this.#bytes.toString('utf8', 0, at);
+        const text = this.#decoder.decode(this.#bytes.subarray(0, at));
         this.#bytes = this.#bytes.subarray(at);
         return text;
       }
@@ -83,16 +90,16 @@ class Source {
   }
 }
 
-type IsOpened = (path: readonly string[]) => boolean;
+type IsOpened = (path: readonly string[], isList: boolean) => boolean;
 
 async function* piecesAt(source: Source, path: readonly string[], isOpened: IsOpened): AsyncGenerator<Piece> {
   const first = await source.next();
-  if (first === LIST && isOpened(path)) {
+  if (first === LIST && isOpened(path, true)) {
     await source.expect(LIST);
     do yield { path, value: JSON.parse(`[${await source.text(PIECE)}]`) };
     while (await source.skip(COMMA));
     await source.expect(LIST_END);
-  } else if (first === OBJECT && isOpened(path)) {
+  } else if (first === OBJECT && isOpened(path, false)) {
     await source.expect(OBJECT);
     if (await source.skip(OBJECT_END)) return yield { path, value: {} };
     do {
@@ -107,6 +114,7 @@ async function* piecesAt(source: Source, path: readonly string[], isOpened: IsOp
 /** Reads a document. Objects and lists come in pieces if `isOpened` says so for their path, otherwise as one value. */
 export async function* piecesOf(document: AsyncIterable<Uint8Array>, isOpened: IsOpened): AsyncGenerator<Piece> {
   const source = new Source(document);
+  for (const byte of MARK) await source.skip(byte);
   yield* piecesAt(source, [], isOpened);
   await source.end();
 }
