@@ -1,9 +1,16 @@
 import { expect, test } from 'vitest';
-import { rehearse } from '../../kernel/atomic.ts';
+import { atomic, keep, rehearse } from '../../kernel/atomic.ts';
 import { readingOnce } from '../../kernel/read-once.ts';
-import { S } from '../../kernel/state.ts';
-import { openCompany, post } from '../testing/testing.ts';
-import { bal, balMaps } from './balances.ts';
+import { S, setS } from '../../kernel/state.ts';
+import { fail } from '../../kernel/texts.ts';
+import { issueSale, saveSale } from '../documents/sales.ts';
+import { acc } from '../lookups.ts';
+import { deleteDraft, normLines, postDraft, saveJournalDraft } from '../posting/posting.ts';
+import type { Account, JournalEntry, Project } from '../records.ts';
+import { openCompany, post, refusal, TODAY } from '../testing/testing.ts';
+import { bal, balMap, balMaps, contactBals } from './balances.ts';
+import { openInvoices } from './past-balances.ts';
+import { projectMap } from './projects.ts';
 
 /** Sales of 1, 2, 4 … on these days. */
 const DAYS = ['2025-12-31', '2026-01-01', '2026-01-15', '2026-01-31', '2026-02-01', '2026-02-28', '2026-03-01'];
@@ -40,4 +47,36 @@ test('a screen that reads the journal once sees what a preview posts, and that i
   });
   expect(seen).toEqual([127, 1127, 127]);
   expect(S.entries).toHaveLength(DAYS.length);
+});
+
+const figures = () => [balMap(), balMap({ cc: 'HQ' }), projectMap(), contactBals(), openInvoices()];
+
+const someDraft = (): string => S.entries.find(({ status }) => status === 'draft')?.id ?? '';
+const sell = () =>
+  saveSale({ ct: 'cust', date: TODAY, proj: 'P1', lines: [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }] });
+
+test.each<[what: string, change: () => unknown]>([
+  ['an entry was posted', () => post('2026-03-02', '1101', '4101', 1000)],
+  ['a draft was posted', () => postDraft(someDraft())],
+  ['a draft was deleted', () => deleteDraft(someDraft())],
+  ['an invoice was issued', () => issueSale(sell().id)],
+  ['an operation was refused', () => refusal(() => atomic(() => [issueSale(sell().id), fail('', '')]))],
+  ['a project got another cost centre', () => Object.assign(keep(S.projects[0] as Project), { cc: 'SHOP' })],
+  ['an account got another type', () => Object.assign(keep(acc('4101') as Account), { type: 'expense' })],
+  ['a colleague has posted', () => setS({ ...S, entries: [...S.entries, { ...(S.entries[0] as JournalEntry), id: 'x' }] })],
+  ['another company was opened', openMonths],
+])('a screen has the present figures after %s', (_, change) => {
+  openMonths();
+  Object.assign(S.projects[0] as Project, { cc: 'HQ' });
+  issueSale(sell().id);
+  saveJournalDraft({
+    date: TODAY,
+    lines: normLines([
+      { acc: '5202', dr: 9 },
+      { acc: '1101', cr: 9 },
+    ]),
+  });
+  readingOnce(figures);
+  change();
+  expect(readingOnce(figures)).toEqual(figures());
 });
