@@ -267,8 +267,8 @@ const fileAs = (said: Partial<ApprovalRequest>) => () => {
   gate('vouchers', record, 'x', () => postVoucher(record));
   Object.assign(S.requests.at(-1) as ApprovalRequest, said);
 };
-/** Takes the value of one pipe out of the books, but no pipe. */
 const paid = () => S.vouchers.find(({ kind }) => kind === 'pay') as Voucher;
+/** Takes the value of one pipe out of the books, but no pipe. */
 const writeOffValue = () => {
   const { id, lines } = postStockDoc(adjustment(-1));
   for (const record of [lines[0], S.moves.find(({ doc }) => doc === id)]) Object.assign(record as object, { qty: 0 });
@@ -306,7 +306,6 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['admin', 'an own payment of 50,000', () => postVoucher(payment(50_000)), UNAPPROVED],
   ['hr', 'the payroll that waits for the finance manager', () => postPayroll(S.payrolls.at(-1)?.id ?? ''), WAITING],
 
-
   // As if no rule covered it
   [
     'accountant',
@@ -320,6 +319,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     () => Object.assign(postVoucher(payment(60_000, { ct: '', lines: [{ acc: '3102', amt: 60_000 }] })), { opening: true }),
     UNAPPROVED,
   ],
+  ['cfo', 'an own journal entry called an opening balance', callOpening(''), UNAPPROVED],
+  ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
   ['store', 'a write-off for no production order', () => postStockDoc(adjustment(-9, { mfg: 'x' })), UNAPPROVED],
   ['store', 'the value of goods in stock', writeOffValue, UNAPPROVED],
@@ -332,15 +333,12 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     () => postVoucher({ ...payment(20_000, { loan: 'x', counterAcc: '5202' }), ct: '' }),
     UNAPPROVED,
   ],
-
   [
     'hr',
     'an advance of 20,000',
     () => payOutLoan(newLoan(S.employees[0] as Employee, 20_000, 5, '2026-08').id, '1102', date),
     UNAPPROVED,
   ],
-  ['hr', 'an advance that nobody has paid', () => Object.assign(newLoan(S.employees[0] as Employee, 900, 5, '2026-08'), { disb: 'x' }), "can only be paid to the employee's advance account"],
-  ['hr', 'an advance that pays an expense', advanceTo('5202'), "can only be paid to the employee's advance account"],
 
   // Requests
   ['cfo', 'the approved payment with another amount', approveOther({ amount: 90_000 }), OTHER],
@@ -367,12 +365,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'the end of the invoice that waits', () => S.sales.splice(S.sales.indexOf(waiting()), 1), NO_RIGHT],
   ['cfo', 'the end of the invoice that waits', () => S.sales.splice(S.sales.indexOf(waiting()), 1), WAITING],
 
-  ['bookkeeper', 'the right to approve what she asks for', () => Object.assign(S.settings, { allowAdminSelf: true }), NO_RIGHT],
-
-  ['cfo', 'an own journal entry called an opening balance', callOpening(''), UNAPPROVED],
-  ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],
-
   // Past the rights of the role
+  ['bookkeeper', 'the right to approve what she asks for', () => Object.assign(S.settings, { allowAdminSelf: true }), NO_RIGHT],
   ['sales', 'a customer who becomes a supplier', () => Object.assign(S.contacts[0] as Contact, { kind: 'supplier' }), NO_RIGHT],
   ['sales', 'a sales order that becomes a purchase order', () => Object.assign(S.orders[0] as Order, { kind: 'po', ct: 'sup' }), NO_RIGHT],
   ['store', 'a purchase order', () => saveOrder({ kind: 'po', ct: 'sup', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] }), NO_RIGHT],
@@ -407,8 +401,11 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a month of prepaid rent that nobody has posted', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), NO_RIGHT],
   ['hr', 'a reminder to a customer', () => S.reminders.push({ id: 'x', ct: 'cust', kind: 'rem', at: '', by: 'hr', via: 'wa' }), NO_RIGHT],
 
+  // Documents without the right entry
   ['accountant', 'an invoice with the entry of another one', () => S.sales.push({ ...(S.sales[0] as Sale), id: 'x', no: 'INV-9' }), 'Document INV-9 has no entry'],
   ['accountant', 'an asset with the entry of another one', () => S.assets.push({ ...(S.assets[1] as FixedAsset), id: 'x', code: 'FA-9' }), 'Document FA-9 has no entry'],
+  ['hr', 'an advance that nobody has paid', () => Object.assign(newLoan(S.employees[0] as Employee, 900, 5, '2026-08'), { disb: 'x' }), "can only be paid to the employee's advance account"],
+  ['hr', 'an advance that pays an expense', advanceTo('5202'), "can only be paid to the employee's advance account"],
 
   // What is posted already
   ['cfo', 'an asset that is sold and still there', () => Object.assign(sold(), { status: 'active' }), 'has no entry'],
@@ -431,6 +428,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['admin', 'another life of an asset that is paid', () => Object.assign(S.assets[0] as object, { life: 6 }), LASTING],
   ['accountant', 'another amount on the bank statement', () => Object.assign(S.bankLines[0] as object, { amt: 5 }), LASTING],
 
+  // Unsound data
   ['sales', 'a customer with a name of 200,000 letters', () => S.contacts.push({ id: 'x', kind: 'customer', code: 'x', ar: 'x'.repeat(200_000), en: 'x' }), 'One of the texts is longer than 100,000 characters'],
   ['admin', 'a member with an invented name', () => Object.assign(S, { notes: 'x' }), INVALID],
 ])('%s uploads %s', async (who, _, work, refusal) => {
