@@ -1,5 +1,6 @@
 import { type DatedStep, day, inBooks, runDated } from '../src/assistant/demo-company/demo-books.rules.ts';
 import { type CompanyData, OWNER, PLAT, type PlatformOwner, type PlatformStore, setOWNER, setPLAT } from '../src/kernel/state.ts';
+import { completed } from '../src/kernel/steps.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
 import { addDays, addMonths, todayISO } from '../src/ledger/dates.ts';
 import { bTotals, type SubscriptionInvoice } from '../src/platform/billing/billing.rules.ts';
@@ -67,7 +68,7 @@ export function billSubscribers(platform: PlatformStore, owner: PlatformOwner, s
     Object.assign(keepBIL().seller, OPERATOR);
     runDated(subscribers.flatMap((subscriber) => billing(platform, subscriber)));
     inBooks(books, () => {
-      const { months, errs } = postPending();
+      const { months, errs } = completed(postPending());
       if (errs.length) throw new Error(errs.join('\n'));
       writeMarks(missingMarks(months));
     });

@@ -6,8 +6,8 @@ const SLICE_MS = 12;
 /** Lets the page answer. */
 export const pause = (): Promise<void> => new Promise((resume) => setTimeout(resume));
 
-/** Runs the next steps, at least one. */
-function advance<R>(work: Generator<void, R>, ms: number): IteratorResult<void, R> {
+/** Runs the next steps for some time, at least one. */
+export function advance<R>(work: Generator<void, R>, ms: number): IteratorResult<void, R> {
   const end = performance.now() + ms;
   for (;;) {
     const step = work.next();

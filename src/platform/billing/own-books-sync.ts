@@ -9,7 +9,7 @@ import type { CompanyData } from '../../ledger/records.ts';
 import { openReport } from '../../reports/catalogue.ts';
 import { go } from '../../shell/frame.ts';
 import { toast } from '../../shell/messages.ts';
-import { pause } from '../../shell/slices.ts';
+import { advance, pause } from '../../shell/slices.ts';
 import { newBooks } from '../../tenancy/companies.ts';
 import { EDITION } from '../../tenancy/edition.ts';
 import { pAudit, storedForm } from '../../tenancy/stores.ts';
@@ -17,7 +17,7 @@ import { activeAdmin, openAsSupport } from '../../tenancy/support.ts';
 import { subscriber } from '../subscribers.ts';
 import { BIL, billCur, keepBIL } from './billing.ts';
 import { booksLink, withBooks } from './own-books.ts';
-import { missingMarks, NOTHING, type Posted, postPending, writeMarks } from './postings.ts';
+import { missingMarks, type Posted, postPending, writeMarks } from './postings.ts';
 
 /** Keeps the operator's own books in step with the billing of subscribers. */
 
@@ -43,18 +43,23 @@ async function inFullBooks<T>(run: () => T): Promise<T | undefined> {
   return withBooks(run);
 }
 
-/** How many documents are posted or marked before the page gets its turn. */
-const AT_ONCE = 250;
+/** Longer than other slices: for each of them, the books are opened and saved. */
+const SLICE_MS = 100;
 
-/** Posts everything pending, a part at a time. */
+/** Posts everything pending, in slices. */
 async function postAll(): Promise<Posted> {
-  let posted = (await inFullBooks(() => postPending(NOTHING, AT_ONCE))) ?? NOTHING;
-  while (posted.more) {
+  const work = postPending();
+  const postSome = (): IteratorResult<void, Posted> => advance(work, SLICE_MS);
+  let step = await inFullBooks(postSome);
+  while (step && !step.done) {
     await pause();
-    posted = withBooks(() => postPending(posted, AT_ONCE)) ?? NOTHING;
+    step = withBooks(postSome);
   }
-  return posted;
+  return step?.value ?? { n: 0, months: [], errs: [] };
 }
+
+/** How many records are marked before the page gets its turn. */
+const AT_ONCE = 250;
 
 /**
  * Posts everything pending in the operator's books. The billing records are marked only when the books are stored: if

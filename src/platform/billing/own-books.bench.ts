@@ -1,11 +1,12 @@
 import { setP, setPLAT, setS } from '../../kernel/state.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import '../../ledger/rules/rules.ts';
+import { advance } from '../../shell/slices.ts';
 import { bigPlatform } from './big-platform.ts';
-import { NOTHING, type Posted, postPending } from './postings.ts';
+import { postPending } from './postings.ts';
 import { billedInvoices, bMonths, platMetrics, topSubscribers } from './revenue-figures.ts';
 
-const AT_ONCE = 250;
+const SLICE_MS = 100;
 
 /** The figures of the revenue tab: the fastest of some runs. */
 function revenueTab(): number {
@@ -30,13 +31,15 @@ export default function measure(): Record<string, number> {
   const revenue = revenueTab();
   setS(emptyCompany());
   const parts: number[] = [];
-  let posted: Posted = NOTHING;
+  const work = postPending();
+  let step: ReturnType<typeof work.next>;
   do {
     const start = performance.now();
-    posted = postPending(posted, AT_ONCE);
+    step = advance(work, SLICE_MS);
     parts.push(performance.now() - start);
-  } while (posted.more);
-  if (posted.errs.length || posted.n < 48_000) throw new Error(`Not everything was posted: ${posted.errs[0]}`);
+  } while (!step.done);
+  const { n, errs } = step.value;
+  if (errs.length || n < 48_000) throw new Error(`Not everything was posted: ${errs[0]}`);
   const ownBooks = Math.round(parts.reduce((sum, part) => sum + part));
   return { revenueTab: revenue, ownBooks, ownBooksHold: Math.round(Math.max(...parts)) };
 }

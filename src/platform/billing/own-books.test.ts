@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
 import { CURU, PLAT, S, type TenantRecord } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { role } from '../../ledger/lookups.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
@@ -18,7 +19,7 @@ import {
 } from './billing.ts';
 import { withBooks } from './own-books.ts';
 import { createBooks, syncBooks } from './own-books-sync.ts';
-import { NOTHING, postPending } from './postings.ts';
+import { postPending } from './postings.ts';
 
 vi.mock('../../shell/messages.ts');
 
@@ -114,22 +115,22 @@ test('a document that is refused leaves no draft, is named, and is posted later'
   expect(locked.bk?.no).toBe('INV-00002');
 });
 
-test('posting in parts gets everything done, and tries what fails once', () => {
+test('posting can be interrupted, and tries what fails once', () => {
   const locked = issue({ date: '2026-01-01' });
   issue({ date: '2026-07-01' });
   pay(1000);
-  const posted = withBooks(() => {
+  withBooks(() => {
     S.settings.lockDate = '2026-05-31';
-    let part = postPending(NOTHING, 1);
-    while (part.more) part = postPending(part, 1);
-    return part;
   });
+  const work = postPending();
+  let step = withBooks(() => work.next());
+  while (!step?.done) step = withBooks(() => work.next());
   // The other invoice, the receipt, and the revenue of the months before the invoice.
-  expect([posted?.n, posted?.errs]).toEqual([
+  expect([step.value.n, step.value.errs]).toEqual([
     3,
     [`${locked.no}: The period is locked through 2026-05-31. Cannot post on 2026-01-01`],
   ]);
-  expect(withBooks(() => postPending().n)).toBe(0);
+  expect(withBooks(() => completed(postPending()).n)).toBe(0);
 });
 
 test('an invoice without an amount is not posted, nor reported as a failure', async () => {
@@ -153,7 +154,8 @@ test.each([
   issue();
   await syncBooks();
   happen();
-  expect(withBooks(() => refusedAfter(postPending, postPending))).toEqual(['subscription billing']);
+  const post = (): unknown => completed(postPending());
+  expect(withBooks(() => refusedAfter(post, post))).toEqual(['subscription billing']);
 });
 
 test('a month is recognised when it is over', async () => {

@@ -33,15 +33,7 @@ export interface Posted {
   months: string[];
   /** One text for each failure. */
   errs: string[];
-  /** The names of what has failed. */
-  failed: ReadonlySet<string>;
-  /** Whether there is more to post, see `postPending`. */
-  more: boolean;
-  /** The kinds of documents that are done. */
-  done: number;
 }
-
-export const NOTHING: Posted = { n: 0, months: [], errs: [], failed: new Set(), more: false, done: 0 };
 
 const salesFor = groupedBy(({ subInvoice }: Readonly<Sale>) => (subInvoice ? [subInvoice] : []));
 const vouchersFor = groupedBy(({ subReceipt }: Readonly<Voucher>) => (subReceipt ? [subReceipt] : []));
@@ -151,97 +143,73 @@ function closedMonths(today: string): string[] {
   return first ? monthsBetween(first, ymAdd(ymOf(today), -1)) : [];
 }
 
-/** Runs a posting of so many parts. Returns whether it succeeded; a failure is reported under the name. */
-type Attempt = (name: string, post: () => void, parts?: number) => boolean;
+/** A posting with the name under which a failure is reported. */
+type Pending = readonly [name: string, post: () => unknown];
 
-function cancelReceipts(attempt: Attempt, today: string): void {
+function* receiptsToCancel(today: string): Generator<Pending> {
   for (const payment of BIL().payments) {
     const voucher = payment.void && voucherFor(payment);
-    if (voucher && voucher.status === 'posted') attempt(payment.no, () => cancelVoucher(voucher.id, payment.voidAt ?? today));
+    if (voucher && voucher.status === 'posted') yield [payment.no, () => cancelVoucher(voucher.id, payment.voidAt ?? today)];
   }
 }
 
-function postInvoices(attempt: Attempt): void {
-  const pending = BIL().invoices.filter((invoice) => invoice.status !== 'void' && !saleFor(invoice));
+function* invoicesToPost(): Generator<Pending> {
   // An invoice without an amount, such as one with a discount of 100 percent, has nothing to post.
-  for (const invoice of pending) if (bTotals(invoice).total > 0) attempt(invoice.no, () => postInvoice(invoice));
+  for (const invoice of BIL().invoices)
+    if (invoice.status !== 'void' && !saleFor(invoice) && bTotals(invoice).total > 0)
+      yield [invoice.no, () => postInvoice(invoice)];
 }
 
-function creditInvoices(attempt: Attempt): void {
+function* invoicesToCredit(): Generator<Pending> {
   for (const invoice of BIL().invoices) {
     const sale = invoice.status === 'void' && saleFor(invoice);
-    if (sale && !saleFor(invoice, 'cn')) attempt(invoice.no, () => creditInvoice(invoice, sale));
+    if (sale && !saleFor(invoice, 'cn')) yield [invoice.no, () => creditInvoice(invoice, sale)];
   }
 }
 
-function postReceipts(attempt: Attempt): void {
-  for (const payment of BIL().payments)
-    if (!payment.void && !voucherFor(payment)) attempt(payment.no, () => postReceipt(payment));
-}
-
-const postedInvoices = (): SubscriptionInvoice[] =>
-  BIL().invoices.filter((invoice) => invoice.status !== 'void' && saleFor(invoice));
-
-/** Posts the revenue of each closed month. Returns the months that are done; after a failure, the later ones have to wait. */
-function recogniseMonths(attempt: Attempt, invoices: readonly SubscriptionInvoice[], today: string): string[] {
-  let recognised: Recognised | undefined;
-  const revenueOf = (month: string, end: string): RecognisedRevenue[] => {
-    recognised ??= recognisedRevenue();
-    const known = recognised;
-    return invoices.filter(({ date }) => date <= end).flatMap((invoice) => dueRevenue(invoice, [month], known));
-  };
-  const entries = monthEntries();
-  const done: string[] = [];
-  for (const month of closedMonths(today)) {
-    const end = monthEnd(month);
-    const revenue = entries.has(month) || BIL().recog[month] === '-' ? [] : revenueOf(month, end);
-    const memo = L('الاعتراف بإيراد اشتراكات شهر ', 'Subscription revenue recognised for ') + monLabel(month, true);
-    if (revenue.length && !attempt(month, () => postRevenue(end, MONTH_REF + month, memo, revenue), revenue.length)) break;
-    done.push(month);
-  }
-  return done;
-}
-
-/** Posts the revenue of invoices that were posted after the month had been closed. */
-function recogniseLateRevenue(
-  attempt: Attempt,
-  invoices: readonly SubscriptionInvoice[],
-  recognised: Recognised,
-  closed: readonly string[],
-  today: string,
-): void {
-  const late = invoices.flatMap((invoice) => dueRevenue(invoice, closed, recognised));
-  const memo = L('تسوية إيراد اشتراكات لفترات سابقة', 'Catch-up subscription revenue for prior periods');
-  if (late.length) attempt('REV-ADJ', () => postRevenue(today, 'REV-ADJ', memo, late));
-}
-
-/** Reverses the recognised revenue of credited invoices. */
-function reverseRevenue(attempt: Attempt, recognised: Recognised, today: string): void {
-  const notes = S.sales.filter(({ kind, status }) => kind === 'cn' && status === 'issued');
-  const credited = new Set(notes.map(({ subInvoice }) => subInvoice ?? ''));
-  const reversed = [...credited].flatMap((id) =>
-    (recognised.get(id) ?? []).filter(({ amt }) => amt > 0).map((part) => ({ ...part, amt: -part.amt })),
-  );
-  const memo = L('عكس إيراد فواتير اشتراك ملغاة', 'Revenue of voided subscription invoices taken back');
-  if (reversed.length) attempt('REV-ADJ', () => postRevenue(today, 'REV-ADJ', memo, reversed));
+function* receiptsToPost(): Generator<Pending> {
+  for (const payment of BIL().payments) if (!payment.void && !voucherFor(payment)) yield [payment.no, () => postReceipt(payment)];
 }
 
 /** The documents in the order of their postings: what is cancelled releases balances that others may need. */
-const DOCUMENTS = [cancelReceipts, postInvoices, creditInvoices, postReceipts];
+const DOCUMENTS = [receiptsToCancel, invoicesToPost, invoicesToCredit, receiptsToPost];
+
+/** The closed months with their revenue; without any when the month is done. */
+function* revenueByMonth(
+  invoices: readonly SubscriptionInvoice[],
+  today: string,
+): Generator<[month: string, revenue: RecognisedRevenue[]]> {
+  const entries = monthEntries();
+  let recognised: Recognised | undefined;
+  for (const month of closedMonths(today)) {
+    if (entries.has(month) || BIL().recog[month] === '-') {
+      yield [month, []];
+      continue;
+    }
+    recognised ??= recognisedRevenue();
+    const known = recognised;
+    const issued = invoices.filter(({ date }) => date <= monthEnd(month));
+    yield [month, issued.flatMap((invoice) => dueRevenue(invoice, [month], known))];
+  }
+}
+
+/** The recognised revenue of credited invoices, to be taken back. */
+function reversedRevenue(recognised: Recognised): RecognisedRevenue[] {
+  const notes = S.sales.filter(({ kind, status }) => kind === 'cn' && status === 'issued');
+  const credited = new Set(notes.map(({ subInvoice }) => subInvoice ?? ''));
+  return [...credited].flatMap((id) =>
+    (recognised.get(id) ?? []).filter(({ amt }) => amt > 0).map((part) => ({ ...part, amt: -part.amt })),
+  );
+}
 
 /**
- * Posts what is pending. Each document is posted by itself; a failed one is tried again the next time. With a limit, it
- * stops after so many postings, and after each kind of documents, as looking for them takes a moment. It then has to be
- * called again with its result until there is no more.
+ * Posts what is pending. Each document is posted by itself; a failed one is tried again the next time. It can be interrupted
+ * after each posting: what happens to the billing meanwhile is posted the next time, too.
  */
-export function postPending({ n, errs, failed, done }: Posted = NOTHING, most = Number.POSITIVE_INFINITY): Posted {
+export function* postPending(): Generator<void, Posted> {
   const today = todayISO();
-  const posted = { n, months: [] as string[], errs: [...errs], failed: new Set(failed), more: false, done };
-  let tries = 0;
-  const attempt: Attempt = (name, post, parts = 1) => {
-    posted.more ||= tries >= most;
-    if (posted.more || failed.has(name)) return false;
-    tries += parts;
+  const posted: Posted = { n: 0, months: [], errs: [] };
+  const attempt = (name: string, post: () => unknown): boolean => {
     try {
       atomic(post);
       posted.n++;
@@ -249,24 +217,35 @@ export function postPending({ n, errs, failed, done }: Posted = NOTHING, most = 
     } catch (error) {
       if (!(error instanceof TErr)) console.error(error);
       posted.errs.push(`${name}: ${errMsg(error)}`);
-      posted.failed.add(name);
       return false;
     }
   };
+  const adjust = (memo: string, revenue: RecognisedRevenue[]): unknown =>
+    revenue.length && attempt('REV-ADJ', () => postRevenue(today, 'REV-ADJ', memo, revenue));
   booksAccounts();
 
-  for (const post of DOCUMENTS.slice(done)) {
-    post(attempt, today);
-    if (posted.more) return posted;
-    posted.done++;
-    if (most < Number.POSITIVE_INFINITY) return { ...posted, more: true };
+  for (const pending of DOCUMENTS)
+    for (const document of pending(today)) {
+      attempt(...document);
+      yield;
+    }
+
+  const invoices = BIL().invoices.filter((invoice) => invoice.status !== 'void' && saleFor(invoice));
+  for (const [month, revenue] of revenueByMonth(invoices, today)) {
+    const memo = L('الاعتراف بإيراد اشتراكات شهر ', 'Subscription revenue recognised for ') + monLabel(month, true);
+    // After a failure, the later months have to wait.
+    if (revenue.length && !attempt(month, () => postRevenue(monthEnd(month), MONTH_REF + month, memo, revenue))) break;
+    posted.months.push(month);
+    yield;
   }
-  const invoices = postedInvoices();
-  posted.months = recogniseMonths(attempt, invoices, today);
-  if (posted.more) return posted;
+
   const recognised = recognisedRevenue();
-  recogniseLateRevenue(attempt, invoices, recognised, posted.months, today);
-  reverseRevenue(attempt, recognised, today);
+  adjust(
+    L('تسوية إيراد اشتراكات لفترات سابقة', 'Catch-up subscription revenue for prior periods'),
+    // Invoices that were posted after their month had been closed.
+    invoices.flatMap((invoice) => dueRevenue(invoice, posted.months, recognised)),
+  );
+  adjust(L('عكس إيراد فواتير اشتراك ملغاة', 'Revenue of voided subscription invoices taken back'), reversedRevenue(recognised));
   return posted;
 }
 
