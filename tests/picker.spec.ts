@@ -1,4 +1,5 @@
 import { expect, test } from '@playwright/test';
+import type { Contact } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
 import { typeText } from './steps.ts';
 
@@ -39,9 +40,11 @@ test('an account is found and picked by keyboard alone', async ({ page }) => {
   await expect(dialog).toHaveCount(0);
 });
 
-test('one of thousands of items is found by a part of its name', async ({ page }) => {
+test('one of thousands of items, or of a hundred customers, is found by a part of its name', async ({ page }) => {
   await openBooks(page, 'sales', {
     change(d) {
+      for (let n = 1; n <= 100; n++)
+        d.contacts.push({ id: `c${n}`, kind: 'customer', code: `C-${n}`, ar: '', en: `Shop ${n}`, active: true } as Contact);
       for (let n = 1; n <= 3000; n++)
         d.items.push({
           id: `i${n}`,
@@ -56,6 +59,14 @@ test('one of thousands of items is found by a part of its name', async ({ page }
     },
   });
   await page.getByRole('button', { name: 'New invoice' }).click();
+  const customer = page.locator('#s_ct + .pick');
+  await page.getByRole('button', { name: 'Save & issue' }).click();
+  await expect(customer).toBeFocused();
+  await typeText(page, 'shop 42');
+  await page.keyboard.press('Enter');
+  await expect(customer).toHaveText('C-42 · Shop 42');
+  await expect(page.locator('#s_ct')).toHaveAttribute('aria-invalid', 'false');
+
   const item = page.locator('#lines .pick').first();
   await item.click();
   const items = page.locator('.ap').getByRole('option');

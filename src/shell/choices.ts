@@ -61,9 +61,17 @@ export function lazySel({ id, on }: { id?: string; on?: string }, list: string, 
 }
 
 /** Shorter lists stay plain lists. */
-const SHORTEST = { accounts: 4, others: 500 };
+const SHORTEST = { accounts: 4, others: 40 };
 
-/** Whether the list offers many records, or accounts and nothing else: then its entries are searched in a popup. */
+const valuesOf = (list: HTMLSelectElement): string[] => [...list.options].map((option) => option.value).filter(Boolean);
+
+/** Whether the list offers accounts and nothing else. */
+export function offersAccounts(list: HTMLSelectElement): boolean {
+  const source = CHOICES[list.dataset['list'] ?? ''];
+  return source ? !!source.accounts : valuesOf(list).every((code) => acc(code));
+}
+
+/** Whether the list offers many entries, or several accounts: then they are searched in a popup. */
 export function isSearched(list: HTMLSelectElement): boolean {
   if (!S?.accounts || list.multiple || list.dataset['plain'] !== undefined) return false;
   const source = CHOICES[list.dataset['list'] ?? ''];
@@ -76,8 +84,8 @@ export function isSearched(list: HTMLSelectElement): boolean {
       S.accounts.some((account) => account.postable && account.active && accounts(account) && ++offered >= SHORTEST.accounts)
     );
   }
-  const values = [...list.options].map((option) => option.value).filter(Boolean);
-  return values.length >= SHORTEST.accounts && values.every((code) => acc(code));
+  const { length } = valuesOf(list);
+  return length >= SHORTEST.others || (length >= SHORTEST.accounts && offersAccounts(list));
 }
 
 /** Everything that a list offers, whether it is filled or not. */

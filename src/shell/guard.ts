@@ -28,13 +28,23 @@ export function saved(): boolean {
   return false;
 }
 
+const markIfEmpty = (control: HTMLInputElement): void => control.setAttribute('aria-invalid', String(!control.value.trim()));
+
+const checkAgain = ({ target }: Event): void => markIfEmpty(target as HTMLInputElement);
+
 /** Marks empty required fields of the topmost dialog or the screen and focuses the first. */
 function markEmpty(): void {
   const form = [...document.querySelectorAll('#view, .mb')].at(-1);
   const required = [...(form?.querySelectorAll<HTMLInputElement>('.fld:has(i) :is(input, select, textarea)') ?? [])];
-  for (const control of required) control.setAttribute('aria-invalid', String(!control.value.trim()));
+  for (const control of required) {
+    markIfEmpty(control);
+    control.addEventListener('change', checkAgain);
+  }
   // The error message must stay in sight: on a screen it would scroll away.
-  required.find((control) => !control.value.trim())?.focus({ preventScroll: form?.id === 'view' });
+  const empty = required.find((control) => !control.value.trim());
+  // A hidden list has its picker beside it.
+  const field = empty?.hidden ? (empty.nextElementSibling as HTMLElement) : empty;
+  field?.focus({ preventScroll: form?.id === 'view' });
 }
 
 /** Refuses a date of which only a part was typed: for the page it is an empty field. */

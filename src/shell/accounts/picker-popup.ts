@@ -6,7 +6,7 @@ import { todayISO } from '../../ledger/dates.ts';
 import { acc } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
-import { CHOICES, offeredBy } from '../choices.ts';
+import { offeredBy, offersAccounts } from '../choices.ts';
 import { type Option, opt } from '../fields.ts';
 import { ico } from '../icons.ts';
 import { isMobile } from '../preferences.ts';
@@ -53,8 +53,6 @@ const MORE = 50;
 
 /** The names of the headers above an account, from the root down. */
 const accPath = (account: Account): string => lineage(account).slice(1).map(nm).reverse().join(' › ');
-
-export const offersAccounts = (list: HTMLSelectElement): boolean => !CHOICES[list.dataset['list'] ?? '']?.count;
 
 function rowOf([value, name]: Option): Row {
   const text = value === '' ? '' : searchText(name);
@@ -181,7 +179,8 @@ function draw(picker: Picker): void {
     (row) => (category === 'all' || row.category === category) && words.every((word) => row.text.includes(word)),
   );
   // Accounts with a word that begins like this come first: "rent" also stands within "Current assets".
-  const isNamed = (row: Row): boolean => words.every((word) => ` ${row.names}`.includes(` ${word}`));
+  const isNamed = ({ names }: Row): boolean =>
+    words.every((word) => [` ${word}`, ` ال${word}`].some((start) => ` ${names}`.includes(start)));
   picker.shown = words.length ? [...found.filter(isNamed), ...found.filter((row) => !isNamed(row))] : found;
   picker.start = picker.end = Math.max(0, picker.active - MORE);
   const records = picker.shown.filter((row) => row.value).length;
@@ -222,10 +221,7 @@ function build(rows: readonly Row[], typed: string): HTMLElement {
 
 /** Places the popup below its button, or above where there is more room. On phones the style sheet makes it a sheet. */
 function place({ popup, button }: Picker): void {
-  if (isMobile()) {
-    popup.removeAttribute('style');
-    return;
-  }
+  if (isMobile()) return;
   const GAP = 6;
   const MARGIN = 8;
   const HIGHEST = 440;
@@ -389,6 +385,8 @@ export function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, t
   document.body.append(popup);
   place(picker);
   draw(picker);
+  // A search with fewer matches leaves the field that is typed in where it is.
+  popup.style.blockSize = typed ? '' : `${popup.offsetHeight}px`;
   picker.search.focus();
   picker.search.setSelectionRange(typed.length, typed.length);
 }

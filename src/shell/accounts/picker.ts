@@ -2,10 +2,10 @@ import { type Html, html } from '../../kernel/html.ts';
 import { DRAWN, elementOf, setHtml } from '../../kernel/morph.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { acc } from '../../ledger/lookups.ts';
-import { isSearched } from '../choices.ts';
+import { isSearched, offersAccounts } from '../choices.ts';
 import { ico } from '../icons.ts';
 import { accDot } from './account-categories.ts';
-import { closeOrphan, offersAccounts, openPicker } from './picker-popup.ts';
+import { closeOrphan, openPicker } from './picker-popup.ts';
 
 /**
  * Turns choice lists of accounts, and long ones of other records, into searchable pickers. Screens need not know: the
