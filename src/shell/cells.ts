@@ -83,8 +83,14 @@ export const stamp = (at: string | undefined, length = 16): Html => D(at && loca
 const CODE = /(\b\d{4}-\d\d-\d\d\b|\b[A-Za-z](?=[\w/-]*\d)[\w/]*(?:-[\w/]+)+)/;
 
 /** A text whose dates and codes are not broken at their hyphens and don't decide the direction of the whole text. */
-export const wholeCodes = (text: string): Piece =>
-  text.split(CODE).map((part, index) => (index % 2 ? html`<span class="num" dir="ltr">${part}</span>` : part));
+export function wholeCodes(text: string): Piece {
+  const parts = text.split(CODE);
+  // On phones, a cell of words has no label beside it, also when it names a document.
+  const hasWords = parts.some((part, index) => index % 2 === 0 && /\p{L}/u.test(part));
+  return parts.map((part, index) =>
+    index % 2 ? html`<span class="num${hasWords && ' inline'}" dir="ltr">${part}</span>` : part,
+  );
+}
 
 /** User text in its own direction: an English name on an Arabic page, or the reverse. */
 export const ownOrder = (value: Piece): Piece => (typeof value === 'string' ? html`<bdi>${wholeCodes(value)}</bdi>` : value);

@@ -11,12 +11,15 @@ export function toast(text: string, bad = false, button?: Html): void {
   clearTimeout(pause);
   document.getElementById('toast')?.remove();
   document.getElementById('heard')?.remove();
-  // Screen readers announce an alert when it appears, and other messages only within the live region.
-  (bad ? document.body : document.getElementById('says'))?.append(
-    elementOf(html`<div class="toast${bad && ' bad'}" id="toast"${bad && html` role="alert"`}>${text}${button}</div>`),
+  const message = elementOf(
+    html`<div class="toast${bad && ' bad'}" id="toast"${bad && html` role="alert"`}>${text}${button}</div>`,
   );
+  // Once its action has run: the message would cover what that has opened.
+  message.querySelector('button')?.addEventListener('click', () => setTimeout(() => message.remove()));
+  // Screen readers announce an alert when it appears, and other messages only within the live region.
+  (bad ? document.body : document.getElementById('says'))?.append(message);
 
-  timer = setTimeout(() => document.getElementById('toast')?.remove(), button || bad ? (button ? 15_000 : 6000) : 3200);
+  timer = setTimeout(() => message.remove(), button || bad ? (button ? 15_000 : 6000) : 3200);
 }
 
 /** Announces a change to screen readers, once typing has paused. */

@@ -334,10 +334,10 @@ interface Measured {
 
 let measured = new WeakMap<HTMLElement, Measured>();
 
-/** Like `grow`, it goes by the rows that are drawn first. */
-function textsOf({ tHead, tBodies }: HTMLTableElement): string {
+/** Like `grow`, it goes by the rows that are drawn first, and by the sums. */
+function textsOf({ tHead, tBodies, tFoot }: HTMLTableElement): string {
   const longest: number[] = [];
-  for (const { cells } of [...(tBodies[0]?.rows ?? [])].slice(0, FIRST.list))
+  for (const { cells } of [...[...(tBodies[0]?.rows ?? [])].slice(0, FIRST.list), ...(tFoot?.rows ?? [])])
     for (const [i, { textContent }] of [...cells].entries()) longest[i] = Math.max(longest[i] ?? 0, textContent.length);
   return [tHead?.textContent, ...longest].join('|');
 }
