@@ -18,7 +18,7 @@ export const act = (id: string | undefined): BusinessActivity => ACTS.find((acti
 const SOURCE: Readonly<Record<AddOn, string>> = { wms: 'wh3pl', club: 'club', contracts: 'services' };
 
 /** Adds the accounts whose codes are free. A role stays with the account that has it. */
-export function addAccounts(d: CompanyData, accounts: readonly Account[] = []): void {
+function addAccounts(d: CompanyData, accounts: readonly Account[] = []): void {
   for (const account of accounts) {
     if (d.accounts.some(({ code }) => code === account.code)) continue;
     const isHeld = d.accounts.some(({ role }) => role && role === account.role);
@@ -28,7 +28,7 @@ export function addAccounts(d: CompanyData, accounts: readonly Account[] = []): 
 }
 
 /** Adds the items whose codes are free, each with the revenue account that has its role. */
-export function addItems(d: CompanyData, items: readonly ActivityItem[] = []): void {
+function addItems(d: CompanyData, items: readonly ActivityItem[] = []): void {
   for (const { revRole, ...item } of items) {
     if (d.items.some(({ id, code }) => id === item.id || code === item.code)) continue;
     const revenue = d.accounts.find(({ role }) => role === revRole);

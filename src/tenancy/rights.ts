@@ -55,8 +55,6 @@ export const ofVoucher =
   ({ dataset }) =>
     `${moduleOfVoucher(voucher(dataset['id'])?.kind)}.${action}`;
 
-export const curUser = (): User | null => CURU;
-
 export const roleOf = (user: User | null = CURU): Role | undefined => S?.roles?.find((role) => role.id === user?.role);
 
 /** Accountants work as administrators, but the client manages its own users. */

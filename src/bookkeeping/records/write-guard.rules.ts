@@ -51,7 +51,7 @@ const staffOnly = (): Err =>
 const otherAuthor = (): Err => new Err(403, 'لا يمكن الكتابة باسم مستخدم آخر', 'You cannot write in the name of another user');
 
 /** The members whose values differ. */
-export const bkDiff = (a: Values, b: Values): string[] =>
+const bkDiff = (a: Values, b: Values): string[] =>
   [...new Set([...Object.keys(a), ...Object.keys(b)])].filter((name) => !same(a[name], b[name]));
 
 /** Only the accountant changes the service settings. */

@@ -48,7 +48,7 @@ export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {
 }
 
 /** Why a line is refused: money moves by receipts and payments only. */
-export const CASH_LINE = [
+const CASH_LINE = [
   'بنود الفاتورة لا تكون على صندوق أو بنك',
   'The lines of an invoice cannot post to a cash or bank account',
 ] as const;

@@ -22,7 +22,7 @@ export interface Order {
 
 const ROWS_AT_ONCE = 2000;
 
-export const sheetsIn = (spec: SheetSpec): readonly SheetTable[] => ('sheets' in spec ? spec.sheets : [spec]);
+const sheetsIn = (spec: SheetSpec): readonly SheetTable[] => ('sheets' in spec ? spec.sheets : [spec]);
 
 /** The workbook with other rows in each sheet. */
 export const withRows = (spec: SheetSpec, rowsOf: (sheet: number) => readonly SheetRow[]): SheetSpec =>

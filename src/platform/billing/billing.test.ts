@@ -2,11 +2,10 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { PLAT, type PlatformStore, type TenantRecord } from '../../kernel/state.ts';
 import { defaultSettings } from '../../ledger/company.ts';
 import { openPlatform, SUBSCRIBER } from '../testing.ts';
-import { bEarned, bTotals, monthRevenue, monthsBetween, monthsOf, newSeller, total } from './billing.rules.ts';
+import { bEarned, bTotals, deferredOf, monthRevenue, monthsBetween, monthsOf, newSeller, total } from './billing.rules.ts';
 import {
   BIL,
   bBal,
-  bDeferred,
   bState,
   type InvoiceOptions,
   issueSubInvoice,
@@ -55,7 +54,7 @@ test('totals are rounded like the lines of a sales invoice', () => {
 test('revenue is earned by the day, and nothing of an invoice stays deferred', () => {
   const invoice = issue({ from: '2025-01-01', to: '2025-12-31', date: '2025-01-01', disc: 10 });
   expect(bEarned(invoice, '2025-01-01', '2025-01-31')).toBe(91.73);
-  expect(bDeferred('2025-03-31')).toBe(813.7);
+  expect(deferredOf(invoice, '2025-03-31')).toBe(813.7);
   expect(total(monthsBetween('2025-01', '2025-12'), (month) => monthRevenue(invoice, month))).toBe(1080);
   // Rounded up every month, 0.07 would be earned before the year is over.
   const small = issue({ from: '2025-01-01', to: '2025-12-31', date: '2025-01-01', qty: 1, price: 0.07 });

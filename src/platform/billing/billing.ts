@@ -10,7 +10,6 @@ import type {} from '../subscribers.ts';
 import {
   bTotals,
   cents,
-  deferredOf,
   HALF_CENT,
   monthsOf,
   newSeller,
@@ -172,9 +171,6 @@ export function tenantBal(id: string): number {
   );
   return cents(owed - credit);
 }
-
-/** Deferred subscription revenue at the end of a day. */
-export const bDeferred = (day: string): number => total(BIL().invoices, (invoice) => deferredOf(invoice, day));
 
 /* Operations */
 

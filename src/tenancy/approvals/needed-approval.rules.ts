@@ -95,7 +95,7 @@ export function ruleFor(
 }
 
 /** Whether the role may approve what the rule covers. */
-export const isApprover = (role: Role | undefined, { roles }: Pick<ApprovalRule, 'roles'>): boolean =>
+const isApprover = (role: Role | undefined, { roles }: Pick<ApprovalRule, 'roles'>): boolean =>
   !!role && (role.id === 'admin' || roles.includes(role.id));
 
 type Flow = Pick<Voucher, 'method' | 'ct' | 'lines' | 'counterAcc' | 'amount' | 'fee'>;
