@@ -272,6 +272,10 @@ test('what a receipt for dollars is short of stays open, unless the accountant t
   await expect(becomes).toContainText('Applied: 3,720.00 · Unapplied (advance): 0.00 · Left open: 30.00');
   await button(page, 'Treat as exchange difference').press('Enter');
   await expect(becomes).toHaveText('Applied: 3,750.00 · Unapplied (advance): 0.00 · Exchange loss: 30.00');
+  await page.getByLabel('Amount').fill('3900');
+  await expect(becomes).toContainText('Applied: 3,750.00 · Unapplied (advance): 150.00');
+  await button(page, 'Treat as exchange difference').press('Enter');
+  await expect(becomes).toHaveText('Applied: 3,750.00 · Unapplied (advance): 0.00 · Exchange gain: 150.00');
   await button(page, 'Post voucher').click();
   await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('Paid');
 });

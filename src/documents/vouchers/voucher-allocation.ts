@@ -3,7 +3,7 @@ import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { applyInOrder, type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
-import { isFx, realisedOn } from '../../ledger/documents/exchange.ts';
+import { isFx } from '../../ledger/documents/exchange.ts';
 import { differenceOf } from '../../ledger/documents/vouchers.ts';
 import { bill, sale, voucher } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
@@ -23,6 +23,8 @@ declare module '../../kernel/state.ts' {
     alloc?: Record<string, string>;
     /** The documents that share the amount, oldest first, until somebody types other parts. */
     shared?: readonly string[] | undefined;
+    /** Whether the user takes what the amount and its parts differ by for an exchange difference. */
+    inFull?: boolean;
   }
 }
 
@@ -55,16 +57,27 @@ export function sharedBy({ alloc = {}, amount }: EditedDocument): string[] | und
   return documents.every((id) => figure(parts[id] ?? '') === figure(alloc[id] ?? '')) ? documents : undefined;
 }
 
-/** The balances of the chosen documents, when exchange rates can be why the amount leaves a part of them open. */
-function settledInFull(): VoucherAlloc[] | undefined {
-  const alloc = allocOf(DOC).filter(({ amt }) => amt > 0);
-  const full = alloc.map(({ doc, amt }) => {
-    const open = isFx(sale(doc) ?? bill(doc)) ? vOpenDocs().find(({ document }) => document.id === doc) : undefined;
-    return { doc, amt: open?.balance ?? amt };
+/** The exchange difference of the voucher as typed. */
+export function differenceNow(amount: number, alloc: readonly VoucherAlloc[]): number {
+  if (DOC?.inFull) return r2(sum(alloc, ({ amt }) => amt) - amount);
+  return differenceOf({ id: DOC?.editId, ct: DOC?.ct, date: dateNow(), amount, alloc });
+}
+
+/** Rates seldom move further than this between a document and its payment. */
+const FURTHEST = 0.1;
+
+/** The whole balances of the chosen documents, when exchange rates can be why the amount is another one. */
+function wholeBalances(amount: number): VoucherAlloc[] | undefined {
+  const chosen = allocOf(DOC).filter(({ amt }) => amt > 0);
+  const isForeign = ({ doc }: VoucherAlloc): boolean => isFx(sale(doc) ?? bill(doc));
+  if (!chosen.some(isForeign)) return undefined;
+  const open = vOpenDocs();
+  const whole = chosen.map((part) => {
+    const balance = isForeign(part) && open.find(({ document }) => document.id === part.doc)?.balance;
+    return { doc: part.doc, amt: balance || part.amt };
   });
-  const [amount, total] = [vn('v_amt'), sum(full, ({ amt }) => amt)];
-  const isLarger = total > sum(alloc, ({ amt }) => amt);
-  return isLarger && r2(amount + realisedOn(amount, full, dateNow())) >= total ? full : undefined;
+  const total = (parts: readonly VoucherAlloc[]): number => sum(parts, ({ amt }) => amt);
+  return Math.abs(total(whole) - amount) <= total(whole.filter(isForeign)) * FURTHEST ? whole : undefined;
 }
 
 /** What becomes of an amount: applied to documents, an advance, and the exchange difference. */
@@ -80,15 +93,19 @@ export const appliedText = (kind: string, amount: number, alloc: readonly Vouche
 function allocSum(): Html {
   const amount = vn('v_amt');
   const alloc = allocOf(DOC);
-  const full = settledInFull();
-  const left = full && r2(sum(full, ({ amt }) => amt) - sum(alloc, ({ amt }) => amt));
+  const difference = differenceNow(amount, alloc);
+  const whole = wholeBalances(amount);
+  const total = sum(whole ?? [], ({ amt }) => amt);
+  const left = r2(total - sum(alloc, ({ amt }) => amt));
   return html`
-    ${appliedText(DOC?.kind ?? '', amount, alloc, differenceOf({ id: DOC?.editId, ct: DOC?.ct, date: dateNow(), amount, alloc }))}
+    ${appliedText(DOC?.kind ?? '', amount, alloc, difference)}
+    ${left > 0 && html` · ${L('يبقى مفتوحاً: ', 'Left open: ')}${M(left)}`}
     ${
-      !!left &&
-      html` · ${L('يبقى مفتوحاً: ', 'Left open: ')}${M(left)} <button class="btn sm" type="button" data-a="vfull">
-          ${L('اعتبره فرق عملة', 'Treat as exchange difference')}
-        </button>`
+      whole &&
+      difference !== r2(total - amount) &&
+      html` <button class="btn sm" type="button" data-a="vfull">
+        ${L('اعتبره فرق عملة', 'Treat as exchange difference')}
+      </button>`
     }
   `;
 }
@@ -150,22 +167,24 @@ function share(documents: readonly string[]): void {
 }
 
 export function amountTyped(): void {
+  if (DOC) DOC.inFull = false;
   if (DOC?.shared?.length) share(DOC.shared);
   else redrawAllocSum();
 }
 
 export function partTyped({ value }: Field, id: string): void {
-  if (DOC) Object.assign(DOC, { alloc: { ...DOC.alloc, [id]: value }, shared: undefined });
+  if (DOC) Object.assign(DOC, { alloc: { ...DOC.alloc, [id]: value }, shared: undefined, inFull: false });
   redrawAllocSum();
 }
 
-/** Settles the chosen documents in full; the exchange difference is what the amount is short of. */
+/** Settles the chosen documents in full. What the amount is more or less than they are is an exchange difference. */
 export function settleInFull(): void {
-  const full = settledInFull();
-  if (!DOC || !full) return;
-  Object.assign(DOC, { alloc: Object.fromEntries(full.map(({ doc, amt }) => [doc, String(amt)])), shared: undefined });
+  const whole = wholeBalances(vn('v_amt'));
+  if (!DOC || !whole) return;
+  const alloc = Object.fromEntries(whole.map(({ doc, amt }) => [doc, String(amt)]));
+  Object.assign(DOC, { alloc, inFull: true });
   redrawAlloc();
-  document.getElementById(`va_${full[0]?.doc}`)?.focus();
+  document.getElementById(`va_${whole[0]?.doc}`)?.focus();
 }
 
 /** Another party has other documents. The amount and the project of the one that was to be paid go, too. */

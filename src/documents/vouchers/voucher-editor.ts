@@ -4,7 +4,7 @@ import { fail, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
-import { differenceOf, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { acc, bill, contact, project, role, sale, voucher } from '../../ledger/lookups.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../../ledger/records.ts';
@@ -15,7 +15,7 @@ import { seg } from '../../shell/tables.ts';
 import { correctVoucher, gate } from '../../tenancy/approvals/approvals.ts';
 import { partyChoice } from '../first-party.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';
-import { allocHTML, allocOf, amountTyped, sharedBy } from './voucher-allocation.ts';
+import { allocHTML, allocOf, amountTyped, differenceNow, sharedBy } from './voucher-allocation.ts';
 import { linesAmount, vLinesHTML, vlSync } from './voucher-lines.ts';
 import { isReceipt, voucherName, vPayee } from './voucher-names.ts';
 
@@ -205,7 +205,7 @@ function editedVoucher(): VoucherInput {
   if (doc.mode === 'party') {
     if (!v('v_ct')) fail('اختر الطرف', 'Choose the party');
     const input = { ...common, amount: vn('v_amt'), ct: v('v_ct'), proj: v('v_proj'), alloc: allocOf(doc) };
-    return { ...input, fxAdj: differenceOf({ ...input, id: doc.editId }) };
+    return { ...input, fxAdj: differenceNow(input.amount, input.alloc) };
   }
   vlSync();
   const lines = doc.lines

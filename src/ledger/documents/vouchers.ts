@@ -81,21 +81,17 @@ const isSameAlloc = (alloc: readonly VoucherAlloc[], { alloc: other = [] }: Read
   return joined(...parts(alloc).sort()) === joined(...parts(other).sort());
 };
 
+interface Settling extends Pick<VoucherInput, 'date' | 'amount' | 'fxAdj'> {
+  id?: string | null | undefined;
+  ct?: string | undefined;
+  alloc?: readonly VoucherAlloc[] | undefined;
+}
+
 /**
  * The exchange difference that a voucher posts: the one it has, or that of the foreign documents which it settles. An edit
  * keeps the difference while the amounts stay the same, whatever rates have been saved since.
  */
-export function differenceOf({
-  id,
-  ct,
-  date,
-  amount,
-  alloc = [],
-  fxAdj,
-}: { id?: string | null | undefined; ct?: string | undefined } & Pick<
-  VoucherInput,
-  'date' | 'amount' | 'alloc' | 'fxAdj'
->): number {
+export function differenceOf({ id, ct, date, amount, alloc = [], fxAdj }: Settling): number {
   const edited = voucher(id ?? '');
   if (fxAdj === undefined && edited?.amount === amount && isSameAlloc(alloc, edited)) return edited.fxAdj ?? 0;
   return r2(Number(fxAdj ?? (ct ? realisedOn(amount, alloc, date) : 0)) || 0);
