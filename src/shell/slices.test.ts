@@ -3,7 +3,7 @@ import { append, keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
 import { fail, type TErr } from '../kernel/texts.ts';
 import { openCompany } from '../ledger/testing/testing.ts';
-import { changeInSlices, pause } from './slices.ts';
+import { changeInSlices, pause, readInSlices } from './slices.ts';
 
 /** Changes contacts step by step. The page answers after each of them. */
 function* work(): Generator<void, number> {
@@ -40,6 +40,17 @@ async function changed(meanwhile: (button: { isConnected: boolean }) => void): P
   await working;
   return made;
 }
+
+test('what is read in slices is of one moment', async () => {
+  const reading = readInSlices(function* () {
+    const first = names();
+    yield;
+    return [first, names()];
+  });
+  keep(S.contacts[0] as { ar: string }).ar = 'Changed';
+  const [first, second] = await reading;
+  expect([first, second]).toEqual([names(), names()]);
+});
 
 test('a large change is made at the end, and nobody sees a part of it', async () => {
   const before = names();

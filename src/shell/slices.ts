@@ -1,5 +1,7 @@
 import { keep, onKeep, type Recorded, recorded } from '../kernel/atomic.ts';
 import { CO_ID, GATE, S } from '../kernel/state.ts';
+import { completed } from '../kernel/steps.ts';
+import { fail } from '../kernel/texts.ts';
 
 const SLICE_MS = 12;
 
@@ -28,15 +30,32 @@ export async function inSlices<R>(work: Generator<void, R>, before?: () => unkno
   }
 }
 
-/** Longer, because each slice repeats the changes of those before it. */
-const CHANGE_SLICE_MS = 50;
-/** How often a change starts in slices. After that, it runs at once. */
+/** How often work starts again in slices because the books have changed. After that, it runs at once. */
 const MOST_STARTS = 3;
 
 let changes = 0;
 onKeep(() => {
   changes++;
 });
+
+/** Reads the books in slices, all of them as they are at one moment: when they change meanwhile, the work starts again. */
+export async function readInSlices<R>(work: () => Generator<void, R>): Promise<R> {
+  const company = CO_ID;
+  for (let starts = 1; starts <= MOST_STARTS; starts++) {
+    const [steps, before] = [work(), changes];
+    while (changes === before) {
+      const step = advance(steps, SLICE_MS);
+      if (step.done) return step.value;
+      await pause();
+      if (CO_ID !== company)
+        fail('فُتحت شركة أخرى في هذه الأثناء. حاول مرة أخرى', 'Another company was opened meanwhile. Try again');
+    }
+  }
+  return completed(work());
+}
+
+/** Longer, because each slice repeats the changes of those before it. */
+const CHANGE_SLICE_MS = 50;
 
 /**
  * Makes a large change of the books, all of it or nothing. It is worked out in slices, each of which takes its changes

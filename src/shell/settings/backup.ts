@@ -16,7 +16,7 @@ import { attempt, finish } from '../guard.ts';
 import { ico } from '../icons.ts';
 import { showWaiting, toast } from '../messages.ts';
 import { ACT } from '../registries.ts';
-import { inSlices, pause } from '../slices.ts';
+import { inSlices, pause, readInSlices } from '../slices.ts';
 import { exportText } from './export-text.ts';
 import { addSection, button, hint, row } from './settings.ts';
 
@@ -166,7 +166,9 @@ const SECRET = ['salt', 'hash', 'recSalt', 'recHash', 'recAt'];
 const PART = 1e6;
 
 /** The backup of the open company, without passwords and recovery codes. */
-export async function backupFile(): Promise<Blob> {
+export const backupFile = (): Promise<Blob> => readInSlices(writeBackup);
+
+function* writeBackup(): Generator<void, Blob> {
   const users = S.users.map((user) => Object.fromEntries(Object.entries(user).filter(([name]) => !SECRET.includes(name))));
   const parts: Blob[] = [];
   let text = '\uFEFF';
@@ -176,7 +178,7 @@ export async function backupFile(): Promise<Blob> {
     parts.push(new Blob([text]));
     text = '';
   };
-  await inSlices(writeBooks({ ...S, users }, take));
+  yield* writeBooks({ ...S, users }, take);
   return new Blob([...parts, text], { type: 'application/json' });
 }
 
@@ -312,7 +314,7 @@ async function reset(kind: string): Promise<void> {
 
 export function install(): void {
   ACT.add('setup.manage', {
-    backup: async () => exportText(`tarqel-backup-${todayISO()}.json`, await backupFile()),
+    backup: (button) => attempt(button, async () => exportText(`tarqel-backup-${todayISO()}.json`, await backupFile())),
     restore: (element) => restoreBy(element, false),
     dorestore: (element) => restoreBy(element, true),
     askreset(element) {
