@@ -116,6 +116,12 @@ test('one Enter too many answers no question; Tab and Enter do', async ({ page }
       await page.keyboard.press('Enter');
     }
     expect(cancelled(await stored(page))).toBe(count);
+    if (row) {
+      // Escape takes back the question, not the dialog.
+      await page.keyboard.press('Escape');
+      await expect(button(page, caption)).toBeFocused();
+      await pressNext(button(page, caption));
+    }
     await page.keyboard.press('Tab');
     await page.keyboard.press('Enter');
     await expect.poll(async () => cancelled(await stored(page))).toBe(count + 1);

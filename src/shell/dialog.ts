@@ -186,8 +186,19 @@ export const closeModal = operation('closeModal', (): void => {
   giveBack = () => {};
 });
 
-/** Closes the dialog on Escape, Back or a press outside. When fields have been edited, the first try only warns. */
+/** The last question in a dialog, and what gives the focus back to the button that has asked it. */
+let asked: { question: HTMLElement; back: () => void } | undefined;
+
+/**
+ * Closes the dialog on Escape, Back or a press outside. A question with the focus is taken back first. When fields have been
+ * edited, the first try only warns.
+ */
 export function leaveModal(): void {
+  if (asked?.question.contains(document.activeElement)) {
+    asked.question.remove();
+    asked.back();
+    return;
+  }
   const { once, typed } = document.getElementById('ov')?.dataset ?? {};
   if (once !== undefined) merr(new TErr('لن يظهر هذا مرة أخرى. احفظه أولاً', 'This will not be shown again. Save it first'));
   else if (typed === undefined) closeModal();
@@ -232,9 +243,12 @@ export const askPlace = html`<div id="ask"></div>`;
 export function askWith(form: Html, at = 'ask'): void {
   const place = document.getElementById(at);
   if (!place) throw new Error(`The question has no place: put \${askPlace} into the dialog, or an element with the id "${at}"`);
+  const back = placeOf(document.activeElement);
   morph(place, html`<div class="warn row" tabindex="-1">${form}</div>`, true);
   applyPerms(place);
-  (place.querySelector<HTMLElement>('input, select') ?? (place.firstElementChild as HTMLElement)).focus();
+  const question = place.firstElementChild as HTMLElement;
+  asked = { question, back };
+  (question.querySelector<HTMLElement>('input, select') ?? question).focus();
   place.scrollIntoView({ block: 'nearest' });
 }
 
