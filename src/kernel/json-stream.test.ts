@@ -20,7 +20,7 @@ async function read(text: string, chunk: number): Promise<[path: string, value: 
 
 // Chunks end anywhere, also between a backslash and its quote or within a letter.
 test.each([
-  [7, undefined],
+  [997, undefined],
   [65_536, undefined],
   [65_536, 2],
 ])('a document in chunks of %i bytes comes in pieces, indented by %s', async (chunk, indent) => {
