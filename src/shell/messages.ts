@@ -5,21 +5,23 @@ import { errMsg, TErr } from '../kernel/texts.ts';
 let timer: ReturnType<typeof setTimeout> | undefined;
 let pause: ReturnType<typeof setTimeout> | undefined;
 
+export const endToast = (): void => document.getElementById('toast')?.remove();
+
 /** Shows a short message in place of the one before. One with a button stays longer. */
 export function toast(text: string, bad = false, button?: Html): void {
   clearTimeout(timer);
   clearTimeout(pause);
-  document.getElementById('toast')?.remove();
+  endToast();
   document.getElementById('heard')?.remove();
-  const message = elementOf(
-    html`<div class="toast${bad && ' bad'}" id="toast"${bad && html` role="alert"`}>${text}${button}</div>`,
-  );
-  // Once its action has run: the message would cover what that has opened.
-  message.querySelector('button')?.addEventListener('click', () => setTimeout(() => message.remove()));
   // Screen readers announce an alert when it appears, and other messages only within the live region.
-  (bad ? document.body : document.getElementById('says'))?.append(message);
+  (bad ? document.body : document.getElementById('says'))?.append(
+    elementOf(html`<div class="toast${bad && ' bad'}" id="toast"${bad && html` role="alert"`}>${text}${button}</div>`),
+  );
+  const message = document.getElementById('toast');
+  // Once its button has been pressed, it would cover what that has opened.
+  message?.querySelector('button')?.addEventListener('click', () => setTimeout(() => message.remove()));
 
-  timer = setTimeout(() => message.remove(), button || bad ? (button ? 15_000 : 6000) : 3200);
+  timer = setTimeout(() => message?.remove(), button || bad ? (button ? 15_000 : 6000) : 3200);
 }
 
 /** Announces a change to screen readers, once typing has paused. */

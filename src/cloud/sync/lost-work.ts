@@ -11,7 +11,7 @@ import { docTotals } from '../../ledger/posting/lines.ts';
 import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDoc } from '../../ledger/records.ts';
 import { M, Q } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
-import { toast } from '../../shell/messages.ts';
+import { endToast, toast } from '../../shell/messages.ts';
 import { ROUTES } from '../../shell/routes.ts';
 import type { CallError } from '../connection.ts';
 import type { Changeset, RecordChange } from '../merging/changesets.rules.ts';
@@ -91,6 +91,7 @@ const LINES = 50;
 
 function tell(title: string, text: string, lines: readonly Html[]): void {
   const more = lines.length - LINES;
+  endToast(); // may say that the same change is saved
   announce({
     title,
     body: html`
