@@ -54,6 +54,8 @@ export interface ReportData {
 export interface ReportResult {
   /** The heading: name of the report, then its period or date. */
   title?: Piece;
+  /** The name on paper, when customers get it. */
+  printed?: readonly [ar: string, en: string];
   period?: Piece;
   /** The toolbar with dates and options, made by `dateBar`. */
   bar?: Html;

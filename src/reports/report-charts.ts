@@ -108,6 +108,12 @@ function profitCharts(options: DatedOptions): Html {
   const profit = profitOf(map);
   const tax = -sectionTotal(profit, 'tax');
   const labels = labelsOf(months);
+  // Margins begin with the first revenue.
+  const first = Math.max(
+    0,
+    monthly.findIndex(({ rev }) => rev),
+  );
+  const earning = monthly.slice(first);
   return grid(
     [
       bars(
@@ -145,10 +151,10 @@ function profitCharts(options: DatedOptions): Html {
       ),
       lines(
         L('اتجاه الهوامش', 'Margin trend'),
-        labels,
+        labels.slice(first),
         [
-          seriesOf(L('هامش مجمل الربح', 'Gross margin'), 'rev', monthly, (month) => RV['gm']?.(month)),
-          seriesOf(L('صافي الهامش', 'Net margin'), 'c4', monthly, (month) => RV['nm']?.(month)),
+          seriesOf(L('هامش مجمل الربح', 'Gross margin'), 'rev', earning, (month) => RV['gm']?.(month)),
+          seriesOf(L('صافي الهامش', 'Net margin'), 'c4', earning, (month) => RV['nm']?.(month)),
         ],
         { fmt: '%', zero: false, w: 1200, h: 220 },
         'span3',

@@ -56,7 +56,7 @@ export interface FinSnapshot extends Period {
   avg: (figure: keyof DayFigures) => number;
   /** Factor from net to VAT-inclusive amounts. */
   vatF: number;
-  /** Estimated purchases. */
+  /** Estimated purchases: expenses that suppliers bill, and the goods that were sold or are still in stock. */
   purch: number;
 }
 
@@ -124,7 +124,7 @@ export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<
       o,
       avg: (figure) => (Math.abs(o.ta) < 0.01 ? c[figure] : (c[figure] + o[figure]) / 2),
       vatF,
-      purch: Math.max(0, r2(direct + ga - payroll - dep - cogs)),
+      purch: Math.max(0, r2(direct + ga - payroll - dep + c.inv - o.inv)),
     };
   }) as EachOf<P, FinSnapshot>;
 }

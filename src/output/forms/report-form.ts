@@ -21,7 +21,7 @@ function reportForm(id: string): Form {
   const report = REPORTS.find((entry) => entry.id === id);
   const build = Object.hasOwn(REP, id) ? REP[id] : undefined;
   if (!report || !build) fail('التقرير غير موجود', 'Report not found');
-  const { title, period, figures, body } = build(repDates(UI.repOpt));
+  const { title, printed = [report.ar, report.en], period, figures, body } = build(repDates(UI.repOpt));
   // The title of ledgers and party statements also names the account or party.
   const subject = plainText(title).split(' · ').slice(1).join(' · ');
   const content = elementOf(html`<div>${figures}${body}</div>`);
@@ -29,9 +29,9 @@ function reportForm(id: string): Form {
   const tables = tablesIn(content);
   for (const table of content.querySelectorAll('table')) table.className = 'pf-t';
   return {
-    t: [report.ar, report.en],
+    t: printed,
     no: subject,
-    name: [nm(report), subject, plainText(period)].filter(Boolean).join(' '),
+    name: [L(...printed), subject, plainText(period)].filter(Boolean).join(' '),
     body: html`
       ${period && boxes(pfBox(bl('الفترة', 'Period'), period, 'full', html`${L('العملة', 'Currency')} ${latin(cur())}`))}
       <div class="pf-rep">${markupOf(content)}</div>

@@ -23,6 +23,8 @@ CHOICES['parties'] = {
   },
 };
 
+const NAME = ['كشف حساب', 'Statement of account'] as const;
+
 function partyReport(options: DatedOptions): ReportResult {
   const party = contact(options.ct) ?? S.contacts[0];
   if (!party) return { body: emptyList(L('لا يوجد عملاء أو موردون', 'No parties yet'), firstRecord('customer')) };
@@ -30,7 +32,8 @@ function partyReport(options: DatedOptions): ReportResult {
   const { open, rows, close } = statementRows(party.id, from, to);
   const first = { date: from, ref: '', memo: L('رصيد أول المدة', 'Opening balance'), dr: 0, cr: 0, balance: open };
   return {
-    title: `${L('كشف حساب', 'Statement of account')} · ${nm(party)}`,
+    title: `${L(...NAME)} · ${nm(party)}`,
+    printed: NAME,
     period: periodText(options),
     bar: dateBar(options, false, fld(L('الطرف', 'Party'), lazySel({ id: 'r_ct', on: 'rpar:ct' }, 'parties', party.id))),
     body: statementTable(
