@@ -63,7 +63,7 @@ test('a customer pays an invoice from the statement page, and the payment is pos
 
     await statement.reload();
     await expect(statement.getByText('لا توجد مبالغ مستحقة. شكراً لكم.')).toBeVisible();
-    await expect(statement.getByRole('row', { name: 'INV-00016' })).toContainText('مدفوعة');
+    await expect(statement.getByRole('row', { name: 'INV-00016' })).toContainText('مسددة');
   } finally {
     await server.end();
     gateway.close();

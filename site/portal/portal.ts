@@ -93,7 +93,7 @@ function openPanel({ open, today }: CustomerStatement): HTMLElement {
 }
 
 function paidPanel({ paid }: CustomerStatement): HTMLElement {
-  const tag = (): HTMLElement => element('span', { className: 'tag paid' }, L('مدفوعة', 'Paid'));
+  const tag = (): HTMLElement => element('span', { className: 'tag paid' }, L('مسددة', 'Paid'));
   return panel(L('آخر الفواتير المسددة', 'Recently paid'), table([...invoiceColumns(), ['', tag]], paid));
 }
 

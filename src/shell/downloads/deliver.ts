@@ -1,5 +1,5 @@
 import { html } from '../../kernel/html.ts';
-import { isolated, L, ltr, withoutMarks } from '../../kernel/texts.ts';
+import { L, ltr, withoutMarks } from '../../kernel/texts.ts';
 import { isApp, isIOS } from '../device.ts';
 import { toast } from '../messages.ts';
 import { prompt } from '../prompt.ts';
@@ -76,8 +76,9 @@ export async function deliverFile(
   }
   if (!IN_FRAME) {
     download(safe, file);
-    // The date of an export stays in order behind an Arabic title.
-    const shown = isolated(safe.replace(/\d[\d-]+/g, ltr));
+    // An Arabic name runs from the right. Its codes, dates and ending keep their order and stay on one line.
+    const arabic = safe.replace(/[\w-]*\d[\w-]*(?:\.\w+$)?|\.\w+$/g, ltr);
+    const shown = (/\p{Script=Arabic}/u.test(safe) ? `\u2067${arabic}\u2069` : ltr(safe)).replaceAll('-', '\u2011');
     toast(L(`تم تنزيل الملف ${shown}`, `Downloaded ${shown}`));
     return true;
   }
