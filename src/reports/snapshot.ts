@@ -1,8 +1,11 @@
+import { readOnce } from '../kernel/read-once.ts';
 import { S } from '../kernel/state.ts';
 import { type BalanceMap, balMaps, type EachOf, profitFor, signed, typeTotal } from '../ledger/balances/balances.ts';
+import { joined, parted } from '../ledger/books.ts';
 import { addDays, daysBetween } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { invAccounts } from '../ledger/posting/item-accounts.ts';
+import { docTotals } from '../ledger/posting/lines.ts';
 import { tax } from '../ledger/taxes.ts';
 import { cashBal, type Period } from './periods.ts';
 import { cashDays, cashWithin } from './reports/cash-days.ts';
@@ -27,6 +30,24 @@ export interface DayFigures {
   /** Non-current assets after depreciation. */
   fa: number;
 }
+
+type Taxed = 'sales' | 'bills';
+
+const factorOf = readOnce((key = ''): number => {
+  const [list, from = '', to = ''] = parted(key);
+  let [net, total] = [0, 0];
+  for (const document of S[list as Taxed]) {
+    const { date, status, opening } = document;
+    if (opening || date < from || date > to || !['issued', 'approved'].includes(status)) continue;
+    const totals = docTotals(document);
+    net += totals.net;
+    total += totals.total;
+  }
+  return net ? total / net : 1 + tax('S').rate / 100;
+});
+
+/** The factor from net to VAT-inclusive amounts: that of a period's documents, or the present rate when it has none. */
+export const vatFactor = (list: Taxed, { from, to }: Period): number => factorOf(joined(list, from, to));
 
 /** The figures of a period from which the ratios are computed. */
 export interface FinSnapshot extends Period {
@@ -54,8 +75,8 @@ export interface FinSnapshot extends Period {
   o: DayFigures;
   /** The average of closing and opening balance; in the company's first period the closing balance. */
   avg: (figure: keyof DayFigures) => number;
-  /** Factor from net to VAT-inclusive amounts. */
-  vatF: number;
+  /** The factor from net to VAT-inclusive amounts. */
+  vatF: (list: Taxed) => number;
   /** Estimated purchases: expenses that suppliers bill, and the goods that were sold or are still in stock. */
   purch: number;
 }
@@ -90,7 +111,6 @@ export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<
   const maps = balMaps(periods.flatMap(({ from, to }) => [{ from, to }, { to }, { to: addDays(from, -1) }]));
   const dates = periods.flatMap(({ from, to }) => [from, to]).sort();
   const cash = cashDays({ from: dates[0], to: dates.at(-1) });
-  const vatF = 1 + tax('S').rate / 100;
   return periods.map(({ from, to }, i): FinSnapshot => {
     const [map, closing, opening] = maps.slice(3 * i) as [BalanceMap, BalanceMap, BalanceMap];
     const days = daysBetween(from, to) + 1;
@@ -123,7 +143,7 @@ export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<
       c,
       o,
       avg: (figure) => (Math.abs(o.ta) < 0.01 ? c[figure] : (c[figure] + o[figure]) / 2),
-      vatF,
+      vatF: (list) => vatFactor(list, { from, to }),
       purch: Math.max(0, r2(direct + ga - payroll - dep + c.inv - o.inv)),
     };
   }) as EachOf<P, FinSnapshot>;

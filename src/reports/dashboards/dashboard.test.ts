@@ -19,7 +19,7 @@ import { dashboardCentres, dxCtx } from './dashboard-context.ts';
 import { install as dashboard } from './dashboard-screen.ts';
 import { DX, loadTab } from './dashboard-tabs.ts';
 import { dxEby, dxExpenses } from './expense-split.ts';
-import { daysOutstanding, profitBridge, readLedger } from './overview.ts';
+import { profitBridge, readLedger } from './overview.ts';
 import { turnoverOf } from './stock-tab.ts';
 
 dashboard();
@@ -171,13 +171,6 @@ describe('the overview', () => {
     postVoucher({ ...paid, alloc: [{ doc: bill.id, amt: 100 }] });
     expect(words()).toContain('Payables 100 Open bills 1');
     expect(words()).toContain('Current ratio 1.00 Days sales outstanding 63 days');
-  });
-
-  test('days outstanding use the standard VAT rate of the country', () => {
-    expect(daysOutstanding(10_000, 30_000, 91)).toBe(26);
-    S.settings.taxes = S.settings.taxes.map((tax) => (tax.code === 'S' ? { ...tax, rate: 5 } : tax));
-    expect(daysOutstanding(10_000, 30_000, 91)).toBe(29);
-    expect(daysOutstanding(10_000, 0, 91)).toBeUndefined();
   });
 
   test('profit, expenses and their split follow the cost centre, balances do not', () => {

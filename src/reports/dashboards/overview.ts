@@ -7,7 +7,6 @@ import { openBills } from '../../ledger/balances/past-balances.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { undeliveredInvoices } from '../../ledger/stock/awaited-goods.ts';
-import { tax } from '../../ledger/taxes.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { type ChartSeries, lineChart, type WaterfallStep, waterfall } from '../../shell/charts.ts';
 import { ico } from '../../shell/icons.ts';
@@ -16,7 +15,7 @@ import { canRoute } from '../../tenancy/rights.ts';
 import { type AgingRow, aging, agingSum, monthPeriod, type Period } from '../periods.ts';
 import { payrollMonths } from '../reports/payroll-summary.ts';
 import { profitOf, sectionTotal } from '../reports/profit.ts';
-import { type DayFigures, dayFigures, rb } from '../snapshot.ts';
+import { type DayFigures, dayFigures, rb, vatFactor } from '../snapshot.ts';
 import { alertsList } from './alerts.ts';
 import type { DashContext } from './dashboard-context.ts';
 import type { DashFigure, DashTabResult } from './dashboard-tabs.ts';
@@ -233,14 +232,12 @@ const receivablesPanel = (rows: readonly AgingRow[], { to, link }: DashContext):
     `,
   );
 
-/** Days that customers take to pay. Receivables include VAT, so VAT is added to the revenue. */
-export const daysOutstanding = (receivables: number, revenue: number, days: number): number | undefined =>
-  revenue > 0 ? Math.round((receivables / (revenue * (1 + tax('S').rate / 100))) * days) : undefined;
-
 /** Small figures that stand beside the key figures. */
 export function quickFigures({ company, end }: OverviewFigures, { from, to, len }: DashContext) {
   const within = ({ date }: { date: string }): boolean => date >= from && date <= to;
-  const days = daysOutstanding(end.ar, profitFor(company).rev, len);
+  // Receivables include VAT.
+  const sales = profitFor(company).rev * vatFactor('sales', { from, to });
+  const days = sales > 0 ? Math.round((end.ar / sales) * len) : undefined;
   const invoices = S.sales.filter((sale) => sale.kind === 'inv' && sale.status === 'issued' && !sale.opening && within(sale));
   const payroll = sum(payrollMonths({ from, to }), ({ gross }) => gross);
   return {

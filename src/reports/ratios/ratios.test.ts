@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
 import { profitStatement } from '../reports/profit.ts';
@@ -76,6 +77,20 @@ test('a value equal to a limit gets the better grade', () => {
   expect(grades('dpo', 1, Number.NaN)).toEqual([undefined, undefined]);
 });
 
+test('sales and purchases include the VAT of their time, also after the rate has changed', () => {
+  const line = { desc: 'x', qty: 1, price: 1000 };
+  issueSale(saveSale({ kind: 'inv', ct: 'cust', date: '2026-01-31', lines: [{ ...line, tax: 'S', acc: '4101' }] }).id);
+  issueSale(saveSale({ kind: 'inv', ct: 'cust', date: '2026-03-31', lines: [{ ...line, tax: 'Z', acc: '4101' }] }).id);
+  approveBill(saveBill({ ct: 'sup', date: '2026-01-31', lines: [{ ...line, tax: 'S', acc: '5202' }] }).id);
+  S.settings.taxes = S.settings.taxes.map((tax) => (tax.code === 'S' ? { ...tax, rate: 5 } : tax));
+  const days = (from: string, to: string) => ['dso', 'dpo'].map((id) => RV[id]?.(finSnap(from, to)));
+  // Nothing is paid: all that was sold in January is still owed at its end.
+  expect(days('2026-01-01', '2026-01-31')).toEqual([31, 31]);
+  // 2,150 of 1,000 that was sold without VAT.
+  expect(days('2026-03-01', '2026-03-31')[0]).toBeCloseTo((31 * (1150 + 2150)) / 2 / 1000);
+  expect(finSnap('2026-02-01', '2026-02-28').vatF('sales')).toBe(1.05);
+});
+
 const side = { ta: 100, tl: 10, eq: 90, ca: 60, cl: 10, ncl: 0, cash: 50, inv: 1, ar: 5, ap: 5, prep: 0, fa: 10 };
 /** A healthy year. */
 const healthy: FinSnapshot = {
@@ -83,7 +98,7 @@ const healthy: FinSnapshot = {
   to: '2026-12-31',
   days: 365,
   ann: 1,
-  vatF: 1,
+  vatF: () => 1,
   rev: 200,
   exp: 100,
   net: 100,

@@ -206,7 +206,7 @@ export const RATIO_DEFS: readonly RatioGroup[] = [
         howAr: 'المبيعات شاملة الضريبة (سنوي) ÷ متوسط الذمم المدينة',
         howEn: 'Sales incl. VAT (annualised) ÷ average receivables',
         unit: 'x',
-        value: ({ opRev, vatF, ann, avg }) => per(opRev * vatF * ann, avg('ar')),
+        value: ({ opRev, vatF, ann, avg }) => per(opRev * vatF('sales') * ann, avg('ar')),
         th: [6, 4],
       },
       {
@@ -216,7 +216,7 @@ export const RATIO_DEFS: readonly RatioGroup[] = [
         howAr: 'متوسط الذمم المدينة ÷ المبيعات شاملة الضريبة × أيام الفترة',
         howEn: 'Average receivables ÷ sales incl. VAT × days',
         unit: 'd',
-        value: ({ opRev, vatF, days, avg }) => per(avg('ar') * days, opRev * vatF),
+        value: ({ opRev, vatF, days, avg }) => per(avg('ar') * days, opRev * vatF('sales')),
         th: [60, 90],
         low: true,
       },
@@ -227,7 +227,7 @@ export const RATIO_DEFS: readonly RatioGroup[] = [
         howAr: 'متوسط الذمم الدائنة ÷ المشتريات شاملة الضريبة × أيام الفترة',
         howEn: 'Average payables ÷ purchases incl. VAT × days',
         unit: 'd',
-        value: ({ purch, vatF, days, avg }) => per(avg('ap') * days, purch * vatF),
+        value: ({ purch, vatF, days, avg }) => per(avg('ap') * days, purch * vatF('bills')),
       },
       {
         id: 'dio',
