@@ -181,7 +181,7 @@ function positionCharts({ to }: DatedOptions): Html {
         ])}
         ${stackBar(L('الالتزامات وحقوق الملكية', 'Liabilities & equity'), [
           { k: L('التزامات متداولة', 'Current liab.'), v: now.cl, c: 'var(--k-lia)' },
-          { k: L('غير متداولة', 'Non-current'), v: now.ncl, c: 'color-mix(in srgb, var(--k-lia) 55%, var(--panel))' },
+          { k: L('غير متداولة', 'Non-current'), v: now.ncl, c: 'var(--k-lia-2)' },
           { k: L('حقوق الملكية', 'Equity'), v: now.eq, c: 'var(--k-eq)' },
         ])}
         ${kpis([

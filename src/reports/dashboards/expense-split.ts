@@ -14,18 +14,8 @@ import { dxEmpty } from './stage.ts';
 
 type Split = 'acc' | 'cc' | 'proj';
 
-const blend = (color: string, share: number): string => `color-mix(in srgb, var(--${color}) ${share}%, var(--panel))`;
-
 /** The colours of a pie: two accents, then lighter and lighter. */
-const DX_PAL: readonly string[] = [
-  'var(--c3)',
-  'var(--c4)',
-  blend('c3', 58),
-  blend('c4', 58),
-  blend('c3', 32),
-  blend('c4', 32),
-  'var(--faint)',
-];
+const DX_PAL = ['c3', 'c4', 'c3-2', 'c4-2', 'c3-3', 'c4-3', 'faint'].map((color) => `var(--${color})`);
 
 /** Gives each part the colour of its place. */
 export const dxPal = (parts: readonly ChartPart[]): ChartPart[] =>
