@@ -67,13 +67,15 @@ const valuesOf = (list: HTMLSelectElement): string[] => [...list.options].map((o
 
 /** Whether the list offers accounts and nothing else. */
 export function offersAccounts(list: HTMLSelectElement): boolean {
-  const source = CHOICES[list.dataset['list'] ?? ''];
+  const { list: name = '', plain } = list.dataset;
+  if (plain !== undefined) return false;
+  const source = CHOICES[name];
   return source ? !!source.accounts : valuesOf(list).every((code) => acc(code));
 }
 
 /** Whether the list offers many entries, or several accounts: then they are searched in a popup. */
 export function isSearched(list: HTMLSelectElement): boolean {
-  if (!S?.accounts || list.multiple || list.dataset['plain'] !== undefined) return false;
+  if (!S?.accounts || list.multiple) return false;
   const source = CHOICES[list.dataset['list'] ?? ''];
   if (source?.count) return source.count() >= SHORTEST.others;
   if (source) {
