@@ -24,7 +24,7 @@ function pickerLabel(list: HTMLSelectElement): Html {
       <span><span class="num">${account.code}</span> · ${nm(account)}</span>
     `;
   const first = list.options[0];
-  return html`<span class="muted">${(!first?.value && first?.text) || L('اختر الحساب', 'Choose account')}</span>`;
+  return html`<span class="muted">${(!first?.value && first?.text) || L('اختر', 'Choose')}</span>`;
 }
 
 function drawButton(list: HTMLSelectElement, button: HTMLButtonElement): void {
