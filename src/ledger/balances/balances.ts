@@ -63,7 +63,7 @@ export function balMaps<const P extends readonly (JournalPeriod & Pick<LedgerFil
   periods: P,
   cc = '',
 ): EachOf<P, BalanceMap> {
-  const totalsIn = journalTotals(`accounts ${cc}`, (add) => {
+  const totalsIn = journalTotals(`accounts ${cc}`, () => {
     const centreOf = cc ? lineCC() : undefined;
     return (totals, lines) => {
       for (const line of lines) if (!centreOf || centreOf(line) === cc) add(totals, line.acc, line.dr, line.cr);
@@ -105,7 +105,7 @@ export function profitFor(o: LedgerFilter | BalanceMap = {}): { rev: number; exp
  * supplier.
  */
 export function contactBals(period: JournalPeriod = {}): Map<string, number> {
-  const totalsIn = journalTotals('contacts', (add) => {
+  const totalsIn = journalTotals('contacts', () => {
     const accounts = [role('ar'), role('ap')];
     return (totals, lines) => {
       for (const line of lines) if (line.ct && accounts.includes(line.acc)) add(totals, line.ct, line.dr, line.cr);

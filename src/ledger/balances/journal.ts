@@ -41,15 +41,12 @@ interface JournalMonth {
   closings: JournalEntry[];
 }
 
-type Add = typeof add;
-
 /** Adds the lines of an entry to totals. */
 type AddLines = (totals: Totals, lines: readonly JournalLine[]) => void;
 
 /** The journal as far as it was read. */
 interface Journal {
   months: Map<string, JournalMonth>;
-  byDate: Map<string, JournalMonth>;
   addLines: AddLines;
   isClosing: (entry: Readonly<JournalEntry>) => boolean;
   /** How many entries were read. */
@@ -91,20 +88,14 @@ function readSoFar(): Drawn {
   return nothing;
 }
 
-function monthOf({ months, byDate }: Journal, date: string): JournalMonth {
-  const month = date.slice(0, 7);
-  const found = months.get(month) ?? { month, entries: [], totals: new Map(), closings: [] };
+function addEntry({ months, isClosing, addLines }: Journal, entry: JournalEntry): void {
+  const month = entry.date.slice(0, 7);
+  const found: JournalMonth = months.get(month) ?? { month, entries: [], totals: new Map(), closings: [] };
   months.set(month, found);
-  byDate.set(date, found);
-  return found;
-}
-
-function addEntry(journal: Journal, entry: JournalEntry): void {
-  const { entries, totals, closings } = journal.byDate.get(entry.date) ?? monthOf(journal, entry.date);
-  if (journal.isClosing(entry)) closings.push(entry);
+  if (isClosing(entry)) found.closings.push(entry);
   else {
-    entries.push(entry);
-    journal.addLines(totals, entry.lines);
+    found.entries.push(entry);
+    addLines(found.totals, entry.lines);
   }
 }
 
@@ -118,15 +109,11 @@ export interface JournalPeriod {
  * Returns a function that gives the totals of a period: the sum of its whole months, and of the entries in months that it
  * only touches. `adder` makes the function that adds up lines; `name` tells it from those of other callers.
  */
-export function journalTotals(
-  name: string,
-  adder: (add: Add) => AddLines,
-): (period: JournalPeriod, withClosings: boolean) => Totals {
+export function journalTotals(name: string, adder: () => AddLines): (period: JournalPeriod, withClosings: boolean) => Totals {
   const { journals, drafts } = readSoFar();
   const journal: Journal = journals.get(name) ?? {
     months: new Map(),
-    byDate: new Map(),
-    addLines: adder(add),
+    addLines: adder(),
     isClosing: closingTest(),
     upTo: 0,
   };

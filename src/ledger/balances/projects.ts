@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { r2 } from '../money.ts';
 import { type LedgerFilter, lineCC } from './balances.ts';
-import { journalTotals } from './journal.ts';
+import { add, journalTotals } from './journal.ts';
 
 export interface ProjectProfit {
   rev: number;
@@ -12,7 +12,7 @@ export interface ProjectProfit {
 /** Revenue and cost of all projects with postings, from one pass over the journal. */
 export function projectMap({ cc = '', ...period }: Pick<LedgerFilter, 'from' | 'to' | 'cc'> = {}): Map<string, ProjectProfit> {
   // Costs are added up as debits, revenue as credits.
-  const totalsIn = journalTotals(`projects ${cc}`, (add) => {
+  const totalsIn = journalTotals(`projects ${cc}`, () => {
     const types = new Map(S.accounts.map((account) => [account.code, account.type]));
     const centreOf = cc ? lineCC() : undefined;
     return (totals, lines) => {
