@@ -31,6 +31,7 @@ const suggestion = formOf<BankSuggestion>()({
   alloc: z.array(formOf<VoucherAlloc>()({ doc: text, amt: number })).nullish(),
   conf: maybe.number,
   src: maybe.text,
+  inFull: maybe.flag,
   why: maybe.text,
   rule: maybe.text,
   prefer: maybe.text,

@@ -2,10 +2,9 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { applyInOrder, type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
-import { isFx } from '../../ledger/documents/exchange.ts';
+import { applyInOrder, type OpenDocument, openDocuments, wholeBalances } from '../../ledger/documents/allocation.ts';
 import { differenceOf } from '../../ledger/documents/vouchers.ts';
-import { bill, sale, voucher } from '../../ledger/lookups.ts';
+import { voucher } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Voucher, VoucherAlloc } from '../../ledger/records.ts';
@@ -13,7 +12,7 @@ import { D, M } from '../../shell/cells.ts';
 import { figure, follow, inp, propose, v, vn } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
-import { differenceName } from './voucher-names.ts';
+import { appliedText } from './applied-amount.ts';
 
 /** The part of the voucher editor that applies the amount to open documents. */
 
@@ -63,51 +62,10 @@ export function differenceNow(amount: number, alloc: readonly VoucherAlloc[]): n
   return differenceOf({ id: DOC?.editId, ct: DOC?.ct, date: dateNow(), amount, alloc });
 }
 
-/** Rates seldom move further than this between a document and its payment. */
-const FURTHEST = 0.1;
-
-/** The whole balances of the chosen documents, when exchange rates can be why the amount is another one. */
-function wholeBalances(amount: number): VoucherAlloc[] | undefined {
-  const chosen = allocOf(DOC).filter(({ amt }) => amt > 0);
-  const isForeign = ({ doc }: VoucherAlloc): boolean => isFx(sale(doc) ?? bill(doc));
-  if (!chosen.some(isForeign)) return undefined;
-  const open = vOpenDocs();
-  const whole = chosen.map((part) => {
-    const balance = isForeign(part) && open.find(({ document }) => document.id === part.doc)?.balance;
-    return { doc: part.doc, amt: balance || part.amt };
-  });
-  const total = (parts: readonly VoucherAlloc[]): number => sum(parts, ({ amt }) => amt);
-  return Math.abs(total(whole) - amount) <= total(whole.filter(isForeign)) * FURTHEST ? whole : undefined;
-}
-
-/** What becomes of an amount: applied to documents, an advance, and the exchange difference. */
-export const appliedText = (kind: string, amount: number, alloc: readonly VoucherAlloc[], difference: number): Html => {
-  const applied = sum(alloc, ({ amt }) => amt);
-  return html`
-    ${L('الموزّع: ', 'Applied: ')}${M(applied)} · ${L('غير موزّع (دفعة مقدمة): ', 'Unapplied (advance): ')}
-    ${M(r2(amount + difference - applied))}
-    ${difference !== 0 && html` · ${differenceName(kind, difference)}: ${M(Math.abs(difference))}`}
-  `;
-};
-
 function allocSum(): Html {
   const amount = vn('v_amt');
   const alloc = allocOf(DOC);
-  const difference = differenceNow(amount, alloc);
-  const whole = wholeBalances(amount);
-  const total = sum(whole ?? [], ({ amt }) => amt);
-  const left = r2(total - sum(alloc, ({ amt }) => amt));
-  return html`
-    ${appliedText(DOC?.kind ?? '', amount, alloc, difference)}
-    ${left > 0 && html` · ${L('يبقى مفتوحاً: ', 'Left open: ')}${M(left)}`}
-    ${
-      whole &&
-      difference !== r2(total - amount) &&
-      html` <button class="btn sm" type="button" data-a="vfull">
-        ${L('اعتبره فرق عملة', 'Treat as exchange difference')}
-      </button>`
-    }
-  `;
+  return appliedText({ kind: DOC?.kind, amount, alloc, difference: differenceNow(amount, alloc) }, vOpenDocs(), 'vfull');
 }
 
 const applyField = ({ document: { id } }: OpenDocument): Html =>
@@ -179,7 +137,7 @@ export function partTyped({ value }: Field, id: string): void {
 
 /** Settles the chosen documents in full. What the amount is more or less than they are is an exchange difference. */
 export function settleInFull(): void {
-  const whole = wholeBalances(vn('v_amt'));
+  const whole = wholeBalances(vn('v_amt'), allocOf(DOC), vOpenDocs());
   if (!DOC || !whole) return;
   const alloc = Object.fromEntries(whole.map(({ doc, amt }) => [doc, String(amt)]));
   Object.assign(DOC, { alloc, inFull: true });

@@ -2,17 +2,16 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { CO_ID, GATE, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { applyInOrder, type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
-import { realisedOn } from '../../ledger/documents/exchange.ts';
-import { differenceOf, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { accLabel, contact, entry, openBooks, voucher } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
-import type { VoucherAlloc } from '../../ledger/records.ts';
 import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import { type BankLine, type BankLineLink, type BankSuggestion, entryOf } from './bank.rules.ts';
 import { inDateOrder } from './bank-book.ts';
+import { differenceOn } from './bank-routing.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
 
 /** How bank lines enter the books, and leave them again. */
@@ -46,21 +45,26 @@ function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<
 }
 
 /**
- * What the voucher of a line applies to documents by the balances of this moment: others may have settled some since the
- * suggestion or the request. Their part goes to the oldest open documents; what the user has left on account stays there.
+ * What the voucher of a line settles by the balances of this moment: others may have settled some since the suggestion or the
+ * request. Their part goes to the oldest open documents; what the user has left on account stays there.
  */
-function allocationNow({ sug }: Readonly<BankLine>, { ct = '', kind, date, amount, alloc = [] }: VoucherInput): VoucherAlloc[] {
+function settlementNow(
+  line: Readonly<BankLine>,
+  { ct = '', kind, date, amount, alloc = [] }: VoucherInput,
+): Required<Pick<VoucherInput, 'alloc' | 'fxAdj'>> {
+  const { src, inFull } = line.sug ?? {};
   const open = openDocuments(ct, kind);
   const chosen = new Map(alloc.map(({ doc, amt }) => [doc, amt]));
   const fits = open.filter(({ document, balance }) => (chosen.get(document.id) ?? Infinity) <= balance).length === chosen.size;
-  const onAccount = r2(amount + realisedOn(amount, alloc, date) - sum(alloc, ({ amt }) => amt));
-  const byUser = sug?.src === 'user';
-  if (fits && (byUser || !onAccount)) return alloc;
+  const fxAdj = differenceOn(line, alloc, inFull);
+  const onAccount = r2(amount + fxAdj - sum(alloc, ({ amt }) => amt));
+  const byUser = src === 'user';
+  if (fits && (byUser || !onAccount)) return { alloc, fxAdj };
 
   const isChosen = ({ document }: OpenDocument): boolean => chosen.has(document.id);
   const ordered = [...open.filter(isChosen), ...open.filter((document) => !isChosen(document))];
-  const applied = applyInOrder(ordered, byUser ? r2(amount - onAccount) : amount, date);
-  return [...applied].map(([doc, amt]) => ({ doc, amt }));
+  const applied = [...applyInOrder(ordered, byUser ? r2(amount - onAccount) : amount, date)].map(([doc, amt]) => ({ doc, amt }));
+  return { alloc: applied, fxAdj: differenceOn(line, applied) };
 }
 
 /** Where the money of a line comes from or goes to, as the fields of its voucher. */
@@ -90,10 +94,7 @@ function postAsVoucher(line: Readonly<BankLine>, suggestion: BankSuggestion): { 
     bankLine: line.id,
     ...counterpart(line, suggestion),
   };
-  if (input.ct) {
-    input.alloc = allocationNow(line, input);
-    input.fxAdj = differenceOf(input);
-  }
+  if (input.ct) Object.assign(input, settlementNow(line, input));
   const description = [
     received ? L('سند قبض', 'Receipt') : L('سند صرف', 'Payment'),
     L('من كشف البنك', 'from bank statement'),
@@ -182,7 +183,7 @@ export function install(): void {
   postVoucher.wrap('bank', (earlier) => (input) => {
     const line = bLine(input.bankLine);
     if (line?.status === 'done') fail('الحركة مرحّلة من قبل', 'The line is already done');
-    const posted = earlier(line && input.ct ? { ...input, alloc: allocationNow(line, input), fxAdj: undefined } : input);
+    const posted = earlier(line && input.ct ? { ...input, ...settlementNow(line, input) } : input);
     if (line) setDone(line, { t: 'voucher', id: posted.id, no: posted.no, je: posted.je });
     return posted;
   });

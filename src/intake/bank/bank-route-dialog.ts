@@ -1,11 +1,10 @@
-import { appliedText } from '../../documents/vouchers/voucher-allocation.ts';
+import { appliedText } from '../../documents/vouchers/applied-amount.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { UI } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
-import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
-import { realisedOn } from '../../ledger/documents/exchange.ts';
+import { applyInOrder, type OpenDocument, wholeBalances } from '../../ledger/documents/allocation.ts';
 import { D, M } from '../../shell/cells.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
 import { figure, fld, inp, type Option, sel, ticked, v } from '../../shell/fields.ts';
@@ -20,7 +19,7 @@ import type { BankBookItem } from './bank-book.ts';
 import { signedAmount } from './bank-cells.ts';
 import { bKw } from './bank-keywords.ts';
 import { bLine, bPost, linesOf } from './bank-posting.ts';
-import { type BankRouteDraft, candidatesFor, documentsFor, draftOf, partsOf, routingOf } from './bank-routing.ts';
+import { type BankRouteDraft, candidatesFor, differenceOn, documentsFor, draftOf, partsOf, routingOf } from './bank-routing.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
 import { saveRule } from './bank-saved-rules.ts';
 import { numberOf } from './bank-suggestion.ts';
@@ -44,10 +43,16 @@ const strip = ({ date, desc, amt }: Readonly<BankLine>): Html => html`
   </div>
 `;
 
-const allocSum = ({ date, amt }: Readonly<BankLine>, draft: BankRouteDraft): Html => {
-  const [money, alloc] = [Math.abs(amt), partsOf(draft)];
-  return appliedText(amt > 0 ? 'rcpt' : 'pay', money, alloc, realisedOn(money, alloc, date));
-};
+function allocSum(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
+  const alloc = partsOf(draft);
+  const applied = {
+    kind: line.amt > 0 ? 'rcpt' : 'pay',
+    amount: Math.abs(line.amt),
+    alloc,
+    difference: differenceOn(line, alloc, draft.inFull),
+  };
+  return appliedText(applied, documentsFor(line, draft.ct), 'befull');
+}
 
 function documentsPanel(line: Readonly<BankLine>, open: readonly OpenDocument[], draft: BankRouteDraft): Html {
   const amountField = ({ document: { id } }: OpenDocument): Html =>
@@ -221,6 +226,15 @@ export function install(): void {
     besave: (button) => saveRouting(button.dataset['v'] === 'post'),
   });
   ACT.add(null, {
+    befull() {
+      const draft = UI.bked;
+      const line = openLine();
+      const whole = draft && wholeBalances(Math.abs(line.amt), partsOf(draft), documentsFor(line, draft.ct));
+      if (!whole) return;
+      Object.assign(draft, { alloc: Object.fromEntries(whole.map(({ doc, amt }) => [doc, amt])), inFull: true });
+      bEditRender();
+      document.getElementById(`be_${whole[0]?.doc}`)?.focus();
+    },
     bemode({ dataset }) {
       const draft = UI.bked;
       if (!draft) return;
@@ -235,12 +249,14 @@ export function install(): void {
       if (!draft || kind !== 'change') return;
       const line = openLine();
       draft.ct = field.value;
+      draft.inFull = false;
       draft.alloc = Object.fromEntries(applyInOrder(documentsFor(line, draft.ct), Math.abs(line.amt), line.date));
       bEditRender();
     },
     bealloc(field, id) {
       if (!UI.bked) return;
       UI.bked.alloc[id] = figure(field.value);
+      UI.bked.inFull = false;
       redraw('besum', allocSum(openLine(), UI.bked));
     },
   });

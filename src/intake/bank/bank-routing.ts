@@ -18,11 +18,12 @@ export interface BankRouteDraft {
   je: string;
   /** What is applied to each document, by its id. */
   alloc: Record<string, number>;
+  inFull: boolean;
 }
 
 /** The draft that the dialog begins with: what is suggested so far. */
 export function draftOf({ id, sug }: Readonly<BankLine>): BankRouteDraft {
-  const { kind, ct = '', acc = '', je = '', alloc = [] } = sug ?? {};
+  const { kind, ct = '', acc = '', je = '', alloc = [], inFull = false } = sug ?? {};
   return {
     id,
     mode: kind === 'match' ? 'match' : ct ? 'party' : 'acc',
@@ -30,6 +31,7 @@ export function draftOf({ id, sug }: Readonly<BankLine>): BankRouteDraft {
     acc,
     je,
     alloc: Object.fromEntries(alloc.map(({ doc, amt }) => [doc, amt])),
+    inFull,
   };
 }
 
@@ -52,9 +54,14 @@ export const partsOf = ({ alloc }: BankRouteDraft): VoucherAlloc[] =>
     .map(([doc, part]) => ({ doc, amt: r2(part) }))
     .filter((part) => part.amt > 0);
 
+/** The exchange difference that a line posts with these parts. */
+export const differenceOn = ({ amt, date }: Readonly<BankLine>, parts: readonly VoucherAlloc[], inFull = false): number =>
+  inFull ? r2(sum(parts, (part) => part.amt) - Math.abs(amt)) : realisedOn(Math.abs(amt), parts, date);
+
 /** The suggestion that the draft stands for. */
-export function routingOf({ date, amt, sug }: Readonly<BankLine>, draft: BankRouteDraft): BankSuggestion {
-  const { mode, ct, acc, je } = draft;
+export function routingOf(line: Readonly<BankLine>, draft: BankRouteDraft): BankSuggestion {
+  const { amt, sug } = line;
+  const { mode, ct, acc, je, inFull } = draft;
   const received = amt > 0;
   const chosen: BankSuggestion = { src: 'user', conf: 1, ...(sug?.src === 'user' && sug.why && { why: sug.why }) };
   if (mode === 'match') return { ...chosen, kind: 'match', je: je || fail('اختر القيد', 'Choose the entry') };
@@ -64,8 +71,7 @@ export function routingOf({ date, amt, sug }: Readonly<BankLine>, draft: BankRou
   }
   if (!ct) fail('اختر الطرف', 'Choose the party');
   const parts = partsOf(draft);
-  const money = Math.abs(amt);
-  if (sum(parts, (part) => part.amt) > money + realisedOn(money, parts, date) + halfUnit())
+  if (sum(parts, (part) => part.amt) > Math.abs(amt) + differenceOn(line, parts, inFull) + halfUnit())
     fail('التوزيع أكبر من مبلغ الحركة', 'The allocation exceeds the line amount');
-  return { ...chosen, kind: received ? 'customer_receipt' : 'supplier_payment', ct, alloc: parts };
+  return { ...chosen, kind: received ? 'customer_receipt' : 'supplier_payment', ct, alloc: parts, ...(inFull && { inFull }) };
 }

@@ -65,6 +65,8 @@ export interface BankSuggestion {
   acc?: string;
   /** What is applied to the party's invoices or bills. */
   alloc?: VoucherAlloc[];
+  /** Whether the user takes what the amount and its parts differ by for an exchange difference. */
+  inFull?: boolean;
   /** Confidence from 0 to 1. */
   conf?: number;
   /** Where it comes from, a key of `SRC_T`. */

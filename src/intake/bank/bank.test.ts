@@ -256,6 +256,13 @@ describe('posting', () => {
     expect(short?.sug?.alloc).toEqual([{ doc: next.id, amt: 37_195.95 }]);
     bPost(route(short, { kind: 'supplier_payment', ct: 'nasma', alloc: [{ doc: next.id, amt: 37_500 }] }));
     expect([billBalance(next), S.vouchers.at(-1)?.fxAdj]).toEqual([0, 800]);
+
+    // So is more than that, when the user says that it is an exchange difference.
+    const last = approveBill(saveBill({ ct: 'nasma', supRef: 'N-4420', date: '2026-06-03', lines, fc }).id);
+    const parts = [{ doc: last.id, amt: 37_500 }];
+    const [dear] = imported([{ amt: -39_000, desc: 'N-4420' }]);
+    bPost(route(dear, { src: 'user', kind: 'supplier_payment', ct: 'nasma', alloc: parts, inFull: true }));
+    expect([billBalance(last), S.vouchers.at(-1)?.fxAdj]).toEqual([0, -1500]);
     expect(checkBooks(S)).toEqual([]);
   });
 

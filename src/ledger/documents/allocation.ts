@@ -1,6 +1,6 @@
 import { bill, sale } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
-import type { Bill, Sale, Voucher } from '../records.ts';
+import type { Bill, Sale, Voucher, VoucherAlloc } from '../records.ts';
 import { billBalance } from './bills.ts';
 import { isFx, MARGIN, worthOf } from './exchange.ts';
 import { saleBalance } from './sales.ts';
@@ -70,6 +70,26 @@ export function applyInOrder(documents: readonly OpenDocument[], amount: number,
     left = r2(left - worth);
   }
   return applied;
+}
+
+/** Rates seldom move further than this between a document and its payment. */
+const FURTHEST = 0.1;
+
+/** The whole balances of the documents that get a part of an amount, when exchange rates can be why it is another one. */
+export function wholeBalances(
+  amount: number,
+  alloc: readonly VoucherAlloc[],
+  open: readonly OpenDocument[],
+): VoucherAlloc[] | undefined {
+  const isForeign = ({ doc }: VoucherAlloc): boolean => isFx(sale(doc) ?? bill(doc));
+  const chosen = alloc.filter(({ amt }) => amt > 0);
+  if (!chosen.some(isForeign)) return undefined;
+  const whole = chosen.map((part) => {
+    const balance = isForeign(part) && open.find(({ document }) => document.id === part.doc)?.balance;
+    return { doc: part.doc, amt: balance || part.amt };
+  });
+  const total = (parts: readonly VoucherAlloc[]): number => sum(parts, ({ amt }) => amt);
+  return Math.abs(total(whole) - amount) <= total(whole.filter(isForeign)) * FURTHEST ? whole : undefined;
 }
 
 /** The part of a voucher that isn't applied to documents and stays on the account of its party. */
