@@ -36,6 +36,9 @@ export function openDocuments(party: string, kind: Voucher['kind'], edited?: Rea
 /** Banks change dollars at rates up to 0.3 percent off. Who pays less than that for a document may still owe the rest. */
 const SHORT = 0.003;
 
+/** Rates seldom move further than this between a document and its payment. */
+const FURTHEST = 0.1;
+
 /**
  * How many of the documents, from the first one on, an amount settles as a whole: their balances, or what they are worth at
  * the rates of the date. When no total is met exactly, the rates of banks may be the reason.
@@ -54,26 +57,26 @@ function settledWhole(open: readonly OpenDocument[], amount: number, date: strin
   return nearly;
 }
 
-/** Applies the amount of a date to open documents in their order: how much each one gets, by its id. */
+/**
+ * Applies the amount of a date to open documents in their order: how much each one gets, by its id. What is left over from
+ * foreign documents and may come from their rate stays on the account of the party.
+ */
 export function applyInOrder(documents: readonly OpenDocument[], amount: number, date: string): Map<string, number> {
   const open = documents.filter(({ balance }) => balance > 0);
   const whole = open.slice(0, settledWhole(open, r2(amount), date));
   if (whole.length) return new Map(whole.map(({ document, balance }) => [document.id, balance]));
 
   const applied = new Map<string, number>();
-  let left = amount;
+  let [left, foreign] = [amount, 0];
   for (const { document, balance } of open) {
     const worth = worthOf(balance, document, date);
-    const cleared = left < worth ? r2((left / worth) * balance) : balance;
-    if (cleared <= 0) break;
-    applied.set(document.id, cleared);
+    if (left < worth && left <= foreign * FURTHEST) break;
+    applied.set(document.id, left < worth ? r2((left / worth) * balance) : balance);
     left = r2(left - worth);
+    if (isFx(document)) foreign += worth;
   }
   return applied;
 }
-
-/** Rates seldom move further than this between a document and its payment. */
-const FURTHEST = 0.1;
 
 /** The whole balances of the documents that get a part of an amount, when exchange rates can be why it is another one. */
 export function wholeBalances(

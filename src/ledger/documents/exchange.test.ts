@@ -83,7 +83,9 @@ describe('money of the books for documents in another currency', () => {
     ['half of it', 3.8, 190, [187.5, 500], -2.5, 0],
     ['the balances of both invoices', 3.8, 875, [0, 0], 0, 0],
     ['both invoices and an advance', 3.8, 1000, [0, 0], -5, 120],
-    ['a currency that is switched off', 0, 400, [0, 475], 0, 0],
+    ['more than its rate explains, for the next one', 3.8, 480, [0, 400], -5, 0],
+    ['a little more, as its rate may be old', 3.8, 400, [0, 500], -5, 20],
+    ['a currency that is switched off', 0, 400, [0, 500], 0, 25],
   ])('%s', (_, rate, amount, left, difference, advance) => {
     S.settings.fx = { at: '', list: [{ code: 'USD', ar: '', en: '', rate, on: !!rate }] };
     const invoices = [invoice(), invoice({ fc: null, date: '2026-06-11', lines: [{ ...line, price: 500, acc: '4101' }] })];
