@@ -278,6 +278,9 @@ describe('at an open page', () => {
 
 test('a password that an administrator sets ends what was open, and opens nothing until it is replaced', async () => {
   const [admin, hr] = [await server.as('admin'), await server.as('hr')];
+  const names = { ar: 'فهد', en: '', username: 'fahad', email: 'fahad@example.com' };
+  const added = { ...names, role: 'sales', active: false, password: 'given2026', tenant: TENANT };
+  expect((await admin.call('POST /api/users', added)).user.mustChange).toBe(true);
   const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
   const { id = '' } = store.users.find((one) => one.role === 'hr') ?? {};
   await admin.call('POST /api/users/:id/password', { password: 'given2026' }, id);

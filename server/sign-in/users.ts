@@ -35,7 +35,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     if (!(await mayIn(db, account, tenant, 'users.manage'))) throw notYours();
     if (!(await storeOf(db, tenant)).store.roles.some(({ id }) => id === role)) throw badRequest();
     const profile = { ar: ar.trim(), en: (en || ar).trim(), role, companies };
-    const { code, enter } = await prepareAccount({ ...body, kind: 'user', tenant, profile }, hashCost);
+    const { code, enter } = await prepareAccount({ ...body, kind: 'user', tenant, profile, mustChange: true }, hashCost);
     const id = await db.atomic(async (tx) => {
       await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
       const id = await enter(tx);

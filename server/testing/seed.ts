@@ -118,9 +118,14 @@ export async function fill(
   });
 
   const admin = visitor(app);
-  await admin.firstSignIn({ username: 'admin', password: `${password}-first` }, password);
-  for (const { id, ar, en } of rest.roles)
-    if (id !== 'admin') await admin.call('POST /api/users', { ...person(id), ar, en, active: true, tenant: TENANT });
+  const given = `${password}-first`;
+  await admin.firstSignIn({ username: 'admin', password: given }, password);
+  for (const { id, ar, en } of rest.roles) {
+    if (id === 'admin') continue;
+    const user = { ...person(id), password: given };
+    await admin.call('POST /api/users', { ...user, ar, en, active: true, tenant: TENANT });
+    await visitor(app).firstSignIn(user, password);
+  }
   return signIns();
 }
 

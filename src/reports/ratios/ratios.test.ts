@@ -30,6 +30,12 @@ test('a snapshot reads its figures from the chart of accounts', () => {
   expect(finSnap('2025-12-01', '2026-03-31').avg('ta')).toBe(1450);
 });
 
+test('purchases are the goods that were sold and those in stock', () => {
+  post('2026-02-01', '1108', '2101', 1000);
+  post('2026-02-05', '5104', '1108', 400);
+  expect(finSnap('2026-01-01', '2026-03-31').purch).toBe(1000);
+});
+
 test('operating profit and EBITDA are those of the profit or loss statement, with leases and other income', () => {
   const own = { parent: '52', type: 'expense', ar: '', postable: true, active: true } as const;
   S.accounts.push(
