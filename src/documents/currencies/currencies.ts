@@ -25,7 +25,7 @@ import { LCOLS, moneyTotals } from '../lines/line-kinds.ts';
 import { cleanLines, redrawLines } from '../lines/lines.ts';
 import { isTyped, refill } from '../lines/refill.ts';
 import { EDITOR_FIELDS, VIEW_PANELS } from '../places.ts';
-import { fxOn, inOwnCurrency } from './currency-settings.ts';
+import { fxOn, inOwnCurrency, oldRates } from './currency-settings.ts';
 
 /** Documents written in another currency than the books, which always stay in the company's own. */
 
@@ -115,6 +115,7 @@ function fxHead(): Html {
   return html`
     ${fld(L('العملة', 'Currency'), sel('s_cur', currencyOptions(chosen), chosen, { on: 'fxcur' }))}
     ${chosen !== cur() && fld(L(`سعر الصرف (${cur() === 'SAR' ? 'ريال' : ltr(cur())} لكل وحدة)`, `Rate (${cur()} per unit)`), rate, '', true)}
+    ${chosen !== cur() && oldRates()}
   `;
 }
 

@@ -3,9 +3,9 @@ import { type Html, html } from '../../kernel/html.ts';
 import { slot } from '../../kernel/slot.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { daysBetween, todayISO } from '../../ledger/dates.ts';
 import { type Currency, fxEnsureAcc, fxList } from '../../ledger/documents/exchange.ts';
-import { cur } from '../../shell/cells.ts';
+import { cur, D } from '../../shell/cells.ts';
 import { inCell, inp, ticked, vn } from '../../shell/fields.ts';
 import { ACT } from '../../shell/registries.ts';
 import { addSection, changeSettings } from '../../shell/settings/settings.ts';
@@ -49,6 +49,13 @@ function settingsRows(): Currency[] {
 /** "In riyals", or with the code of another currency, as the books are kept. */
 export const inOwnCurrency = (): string =>
   cur() === 'SAR' ? L('بالريال', 'in riyals') : L(`بعملة ${ltr(cur())}`, `in ${cur()}`);
+
+/** Tells below a field for a rate that the saved one, which it proposes, is more than a week old. */
+export function oldRates(): Html | undefined {
+  const { at } = S.settings.fx ?? {};
+  if (!at || daysBetween(at, todayISO()) <= 7) return undefined;
+  return html`<p class="hint full">${L('سعر الصرف المحفوظ من ', 'The saved exchange rate is from ')}${D(at)}</p>`;
+}
 
 const rateHeading = (): string => L(`السعر ${inOwnCurrency()}`, `Rate in ${cur()}`);
 

@@ -34,7 +34,7 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { VIEW_BUTTONS } from '../places.ts';
 import { fxAmt } from './currencies.ts';
-import { CURRENCY_BUTTONS, fxOn, inOwnCurrency } from './currency-settings.ts';
+import { CURRENCY_BUTTONS, fxOn, inOwnCurrency, oldRates } from './currency-settings.ts';
 
 /** Settling documents at the day's rate, and revaluing what is open at a month's end. */
 
@@ -99,6 +99,7 @@ function settlementFields({ document, balance, rate, receipt }: OpenDocument): H
       ${fld(L('التاريخ', 'Date'), inp('fs_date', todayISO(), { type: 'date' }), '', true)}
       ${fld(receipt ? L('إلى حساب', 'Into') : L('من حساب', 'From'), sel('fs_method', OPT.cash(), role('bank')), '', true)}
       ${fld(L('المرجع', 'Reference'), inp('fs_ref', '', { ltr: true }), 'full')}
+      ${oldRates()}
     </div>
     <dl class="facts" id="fscalc"></dl>
   `;
