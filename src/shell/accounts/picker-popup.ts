@@ -358,12 +358,7 @@ export function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, t
     shown: rows,
     start: 0,
     end: 0,
-    active: typed
-      ? 0
-      : Math.max(
-          0,
-          rows.findIndex((row) => row.value === value),
-        ),
+    active: typed ? 0 : rows.findIndex((row) => row.value === value),
   };
   setHtml(popup.querySelector('.seg') as HTMLElement, categoryButtons(picker));
 
