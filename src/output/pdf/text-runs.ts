@@ -1,16 +1,13 @@
 import { withoutMarks } from '../../kernel/texts.ts';
+import type { Box } from './boxes.ts';
 import type { FontFile } from './font-files.ts';
 
 /** Finds where the browser has placed the parts of a text. */
 
 /** The part of a text that stands on one line and runs in one direction. */
-export interface TextRun {
+export interface TextRun extends Box {
   text: string;
   isRtl: boolean;
-  left: number;
-  right: number;
-  top: number;
-  bottom: number;
 }
 
 /** The part of a run that one font draws. */
@@ -77,24 +74,6 @@ export function runsOf(node: Text, isRtl: boolean): TextRun[] {
   });
 }
 
-const found = new WeakMap<readonly FontFile[], Map<string, FontFile | undefined>>();
-
-function fontOf(character: string, fonts: readonly FontFile[]): FontFile | undefined {
-  let known = found.get(fonts);
-  if (!known) {
-    known = new Map();
-    found.set(fonts, known);
-  }
-  if (!known.has(character)) {
-    const codePoint = character.codePointAt(0) as number;
-    known.set(
-      character,
-      fonts.find((font) => font.has(codePoint)),
-    );
-  }
-  return known.get(character);
-}
-
 /** Splits a text by the fonts that draw it. Spaces stay with the characters before them. */
 export function fontRunsOf(text: string, fonts: readonly FontFile[]): FontRun[] {
   const runs: FontRun[] = [];
@@ -102,7 +81,8 @@ export function fontRunsOf(text: string, fonts: readonly FontFile[]): FontRun[] 
   for (const [character] of withoutMarks(text).matchAll(CHARACTERS)) {
     const run = runs.at(-1);
     const isInvisible = INVISIBLE.test(character);
-    const font = fontOf(character, fonts);
+    const codePoint = character.codePointAt(0) as number;
+    const font = fonts.find((file) => file.has(codePoint));
     if (run && (isInvisible || isOpen || run.font === font)) {
       run.text += character;
       if (isOpen && !isInvisible) run.font = font;
