@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
+import type { CompanyData } from '../src/ledger/records.ts';
 import { createApp } from './app.ts';
 import { settingsFrom } from './settings.ts';
 import { COMPANY, TENANT, visitor } from './testing/seed.ts';
-import { demo, told } from './testing/testing.ts';
+import { demo, execute, told } from './testing/testing.ts';
 
 const server = await demo();
 const MB = 1e6;
@@ -32,12 +33,28 @@ test('a compressed upload may hold five times the limit, and no more', async () 
   expect(await send(auditor, ' '.repeat(6 * MB))).toEqual([413, 'The data sent is too large. The limit is 5 MB']);
 });
 
-test('a thread stores a large company, from then on everybody works with it', async () => {
-  const [admin, sales] = [await server.as('admin'), await server.as('sales')];
+/** Adds a company that a thread stores, and returns its books. */
+async function addLargeCompany(id: string): Promise<object> {
+  const admin = await server.as('admin');
   const { data } = await admin.call('GET /api/companies/:id', undefined, COMPANY);
-  const large = { ...data, tsAlloc: { x: 'x'.repeat(MB) } };
-  await admin.call('PUT /api/companies/:id', { version: 0, tenant: TENANT, data: large }, 'Clarge1');
-  expect(await sales.call('GET /api/companies/:id', undefined, 'Clarge1')).toEqual({ version: 1, data: large });
+  const large = { ...(data as CompanyData), tsAlloc: { x: 'x'.repeat(MB) as never } };
+  await admin.call('PUT /api/companies/:id', { version: 0, tenant: TENANT, data: large }, id);
+  return large;
+}
+
+test('a thread stores a large company, from then on everybody works with it', async () => {
+  const data = await addLargeCompany('Clarge1');
+  const sales = await server.as('sales');
+  expect(await sales.call('GET /api/companies/:id', undefined, 'Clarge1')).toEqual({ version: 1, data });
+});
+
+// Only servers on PostgreSQL are updated one after the other.
+test.runIf(server.storage.database)('beside a newer release, a server takes large changes and refuses to back up', async () => {
+  await execute(server.storage, 'UPDATE release SET version = version + 1');
+  await addLargeCompany('Clarge2');
+  const operator = await server.as('operator');
+  expect(await told(operator.ask('POST', '/api/owner/backups/run', {}))).toContain(500);
+  await execute(server.storage, 'UPDATE release SET version = version - 1');
 });
 
 const nested = (levels: number, inner = '1'): string => '{"a":'.repeat(levels) + inner + '}'.repeat(levels);

@@ -11,13 +11,20 @@ export function startThread(file: string, options: WorkerOptions): Worker {
   return new Worker(address, { ...options, execArgv: ['--import', register] });
 }
 
-/** Runs a file in a worker thread and returns the message that it posts when it has finished. The signal stops it early. */
+/** The message that a thread posts when it has finished. A thread that ends without one has failed, too. */
+export const messageOf = <T>(thread: Worker): Promise<T> =>
+  new Promise((resolve, reject) => {
+    thread.once('message', resolve);
+    thread.once('error', reject);
+    thread.once('exit', () => reject(new Error('The thread has ended without a result')));
+  });
+
+/** Runs a file in a worker thread and returns its message. The signal stops it early. */
 export async function resultOf<T>(file: string, options: WorkerOptions, signal?: AbortSignal): Promise<T> {
   const thread = startThread(file, options);
   try {
     return await new Promise<T>((resolve, reject) => {
-      thread.once('message', resolve);
-      thread.once('error', reject);
+      messageOf<T>(thread).then(resolve, reject);
       const stop = (): void => reject(new Error(`${file} was interrupted`));
       if (signal?.aborted) stop();
       signal?.addEventListener('abort', stop, { once: true });

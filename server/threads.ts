@@ -5,7 +5,7 @@ import type { Database } from './database/database.ts';
 import type { Server } from './endpoint.ts';
 import { busy, outOfMemory } from './refusals.ts';
 import type { AppOptions } from './settings.ts';
-import { startThread } from './start-thread.ts';
+import { messageOf, startThread } from './start-thread.ts';
 
 /**
  * Worker threads for requests with large bodies, such as restored backups and large imports. Each thread runs a server of
@@ -37,8 +37,7 @@ async function answerOf(work: ThreadWork, longest: number): Promise<Response> {
   try {
     const { status, headers, body } = await new Promise<ThreadAnswer>((resolve, reject) => {
       timer = setTimeout(() => reject(busy()), longest);
-      thread.once('message', resolve);
-      thread.once('error', (error: NodeJS.ErrnoException) =>
+      messageOf<ThreadAnswer>(thread).then(resolve, (error: NodeJS.ErrnoException) =>
         reject(error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? outOfMemory() : error),
       );
     });

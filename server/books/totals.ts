@@ -10,8 +10,12 @@ import type { StoredBooks } from './stored-books.ts';
 
 /** The totals of `SUMS`, which rules read. They are stored for each company and updated with every change. */
 
-/** Increase it when a function that the sums call gives other results: all stored totals are then recalculated. */
-const VERSION = 3;
+/**
+ * Sums that call a function which gives other results than before: add or increase their number, and their stored totals
+ * are recalculated. All others keep theirs, so that two releases don't recalculate them in turns during an update.
+ */
+const VERSIONS: Readonly<Record<string, number>> = { 'order made twice': 3 };
+const FIRST_VERSION = 2;
 
 /** A hash for each sum. They are the same as long as the server runs, as modules only add sums when they load. */
 let definitions: readonly { name: string; hash: string }[] = [];
@@ -23,7 +27,7 @@ const hashesOfSums = (): typeof definitions =>
   [...SUMS].map(([name, parts]) => {
     const sources =
       typeof parts === 'function' ? sourceOf(parts) : Object.entries(parts).map(([list, part]) => [list, sourceOf(part)]);
-    return { name, hash: hashOf([VERSION, name, sources]) };
+    return { name, hash: hashOf([VERSIONS[name] ?? FIRST_VERSION, name, sources]) };
   });
 
 const hashOfSettings = ({ currency, taxes }: CompanySettings): string => hashOf([currency, taxes]);

@@ -47,8 +47,8 @@ function checked({ all, get, run }: Statements, check: () => void = () => {}): S
 }
 
 /** Opens the PostgreSQL database at an address, or the SQLite file in the data folder. */
-export async function openDatabase(folder: string, url?: string): Promise<Database> {
-  const engine = await (url ? openPostgres(url) : openSqlite(folder));
+export async function openDatabase(folder: string, url?: string, isThread = false): Promise<Database> {
+  const engine = await (url ? openPostgres(url, isThread) : openSqlite(folder));
 
   const isSource = import.meta.url.endsWith('.ts');
   /** The transaction of the running code. Only checked in tests, as it would slow the built server down by a tenth. */

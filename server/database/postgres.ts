@@ -31,7 +31,7 @@ const lockOn =
   };
 
 /** Several servers can share a PostgreSQL database. */
-export async function openPostgres(url: string): Promise<Engine> {
+export async function openPostgres(url: string, isThread: boolean): Promise<Engine> {
   const sql = postgres(url, {
     connection: { application_name: 'tarqel' },
     onnotice: false,
@@ -72,8 +72,7 @@ export async function openPostgres(url: string): Promise<Engine> {
     const { hostname, pathname } = new URL(url);
     refuse(`The database ${pathname.slice(1)} at ${hostname} cannot be opened: ${(error as Error).message}`);
   }
-  // When several servers start at the same time, one creates the tables and the others wait.
-  await transaction('BEGIN', async (tx) => {
+  async function prepare(tx: ISql): Promise<void> {
     await tx`SELECT pg_advisory_xact_lock(7283)`;
     await tx`CREATE TABLE IF NOT EXISTS release (version INTEGER NOT NULL)`;
     const version = (await tx<{ version: number }[]>`SELECT version FROM release`)[0]?.version ?? 0;
@@ -82,7 +81,10 @@ export async function openPostgres(url: string): Promise<Engine> {
     await migrate(statementsOn(tx), version, async (script) => void (await tx.unsafe(script).simple()));
     await tx`DELETE FROM release`;
     await tx`INSERT INTO release (version) VALUES (${SCHEMA_VERSION})`;
-  });
+  }
+  // When several servers start at the same time, one creates the tables and the others wait. While a newer release is
+  // being installed on them, the running servers work on with its tables, and so do their threads.
+  if (!isThread) await transaction('BEGIN', prepare);
 
   const snapshot: Engine['snapshot'] = (work) =>
     transaction('BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY', (tx) => work(statementsOn(tx)));
