@@ -265,10 +265,18 @@ test.describe('on a small phone', () => {
         }
       },
     });
-    await page.locator('#main').evaluate((main) => main.scrollTo(0, main.scrollHeight));
-    await expect(page.getByText('Item 1992')).toBeInViewport();
+    const rows = page.locator('#view tr[data-id]');
+    const more = page.getByRole('button', { name: 'Show more' });
+    const below = page.getByRole('heading', { name: 'Inventory reconciliation' });
+    await below.scrollIntoViewIfNeeded();
+    await expect(more).toHaveText('Show more (1950)');
+    await expect(below).toBeInViewport();
+    await more.click();
+    await expect(more).toHaveText('Show more (1850)');
+    await below.scrollIntoViewIfNeeded();
     await page.waitForTimeout(300);
-    expect(await page.locator('#view tr[data-id]').count()).toBeLessThan(500);
+    await expect(below).toBeInViewport();
+    await expect(rows).toHaveCount(150);
   });
 
   test("every screen fits a phone, and opening a dialog doesn't open the keyboard", async ({ page }) => {

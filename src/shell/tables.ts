@@ -249,15 +249,54 @@ function grow(element: Element, to: number, table = drawnTable(element)): Elemen
   return added;
 }
 
-/** Draws more rows of tables whose end is near the visible part, but not above it. */
+function growFurther(element: Element, table: DrawnTable): void {
+  grow(element, table.shown + rowsAtOnce(table.columns, MORE));
+  grown.set(table.key, table.shown);
+}
+
+/** Whether a section with a heading of its own stands below a list. */
+function isFollowed(element: Element): boolean {
+  const { bottom } = element.getBoundingClientRect();
+  for (let part = element.parentElement; part && !part.matches('#view, .mb'); part = part.parentElement)
+    for (let next = part.nextElementSibling; next; next = next.nextElementSibling)
+      if (next.matches(':is(h2, h3), :has(h2, h3)') && next.getBoundingClientRect().top >= bottom) return true;
+  return false;
+}
+
+/** Keeps the button for more rows below a list; without more, it goes. */
+function offerMore(element: Element, left: number): void {
+  const known = element.nextElementSibling;
+  if (!left) {
+    known?.remove();
+    return;
+  }
+  const button = known ?? elementOf(html`<button class="btn sm more" type="button" data-own></button>`);
+  const caption = `${L('عرض المزيد', 'Show more')} (${left})`;
+  if (button.textContent !== caption) button.textContent = caption;
+  if (known) return;
+  element.after(button);
+  button.addEventListener('click', () => {
+    const table = drawnTable(element);
+    if (!table) return;
+    growFurther(element, table);
+    offerMore(element, table.rows.length - table.shown);
+  });
+}
+
+/**
+ * Draws more rows of tables whose end is near the visible part, but not above it. A list with other sections below it
+ * grows on request: otherwise it would push them away from users who scroll to them.
+ */
 function growInSight(): void {
   for (const element of document.querySelectorAll('[data-table]')) {
     const table = drawnTable(element);
-    if (!table || table.shown === table.rows.length) continue;
+    if (!table) continue;
+    const left = table.rows.length - table.shown;
     const { bottom } = element.getBoundingClientRect();
-    if (bottom < 0 || bottom > innerHeight * 2) continue;
-    grow(element, table.shown + rowsAtOnce(table.columns, MORE));
-    grown.set(table.key, table.shown);
+    if (left && (bottom < 0 || bottom > innerHeight * 2)) continue;
+    const isOnRequest = left > 0 && !table.options.grid && isFollowed(element);
+    offerMore(element, isOnRequest ? left : 0);
+    if (left && !isOnRequest) growFurther(element, table);
   }
 }
 
