@@ -3,6 +3,7 @@ import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { role } from '../../ledger/lookups.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -14,15 +15,17 @@ import { EDITOR_FIELDS, finishDraft } from '../places.ts';
 
 /** The editor of manual journal entries. */
 
-/** Opens the editor on a copy of a draft, or on a new entry. */
-export const jeEditor = operation('jeEditor', (draft?: Readonly<JournalEntry>): void => {
+type Draft = Pick<JournalEntry, 'date' | 'memo' | 'lines'> & Partial<JournalEntry>;
+
+/** Opens the editor on a copy of a draft, or on a new entry that may be filled in already. */
+export const jeEditor = operation('jeEditor', (draft?: Readonly<Draft>): void => {
   const blank = { date: todayISO(), memo: '', ref: '', lines: [blankLine('jv'), blankLine('jv')] };
   const record = draft ? structuredClone(draft) : blank;
   setDOC({ ...record, kind: 'je', lk: 'jv', lines: record.lines.length ? record.lines : [blankLine('jv')] });
   openModal({
     cls: 'wide',
     att: ['je', draft?.id ?? null],
-    title: draft ? L('تعديل قيد (مسودة)', 'Edit journal draft') : L('قيد يومية جديد', 'New journal entry'),
+    title: draft?.id ? L('تعديل قيد (مسودة)', 'Edit journal draft') : L('قيد يومية جديد', 'New journal entry'),
     body: html`
       <div class="fgrid">
         ${fld(L('التاريخ', 'Date'), inp('j_date', record.date, { type: 'date' }), '', true)}
@@ -39,6 +42,14 @@ export const jeEditor = operation('jeEditor', (draft?: Readonly<JournalEntry>): 
     `,
   });
 });
+
+/** Opens the editor for balances from before the start. What they don't cancel out stands against the opening account. */
+export const enterOpening = (): void =>
+  jeEditor({
+    date: todayISO(),
+    memo: L('أرصدة افتتاحية', 'Opening balances'),
+    lines: [blankLine('jv'), { ...blankLine('jv'), acc: role('opening') }] as JournalLine[],
+  });
 
 /** Posts a draft, or files the request for it. */
 export const postEntryDraft = (draft: Readonly<JournalEntry>): unknown =>

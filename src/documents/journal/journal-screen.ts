@@ -8,7 +8,7 @@ import { fld, inp, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
 import { toOpen } from '../places.ts';
-import { jeEditor, postEntryDraft, saveEdited } from './journal-editor.ts';
+import { enterOpening, jeEditor, postEntryDraft, saveEdited } from './journal-editor.ts';
 import { journalList } from './journal-list.ts';
 import { entryView } from './journal-view.ts';
 
@@ -27,6 +27,7 @@ export function install(): void {
   });
   ACT.add('gl.create', {
     jenew: () => jeEditor(),
+    jeopening: enterOpening,
     jesave: (element) => saveEdited(element.dataset['v'] === 'post'),
     jepost(element) {
       const draft = entry(idOf(element));

@@ -57,6 +57,7 @@ const kindCard = (kind: string, template: ImportTemplate): Html => html`
         html`${ico('upload', 15)}${L('رفع ملف', 'Upload')}`,
         html`<input type="file" accept="${TABLE_FILES}" data-on="impin:${kind}" hidden>`,
       )}
+      ${kind === 'ob' && html`<button class="btn sm" data-a="jeopening">${ico('edit', 15)}${L('إدخال يدوي', 'Enter by hand')}</button>`}
     </div>
   </div>
 `;
