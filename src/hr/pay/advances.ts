@@ -64,7 +64,7 @@ export const payoutRequest = (id: string): ApprovalRequest | undefined =>
   S.requests.find(({ status, payload }) => status === 'pending' && (payload as Partial<Voucher> | null)?.loan === id);
 
 /** Finds an advance that can be paid out or cancelled. Refuses one whose payment waits for an approval, too. */
-function free(id: string): Readonly<Loan> {
+function payable(id: string): Readonly<Loan> {
   const request = payoutRequest(id);
   if (request)
     fail(`صرف السلفة بانتظار الاعتماد بالطلب ${request.no}`, `The payment of this advance is awaiting approval as ${request.no}`);
@@ -72,7 +72,7 @@ function free(id: string): Readonly<Loan> {
 }
 
 export const cancelLoan = operation('cancelLoan', (id: string): void => {
-  const loan = free(id);
+  const loan = payable(id);
 
   keep(loan).status = 'cancelled';
   audit('cancel', 'advance', loan.no);
@@ -80,7 +80,7 @@ export const cancelLoan = operation('cancelLoan', (id: string): void => {
 
 /** The payment of an advance out of a cash or bank account, to the employee's own advance account. */
 export function payoutOf(id: string, method: string, date: string): VoucherInput {
-  const { no, emp, amount } = free(id);
+  const { no, emp, amount } = payable(id);
   const person = employee(emp) ?? fail('الموظف غير موجود', 'Employee not found');
   const counterAcc = ensureEmpAccounts(S, person).adv ?? '';
   return { kind: 'pay', date, method, amount, counterAcc, memo: `${L('صرف سلفة ', 'Advance ')}${no} · ${nm(person)}`, loan: id };
