@@ -33,8 +33,8 @@ export function readingOnce<R>(draw: () => R): R {
 onKeep(() => read.clear());
 
 /**
- * A function of the open books that several parts of a screen ask for. Its result is shared by all of them, so nobody
- * may change it. Outside of `readingOnce`, it reads the books at every call.
+ * A function of the open books that several parts of a screen ask for; it must not depend on the user or the language. Its
+ * result is shared by all of them, so nobody may change it. Outside of `readingOnce`, it reads the books at every call.
  */
 export function readOnce<K extends [key?: string], R>(from: (...key: K) => R): (...key: K) => R {
   return (...args) => {
