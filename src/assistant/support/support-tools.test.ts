@@ -9,8 +9,6 @@ import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { findDocument } from './support-finders.ts';
 import { SUPPORT_TOOLS } from './support-tools.ts';
 
-vi.mock('../../shell/messages.ts', async (original) => ({ ...(await original<object>()), toast() {} }));
-
 const as = (role: string): void => setCURU({ id: 'u', username: 'huda', ar: '', en: '', email: '', role } as User);
 const { run, describe: told } = SUPPORT_TOOLS;
 
