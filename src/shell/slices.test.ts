@@ -27,7 +27,8 @@ beforeEach(() => {
 /** Runs the work and, after its first slice, something else. */
 async function changed(meanwhile: (button: { isConnected: boolean }) => void): Promise<unknown[]> {
   const made: unknown[] = [];
-  const button = { isConnected: true };
+  const dialog = { dataset: {} };
+  const button = { isConnected: true, closest: () => dialog };
   const working = changeInSlices(button as unknown as HTMLElement, work, (change) => {
     try {
       change();
@@ -37,7 +38,9 @@ async function changed(meanwhile: (button: { isConnected: boolean }) => void): P
     }
   });
   meanwhile(button);
+  expect(dialog.dataset).toEqual({ typed: '' });
   await working;
+  expect(dialog.dataset).toEqual({});
   return made;
 }
 

@@ -57,17 +57,22 @@ export async function readInSlices<R>(work: () => Generator<void, R>): Promise<R
 /** Longer, because each slice repeats the changes of those before it. */
 const CHANGE_SLICE_MS = 50;
 
+type LargeChange<R> = [button: HTMLElement, work: () => Generator<void, R>, make: (change: () => R) => unknown];
+
 /**
  * Makes a large change of the books, all of it or nothing. It is worked out in slices, each of which takes its changes
  * out of the books again. Whatever the page draws, saves or uploads between them sees the books as they were before.
  * When they have changed meanwhile, the work starts again. At the end, `make` gets the function that makes the change, or
- * raises why it is refused: call that in `guard`. When the button is gone or another company is open, nothing happens.
+ * raises why it is refused: call that in `guard`. When the button is gone or another company is open, nothing happens:
+ * until the end, the dialog counts as unsaved input, so that nobody leaves it without being warned.
  */
-export async function changeInSlices<R>(
-  button: HTMLElement,
-  work: () => Generator<void, R>,
-  make: (change: () => R) => unknown,
-): Promise<void> {
+export async function changeInSlices<R>(...[button, work, make]: LargeChange<R>): Promise<void> {
+  const dialog = button.closest<HTMLElement>('.ov');
+  if (dialog) dialog.dataset['typed'] = '';
+  await prepare(button, work, make).finally(() => delete dialog?.dataset['typed']);
+}
+
+async function prepare<R>(...[button, work, make]: LargeChange<R>): Promise<void> {
   const company = CO_ID;
   let steps = work();
   let starts = 1;

@@ -39,10 +39,12 @@ export function newBooks(identity: Partial<CompanyIdentity> & { country: string 
 }
 
 /** Switches the signed-in user to another company. */
-async function switchTo(id: string): Promise<void> {
+async function switchTo(id: string, button: HTMLElement): Promise<void> {
   // Changes that could not be written would be lost when the books are closed.
   if (!saved()) return;
   await EDITION.storage.fetch(id);
+  // The user has closed the list and may be typing by now.
+  if (!button.isConnected) return;
   openCompany(id);
   const user = TEN?.users.find((user) => user.id === CURU?.id) ?? null;
   if (user && !SUPPORT) user.lastCo = CO_ID;
@@ -184,7 +186,7 @@ export function install(): void {
     cosw: switcher,
     cogo(element) {
       const id = idOf(element);
-      return id === CO_ID ? closeModal() : attempt(element, () => switchTo(id));
+      return id === CO_ID ? closeModal() : attempt(element, () => switchTo(id, element));
     },
   });
   ACT.add('users.manage', {

@@ -21,3 +21,11 @@ test('work lost in books that are closed by now is named with party, amount, goo
     /INV-00001 · Customer · +115\.00 +· Pipe × +2 .*Already billed/,
   );
 });
+
+test('a scan that came too late for its count is named by its goods', () => {
+  const scan = { id: 'a', cnt: 'SC1', item: 'PIPE', qty: 3, by: 'store' };
+  const changeset = { records: [{ list: 'countScans', after: scan }], members: [], audit: [] };
+  tellLost([{ changeset, reason: { ar: 'متأخرة', en: 'Too late' } } as unknown as Lost], openCompany());
+  const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/Pipe × +3 .*Too late/);
+});

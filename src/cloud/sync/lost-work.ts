@@ -8,7 +8,7 @@ import { type AnyRecord, withSettings } from '../../ledger/books.ts';
 import { sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDoc } from '../../ledger/records.ts';
+import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { M, Q } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { endToast, toast } from '../../shell/messages.ts';
@@ -52,10 +52,13 @@ function amountOf(list: string, record: AnyRecord): number | undefined {
 /** Fields that describe a record to people, the best one first. */
 const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym'] as const;
 
-/** The goods of an invoice or a stock document, which have to be entered again. Those of an invoiced delivery are on the invoice. */
-function goodsOf(list: string, { lines = [], invoiced }: Partial<StockDoc>, { items }: CompanyData): Html | undefined {
-  if (!['sales', 'stockDocs'].includes(list) || invoiced) return undefined;
-  const goods = lines.flatMap(({ item, qty }) => {
+/**
+ * The goods of an invoice, a stock document or a scan, which have to be entered again. Those of an invoiced delivery are
+ * on the invoice.
+ */
+function goodsOf(list: string, record: Partial<StockDoc & StockDocLine>, { items }: CompanyData): Html | undefined {
+  if (!['sales', 'stockDocs', 'countScans'].includes(list) || record.invoiced) return undefined;
+  const goods = (record.lines ?? [record]).flatMap(({ item, qty = 0 }) => {
     const name = nm(items.find(({ id }) => id === item));
     return name ? html`${name} × ${Q(qty)}` : [];
   });

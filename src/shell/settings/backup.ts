@@ -233,6 +233,22 @@ export async function companyIn(file: Blob): Promise<CompanyData | undefined> {
   }
 }
 
+/**
+ * Whether the user has left the settings while the new books were being prepared. To replace the books now would close what
+ * the user is working on.
+ */
+function hasLeft(company: string): boolean {
+  if (company === CO_ID && document.getElementById('restorefile')) return false;
+  toast(
+    L(
+      'غادرت الإعدادات قبل انتهاء العمل، فبقيت البيانات كما هي',
+      'You left the settings before the end, so the data stays as it is',
+    ),
+    true,
+  );
+  return true;
+}
+
 async function restore(sure: boolean): Promise<void> {
   const file = (document.getElementById('restorefile') as HTMLInputElement | null)?.files?.[0];
   if (!file) {
@@ -246,7 +262,7 @@ async function restore(sure: boolean): Promise<void> {
     return;
   }
   const backup = await companyIn(content);
-  if (company !== CO_ID) return;
+  if (hasLeft(company)) return;
   if (!backup) {
     toast(L('الملف غير صالح أو ليس نسخة من ترقل', 'Not a valid Tarqel backup file'), true);
     return;
@@ -288,8 +304,9 @@ const restoreBy = (element: HTMLElement, sure: boolean): Promise<void> =>
 /** Replaces the books by an empty or a demo company; users and roles stay. */
 async function reset(kind: string): Promise<void> {
   const demo = kind === 'demo';
+  const company = CO_ID;
   const sample = demo ? await buildDemo() : undefined;
-  if (demo && !sample) return;
+  if ((demo && !sample) || hasLeft(company)) return;
   const before = S;
   const { allowAdminSelf } = S.settings;
   finish(
