@@ -12,7 +12,6 @@ export interface Glyph {
   width: number;
   /** Distance to the next glyph. */
   advance: number;
-  dx: number;
   isSpace: boolean;
 }
 
@@ -53,14 +52,14 @@ export function embedFont(id: string, file: FontFile): EmbeddedFont {
   const { font, tables } = file;
   const buffer = new Buffer();
   const codes = new Map<string, number>();
-  const used: UsedGlyph[] = [{ glyph: 0, text: '', dx: 0, dy: 0 }];
+  const used: UsedGlyph[] = [{ glyph: 0, text: '', width: font.glyphHAdvance(0), dx: 0, dy: 0 }];
   const shaped = new Map<string, readonly Glyph[]>();
 
-  function codeOf(glyph: number, text: string, dx = 0, dy = 0): string {
-    const key = `${glyph} ${dx} ${dy} ${text}`;
+  function codeOf(glyph: number, text: string, width = font.glyphHAdvance(glyph), dx = 0, dy = 0): string {
+    const key = `${glyph} ${width} ${dx} ${dy} ${text}`;
     let code = codes.get(key);
     if (code === undefined) {
-      code = used.push({ glyph, text, dx, dy }) - 1;
+      code = used.push({ glyph, text, width, dx, dy }) - 1;
       codes.set(key, code);
     }
     return hex(code);
@@ -82,14 +81,9 @@ export function embedFont(id: string, file: FontFile): EmbeddedFont {
       const isFirst = infos[i - 1]?.cluster !== cluster;
       const characters = isFirst ? text.slice(cluster, starts[starts.indexOf(cluster) + 1]) : '';
       const shown = isRtl ? (MIRRORED[characters] ?? characters) : characters;
-      const isMark = yOffset !== 0;
-      return {
-        code: isMark ? codeOf(glyph, shown, xOffset, yOffset) : codeOf(glyph, shown),
-        width: font.glyphHAdvance(glyph),
-        advance: xAdvance,
-        dx: isMark ? 0 : xOffset,
-        isSpace: characters === ' ',
-      };
+      // Some viewers take the room between two Arabic letters for a space, when text is copied: it belongs to the first.
+      const width = xOffset && !yOffset ? xAdvance : font.glyphHAdvance(glyph);
+      return { code: codeOf(glyph, shown, width, xOffset, yOffset), width, advance: xAdvance, isSpace: characters === ' ' };
     });
   }
 
@@ -117,7 +111,7 @@ export function embedFont(id: string, file: FontFile): EmbeddedFont {
       const descriptor = pdf.add(
         `<</Type/FontDescriptor/FontName${name}/Flags 4/FontBBox[-1000 ${descender} 2000 ${ascender}]/ItalicAngle 0/Ascent ${ascender}/Descent ${descender}/CapHeight 700/StemV 80/FontFile2 ${data} 0 R>>`,
       );
-      const widths = used.map(({ glyph }) => font.glyphHAdvance(glyph)).join(' ');
+      const widths = used.map(({ width }) => width).join(' ');
       const descendant = pdf.add(
         `<</Type/Font/Subtype/CIDFontType2/BaseFont${name}/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor ${descriptor} 0 R/W[0[${widths}]]/CIDToGIDMap/Identity>>`,
       );

@@ -79,13 +79,13 @@ function glyphLine(glyphs: readonly Glyph[], look: TextLook, { left, base, stret
   let line = start(0);
   let at = 0; // where the next glyph belongs
   let pen = 0; // where the viewer would place it
-  for (const { code, width, advance, dx, isSpace } of glyphs) {
-    const shift = Math.round(at + dx - pen);
+  for (const { code, width, advance, isSpace } of glyphs) {
+    const shift = Math.round(at - pen);
     // Viewers take a wide gap within a line of glyphs for a space, when text is copied.
-    if (shift > WIDE) line += `>]TJ ${start(at + dx)}`;
+    if (shift > WIDE) line += `>]TJ ${start(at)}`;
     else if (shift) line += `>${-shift}<`;
     line += code;
-    pen = shift > WIDE ? at + dx + width : pen + shift + width;
+    pen = shift > WIDE ? at + width : pen + shift + width;
     at += advance + (look.spacing + (isSpace ? wider : 0)) * unit;
   }
   return `${line}>]TJ`.replaceAll('<>', '');

@@ -49,10 +49,11 @@ export function trueType(tables: Tables): Uint8Array<ArrayBuffer> {
   return file;
 }
 
-/** A glyph as it was needed: with the text that it stands for, and moved if it is a mark above or below a letter. */
+/** A glyph as it was needed: with the text that it stands for, and moved if it is a mark or makes room for the next. */
 export interface UsedGlyph {
   glyph: number;
   text: string;
+  width: number;
   dx: number;
   dy: number;
 }
@@ -101,9 +102,9 @@ export function subset(tables: Tables, used: readonly UsedGlyph[]): Tables {
   }
 
   glyphs.length = used.length;
-  for (const [place, { glyph, dx, dy }] of used.entries()) {
+  for (const [place, { glyph, width, dx, dy }] of used.entries()) {
     add(glyph, place);
-    const own = glyphs[place] as (typeof glyphs)[number];
+    const own = Object.assign(glyphs[place] as (typeof glyphs)[number], { width });
     if (!own.data.length || (!dx && !dy)) continue;
     const data = movedGlyph(partOf(glyph), own.data, dx, dy);
     glyphs[place] = { ...own, data, bearing: own.bearing + dx };
