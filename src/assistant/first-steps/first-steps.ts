@@ -1,6 +1,6 @@
 import { CO_ID, CURU, S, TEN } from '../../kernel/state.ts';
 import { role } from '../../ledger/lookups.ts';
-import { canRoute } from '../../tenancy/rights.ts';
+import { can, canRoute } from '../../tenancy/rights.ts';
 
 /** The first steps of a new company, each tested on its books. */
 
@@ -36,6 +36,10 @@ const STEPS: readonly [key: StepKey, route: string, isDone: () => boolean][] = [
 
 /** The steps that the user can take. */
 export const obSteps = (): OnboardingStep[] =>
-  STEPS.filter(([, route]) => canRoute(route)).map(([k, r, isDone]) => ({ k, r, ok: isDone() }));
+  STEPS.filter(([key, route]) => canRoute(route) && (key !== 'ob' || can('gl.create'))).map(([k, r, isDone]) => ({
+    k,
+    r,
+    ok: isDone(),
+  }));
 
 export const obShow = (): boolean => !!CO_ID && !!CURU && !S.settings.onboardDone && obSteps().some(({ ok }) => !ok);
