@@ -23,7 +23,7 @@ function withLines(rows: readonly Element[], total: number): number {
 }
 
 /** The most rows of a table that are laid out at once. */
-const ROWS = 300;
+const ROWS = 200;
 
 /** How many rows of each column are tried to find its width. */
 const TRIED = 20;

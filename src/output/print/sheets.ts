@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { elementOf } from '../../kernel/morph.ts';
 import { P } from '../../kernel/state.ts';
 import { L, withoutMarks } from '../../kernel/texts.ts';
-import { inSlices } from '../../shell/slices.ts';
+import { inSlices, pause } from '../../shell/slices.ts';
 import type { PrintedForm } from '../forms/form.ts';
 import forms from '../forms/forms.css?inline';
 import { drawPdf, WIDTH } from '../pdf/drawing.ts';
@@ -46,7 +46,10 @@ export async function withSheets<R>(
   use: (sheets: HTMLElement[]) => Promise<R>,
   complete?: PrintedForm['complete'],
 ): Promise<R> {
+  // The markup of thousands of lines has taken a while, and so do its elements and their layout.
+  await pause();
   const content = elementOf(html`<div>${markup}</div>`);
+  await pause();
   if (complete) await inSlices(complete(content));
   await loadFaces(content.textContent);
   await Promise.all([...content.querySelectorAll('img')].map((image) => image.decode().catch(() => {})));
@@ -56,6 +59,7 @@ export async function withSheets<R>(
     for (const sheet of content.querySelectorAll<HTMLElement>('.pf')) await inSlices(paginate(sheet));
     // Hundreds of pages would be laid out again.
     content.remove();
+    await pause();
     return await use([...content.querySelectorAll<HTMLElement>('.pf')]);
   } finally {
     host.remove();
