@@ -9,7 +9,7 @@ import type { Attachment } from '../../output/attachments/attachments.rules.ts';
 import { attEnter, attStore } from '../../output/attachments/attachments.ts';
 import { refresh } from '../../shell/frame.ts';
 import { saved } from '../../shell/guard.ts';
-import { tell } from '../../shell/messages.ts';
+import { tell, toast } from '../../shell/messages.ts';
 import { aiAvailText, aiCanUse, aiCtx, aiPost, aiStatus } from '../ai/ai.ts';
 import { AI_FILES, type AiReadResult } from '../ai/ai-calls.rules.ts';
 import type { AiDocument } from './reader.rules.ts';
@@ -101,7 +101,7 @@ export async function readAll(ids: readonly string[]): Promise<void> {
   for (const id of ids) await aiRead(id).catch(tell);
 }
 
-/** Takes files into the reader, and has them read when AI can be used. */
+/** Takes files into the reader, and has them read when AI can be used. Otherwise says why they wait. */
 export async function aiUpload(files: readonly File[]): Promise<void> {
   const company = CO_ID;
   const added: string[] = [];
@@ -114,5 +114,7 @@ export async function aiUpload(files: readonly File[]): Promise<void> {
     }
     redrawInbox();
   }
-  if (aiCanUse(await aiStatus())) await readAll(added);
+  const status = await aiStatus();
+  if (aiCanUse(status)) await readAll(added);
+  else if (added.length) toast(aiAvailText(status), true);
 }
