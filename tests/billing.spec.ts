@@ -56,6 +56,21 @@ test('two operators bill at the same moment; the term is billed once, and the bo
     const numbers = await Promise.all(views.map(async (view) => /TINV-\d+/.exec((await view.textContent()) ?? '')?.[0]));
     expect(numbers.sort()).toEqual(['TINV-00001', 'TINV-00002']);
 
+    // Both record the same payment. The second is asked whether it is a different one.
+    for (const one of [page, other]) {
+      await one.keyboard.press('Escape');
+      await button(one, 'المشتركون').click();
+      await one.getByRole('row', { name: 'SUB-0001' }).click();
+      await button(one, 'تسجيل تحصيل').click();
+      await one.getByLabel('المبلغ شامل الضريبة').fill('50');
+    }
+    await Promise.all([page, other].map((one) => button(one, 'تسجيل').click()));
+    const isAsked = (one: Page) => one.getByText('سُجّل تحصيل آخر').isVisible();
+    await expect.poll(async () => (await Promise.all([page, other].map(isAsked))).filter(Boolean)).toHaveLength(1);
+    const asked = (await isAsked(page)) ? page : other;
+    await button(asked, 'تسجيل').click();
+    await expect(message(asked)).toContainText('تم تسجيل التحصيل');
+
     await page.reload();
     await expect(page.getByRole('main')).toContainText('المبيعات منذ بداية السنة3,600');
     await button(page, 'حسابات شركتي').click();

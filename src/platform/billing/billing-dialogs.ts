@@ -2,6 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { fmt } from '../../ledger/money.ts';
 import { D, fact, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, sel, ticked, v, vn } from '../../shell/fields.ts';
@@ -163,10 +164,14 @@ export function enteredRenewal(id: string): () => SubscriptionInvoice {
   };
 }
 
+/** The subscriber's balance that the operator has seen, so that two operators don't record the same payment. */
+let seenBalance = 0;
+
 export function payForm(id: string, invoiceId = ''): void {
   const tenant = subscriber(id);
+  seenBalance = tenantBal(id);
   const invoice = BIL().invoices.find((invoice) => invoice.id === invoiceId);
-  const owed = invoice ? bBal(invoice) : tenantBal(id);
+  const owed = invoice ? bBal(invoice) : seenBalance;
   openModal({
     title: html`${L('تسجيل تحصيل', 'Record payment')} · ${nm(tenant)}`,
     body: html`
@@ -191,5 +196,15 @@ export function payForm(id: string, invoiceId = ''): void {
 
 export function enteredPayment(id: string, inv: string): () => SubscriptionPayment {
   const options = { date: v('py_date'), amount: vn('py_amt'), method: v('py_m'), ref: v('py_ref'), inv };
-  return () => recordSubPayment(id, options);
+  return () => {
+    const [balance, seen] = [tenantBal(id), seenBalance];
+    seenBalance = balance;
+    if (balance < seen)
+      fail(
+        `سُجّل تحصيل آخر لهذا المشترك الآن، والرصيد المستحق ${fmt(balance)}. إن كان هذا تحصيلاً مختلفاً فاضغط «تسجيل» مرة أخرى`,
+        `Another payment by this subscriber was just recorded. The balance due is ${fmt(balance)}. If this is a different payment, press "Record" again`,
+      );
+
+    return recordSubPayment(id, options);
+  };
 }
