@@ -1,5 +1,6 @@
 import cluster from 'node:cluster';
 import { fileURLToPath } from 'node:url';
+import './base/full-disk.ts';
 
 /** Runs the server in a child process and restarts it after a crash. */
 

@@ -2,6 +2,7 @@ import type { Server, ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
 import { serve } from '@hono/node-server';
 import { createApp } from './app.ts';
+import './base/full-disk.ts';
 import { refuse, settingsFrom } from './settings.ts';
 import { LONGEST_MS } from './threads.ts';
 

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, openSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -10,9 +10,9 @@ const BUILD = resolve(`.out/${process.env['PORT']}/dist-server`);
 
 /**
  * A server for one test that can be killed and restarted. It starts with the demo's users, or empty without `people`.
- * `ai` and `gateway` are the addresses of a model server and of a payment gateway.
+ * `ai` and `gateway` are the addresses of a model server and of a payment gateway, `log` is a file for its errors.
  */
-export async function ownServer({ people = true, twoStep = 'optional', database = '', ai = '', gateway = '' } = {}) {
+export async function ownServer({ people = true, twoStep = 'optional', database = '', ai = '', gateway = '', log = '' } = {}) {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   const built = (await import(pathToFileURL(`${BUILD}/seed.js`).href)) as { seed: typeof seed };
   if (people) await built.seed(data, { database });
@@ -31,7 +31,7 @@ export async function ownServer({ people = true, twoStep = 'optional', database 
         AI_MODEL: ai && 'stand-in',
         PAYMENT_URL: gateway,
       },
-      stdio: ['ignore', 'pipe', 'inherit'],
+      stdio: ['ignore', 'pipe', log ? openSync(log, 'w') : 'inherit'],
     });
     for await (const said of running.stdout ?? []) {
       port = /:(\d+)\s/.exec(String(said))?.[1] ?? port;

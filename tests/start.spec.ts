@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { platform, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { kill } from 'node:process';
 import { expect, test } from '@playwright/test';
@@ -56,8 +56,9 @@ test("the server prints one line with its address or the reason why it can't sta
   });
 });
 
-test('a crashed server process is restarted, and ends with the command that started it', async () => {
-  const server = await ownServer({ people: false });
+test('a crashed server process is restarted, also on a full disk, and ends with the command that started it', async () => {
+  // It has something to log when the disk is full.
+  const server = await ownServer({ people: false, log: platform() === 'linux' ? '/dev/full' : '' });
   const process = () => Number(execFileSync('pgrep', ['-P', String(server.pid())]));
   const isOpen = () =>
     fetch(server.url).then(
