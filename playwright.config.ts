@@ -3,7 +3,7 @@ import { chromium } from './tools/chromium.mjs';
 
 // With BASE_URL the tests use a server that runs already. Otherwise every run starts its own, on a port of its own.
 const running = process.env['BASE_URL'];
-process.env['PORT'] ??= String(20000 + (process.pid % 20000));
+process.env['PORT'] ??= String(20000 + (process.pid % 12000));
 const port = process.env['PORT'];
 const executablePath = chromium();
 
