@@ -1,6 +1,7 @@
 import { demoCompany } from '../src/assistant/demo-company/demo-company.rules.ts';
 import type { AttendanceMonth, Leave } from '../src/hr/records.rules.ts';
 import type { BankLine } from '../src/intake/bank/bank.rules.ts';
+import { ensureAllEmpAccounts } from '../src/ledger/chart.ts';
 import { addDays, addMonths, monthEnd, todayISO, ymOf } from '../src/ledger/dates.ts';
 import type { CompanyData, Employee, Item, PayLine, Project } from '../src/ledger/records.ts';
 import { bigCompany } from '../src/ledger/testing/big-company.ts';
@@ -69,6 +70,7 @@ export function busyCompany(): CompanyData {
 
   const employees = numbered(2000, person);
   d.employees.push(...employees);
+  ensureAllEmpAccounts(d);
   for (const period of months) {
     for (const { id } of employees) d.attendance.push(attendance(period, id));
     const before = period < ymOf(today);

@@ -1,35 +1,9 @@
-import { spawn } from 'node:child_process';
-import { rmSync } from 'node:fs';
 import { gzipSync } from 'node:zlib';
-import { type Browser, type BrowserContext, chromium, type Page } from '@playwright/test';
+import type { Browser } from '@playwright/test';
 import { TENANT } from '../server/testing/seed.ts';
-import { chromium as program } from '../tools/chromium.mjs';
 import { medianOf } from '../tools/median.ts';
 import { busyCompany } from './busy-company.ts';
-
-const PORT = 20000 + (process.pid % 20000);
-
-/** Runs a command that serves the demo while `use` runs. */
-export async function serving<T>(command: string, port: number, use: (url: string) => Promise<T>): Promise<T> {
-  const url = `http://localhost:${port}`;
-  const env = { ...process.env, PORT: String(port), HOST: 'localhost' };
-  const server = spawn(process.execPath, ['tools/run.mjs', command], { env, stdio: 'ignore' });
-  try {
-    while (!(await fetch(`${url}/api/setup/status`).catch(() => undefined))?.ok)
-      await new Promise((done) => setTimeout(done, 200));
-    return await use(url);
-  } finally {
-    server.kill();
-    rmSync(`node_modules/.dev-data-${port}`, { recursive: true, force: true });
-  }
-}
-
-/** A browser in which a user is signed in. */
-export async function signedIn(browser: Browser, url: string, login = 'admin'): Promise<BrowserContext> {
-  const context = await browser.newContext({ baseURL: url, extraHTTPHeaders: { 'X-Tarqel': '1' } });
-  await context.request.post('/api/auth/login', { data: { login, password: 'tarqel2026' } });
-  return context;
-}
+import { inBrowser, run, serving, signedIn, UPLOADED, worked } from './measuring.ts';
 
 /** Records when the first frame with the application's screen was painted. */
 function noteFirstScreen(): void {
@@ -66,37 +40,13 @@ async function firstLoad(browser: Browser, url: string): Promise<Record<string, 
   return { firstScreen: medianOf(times), firstLoadKb: Math.round(bytes / 1000) };
 }
 
-/** Runs an operation in the page, which is over when its changes have been uploaded. */
-export const UPLOADED = `
-  import { succeeded } from '/src/shell/guard.ts';
-  const uploaded = (run) => new Promise((done, fail) => {
-    const indicator = document.getElementById('sync');
-    new MutationObserver((_, observer) => {
-      if (indicator.matches('.saving')) return;
-      observer.disconnect();
-      if (indicator.matches('.ok')) done();
-      else fail(new Error(indicator.textContent));
-    }).observe(indicator, { attributes: true, childList: true, subtree: true });
-    if (!succeeded(run)) fail(new Error('The operation was refused'));
-  });`;
-
 /** Issues one more invoice. */
 const ISSUE = `
-  import { todayISO } from '/src/ledger/dates.ts';
-  import { issueSale, saveSale } from '/src/ledger/documents/sales.ts';
+  const { todayISO } = await import('/src/ledger/dates.ts');
+  const { issueSale, saveSale } = await import('/src/ledger/documents/sales.ts');
   ${UPLOADED}
   const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }];
   window.issue = () => uploaded(() => issueSale(saveSale({ kind: 'inv', ct: 'c1', date: todayISO(), lines }).id));`;
-
-/** CPU time of the page's main thread in milliseconds; independent of the machine's load. */
-export async function worked(page: Page): Promise<() => Promise<number>> {
-  const session = await page.context().newCDPSession(page);
-  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-  return async () => {
-    const { metrics } = await session.send('Performance.getMetrics');
-    return 1000 * (metrics.find((one) => one.name === 'TaskDuration')?.value ?? 0);
-  };
-}
 
 /** CPU time for issuing, saving and uploading one more invoice in the books of a busy company, without drawing it. */
 async function saveBlocked(browser: Browser, url: string): Promise<Record<string, number>> {
@@ -110,7 +60,7 @@ async function saveBlocked(browser: Browser, url: string): Promise<Record<string
   await page.addInitScript((pointer) => sessionStorage.setItem('tarqel.session2', pointer), session);
   await page.goto('/#setup');
   await page.locator('#view').waitFor();
-  await page.addScriptTag({ type: 'module', content: ISSUE });
+  await run(page, ISSUE);
   const time = await worked(page);
   const times: number[] = [];
   for (let run = 0; run < 12; run++) {
@@ -122,14 +72,8 @@ async function saveBlocked(browser: Browser, url: string): Promise<Record<string
 }
 
 /** Loading and working times of the page. */
-export default async function measure(): Promise<Record<string, number>> {
-  const browser = await chromium.launch({ executablePath: program() });
-  try {
-    return {
-      ...(await serving('demo', PORT, (url) => firstLoad(browser, url))),
-      ...(await serving('dev', PORT + 1, (url) => saveBlocked(browser, url))),
-    };
-  } finally {
-    await browser.close();
-  }
-}
+export default (): Promise<Record<string, number>> =>
+  inBrowser(async (browser, url) => ({
+    ...(await firstLoad(browser, await serving('demo'))),
+    ...(await saveBlocked(browser, url)),
+  }));

@@ -1,30 +1,50 @@
-import { type CDPSession, chromium, type Page } from '@playwright/test';
-import { chromium as program } from '../tools/chromium.mjs';
+import type { Page } from '@playwright/test';
 import { openBooks } from './books.ts';
-import { serving } from './page.bench.ts';
+import { inBrowser, run, worked } from './measuring.ts';
 
 interface Browsing {
   page: Page;
-  session: CDPSession;
+  /** The processor's time that the page has used, in milliseconds. */
+  time: () => Promise<number>;
 }
 
-/** Opens the books of a busy customer, which are too large for the browser's storage, and notes long tasks. */
+/**
+ * Opens the books of a busy customer, which are too large for the browser's storage, with the code of all screens.
+ * `longestTask` runs a step and gives its longest task. The step is over when the page has drawn twice without another
+ * long task and no button is busy.
+ */
 const BUSY = `
-  import { busyCompany } from '/tests/busy-company.ts';
-  import { EDITION } from '/src/tenancy/edition.ts';
-  import { ROUTES } from '/src/shell/routes.ts';
-  import { attach } from '/src/tenancy/stores.ts';
+  const { busyCompany } = await import('/tests/busy-company.ts');
+  const { EDITION } = await import('/src/tenancy/edition.ts');
+  const { loadAllScreens } = await import('/src/shell/on-demand.ts');
+  const { ROUTES } = await import('/src/shell/routes.ts');
+  const { attach } = await import('/src/tenancy/stores.ts');
   EDITION.storage.set = () => {};
+  await loadAllScreens();
   attach(busyCompany());
-  window.tasks = [];
-  new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration))).observe({ type: 'longtask' });
-  document.body.dataset.routes = [...ROUTES.keys()].join(' ');`;
+  let tasks = [];
+  const note = (entries) => tasks.push(...entries.map(({ duration }) => duration));
+  const observer = new PerformanceObserver((list) => note(list.getEntries()));
+  observer.observe({ type: 'longtask' });
+  const drawn = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+  window.longestTask = async (step) => {
+    observer.takeRecords();
+    tasks = [];
+    step();
+    for (let quiet = 0, known = 0; quiet < 2; known = tasks.length) {
+      await drawn();
+      note(observer.takeRecords());
+      quiet = tasks.length > known || document.querySelector('[aria-busy]') ? 0 : quiet + 1;
+    }
+    return Math.max(0, ...tasks);
+  };
+  return [...ROUTES.keys()];`;
 
 /** A stock count in which 19,000 items are missing. Its adjustment waits for approval. */
 const COUNT = `
-  import { atomic } from '/src/kernel/atomic.ts';
-  import { S } from '/src/kernel/state.ts';
-  import { addScan, createCount, finishCount, postCount } from '/src/warehouse/counts/counts.ts';
+  const { atomic } = await import('/src/kernel/atomic.ts');
+  const { S } = await import('/src/kernel/state.ts');
+  const { addScan, createCount, finishCount, postCount } = await import('/src/warehouse/counts/counts.ts');
   // Otherwise nobody here could approve it.
   S.settings.allowAdminSelf = true;
   atomic(() => {
@@ -32,8 +52,7 @@ const COUNT = `
     addScan(id, { item: 'N1', qty: 1 });
     finishCount(id);
     postCount(id);
-  });
-  document.body.dataset.counted = '';`;
+  });`;
 
 /** A file with 20,000 new items and their opening stock. */
 const itemsFile = (): { name: string; mimeType: string; buffer: Buffer } => {
@@ -41,25 +60,14 @@ const itemsFile = (): { name: string; mimeType: string; buffer: Buffer } => {
   return { name: 'items.csv', mimeType: 'text/csv', buffer: Buffer.from(['code,name,quantity,cost', ...rows].join('\n')) };
 };
 
-/** The processor's time that the page has used, in milliseconds. */
-async function timeUsed(session: CDPSession): Promise<number> {
-  const { metrics } = await session.send('Performance.getMetrics');
-  return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0);
-}
-
 /**
  * The longest task of a step in milliseconds; 0 when all are shorter than 50. Of a task that had to wait for other
  * programs, only the processor's time for the step counts.
  */
-async function longestTask({ page, session }: Browsing, step: string): Promise<number> {
-  const before = await timeUsed(session);
-  const longest: number = await page.evaluate(`new Promise((done) => {
-    tasks.length = 0;
-    ${step};
-    const wait = (known) => setTimeout(() => (tasks.length > known || document.querySelector('[aria-busy]') ? wait(tasks.length) : done(Math.max(0, ...tasks))), 150);
-    wait(0);
-  })`);
-  return Math.round(Math.min(longest, (await timeUsed(session)) - before));
+async function longestTask({ page, time }: Browsing, step: string): Promise<number> {
+  const before = await time();
+  const longest = await page.evaluate<number>(`longestTask(() => { ${step} })`);
+  return Math.round(Math.min(longest, (await time()) - before));
 }
 
 const goTo = (route: string): string => `location.hash = '${route}'`;
@@ -91,54 +99,46 @@ const STEPS = [
   ['payroll', click('tr[data-a=prview]'), close],
 ] as const;
 
-/** The fastest of three runs, as other work on the machine only adds time. */
-async function fastest(browsing: Browsing, step: string, back: string): Promise<number> {
-  const times: number[] = [];
-  for (let run = 0; run < 3; run++) {
-    times.push(await longestTask(browsing, step));
+/**
+ * The fastest of three runs, as other work on the machine only adds time. One that isn't slower than `slowest`, the
+ * slowest step so far, is enough.
+ */
+async function fastest(browsing: Browsing, step: string, back: string, slowest = 0): Promise<number> {
+  let time = Number.POSITIVE_INFINITY;
+  for (let run = 0; run < 3 && time > slowest; run++) {
+    time = Math.min(time, await longestTask(browsing, step));
     await longestTask(browsing, back);
   }
-  return Math.min(...times);
+  return time;
 }
 
 /** How long the page doesn't answer in the books of a busy customer: the slowest screen, and steps with thousands of records. */
-export default async function measure(): Promise<Record<string, number>> {
-  const browser = await chromium.launch({ executablePath: program() });
-  try {
-    return await serving('dev', 20000 + ((process.pid + 3) % 20000), async (baseURL) => {
-      const page = await browser.newPage({ baseURL });
-      await openBooks(page, 'setup');
-      await page.locator('#view').waitFor({ timeout: 60_000 });
-      await page.addScriptTag({ type: 'module', content: BUSY });
-      await page.locator('[data-routes]').waitFor({ timeout: 60_000 });
-      const session = await page.context().newCDPSession(page);
-      await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-      const browsing = { page, session };
-      const routes = ((await page.locator('body').getAttribute('data-routes')) ?? '').split(' ');
-      let slowestScreen = 0;
-      for (const route of routes) slowestScreen = Math.max(slowestScreen, await fastest(browsing, goTo(route), goTo('setup')));
-      let slowestStep = 0;
-      for (const [route, step, back] of STEPS) {
-        await longestTask(browsing, goTo(route));
-        slowestStep = Math.max(slowestStep, await fastest(browsing, step, back));
-      }
-      await longestTask(browsing, goTo('pricelists'));
-      const priceList = await fastest(browsing, click('tr[data-id=PLbig]'), click('#ov [data-a=close]'));
-      await longestTask(browsing, goTo('payroll'));
-      const preparePayroll = await longestTask(browsing, click('[data-a=prnew]'));
-      await longestTask(browsing, `${click('#ov [data-a=close]')}; ${goTo('bankrec')}`);
-      const approveBankLines = await longestTask(browsing, click('[data-a=bkpostready]'));
-      await page.addScriptTag({ type: 'module', content: COUNT });
-      await page.locator('[data-counted]').waitFor();
-      await longestTask(browsing, goTo('approvals'));
-      const approveCount = await fastest(browsing, click('[data-a=aprview]'), close);
-      await longestTask(browsing, goTo('import'));
-      await page.setInputFiles('[data-on="impin:items"]', itemsFile());
-      await page.locator('[data-a=impgo]').waitFor();
-      const importItems = await longestTask(browsing, click('[data-a=impgo]'));
-      return { slowestScreen, slowestStep, priceList, preparePayroll, approveBankLines, approveCount, importItems };
-    });
-  } finally {
-    await browser.close();
-  }
-}
+export default (): Promise<Record<string, number>> =>
+  inBrowser(async (browser, baseURL) => {
+    const page = await browser.newPage({ baseURL });
+    await openBooks(page, 'setup');
+    const routes = await run<string[]>(page, BUSY);
+    const browsing = { page, time: await worked(page) };
+    let slowestScreen = 0;
+    for (const route of routes)
+      slowestScreen = Math.max(slowestScreen, await fastest(browsing, goTo(route), goTo('setup'), slowestScreen));
+    let slowestStep = 0;
+    for (const [route, step, back] of STEPS) {
+      await longestTask(browsing, goTo(route));
+      slowestStep = Math.max(slowestStep, await fastest(browsing, step, back, slowestStep));
+    }
+    await longestTask(browsing, goTo('pricelists'));
+    const priceList = await fastest(browsing, click('tr[data-id=PLbig]'), close);
+    await longestTask(browsing, goTo('payroll'));
+    const preparePayroll = await longestTask(browsing, click('[data-a=prnew]'));
+    await longestTask(browsing, `${close}; ${goTo('bankrec')}`);
+    const approveBankLines = await longestTask(browsing, click('[data-a=bkpostready]'));
+    await run(page, COUNT);
+    await longestTask(browsing, goTo('approvals'));
+    const approveCount = await fastest(browsing, click('[data-a=aprview]'), close);
+    await longestTask(browsing, goTo('import'));
+    await page.setInputFiles('[data-on="impin:items"]', itemsFile());
+    await page.locator('[data-a=impgo]').waitFor();
+    const importItems = await longestTask(browsing, click('[data-a=impgo]'));
+    return { slowestScreen, slowestStep, priceList, preparePayroll, approveBankLines, approveCount, importItems };
+  });

@@ -8,13 +8,14 @@ import { json } from 'node:stream/consumers';
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import postgres, { type Sql } from 'postgres';
+import { invoiceUpload } from '../server/testing/invoices.ts';
 import { Page } from '../server/testing/page.ts';
 import { type seed, TENANT, visitor } from '../server/testing/seed.ts';
 import type { User } from '../src/kernel/state.ts';
-import { issueSale, saveSale } from '../src/ledger/documents/sales.ts';
 import { usualCompany } from '../src/ledger/testing/big-company.ts';
 import { build } from '../tools/build.mjs';
 import { startPostgres } from '../tools/postgres.mjs';
+import { BUILD } from './measuring.ts';
 
 const COMPANIES = 200;
 const DOCUMENTS = 5000;
@@ -22,13 +23,13 @@ const SECONDS = 5;
 /** 99 % of the saves must be answered in this time. */
 const LIMIT_MS = 1000;
 /** Saves of one company that are made in advance, enough for all rates that are tried. */
-const SAVES = 800;
+const SAVES = 600;
 /** Companies are copied by several connections at once. */
-const COPIED_AT_ONCE = 4;
+const COPIED_AT_ONCE = 8;
 /** The server does more for some versions of a company than for others, so companies start this far from each other. */
 const VERSIONS_APART = 5;
-/** Saves a second and server before the measuring, and their seconds: programs are compiled while they run. */
-const WARM_UP = { rate: 300, seconds: 20 };
+/** Each server takes so many saves before the measuring: programs are compiled while they run. */
+const WARM_UP = 6000;
 
 interface SaveReply {
   data?: unknown;
@@ -48,7 +49,7 @@ const keepTo = (processors: string): unknown => spawnSync('taskset', ['-acp', pr
 
 async function startServer(data: string, database: string, n = 0) {
   const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATA: data, DATABASE_URL: database };
-  const server = spawn('taskset', ['-c', String(n % HALF), process.execPath, 'dist-server/main.js'], {
+  const server = spawn('taskset', ['-c', String(n % HALF), process.execPath, `${BUILD}/dist-server/main.js`], {
     env,
     stdio: ['ignore', 'pipe', 'inherit'],
   });
@@ -96,18 +97,14 @@ async function copyCompany(sql: Sql, company: string): Promise<void> {
   await sql`VACUUM ANALYZE`;
 }
 
-/**
- * The uploads of a page that issues one invoice after another, without their version. All companies have the same
- * books and save the same, so that sending takes little time from the servers.
- */
-function uploadsOf(page: Page): string[] {
-  return Array.from({ length: SAVES }, () => {
-    const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }];
-    page.work(() => issueSale(saveSale({ ct: 'c1', date: '2026-07-01', lines }).id));
-    const { version: _version, ...upload } = page.upload();
-    page.base = structuredClone(page.books);
-    return JSON.stringify(upload);
-  });
+/** Uploads without their version. All companies have the same books and save the same: so sending takes little time. */
+async function uploadsOf(page: Page): Promise<string[]> {
+  const uploads: string[] = [];
+  while (uploads.length < SAVES) {
+    uploads.push(JSON.stringify(invoiceUpload(page)));
+    await others();
+  }
+  return uploads;
 }
 
 interface Company {
@@ -123,11 +120,13 @@ interface Prepared {
   cookie: string;
   companies: Company[];
   uploads: string[];
+  /** The number of uploads of all companies that were sent. */
+  sent: number;
 }
 
 /** Fills a database with all companies. */
 async function prepare(data: string, database: string): Promise<Prepared> {
-  const built = (await import(pathToFileURL(resolve('dist-server/seed.js')).href)) as { seed: typeof seed };
+  const built = (await import(pathToFileURL(resolve(BUILD, 'dist-server/seed.js')).href)) as { seed: typeof seed };
   await built.seed(data, { database });
   const server = await startServer(data, database);
   const admin = visitor(server);
@@ -135,71 +134,68 @@ async function prepare(data: string, database: string): Promise<Prepared> {
   await admin.call('PUT /api/companies/:id', { data: usualCompany(DOCUMENTS), version: 0, tenant: TENANT }, 'Cfirst');
   const page = await new Page(admin, { id: 'admin', username: 'admin' } as User, 'Cfirst').load();
   await server.stop();
-  const sql = postgres(database);
-  await copyCompany(sql, 'Cfirst');
+  // Without the triggers that look for the company of every row.
+  const sql = postgres(database, { connection: { session_replication_role: 'replica' } });
+  const [uploads] = await Promise.all([uploadsOf(page), copyCompany(sql, 'Cfirst')]);
   const rows = await sql<Pick<Company, 'id' | 'version'>[]>`SELECT id, version FROM company WHERE id ~ '^C[0-9]+$' ORDER BY id`;
   await sql.end();
   const companies = rows.map((row) => ({ ...row, saves: 0, last: Promise.resolve() }));
-  return { cookie: admin.cookie(), companies, uploads: uploadsOf(page) };
+  return { cookie: admin.cookie(), companies, uploads, sent: 0 };
 }
 
-/** How many saves a second the servers take. The search begins with a rate that they should manage. */
-async function savesPerSecond(
-  servers: readonly Server[],
-  { cookie, companies, uploads }: Prepared,
-  first: number,
-): Promise<number> {
-  let sent = 0;
+/** Saves once more for the next company, through any of the servers. Gives the time from when it was due until the answer. */
+async function save(servers: readonly Server[], prepared: Prepared, due: number): Promise<number> {
+  const { cookie, companies, uploads, sent } = prepared;
+  const company = companies[sent % COMPANIES] as Company;
+  const server = servers[(sent + Math.floor(sent / COMPANIES)) % servers.length] as Server;
+  prepared.sent++;
+  // A page sends its next change after the answer to the one before.
+  company.last = company.last.then(async () => {
+    const upload = uploads[company.saves++];
+    if (!upload) throw new Error('The servers take more saves than were made in advance');
+    const body = `{"version":${company.version++},${upload.slice(1)}`;
+    const headers = { 'X-Tarqel': '1', Cookie: cookie };
+    const reply = await server.put(`/api/companies/${company.id}`, headers, body);
+    if (reply.error || reply.data) throw new Error(`A save was not stored as it was sent: ${reply.error?.en}`);
+  });
+  await company.last;
+  return performance.now() - due;
+}
 
-  /** Saves once more for the next company, through any of the servers. Gives the time from when it was due until the answer. */
-  async function save(due: number): Promise<number> {
-    const company = companies[sent % COMPANIES] as Company;
-    const server = servers[(sent + Math.floor(sent / COMPANIES)) % servers.length] as Server;
-    sent++;
-    // A page sends its next change after the answer to the one before.
-    company.last = company.last.then(async () => {
-      const upload = uploads[company.saves++];
-      if (!upload) throw new Error('The servers take more saves than were made in advance');
-      const body = `{"version":${company.version++},${upload.slice(1)}`;
-      const headers = { 'X-Tarqel': '1', Cookie: cookie };
-      const reply = await server.put(`/api/companies/${company.id}`, headers, body);
-      if (reply.error || reply.data) throw new Error(`A save was not stored as it was sent: ${reply.error?.en}`);
-    });
-    await company.last;
-    return performance.now() - due;
+/** Saves at a steady rate. Gives the time in which 99 % of the saves were answered. */
+async function answerTime(servers: readonly Server[], prepared: Prepared, rate: number, saves = rate * SECONDS): Promise<number> {
+  const times: Promise<number>[] = [];
+  const start = performance.now();
+  for (let n = 0; n < saves; n++) {
+    const due = start + (1000 * n) / rate;
+    const early = due - performance.now();
+    await (early > 0 ? wait(early) : others());
+    const time = save(servers, prepared, due);
+    // A failure is reported once all have ended, so that the servers are stopped.
+    time.catch(() => {});
+    times.push(time);
   }
+  const sorted = (await Promise.all(times)).sort((a, b) => a - b);
+  const time = sorted[Math.floor(sorted.length * 0.99)] as number;
+  console.info(`${servers.length} servers, ${rate.toFixed(1)} saves a second: 99 % within ${Math.round(time)} ms`);
+  return time;
+}
 
-  /** Whether the servers keep up with so many saves a second. */
-  async function keepUp(rate: number, seconds = SECONDS): Promise<boolean> {
-    const times: Promise<number>[] = [];
-    const start = performance.now();
-    for (let n = 0; n < rate * seconds; n++) {
-      const due = start + (1000 * n) / rate;
-      const early = due - performance.now();
-      await (early > 0 ? wait(early) : others());
-      const time = save(due);
-      // A failure is reported once all have ended, so that the servers are stopped.
-      time.catch(() => {});
-      times.push(time);
-    }
-    const sorted = (await Promise.all(times)).sort((a, b) => a - b);
-    const slow = sorted[Math.floor(sorted.length * 0.99)] as number;
-    console.info(`${servers.length} servers, ${rate.toFixed(1)} saves a second: 99 % within ${Math.round(slow)} ms`);
-    return slow <= LIMIT_MS;
-  }
-
-  await keepUp(WARM_UP.rate * servers.length, WARM_UP.seconds);
+/** How many saves a second the servers take. The search begins with a rate that they may manage. */
+async function savesPerSecond(servers: readonly Server[], prepared: Prepared, first: number): Promise<number> {
   let [most, tooMany] = [0, Number.POSITIVE_INFINITY];
-  for (let rate = first; tooMany > most * 1.15; rate = tooMany < Number.POSITIVE_INFINITY ? (most + tooMany) / 2 : rate * 2) {
-    if (await keepUp(rate)) most = rate;
+  for (let rate = first; tooMany > Math.max(1, most * 1.15); ) {
+    if ((await answerTime(servers, prepared, rate)) <= LIMIT_MS) most = rate;
     else tooMany = rate;
+    if (!most) rate = tooMany / 1.5;
+    else rate = Math.min(most * 1.5, (most + tooMany) / 2);
   }
   return Math.round(most);
 }
 
 /** Saves a second that one and four servers on a PostgreSQL database take from 200 companies with 5,000 documents each. */
 export default async function measure(): Promise<Record<string, number>> {
-  await build();
+  await build(BUILD);
   keepTo(`${HALF}-${PROCESSORS - 1}`);
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   const database = await startPostgres({ durable: true });
@@ -207,12 +203,12 @@ export default async function measure(): Promise<Record<string, number>> {
   try {
     const url = database.urlOf('postgres');
     const prepared = await prepare(data, url);
-    const measure = async (count: number, first: number): Promise<number> => {
-      while (servers.length < count) servers.push(await startServer(data, url, servers.length));
-      return savesPerSecond(servers, prepared, first);
-    };
-    const savesPerSecond1 = await measure(1, 20);
-    return { savesPerSecond1, savesPerSecond4: await measure(4, savesPerSecond1) };
+    for (let n = 0; n < 4; n++) servers.push(await startServer(data, url, n));
+    const start = performance.now();
+    await answerTime(servers, prepared, Number.POSITIVE_INFINITY, 4 * WARM_UP);
+    const each = (1000 * WARM_UP) / (performance.now() - start);
+    const savesPerSecond1 = await savesPerSecond(servers.slice(0, 1), prepared, each);
+    return { savesPerSecond1, savesPerSecond4: await savesPerSecond(servers, prepared, 3 * savesPerSecond1) };
   } finally {
     for (const server of servers) await server.stop();
     await database.stop();

@@ -1,14 +1,12 @@
-import { chromium } from '@playwright/test';
 import { COMPANY } from '../server/testing/seed.ts';
-import { chromium as program } from '../tools/chromium.mjs';
-import { serving, signedIn, UPLOADED } from './page.bench.ts';
+import { inBrowser, run, signedIn, UPLOADED } from './measuring.ts';
 
 const SUPPLIERS = 70_000;
 
 /** Adds suppliers as an import does. Together they are larger than any single upload of an accountant may be. */
 const IMPORT = `
-  import { keep } from '/src/kernel/atomic.ts';
-  import { S } from '/src/kernel/state.ts';
+  const { keep } = await import('/src/kernel/atomic.ts');
+  const { S } = await import('/src/kernel/state.ts');
   ${UPLOADED}
   const supplier = (n) => ({ id: 'sup' + n, kind: 'supplier', code: 'S-' + n, ar: 'مورد ' + n, en: 'Supplier ' + n, terms: 30, active: true });
   window.importSuppliers = () => uploaded(() => {
@@ -17,24 +15,17 @@ const IMPORT = `
   });`;
 
 /** How long 70,000 records that an accountant has imported at once take to reach the server. */
-export default async function measure(): Promise<Record<string, number>> {
-  const browser = await chromium.launch({ executablePath: program() });
-  try {
-    return await serving('dev', 20000 + ((process.pid + 3) % 20000), async (url) => {
-      const context = await signedIn(browser, url, 'accountant');
-      const page = await context.newPage();
-      await page.goto('/#dash');
-      await page.locator('.sync.ok').waitFor();
-      await page.addScriptTag({ type: 'module', content: IMPORT });
-      await page.waitForFunction('window.importSuppliers');
-      const start = performance.now();
-      await page.evaluate('importSuppliers()');
-      const import70000 = performance.now() - start;
-      const { data } = await (await context.request.get(`/api/companies/${COMPANY}`)).json();
-      if (data.contacts.length < SUPPLIERS) throw new Error(`Only ${data.contacts.length} suppliers have arrived`);
-      return { import70000 };
-    });
-  } finally {
-    await browser.close();
-  }
-}
+export default (): Promise<Record<string, number>> =>
+  inBrowser(async (browser, url) => {
+    const context = await signedIn(browser, url, 'accountant');
+    const page = await context.newPage();
+    await page.goto('/#dash');
+    await page.locator('.sync.ok').waitFor();
+    await run(page, IMPORT);
+    const start = performance.now();
+    await page.evaluate('importSuppliers()');
+    const import70000 = performance.now() - start;
+    const { data } = await (await context.request.get(`/api/companies/${COMPANY}`)).json();
+    if (data.contacts.length < SUPPLIERS) throw new Error(`Only ${data.contacts.length} suppliers have arrived`);
+    return { import70000: Math.round(import70000) };
+  });

@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { User } from '../../src/kernel/state.ts';
-import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import { usualCompany } from '../../src/ledger/testing/big-company.ts';
 import { medianOf } from '../../tools/median.ts';
 import { createApp } from '../app.ts';
+import { invoiceUpload } from '../testing/invoices.ts';
 import { Page } from '../testing/page.ts';
 import { fill, TENANT, visitor } from '../testing/seed.ts';
 
@@ -24,23 +24,13 @@ export default async function measure(): Promise<Record<string, number>> {
     const page = await new Page(admin, { id: 'admin', username: 'admin' } as User, 'Clarge1').load();
     const times: number[] = [];
     for (let run = 0; run < RUNS; run++) {
-      page.work(() =>
-        issueSale(
-          saveSale({
-            kind: 'inv',
-            ct: 'c1',
-            date: '2026-07-01',
-            lines: [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }],
-          }).id,
-        ),
-      );
-      const upload = page.upload();
+      const upload = { version: page.version, ...invoiceUpload(page) };
       const start = performance.now();
       const answer = await admin.ask('PUT', '/api/companies/Clarge1', upload);
       times.push(performance.now() - start);
-      const { version, error } = await answer.json();
-      if (error) throw new Error(error.en);
-      Object.assign(page, { base: structuredClone(page.books), version });
+      const { version, data: differing, error } = await answer.json();
+      if (error || differing) throw new Error(`The invoice was not stored as it was sent: ${error?.en}`);
+      page.version = version;
     }
     return { serverStore: medianOf(times) };
   } finally {

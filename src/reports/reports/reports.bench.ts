@@ -1,6 +1,8 @@
+import { median } from '../../../tools/median.ts';
 import { setS, UI } from '../../kernel/state.ts';
 import { bigCompany } from '../../ledger/testing/big-company.ts';
 import { install as catalogue, REP } from '../catalogue.ts';
+import { aging as agingOf } from '../periods.ts';
 import { install as ratios } from '../ratios/ratio-report.ts';
 import { install as reportCharts } from '../report-charts.ts';
 import { redrawing } from '../testing.ts';
@@ -33,15 +35,16 @@ const MODULES = [
   reportCharts,
 ];
 
-/** The slowest report with its charts, over the whole life of a large company. */
+/** Receivables aging over 10,000 invoices, and the slowest report with its charts over the whole life of a large company. */
 export default async function reports(): Promise<Record<string, number>> {
   for (const install of MODULES) install();
   setS(bigCompany());
+  const ageing = await median(15, () => agingOf('ar', '2026-06-30'));
   UI.repOpt = { from: '2021-01-01', to: '2026-06-30', cmp: '1' };
   const times: number[] = [];
   for (const id of Object.keys(REP)) {
     UI.rep = id;
     times.push(await redrawing('reports'));
   }
-  return { slowestReport: Math.max(...times) };
+  return { ageing, slowestReport: Math.max(...times) };
 }
