@@ -63,14 +63,14 @@ export function lazySel({ id, on }: { id?: string; on?: string }, list: string, 
 /** Shorter lists stay plain lists. */
 const SHORTEST = { accounts: 4, others: 40 };
 
-const valuesOf = (list: HTMLSelectElement): string[] => [...list.options].map((option) => option.value).filter(Boolean);
-
 /** Whether the list offers accounts and nothing else. */
 export function offersAccounts(list: HTMLSelectElement): boolean {
   const { list: name = '', plain } = list.dataset;
   if (plain !== undefined) return false;
   const source = CHOICES[name];
-  return source ? !!source.accounts : valuesOf(list).every((code) => acc(code));
+  if (source) return !!source.accounts;
+  for (const { value } of list.options) if (value && !acc(value)) return false;
+  return true;
 }
 
 /** Whether the list offers many entries, or several accounts: then they are searched in a popup. */
@@ -86,8 +86,9 @@ export function isSearched(list: HTMLSelectElement): boolean {
       S.accounts.some((account) => account.postable && account.active && accounts(account) && ++offered >= SHORTEST.accounts)
     );
   }
-  const { length } = valuesOf(list);
-  return length >= SHORTEST.others || (length >= SHORTEST.accounts && offersAccounts(list));
+  const { length, 0: first } = list.options;
+  const offered = first?.value ? length : length - 1;
+  return offered >= SHORTEST.others || (offered >= SHORTEST.accounts && offersAccounts(list));
 }
 
 /** Everything that a list offers, whether it is filled or not. */
