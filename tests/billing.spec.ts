@@ -71,6 +71,22 @@ test('two operators bill at the same moment; the term is billed once, and the bo
     await button(asked, 'تسجيل').click();
     await expect(message(asked)).toContainText('تم تسجيل التحصيل');
 
+    // Each of them changes another field of the subscriber, on the form as it was before.
+    const editSubscriber = async (one: Page): Promise<void> => {
+      await button(one, 'المشتركون').click();
+      await one.getByRole('row', { name: 'SUB-0001' }).click();
+      await button(one, 'تعديل الاشتراك').click();
+    };
+    for (const one of [page, other]) await editSubscriber(one);
+    await page.getByLabel('الاشتراك الشهري').fill('450');
+    await other.getByLabel('ملاحظات داخلية').fill('عميل قديم');
+    await Promise.all([page, other].map((one) => button(one, 'حفظ').click()));
+    for (const one of [page, other]) await expect(message(one)).toHaveText('تم حفظ الاشتراك');
+    await page.reload();
+    await editSubscriber(page);
+    await expect(page.getByLabel('الاشتراك الشهري')).toHaveValue('450');
+    await expect(page.getByLabel('ملاحظات داخلية')).toHaveValue('عميل قديم');
+
     await page.reload();
     await expect(page.getByRole('main')).toContainText('المبيعات منذ بداية السنة3,600');
     await button(page, 'حسابات شركتي').click();

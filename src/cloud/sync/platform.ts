@@ -1,6 +1,7 @@
-import { atomic, onKeep } from '../../kernel/atomic.ts';
-import { OWNER, PLAT, type PlatformStore, setPLAT, setTREC, TREC } from '../../kernel/state.ts';
+import { atomic, keep, onKeep } from '../../kernel/atomic.ts';
+import { OWNER, PLAT, type PlatformStore, setPLAT, setTREC, type TenantRecord, TREC } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
+import { byId } from '../../ledger/lookups.ts';
 import { renderPlatform } from '../../shell/frame.ts';
 import { toast } from '../../shell/messages.ts';
 import type { CallOptions } from '../../tenancy/server-calls.ts';
@@ -8,6 +9,7 @@ import { PK } from '../../tenancy/storage.ts';
 import { savePlat, tenantRec } from '../../tenancy/stores.ts';
 import { CallError, call } from '../connection.ts';
 import { cjs } from '../merging/hash.rules.ts';
+import { merge3 } from '../merging/merge.rules.ts';
 import { CLOUD, unsaved } from '../state.ts';
 import { countLoss } from './lost-work.ts';
 
@@ -125,6 +127,28 @@ function repeatOn({ audit }: PlatformStore, { logged, run }: Repeatable): void {
   if (!logged || !audit.some((record) => cjs(record) === logged)) run();
 }
 
+/**
+ * Repeats the uploaded changes on the server's newer store, field by field. `before` has the same records as they were.
+ * Returns whether all changed subscribers are still there.
+ */
+function repeatFields(before: PlatformStore, { tenants, audit, billing: _, ...settings }: PlatformStore): boolean {
+  const store = keep(PLAT as PlatformStore);
+  const { tenants: _tenants, audit: _audit, billing: _billing, ...earlier } = before;
+  const latest = Object.fromEntries(Object.keys(settings).map((name) => [name, store[name as keyof PlatformStore]]));
+  const { owners: _owners, staff: _staff, ...merged } = merge3<Partial<PlatformStore>>(earlier, latest, settings).out;
+  Object.assign(store, merged);
+  keep(store.audit).push(...audit);
+  const present = tenants.filter(({ id }) => tenantRec(id));
+  for (const tenant of present) {
+    const record = keep(tenantRec(tenant.id) as TenantRecord);
+    const { out } = merge3(byId(before.tenants, tenant.id), record, tenant);
+    for (const name of Object.keys(record)) if (!(name in out)) Reflect.deleteProperty(record, name);
+    Object.assign(record, out);
+  }
+  savePlat();
+  return present.length === tenants.length;
+}
+
 /** Marks records as uploaded. The result takes that back, after a failure. */
 function markStored(records: readonly object[]): () => void {
   const earlier = new Map(records.map((record) => [record, changed.get(record)]));
@@ -164,17 +188,22 @@ export async function putPlatform(): Promise<void> {
     takeBack();
     if (!(error instanceof CallError && error.status === 409 && error.data.latest)) throw error;
     const latest = error.data.latest as PlatformStore;
+    const before: PlatformStore = {
+      ...JSON.parse(CLOUD.sent.get(PK) ?? '{}'),
+      tenants: data.tenants.flatMap((tenant) => changed.get(tenant) ?? []),
+    };
     CLOUD.dirty.delete(PK);
     takePlatformNews(latest, error.data.version ?? 0);
     if (repeatable) {
       repeatOn(latest, repeatable);
       return;
     }
+    if (repeatFields(before, data)) return;
     countLoss();
     toast(
       L(
-        'تم تحديث بيانات المنصة من جلسة أخرى. راجع آخر تعديل وأعد تنفيذه إن لزم',
-        'Platform data was updated from another session. Review and redo your last change if needed',
+        'لم يُحفظ آخر تعديل: حذف مشغل آخر هذا المشترك',
+        'Your last change was not saved: another operator has deleted this subscriber',
       ),
       true,
     );

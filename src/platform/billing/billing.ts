@@ -5,8 +5,8 @@ import { uid } from '../../kernel/random.ts';
 import { OWNER, PLAT, type PlatformStore, type TenantRecord } from '../../kernel/state.ts';
 import { fail, L, ltr, periodText } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
-import { pAudit, tenantRec } from '../../tenancy/stores.ts';
-import type {} from '../subscribers.ts';
+import { pAudit } from '../../tenancy/stores.ts';
+import { subscriber } from '../subscribers.ts';
 import {
   bTotals,
   cents,
@@ -270,6 +270,7 @@ export type PaymentOptions = Pick<SubscriptionPayment, 'amount' | 'date'> & {
 };
 
 export function recordSubPayment(tid: string, { date, method, ref, inv, ...options }: PaymentOptions): SubscriptionPayment {
+  const { code } = subscriber(tid);
   const amount = cents(Number(options.amount) || 0);
   if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
   if (!isDate(date)) fail('التاريخ غير صالح', 'Invalid date');
@@ -290,7 +291,7 @@ export function recordSubPayment(tid: string, { date, method, ref, inv, ...optio
     by: operator(),
   };
   keep(keepBIL().payments).push(payment);
-  pAudit('payment', `${payment.no} · ${tenantRec(tid)?.code ?? ''} · ${amount}`);
+  pAudit('payment', `${payment.no} · ${code} · ${amount}`);
   return payment;
 }
 
