@@ -1,4 +1,12 @@
-import { build } from './build.mjs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 
-await build();
+// The build takes 500 MB of memory. In a process of its own, all of it is free again when the server runs.
+const builder = spawn(process.execPath, ['-e', "import('./tools/build.mjs').then(({ build }) => build())"], { stdio: 'inherit' });
+const stop = () => builder.kill('SIGKILL');
+process.on('SIGTERM', stop);
+const [status] = await once(builder, 'exit');
+process.off('SIGTERM', stop);
+if (status !== 0) process.exit(1);
+
 await import('../dist-server/main.js');

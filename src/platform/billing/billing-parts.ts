@@ -43,10 +43,13 @@ export const period = ({ from, to }: { from: string; to: string }): Html => date
 /** The subscriber of an invoice or a receipt; it may have been deleted since. */
 export const subscriberOf = ({ tid }: { tid: string }): TenantRecord | undefined => tenantRec(tid);
 
+export const subscriberName = (record: { tid: string }): string =>
+  nm(subscriberOf(record)) || L('مشترك محذوف', 'Deleted subscriber');
+
 export const subscriberColumn = <T extends { tid: string }>(): TableColumn<T> => ({
   h: L('المشترك', 'Subscriber'),
   f: (row) => html`
-    ${nm(subscriberOf(row))}
+    ${subscriberName(row)}
     <span class="s"><span class="num">${subscriberOf(row)?.code}</span></span>
   `,
 });

@@ -5,7 +5,7 @@ import { closeButton, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables.ts';
 import { bTotals, curAr, HALF_CENT, type SubscriptionInvoice, total } from './billing.rules.ts';
 import { BIL, bBal, bPaid, PAYM } from './billing.ts';
-import { bPill, labelOf, period, subscriberOf } from './billing-parts.ts';
+import { bPill, labelOf, period, subscriberName, subscriberOf } from './billing-parts.ts';
 
 /** The view of a subscription invoice. */
 
@@ -30,7 +30,7 @@ function parties(invoice: SubscriptionInvoice): Html {
       ${fact(
         L('العميل', 'Customer'),
         html`
-          ${nm(tenant)}
+          ${subscriberName(invoice)}
           <br>
           <small>
             <span class="num">${tenant?.code}</span>

@@ -7,7 +7,7 @@ import { emptyList, tbl } from '../../shell/tables.ts';
 import { subscribers } from '../subscribers.ts';
 import { bTotals, HALF_CENT, paidAmounts } from './billing.rules.ts';
 import { BIL, bBal } from './billing.ts';
-import { bPill, firstBill, subscriberOf } from './billing-parts.ts';
+import { bPill, firstBill, subscriberName } from './billing-parts.ts';
 import { booksLink } from './own-books.ts';
 import {
   type BilledInvoice,
@@ -133,7 +133,7 @@ function openInvoices(billed: readonly BilledInvoice[], paid: Map<string, number
             h: L('الفاتورة', 'Invoice'),
             f: (invoice) => html`
               <span class="num code">${invoice.no}</span>
-              <span class="s">${nm(subscriberOf(invoice))}</span>
+              <span class="s">${subscriberName(invoice)}</span>
             `,
           },
           { h: L('التاريخ', 'Date'), f: ({ date }) => D(date) },
