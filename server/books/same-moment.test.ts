@@ -9,6 +9,7 @@ import { checkIn } from '../../src/industries/club/club-visits.ts';
 import { applyAddon } from '../../src/industries/ind.rules.ts';
 import { keep } from '../../src/kernel/atomic.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
+import { completed } from '../../src/kernel/steps.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { todayISO } from '../../src/ledger/dates.ts';
 import { saveBill } from '../../src/ledger/documents/bills.ts';
@@ -18,6 +19,8 @@ import type { Contact, FixedAsset, Item } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { refusal } from '../../src/ledger/testing/testing.ts';
+import { impRun, pendingImport } from '../../src/output/import/import.ts';
+import { bCSV } from '../../src/output/workbooks/table-file.ts';
 import { removeAccount, saveAccount } from '../../src/shell/accounts/accounts.ts';
 import { defaultRoles } from '../../src/tenancy/roles.rules.ts';
 import { saveLead } from '../../src/trading/pipeline/leads.ts';
@@ -57,6 +60,14 @@ const unpaid = (date: string) => recordLeave({ emp: 'E1', type: 'unpaid', from: 
 const pay = (period: string) => postPayroll(preparePayroll(period).id);
 const unknownPay = (period: string): string =>
   `Unpaid leave or a pay item of Salem in ${period} was recorded and the payroll posted at the same time. Check both and try again`;
+
+const importFile = (kind: string, text: string) => (): number => {
+  Object.assign(S, { roles: defaultRoles(), approvalRules: [] });
+  return completed(impRun(pendingImport(kind, '', [{ name: '', rows: bCSV(text) }])));
+};
+const OLD_INVOICES =
+  'type,party,invoice_no,date,due,amount\nsupplier,S-900,N-1,2026-06-01,,100\nsupplier,S-900,N-2,2026-06-01,,100';
+const OLD_STOCK = 'code,name,type,opening_qty,opening_cost,warehouse\nTAPE,Tape,stock,5,10,WH-01';
 
 const store = (id: string) => keep(S.items.find((item) => item.id === id) as Item);
 const receive = (item: string) => () =>
@@ -109,13 +120,15 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['post a payroll and record unpaid leave', () => pay('2026-03'), () => unpaid('2026-03-02'), unknownPay('2026-03')],
   ['record unpaid leave and post the payroll', () => unpaid('2026-04-02'), () => pay('2026-04'), unknownPay('2026-04')],
   ['post a payroll and give a bonus', () => pay('2026-05'), () => addPayItem({ emp: 'E1', period: '2026-05', kind: 'earn', type: 'bonus', amount: 5 }), unknownPay('2026-05')],
+  ['import the same open invoices', importFile('openinv', OLD_INVOICES), importFile('openinv', OLD_INVOICES), 'This entry has already been made'],
+  ['import the same opening stock', importFile('items', OLD_STOCK), importFile('items', OLD_STOCK), 'This entry has already been made'],
   ['lock a period and post into it', () => { S.settings.lockDate = '2026-01-31'; }, () => spend('2026-01-15'), 'The period is locked through 2026-01-31. Cannot post on 2026-01-15'],
 ])('two people %s at the same moment', async (_, one, other, refused) => {
   await second.exchange();
   first.work(one);
   second.work(other);
   for (const page of [first, second, first]) await page.exchange();
-  expect([first.lost, second.lost.splice(0).map(({ reason }) => reason?.en)]).toEqual([[], refused ? [refused] : []]);
+  expect([first.lost, [...new Set(second.lost.splice(0).map(({ reason }) => reason?.en))]]).toEqual([[], refused ? [refused] : []]);
   expect([checkBooks(first.books), first.books.leads, first.books.accounts.length]).toEqual([[], second.books.leads, second.books.accounts.length]);
 });
 

@@ -1,6 +1,10 @@
+import { keep } from '../../kernel/atomic.ts';
+import { S } from '../../kernel/state.ts';
 import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { sum } from '../../ledger/money.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import type { FileSheet } from '../workbooks/workbook-reader.ts';
 import { balancesImport } from './import-balances.ts';
@@ -179,6 +183,20 @@ export function* impCheck(pending: PendingImport): Generator<void, ImportRowResu
 
 export const impAllowed = (kind: string): boolean => can(templateOf(kind).right);
 
+/** Marks entries by date, party and amount: when two users import the same balances at the same moment, they count once. */
+function* markOnce(entries: readonly Readonly<JournalEntry>[]): Generator<void, void> {
+  const taken = new Set(S.entries.map(({ once }) => once));
+  for (const entry of entries) {
+    yield;
+    const { date, lines } = entry;
+    const reason = ['opening', date, lines.find(({ ct }) => ct)?.ct, sum(lines, ({ dr }) => dr)].join(' ');
+    let nth = 1;
+    while (taken.has(`${reason} ${nth}`)) nth++;
+    taken.add(`${reason} ${nth}`);
+    keep(entry).once = `${reason} ${nth}`;
+  }
+}
+
 /**
  * Imports the valid rows and returns their number. Checks again, because the books may have changed since the
  * preview. It can be interrupted after each row, with `changeInSlices`.
@@ -187,10 +205,12 @@ export function* impRun(pending: PendingImport): Generator<void, number> {
   const template = templateOf(pending.k);
   if (!impAllowed(pending.k)) fail(...withoutRight());
   const valid = (yield* impCheck(pending)).filter(isValid);
+  const earlier = S.entries.length;
   yield* template.post(
     valid.flatMap(({ x }) => x ?? []),
     pending,
   );
+  if (!template.store) yield* markOnce(S.entries.slice(earlier));
   audit('import', template.en, `${valid.length} rows`);
   return valid.length;
 }
