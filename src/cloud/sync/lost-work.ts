@@ -214,10 +214,18 @@ export function tellReplaced(wasOpen: boolean): void {
   else toast(text);
 }
 
+/** The message names at most so many new numbers. An import can get hundreds. */
+const NUMBERS = 5;
+
 /** Tells the user about new numbers and codes that the server has given, and shows them in an open dialog. */
 export function tellRenumbered(renumbered: readonly Renumbering[]): void {
   const dialog = document.getElementById('ov');
   if (dialog) replaceWords(dialog, new Map(renumbered.map(({ from, to }) => [from, to])));
-  const list = renumbered.map(({ from, to }) => `${from} → ${to}`).join(L('، ', ', '));
-  toast(L('أعطى الخادم أرقاماً جديدة بسبب إصدار متزامن: ', 'The server renumbered documents issued at the same time: ') + list);
+  const list = renumbered.slice(0, NUMBERS).map(({ from, to }) => `${from} → ${to}`);
+  const more = renumbered.length - NUMBERS;
+  if (more > 0) list.push(L(`و${more} غيرها`, `and ${more} more`));
+  toast(
+    L('أعطى الخادم أرقاماً جديدة بسبب إصدار متزامن: ', 'The server renumbered documents issued at the same time: ') +
+      list.join(L('، ', ', ')),
+  );
 }
