@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { seed } from '../server/testing/seed.ts';
+import { freePort } from '../tools/postgres.mjs';
 
 const BUILD = resolve(`.out/${process.env['PORT']}/dist-server`);
 
@@ -17,7 +18,7 @@ export async function ownServer({ people = true, twoStep = 'optional', database 
   const built = (await import(pathToFileURL(`${BUILD}/seed.js`).href)) as { seed: typeof seed };
   if (people) await built.seed(data, { database });
   let running: ChildProcess;
-  let port = '0';
+  const port = String(await freePort());
   async function start(): Promise<void> {
     running = spawn(process.execPath, [`${BUILD}/main.js`], {
       env: {
@@ -33,10 +34,8 @@ export async function ownServer({ people = true, twoStep = 'optional', database 
       },
       stdio: ['ignore', 'pipe', log ? openSync(log, 'w') : 'inherit'],
     });
-    for await (const said of running.stdout ?? []) {
-      port = /:(\d+)\s/.exec(String(said))?.[1] ?? port;
-      if (String(said).includes('is open')) break;
-    }
+    for await (const said of running.stdout ?? []) if (String(said).includes('is open')) return;
+    throw new Error('The server did not start');
   }
   async function kill(): Promise<void> {
     running.kill('SIGKILL');

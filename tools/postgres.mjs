@@ -8,13 +8,17 @@ import { dirname, join } from 'node:path';
 /** Ends PostgreSQL and deletes its folder when the standard input closes, which also happens when this process is killed. */
 const WITH_PARENT = '"$0" "$@" & cat > /dev/null; kill -INT $!; wait $!; rm -rf "$PWD"';
 
-async function freePort() {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address();
-  server.close();
-  await once(server, 'close');
-  return port;
+/** A free port for a server. It is below those that outgoing connections get: one of them could take it before the server. */
+export async function freePort() {
+  for (;;) {
+    const port = 10000 + Math.floor(10000 * Math.random());
+    const server = createServer();
+    const isFree = await new Promise((resolve) => {
+      server.once('error', () => resolve(false));
+      server.listen(port, '127.0.0.1', () => server.close(() => resolve(true)));
+    });
+    if (isFree) return port;
+  }
 }
 
 /** PostgreSQL refuses to run as root, so root runs it as the user `nobody`. */
