@@ -128,6 +128,18 @@ test('a receipt from a bank statement settles the invoices that are open when it
   });
 });
 
+test('an amount in thousandths can wait for an approval', async () => {
+  const setCurrency = (currency: string) => does('admin', () => Object.assign(S.settings, { currency }));
+  await setCurrency('OMR');
+  const { id, amount } = await does('accountant', () => {
+    gate('vouchers', { ...money('pay', 'sup'), amount: 803.065 }, 'x', () => expect.fail('It was posted without an approval'));
+    return S.requests.at(-1) as ApprovalRequest;
+  });
+  expect(amount).toBe(808.065);
+  await does('hr', () => approveRequest(id));
+  await setCurrency('SAR');
+});
+
 test('administrators decide their own requests once the company allows it', async () => {
   await does('admin', () => {
     S.settings.allowAdminSelf = true;

@@ -1,7 +1,7 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
-import { type AnyRecord, type Books, joined, withSettings } from '../../src/ledger/books.ts';
+import { type AnyRecord, type Books, joined } from '../../src/ledger/books.ts';
 import { r2 } from '../../src/ledger/money.ts';
 import { counterLinesOf } from '../../src/ledger/posting/dues.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
@@ -147,19 +147,17 @@ export const checkApproval: Check = (change, context) => {
   const { booksBefore, booksAfter, writer } = context;
   if (!isPosted(list, after) || (writer.operator && isBilling(after))) return;
   if (isPosted(list, before) && (list !== 'vouchers' || before['je'] === after['je'])) return;
-  withSettings(booksAfter.settings, () => {
-    const rule = ruleFor(list, after, booksAfter, writer.rules);
-    const request = approvalOf(change, context);
-    const isCorrected = list === 'vouchers' && (!!before || wasCorrected(after as never, booksAfter));
-    const approved = isCorrected && (before ?? request?.payload);
-    if (approved && !needsNewApproval(approved as Voucher, after as never, rule, writer.role)) return;
-    if (request) checkShown(change, request, booksBefore);
-    else if (rule && !ungatedOwners(change, context).length)
-      fail(
-        'قواعد الاعتماد تشمل هذا المستند، فلا يُرحّل قبل اعتماده. أرسله للاعتماد',
-        'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval',
-      );
-  });
+  const rule = ruleFor(list, after, booksAfter, writer.rules);
+  const request = approvalOf(change, context);
+  const isCorrected = list === 'vouchers' && (!!before || wasCorrected(after as never, booksAfter));
+  const approved = isCorrected && (before ?? request?.payload);
+  if (approved && !needsNewApproval(approved as Voucher, after as never, rule, writer.role)) return;
+  if (request) checkShown(change, request, booksBefore);
+  else if (rule && !ungatedOwners(change, context).length)
+    fail(
+      'قواعد الاعتماد تشمل هذا المستند، فلا يُرحّل قبل اعتماده. أرسله للاعتماد',
+      'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval',
+    );
 };
 
 /** A request without its decision, as text. */
@@ -172,7 +170,7 @@ function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: 
   const record = hasDrafts(type) ? booksAfter.find(list, ref ?? '') : (payload as object | null);
   if (!record || !!payload === hasDrafts(type)) return false;
   if (hasDrafts(type) && status === 'pending' && (record as AnyRecord)['pending'] !== id) return false;
-  const movement = withSettings(booksAfter.settings, () => movementOf(list, record));
+  const movement = movementOf(list, record);
   // The value of a stock document is only known when it is posted.
   const isTrue = movement?.type === type && (list === 'stockDocs' || r2(movement.amount) === amount);
   return isTrue && (!roles || rules.some((rule) => rule.type === type && cjs(rule.roles) === cjs(roles)));
@@ -209,8 +207,7 @@ export const checkRequest: Check = ({ list, before, after }, context) => {
     fail('الطلب غير متاح', 'Request is not available');
   // The setting that lets administrators decide their own requests may have changed in the same upload.
   const mayDecideOwn = !isAccountant(writer) && [booksBefore, booksAfter].some(({ settings }) => settings.allowAdminSelf);
-  const rule =
-    record && withSettings(booksAfter.settings, () => ruleFor(RTYPES[request.type].list, record, booksAfter, writer.rules));
+  const rule = record && ruleFor(RTYPES[request.type].list, record, booksAfter, writer.rules);
   if (request.status !== 'withdrawn' && !mayDecide(request, writer, mayDecideOwn, rule))
     fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
   if (request.status === 'withdrawn' && !mayWithdraw(request, writer))

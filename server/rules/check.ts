@@ -1,12 +1,12 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
-import { type AnyRecord, type Books, withSettings } from '../../src/ledger/books.ts';
+import type { AnyRecord, Books } from '../../src/ledger/books.ts';
 import { collectionOf, UNGATED } from '../../src/ledger/posting/collections.ts';
 import type { DocumentModule } from '../../src/ledger/rights.ts';
 import type { ApprovalRequest } from '../../src/tenancy/approvals/requests.rules.ts';
 import { isDraft } from './posted-rules.ts';
 import type { Rights, Writer } from './rights.ts';
 
-/** The arguments of the functions that check a changed record. They throw to refuse it. */
+/** The arguments of the functions that check a changed record. They throw to refuse it. They run in `withSettings`. */
 
 export interface Context {
   booksBefore: Books;
@@ -29,6 +29,4 @@ export const isPosted = (list: string, record: AnyRecord | undefined): record is
 
 /** The modules that post the new record without the approval gate. */
 export const ungatedOwners = ({ list, after }: RecordChange, { booksBefore, booksAfter }: Context): DocumentModule[] =>
-  withSettings(booksAfter.settings, () =>
-    UNGATED.flatMap((ownerOf) => ownerOf(list, String(after?.['id']), booksBefore, booksAfter) ?? []),
-  );
+  UNGATED.flatMap((ownerOf) => ownerOf(list, String(after?.['id']), booksBefore, booksAfter) ?? []);

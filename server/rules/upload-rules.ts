@@ -101,12 +101,10 @@ const isScheduled = ({ src, status, reversalOf }: JournalEntry): boolean =>
 /** Receipts, payments and manual entries have approvals of their own. */
 const checkPaid: Check = ({ list, before, after }, { booksAfter, writer }) => {
   if (list === 'entries' && !before && isScheduled(after as unknown as JournalEntry))
-    withSettings(booksAfter.settings, () => checkPayment(String(after?.['id']), booksAfter, writer));
+    checkPayment(String(after?.['id']), booksAfter, writer);
   const { movesMoney, entries = ['je'] } = collectionOf(list) ?? {};
   if (!movesMoney || list === 'vouchers' || !after) return;
-  for (const field of entries)
-    if (after[field] !== before?.[field])
-      withSettings(booksAfter.settings, () => checkPayment(String(after[field]), booksAfter, writer));
+  for (const field of entries) if (after[field] !== before?.[field]) checkPayment(String(after[field]), booksAfter, writer);
 };
 
 /** An item with stock can't move to a category with another inventory account. */
@@ -244,10 +242,12 @@ export function permitted(
       refused.push({ ...part, error });
     }
   };
-  for (const change of covered.changes.records)
-    attempt(partOf(change), () => {
-      for (const check of CHECKS) check(change, context);
-    });
+  withSettings(booksAfter.settings, () => {
+    for (const change of covered.changes.records)
+      attempt(partOf(change), () => {
+        for (const check of CHECKS) check(change, context);
+      });
+  });
   for (const change of covered.changes.members) attempt({ c: change.name, id: '' }, () => guardMember(change, writer));
   return { changes: covered.changes, refused };
 }
