@@ -3,7 +3,7 @@ import type { CompanyReply, CompanyUpload, Failure, RefusedRecord } from '../../
 import { cclone, docHash } from '../../src/cloud/merging/hash.rules.ts';
 import type { Renumbering } from '../../src/cloud/merging/numbers.rules.ts';
 import { buildPatch } from '../../src/cloud/merging/patch.rules.ts';
-import { type CompanyData, setCURU, setS, type User } from '../../src/kernel/state.ts';
+import { type CompanyData, S, setCURU, setS, type User } from '../../src/kernel/state.ts';
 import { COMPANY, type Visitor } from './seed.ts';
 
 /** Simulates a page with an open company, for tests and benchmarks: works on a copy of the books and uploads the changes. */
@@ -40,7 +40,10 @@ export class Page {
   }
   /** Uploads the changes. The server's document then replaces the copy, also after a refusal. */
   async send(upload = this.upload()): Promise<[status: number, text?: string]> {
-    const answer = await this.somebody.ask('PUT', `/api/companies/${this.company}`, upload);
+    const openBooks = S;
+    // A server of its own has no company open.
+    setS(null);
+    const answer = await this.somebody.ask('PUT', `/api/companies/${this.company}`, upload).finally(() => setS(openBooks));
     const reply: CompanyReply & Failure = await answer.json();
     this.base = reply.data ?? (reply.latest as CompanyData | undefined) ?? cclone(this.books);
     this.books = cclone(this.base);
