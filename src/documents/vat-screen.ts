@@ -40,7 +40,7 @@ function stateCell(quarter: Quarter, net: number, { owed, due }: QuarterStates):
   const later = settlementWith(quarter);
   if (settlement)
     return html`
-      ${(owed.get(settlement.id) ?? 0) <= 0.01 ? pill('paid') : pill('posted')}
+      ${(owed.get(settlement.id) ?? 0) <= halfUnit() ? pill('paid') : pill('posted')}
       ${changeSince(settlement, net) && html`<span class="s">${L('تغيّر بعد التسوية', 'Changed since its settlement')}</span>`}
     `;
   if (later) return pill('posted', settledLater(later));

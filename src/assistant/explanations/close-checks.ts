@@ -78,7 +78,6 @@ const supplierName = ({ ct }: Readonly<Bill>): string => nm(contact(ct));
 const numberOf = ({ no, id }: Readonly<Bill>): string => no || id;
 
 const CLOSE_DAYS = 3;
-const SAME_AMOUNT = 0.01;
 
 /** A bill with the values by which duplicates are found. */
 interface Compared {
@@ -91,7 +90,7 @@ interface Compared {
 /** What makes two bills look like duplicates, if they do. */
 function sameBy(one: Compared, other: Compared): 'ref' | 'amount' | undefined {
   if (one.ref && one.ref === other.ref) return 'ref';
-  const isSame = one.total > 0 && Math.abs(one.total - other.total) < SAME_AMOUNT;
+  const isSame = one.total > 0 && Math.abs(one.total - other.total) < halfUnit();
   return isSame && Math.abs(daysBetween(one.bill.date, other.bill.date)) <= CLOSE_DAYS ? 'amount' : undefined;
 }
 

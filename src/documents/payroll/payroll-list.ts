@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
-import { sum } from '../../ledger/money.ts';
+import { halfUnit, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { nextPayrollMonth, type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
 import { payable } from '../../ledger/posting/payroll-entry.ts';
@@ -30,7 +30,7 @@ const monthCell = (row: Row): Html => html`
 function paidCell(row: Row, owed: ReadonlyMap<string, PayrollOwed>): Html | false {
   if (row.status !== 'posted') return false;
   const { salaries = 0 } = owed.get(row.id) ?? {};
-  if (salaries <= 0.01) return pill('paid');
+  if (salaries <= halfUnit()) return pill('paid');
   return salaries < sum(row.lines, payable) ? pill('partial') : pill('open');
 }
 

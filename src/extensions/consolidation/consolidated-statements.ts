@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { L, ltr, nm, periodText } from '../../kernel/texts.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { AccountType } from '../../ledger/records.ts';
 import { amountLine, type StatementLine, statement } from '../../reports/reports/statement.ts';
 import { kpis, M } from '../../shell/cells.ts';
@@ -64,7 +64,7 @@ export const nameOfKey = (code: string, { info }: ConsolidationResult): string =
 const heading = (label: string): StatementLine => ({ label, cls: 'hdr' });
 
 function section(title: string, groups: readonly StatementGroup[], result: ConsolidationResult): StatementLine[] {
-  const shown = groups.filter(({ amount }) => Math.abs(amount) >= 0.01);
+  const shown = groups.filter(({ amount }) => Math.abs(amount) >= halfUnit());
   return [heading(title), ...shown.map(({ key, amount }) => amountLine(nameOfKey(key, result), amount, { indent: 1 }))];
 }
 

@@ -1,5 +1,6 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
+import { halfUnit } from '../../ledger/money.ts';
 import { M } from '../../shell/cells.ts';
 import { type TableColumn, tbl } from '../../shell/tables.ts';
 import { nameOfKey } from './consolidated-statements.ts';
@@ -7,7 +8,7 @@ import { CNX, type Column, type ConsolidationResult } from './consolidation.ts';
 
 /** The consolidation account by account: each company, the eliminations, the group. */
 
-const isAmount = (amount: number | undefined): amount is number => Math.abs(amount ?? 0) >= 0.005;
+const isAmount = (amount: number | undefined): amount is number => Math.abs(amount ?? 0) >= halfUnit();
 
 /** An account with its code. */
 export const accountCell = (code: string, result: ConsolidationResult): Html =>

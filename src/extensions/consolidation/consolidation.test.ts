@@ -176,6 +176,12 @@ test('an adjustment has one side; what it leaves open is shown', () => {
   expect(cnCfg().adj).toMatchObject([{ code: '3101', dr: 20 }]);
 });
 
+test('a few thousandths of a dinar count like any other amount', () => {
+  openGroup(booksOf('PARENT', 'KWD', 'NOBODY'), booksOf('SELLER', 'KWD', 'NOBODY'));
+  saveAdjustment({ note: '', code: '3101', dr: 0.004, cr: 0 });
+  expect(amounts(consolidate(...PERIOD).elim)).toEqual({ 3101: 0.004, _icd: -0.004 });
+});
+
 test('a company that cannot be loaded is asked for again after a pause, not at every drawing', async () => {
   vi.useFakeTimers();
   openGroup(booksOf('PARENT', 'SAR', 'NOBODY'), booksOf('SELLER', 'SAR', 'NOBODY'));

@@ -2,7 +2,7 @@ import { CO_ID, type CompanyData, S } from '../../kernel/state.ts';
 import { closingTest, isResult } from '../../ledger/balances/journal.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { booksOf } from '../../ledger/books.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { Account, Bill, JournalLine, Sale } from '../../ledger/records.ts';
 import type { Period } from '../../reports/periods.ts';
 import type { TenantCompany } from '../../tenancy/records.ts';
@@ -63,9 +63,6 @@ export interface ConsolidationResult extends Period {
   pres: string;
   recon: EliminatedBalance[];
 }
-
-/** Differences below a cent come from rounding. */
-const CENT = 0.01;
 
 const add = (column: Column, key: string, amount: number): void => {
   column.set(key, r2((column.get(key) ?? 0) + amount));
@@ -172,7 +169,7 @@ function translated(company: TenantCompany, doc: CompanyData, result: Consolidat
   const retained = converted(earlier, rc);
   col.set('_ret', retained);
   const difference = r2(-total(col));
-  if (Math.abs(difference) >= CENT) col.set('_cta', difference);
+  if (Math.abs(difference) >= halfUnit()) col.set('_cta', difference);
 
   const own = company.id === CO_ID || settings.own === undefined || settings.own === '' ? 100 : settings.own;
   const plT = r2(-loss);
@@ -253,7 +250,7 @@ export function consolidate(from: string, to: string): ConsolidationResult {
   }
   for (const { code, dr, cr } of config.adj) if (code) add(elim, code, dr - cr);
   const difference = total(elim);
-  if (Math.abs(difference) >= CENT) elim.set('_icd', -difference);
+  if (Math.abs(difference) >= halfUnit()) elim.set('_icd', -difference);
   for (const [code, amount] of [...A, ...elim]) add(T, code, amount);
   return result;
 }

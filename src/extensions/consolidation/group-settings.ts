@@ -3,7 +3,7 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { CO_ID } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { acc } from '../../ledger/lookups.ts';
-import { fmt, sum } from '../../ledger/money.ts';
+import { fmt, halfUnit, sum } from '../../ledger/money.ts';
 import { M, pill } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { cellName, fld, inp, v, vn } from '../../shell/fields.ts';
@@ -140,7 +140,7 @@ function adjustmentsPanel(result: ConsolidationResult): Html {
         { click: 'cnadj', emptyT: L('لا توجد قيود توحيد', 'No adjustments') },
       )}
       ${
-        Math.abs(sum(adj, ({ dr, cr }) => dr - cr)) > 0.005 &&
+        Math.abs(sum(adj, ({ dr, cr }) => dr - cr)) > halfUnit() &&
         html`<div class="err">${L('قيود التوحيد غير متوازنة', 'The adjustments do not balance')}</div>`
       }
     </section>

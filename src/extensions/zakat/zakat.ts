@@ -6,7 +6,7 @@ import { audit } from '../../ledger/audit.ts';
 import { balMaps, profitFor, signed } from '../../ledger/balances/balances.ts';
 import { addDays, daysBetween, fyStartFor, todayISO } from '../../ledger/dates.ts';
 import { acc, descendants, openBooks, role } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { type ZakatWorksheet, zakatItemKey } from './zakat.rules.ts';
@@ -110,7 +110,7 @@ export function removeZakatItem(to: string, list: ZakatList, key: string): void 
 }
 
 /** Whether the difference is worth an entry. */
-export const isToPost = ({ diff }: ZakatComputation): boolean => Math.abs(diff) >= 0.01;
+export const isToPost = ({ diff }: ZakatComputation): boolean => Math.abs(diff) >= halfUnit();
 
 /** Posts what the zakat due differs from the zakat charged in the year. */
 export function postZakat(to: string): JournalEntry {

@@ -17,7 +17,7 @@ import {
   ymAdd,
   ymOf,
 } from '../../ledger/dates.ts';
-import { r2 } from '../../ledger/money.ts';
+import { halfUnit, r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { ComplianceSettings, PayrollRun } from '../../ledger/records.ts';
@@ -61,9 +61,6 @@ type Candidate = Omit<ComplianceObligation, 'done' | 'auto' | 'left'> & { auto?:
 const monthsAround = (month: string, before: number, after: number): string[] =>
   Array.from({ length: before + after + 1 }, (_, i) => ymAdd(month, i - before));
 
-/** An insignificant difference between amounts. */
-const TOLERANCE = 0.005;
-
 function vatReturns(today: string): Candidate[] {
   const { vat, vatDue } = ctyP();
   if (!(vat > 0) || !vatDue) return [];
@@ -96,7 +93,7 @@ function payrollDuties(run: Readonly<PayrollRun>, owed: PayrollOwed | undefined,
   const due = `${ymAdd(period, 1)}-15`;
   const lastDay = monthEnd(period);
   const duties: Candidate[] = [];
-  if (insurance > TOLERANCE)
+  if (insurance > halfUnit())
     duties.push({
       id: `gosi-${period}`,
       kind: 'gosi',
@@ -104,9 +101,9 @@ function payrollDuties(run: Readonly<PayrollRun>, owed: PayrollOwed | undefined,
       due,
       go: 'comply',
       amt: insurance,
-      auto: !owed || owed.insurance <= TOLERANCE,
+      auto: !owed || owed.insurance <= halfUnit(),
     });
-  if (total.itax > TOLERANCE)
+  if (total.itax > halfUnit())
     duties.push({
       id: `itax-${period}`,
       kind: 'gosi',

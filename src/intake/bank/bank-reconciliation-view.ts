@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { sum } from '../../ledger/money.ts';
+import { halfUnit, sum } from '../../ledger/money.ts';
 import { D, M } from '../../shell/cells.ts';
 import { inp } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
@@ -18,7 +18,7 @@ const row = (label: Piece, amount: number, cls = ''): Html => html`
 `;
 
 function result(diff: number): Html {
-  const isEven = Math.abs(diff) < 0.01;
+  const isEven = Math.abs(diff) < halfUnit();
   return row(
     isEven ? html`${ico('check', 17)}${L('الحساب متطابق', 'Reconciled')}` : L('فرق غير مفسر', 'Unexplained difference'),
     diff,

@@ -1,6 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { balMap, eachLine, type LedgerFilter, signed } from '../../ledger/balances/balances.ts';
-import { ymOf } from '../../ledger/dates.ts';
+import { todayISO, ymOf } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Account, Project } from '../../ledger/records.ts';
 import { pmBudgetLines } from './earned-value.ts';
@@ -14,9 +14,9 @@ export interface ProjectCostRow {
   bud: number;
 }
 
-/** Cost by account, the largest first. With the budget, also accounts that have only a budget. */
+/** Cost to date by account, the largest first. With the budget, also accounts that have only a budget. */
 export function pmCostBy(project: Readonly<Project>, withBudget = false): ProjectCostRow[] {
-  const balances = balMap({ proj: project.id });
+  const balances = balMap({ proj: project.id, to: todayISO() });
   const lines = pmBudgetLines(project);
   return S.accounts
     .filter(({ postable, type }) => postable && type === 'expense')

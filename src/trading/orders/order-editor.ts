@@ -95,7 +95,9 @@ export function orderEditor(record: OrderInput & { no?: string }): void {
   const name = nm(ORD[kind]);
   openModal({
     cls: 'wide',
-    title: id ? html`${L('تعديل ', 'Edit ')}${name} · <span class="num">${record.no}</span>` : L('جديد: ', 'New ') + name,
+    title: id
+      ? html`${L('تعديل ', 'Edit ')}${name} · <span class="num">${record.no}</span>`
+      : L(`جديد: ${name}`, `New ${name.toLowerCase()}`),
     body: editorBody(record),
     foot: html`
       <button class="btn primary" data-a="ordsave" data-k="${kind}">${L('حفظ', 'Save')}</button>
