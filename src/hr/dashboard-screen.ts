@@ -76,7 +76,7 @@ function costPanel(employees: readonly Employee[], today: string): Html {
   const awards = sum(employees, (employee) => HC.eosb(S, employee, today, 'end').amount);
   return chCard(
     title,
-    L('الإجمالي مع حصة المنشأة في التأمينات', 'Gross plus employer GOSI'),
+    L('الإجمالي مع حصة الشركة في التأمينات', 'Gross plus employer insurance'),
     html`
       ${
         months.some(({ cost }) => cost)

@@ -1,6 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { P, S } from '../kernel/state.ts';
 import { daysText, L, nm } from '../kernel/texts.ts';
+import { localTerms } from '../ledger/countries.ts';
 import { todayISO, ymOf } from '../ledger/dates.ts';
 import { employee } from '../ledger/lookups.ts';
 import type { Employee, HrSettings } from '../ledger/records.ts';
@@ -43,7 +44,7 @@ export const activeEmps = (date = todayISO()): Employee[] => S.employees.filter(
 export const ymNow = (): string => ymOf(todayISO());
 
 /** The name of a kind of document. */
-export const documentName = (kind: string): string => nm(HC.own(HC.DOCS, kind) ?? HC.DOCS['other']);
+export const documentName = (kind: string): string => localTerms(nm(HC.own(HC.DOCS, kind) ?? HC.DOCS['other']));
 
 /** Whether somebody who works here is on leave today. */
 export function statusPill({ id }: Employee, isHere: boolean): Html {

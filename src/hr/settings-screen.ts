@@ -83,18 +83,21 @@ const leaveAndAward = (set: Settings): Html =>
           ),
         )}
         ${fld(L('السماح برصيد سالب حتى (يوم)', 'Allow negative balance up to (days)'), figure('hs_allowNeg', set.allowNeg))}
-        ${fld(
-          L('أجر مكافأة نهاية الخدمة', 'End-of-service wage'),
-          sel(
-            'hs_eosWage',
-            [
-              ['full', L('الأجر الفعلي (الأساسي وكل البدلات)', 'Actual wage (basic and all allowances)')],
-              ['basic', L('الأساسي والسكن فقط', 'Basic and housing only')],
-            ],
-            set.eosWage,
-          ),
-          'span2',
-        )}
+        ${
+          CC() === 'SA' &&
+          fld(
+            L('أجر مكافأة نهاية الخدمة', 'End-of-service wage'),
+            sel(
+              'hs_eosWage',
+              [
+                ['full', L('الأجر الفعلي (الأساسي وكل البدلات)', 'Actual wage (basic and all allowances)')],
+                ['basic', L('الأساسي والسكن فقط', 'Basic and housing only')],
+              ],
+              set.eosWage,
+            ),
+            'span2',
+          )
+        }
         ${fld(
           L('التنبيه قبل انتهاء المستندات (يوم)', 'Alert before documents expire (days)'),
           figure('hs_alertDays', set.alertDays),
@@ -141,7 +144,10 @@ const wageProtection = ({ mol, payBank, payAcct }: Settings): Html =>
     '',
     html`
       <div class="fgrid">
-        ${fld(L('رقم المنشأة في وزارة الموارد البشرية', 'MHRSD establishment number'), inp('hs_mol', mol, { ltr: true }))}
+        ${fld(
+          L('رقم المنشأة في وزارة الموارد البشرية', `${CC() === 'SA' ? 'MHRSD' : 'Labour ministry'} establishment number`),
+          inp('hs_mol', mol, { ltr: true }),
+        )}
         ${fld(L('بنك الرواتب', 'Payroll bank'), inp('hs_payBank', payBank))}
         ${fld(L('آيبان الشركة', 'Company IBAN'), inp('hs_payAcct', payAcct, { ltr: true }), 'span2')}
       </div>

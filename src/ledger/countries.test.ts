@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ctyApply, ibanValid, vatValid } from './countries.ts';
+import { ctyApply, ibanValid, localTerms, vatValid } from './countries.ts';
 import { openCompany } from './testing/testing.ts';
 
 test('VAT numbers and IBANs have the form of their country', () => {
@@ -40,4 +40,21 @@ test('a country sets rates, currency, insurance, leave and VAT periods, and keep
   expect(d.accounts.filter((account) => account.role === 'itax_pay')).toMatchObject([
     { code: '2109', ar: 'ضريبة كسب العمل مستحقة' },
   ]);
+});
+
+test('outside Saudi Arabia, no text names Saudi institutions', () => {
+  const d = openCompany();
+  expect(localTerms('ID / Iqama expired')).toBe('ID / Iqama expired');
+  ctyApply(d, 'AE');
+  expect(['ID / Iqama expired', 'Iqama expiry date missing', 'GOSI ee', 'Pay GOSI'].map(localTerms)).toEqual([
+    'ID expired',
+    'ID expiry date missing',
+    'Insurance ee',
+    'Pay insurance',
+  ]);
+  expect(d.accounts.filter(({ role }) => role?.startsWith('gosi')).map(({ en }) => en)).toEqual([
+    'Social insurance payable',
+    'Social insurance - employer share',
+  ]);
+  expect(d.hrSet?.weekend).toEqual([0, 6]);
 });

@@ -51,6 +51,8 @@ export interface CountryProfile {
   ss: SocialInsurance;
   /** Days of annual leave, at first and after five years. */
   leave: readonly [number, number];
+  /** The weekly rest days, 0 for Sunday, where they aren't Friday and Saturday. */
+  weekend?: readonly number[];
   /** The least factor for overtime. */
   otRate: number;
   natAr: string;
@@ -100,6 +102,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     cit: [['إقرار ضريبة الشركات', 'Corporate tax return'], 273],
     ss: { name: ['الهيئة العامة للمعاشات والتأمينات', 'GPSSA'], ee: 5, er: 12.5, other: 0, cap: 70000, base: 'gross' },
     leave: [30, 30],
+    weekend: [0, 6],
     otRate: 1.25,
     natAr: 'الإماراتي',
     natEn: 'Emirati',
@@ -270,6 +273,13 @@ export const CC = (): string => S?.settings?.company?.country || 'SA';
 /** The name of the tax authority in English texts. Outside Saudi Arabia, a general term. */
 export const taxOffice = (): string => (CC() === 'SA' ? 'ZATCA' : 'the tax authority');
 
+/** An English text with the names of Saudi institutions; outside Saudi Arabia, with general terms in their place. */
+export function localTerms(text: string): string {
+  if (CC() === 'SA') return text;
+  const general = text.replace(/(ID \/ )?Iqama/, 'ID').replaceAll('GOSI', 'insurance');
+  return general.charAt(0).toUpperCase() + general.slice(1);
+}
+
 /** The profile of a country, by default that of the open company. Countries without a profile get the Saudi one. */
 export const ctyP = (code: string = CC()): CountryProfile => profile(code) ?? (CTY['SA'] as CountryProfile);
 
@@ -323,12 +333,16 @@ export function ctyApply(d: CompanyData, code: string, o: { currency?: boolean }
     bhEos: code === 'BH',
   };
   if (code === 'OM') settings.gosi.saving ??= { on: false, rate: 9, from: '' };
+  if (code !== 'SA')
+    for (const account of d.accounts.filter(({ en }) => en?.startsWith('GOSI')))
+      keep(account).en = account.en?.replace('GOSI', 'Social insurance');
   if (p.ptax) ensureIncomeTaxAccount(d, p.ptax === 'EG');
   keep(d).hrSet = {
     ...d.hrSet,
     annual: p.leave[0],
     annual5: p.leave[1],
     otRate: p.otRate,
+    ...(p.weekend && { weekend: [...p.weekend] }),
     eosWage: code === 'SA' ? (d.hrSet?.eosWage ?? 'full') : 'basic',
   };
   settings.comp = { ...settings.comp, vatFreq: p.vatFreq ?? (code === 'OM' ? 'q' : (settings.comp?.vatFreq ?? 'q')) };

@@ -156,7 +156,7 @@ export const REPORTS: ReportInfo[] = [
     'Revenue and cost per project',
     'folder',
   ),
-  info('pay', 'ملخص الرواتب', 'Payroll summary', 'الرواتب والتأمينات شهرياً', 'Monthly salaries and GOSI', 'wallet'),
+  info('pay', 'ملخص الرواتب', 'Payroll summary', 'الرواتب والتأمينات شهرياً', 'Monthly salaries and social insurance', 'wallet'),
 ];
 
 /** The report builders by report id. */

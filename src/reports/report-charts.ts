@@ -4,6 +4,7 @@ import { L, ltr, nm } from '../kernel/texts.ts';
 import { balMap, balMaps, signed, typeTotal } from '../ledger/balances/balances.ts';
 import { projectMap } from '../ledger/balances/projects.ts';
 import { TYPES } from '../ledger/chart.ts';
+import { localTerms } from '../ledger/countries.ts';
 import { addDays, fyStartFor, monLabel } from '../ledger/dates.ts';
 import { accLabel, contact, item, role } from '../ledger/lookups.ts';
 import { r2, r4, sum } from '../ledger/money.ts';
@@ -136,7 +137,7 @@ function profitCharts(options: DatedOptions): Html {
               v: r2(f.direct - of('pay_proj') - depreciationIn(profit, 'cost')),
               c: 'var(--exp)',
             },
-            { k: L('الرواتب والتأمينات', 'Payroll & GOSI'), v: f.payroll, c: 'var(--c3)' },
+            { k: L('الرواتب والتأمينات', localTerms('Payroll & GOSI')), v: f.payroll, c: 'var(--c3)' },
             { k: L('الإهلاك', 'Depreciation'), v: f.dep, c: 'var(--k-fix)' },
             {
               k: L('مصروفات عمومية أخرى', 'Other G&A'),
@@ -353,7 +354,7 @@ function payrollCharts(options: DatedOptions): Html {
       runs.map(({ month }) => monLabel(month)),
       [
         seriesOf(L('الإجمالي', 'Gross'), 'c3', runs, ({ gross }) => gross),
-        seriesOf(L('تأمينات الشركة', 'GOSI employer'), 'c4', runs, ({ gosiEr }) => gosiEr),
+        seriesOf(L('تأمينات الشركة', localTerms('GOSI employer')), 'c4', runs, ({ gosiEr }) => gosiEr),
       ],
       seriesOf(L('الصافي المدفوع', 'Net paid'), 'pos', runs, ({ net }) => net),
     ),

@@ -1,6 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
@@ -41,7 +42,7 @@ const runsTable = (rows: readonly Row[], owed = payrollsOwed()): Html =>
       { h: L('الموظفون', 'Employees'), n: true, f: (row) => row.lines.length },
       { h: L('الإجمالي', 'Gross'), n: true, f: (row) => M(row.total.gross) },
       {
-        h: L('التأمينات (موظف+شركة)', 'GOSI (ee+er)'),
+        h: L('التأمينات (موظف+شركة)', localTerms('GOSI (ee+er)')),
         n: true,
         f: (row) => M(row.total.gosiEe + row.total.gosiEr),
       },

@@ -1,6 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { slot } from '../../kernel/slot.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { employee, payrollRun, project, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
@@ -88,8 +89,8 @@ function payColumns(run: Readonly<PayrollRun>, total: Totals): SummedColumn[] {
   };
   return [
     { h: L('إجمالي المستحق', 'Gross earned'), n: true, f: (line) => M(line.gross), sum: M(total.gross) },
-    { h: L('تأمينات الموظف', 'GOSI ee'), n: true, f: (line) => M(line.gosiEe), sum: M(total.gosiEe) },
-    { h: L('تأمينات الشركة', 'GOSI er'), n: true, f: (line) => M(line.gosiEr), sum: M(total.gosiEr) },
+    { h: L('تأمينات الموظف', localTerms('GOSI ee')), n: true, f: (line) => M(line.gosiEe), sum: M(total.gosiEe) },
+    { h: L('تأمينات الشركة', localTerms('GOSI er')), n: true, f: (line) => M(line.gosiEr), sum: M(total.gosiEr) },
     ...(total.itax ? [tax] : []),
     { h: L('السلف', 'Advances'), n: true, f: deduction, sum: html`<span id="prdtot">${M(total.ded)}</span>` },
     {
@@ -130,12 +131,15 @@ function payButtons(run: Readonly<PayrollRun>): Html {
   const { salaries, insurance } = payrollOwed(run);
   const month = monLabel(run.period, true);
   const salariesMemo = `${L('صرف رواتب', 'Salaries for')} ${month}`;
-  const insuranceMemo = `${L('اشتراكات التأمينات', 'GOSI contributions')} ${month}`;
+  const insuranceMemo = `${L('اشتراكات التأمينات', localTerms('GOSI contributions'))} ${month}`;
   const salariesLink = html`data-pr="${run.id}"`;
   const insuranceLink = html`data-gosi="${run.id}"`;
   return html`
     ${salaries > halfUnit() && payButton(L('صرف الرواتب', 'Pay salaries'), 'sal_pay', salaries, salariesLink, salariesMemo)}
-    ${insurance > halfUnit() && payButton(L('سداد التأمينات', 'Pay GOSI'), 'gosi_pay', insurance, insuranceLink, insuranceMemo)}
+    ${
+      insurance > halfUnit() &&
+      payButton(L('سداد التأمينات', localTerms('Pay GOSI')), 'gosi_pay', insurance, insuranceLink, insuranceMemo)
+    }
   `;
 }
 
@@ -143,7 +147,9 @@ const postingHint = (): Html => html`
   <p class="hint">
     ${L(
       'إجمالي المستحق = الراتب الثابت + الإضافي والمكافآت − الغياب والتأخير والإجازات بدون راتب والجزاءات. عند الترحيل: من رواتب المشاريع/الإدارة وحصة الشركة في التأمينات إلى الرواتب المستحقة والتأمينات المستحقة وسلف الموظفين.',
-      'Gross earned = fixed pay + overtime and extras − absence, lateness, unpaid leave and penalties. On posting: Dr project/admin salaries and employer GOSI; Cr salaries payable, GOSI payable and employee advances.',
+      localTerms(
+        'Gross earned = fixed pay + overtime and extras − absence, lateness, unpaid leave and penalties. On posting: Dr project/admin salaries and employer GOSI; Cr salaries payable, GOSI payable and employee advances.',
+      ),
     )}
   </p>
 `;

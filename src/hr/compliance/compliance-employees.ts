@@ -56,8 +56,8 @@ export function dataTab(checked: readonly CheckedEmployee[]): Html {
       )}
       <p class="hint">
         ${L(
-          'يُفحص رقم الهوية أو الإقامة ورقم تحقق الآيبان ورمز البنك قبل أن يرفض البنك أو مدد السطر.',
-          'The ID/Iqama check digit, IBAN checksum and bank code are verified before the bank or Mudad rejects the line.',
+          'يُفحص رقم الهوية أو الإقامة ورقم تحقق الآيبان ورمز البنك قبل أن يرفض البنك السطر.',
+          'The ID number, IBAN checksum and bank code are verified before the bank rejects the line.',
         )}
       </p>
     </section>

@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
-import { ctyP } from '../../ledger/countries.ts';
+import { ctyP, localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { payrollRun } from '../../ledger/lookups.ts';
 import { fmt, r2 } from '../../ledger/money.ts';
@@ -99,7 +99,11 @@ const shownRun = (): PayrollRun | undefined => postedRuns().find(({ id }) => id 
 export function insuranceTab(): Html {
   const run = shownRun();
   if (!run)
-    return html`<p class="hint">${L('رحّل مسير رواتب أولاً لمطابقة التأمينات.', 'Post a payroll first to reconcile GOSI.')}</p>`;
+    return html`
+      <p class="hint">
+        ${L('رحّل مسير رواتب أولاً لمطابقة التأمينات.', localTerms('Post a payroll first to reconcile GOSI.'))}
+      </p>
+    `;
   const options = postedRuns().map(({ id, period, no }): Option => [id, `${monLabel(period, true)} · ${no}`]);
   const invoice = inp('gv_inv', run.gosiInv ?? '', { type: 'number', ro: !can('hr.create') });
   return html`
@@ -112,7 +116,7 @@ export function insuranceTab(): Html {
       <div class="row">
         ${fld(L('المسير', 'Payroll'), sel('gv_run', options, run.id, { on: 'gvpick' }))}
         <div data-form data-key="${run.id}">
-          ${fld(L('مبلغ فاتورة التأمينات للشهر', 'GOSI invoice amount for the month'), invoice)}
+          ${fld(L('مبلغ فاتورة التأمينات للشهر', localTerms('GOSI invoice amount for the month')), invoice)}
           <button class="btn primary" data-a="gvinv" data-id="${run.id}">${L('مطابقة', 'Reconcile')}</button>
         </div>
       </div>

@@ -48,7 +48,7 @@ const of = (part: number, whole: number): Html => html`${part} <small>/ ${whole}
 
 function dataTile(checked: readonly CheckedEmployee[]): Html {
   const blocked = checked.filter(blocking).length;
-  const fields = L('الهوية، الآيبان، الإقامة، العقد', 'ID, IBAN, Iqama, contract');
+  const fields = L('الهوية، الآيبان، الإقامة، العقد', 'ID, IBAN, residence, contract');
   return tile(
     L('موظفون ببيانات تمنع الرفع', 'Employees with blocking data'),
     of(blocked, checked.length),

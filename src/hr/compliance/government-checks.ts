@@ -1,5 +1,5 @@
 import { L } from '../../kernel/texts.ts';
-import { CC, ibanValid } from '../../ledger/countries.ts';
+import { CC, ibanValid, localTerms } from '../../ledger/countries.ts';
 import type { Employee } from '../../ledger/records.ts';
 import * as HC from '../hc.rules.ts';
 import { saudiBank } from './wage-file.ts';
@@ -62,7 +62,7 @@ const found = (findings: readonly Finding[]): ComplianceIssue[] =>
   findings.filter(([isFound]) => isFound).map(([, sev, k, ar, en]) => ({ sev, k, t: L(ar, en) }));
 
 const idFindings = ({ nat }: Employee, id: string, ksa: boolean): Finding[] => [
-  [!id, 'bad', 'idNo', 'رقم الهوية / الإقامة غير مسجل', 'ID / Iqama number missing'],
+  [!id, 'bad', 'idNo', 'رقم الهوية / الإقامة غير مسجل', localTerms('ID / Iqama number missing')],
   [ksa && !idOk(id), 'bad', 'idNo', 'رقم الهوية / الإقامة غير صحيح (خانة التحقق)', 'ID / Iqama number fails the check digit'],
   [
     ksa && nat === 'SA' && id[0] !== '1',
@@ -97,8 +97,14 @@ export function gvIssues(employee: Employee, today: string): ComplianceIssue[] {
     ...found(idFindings(employee, id, ksa)).slice(0, 1),
     ...found(ibanFindings(ibanClean(employee.iban), ksa)).slice(0, 1),
     ...found([
-      [nat !== CC() && id && !idExpiry, 'warn', 'idExpiry', 'تاريخ انتهاء الإقامة غير مسجل', 'Iqama expiry date missing'],
-      [idExpiry && idExpiry < today, 'bad', 'idExpiry', 'الهوية / الإقامة منتهية', 'ID / Iqama expired'],
+      [
+        nat !== CC() && id && !idExpiry,
+        'warn',
+        'idExpiry',
+        'تاريخ انتهاء الإقامة غير مسجل',
+        localTerms('Iqama expiry date missing'),
+      ],
+      [idExpiry && idExpiry < today, 'bad', 'idExpiry', 'الهوية / الإقامة منتهية', localTerms('ID / Iqama expired')],
       [
         isLimited && !contractEnd,
         'warn',
@@ -113,7 +119,7 @@ export function gvIssues(employee: Employee, today: string): ComplianceIssue[] {
         'العقد منتهٍ ولم يُجدد',
         'Contract has ended and was not renewed',
       ],
-      [gosi === false, 'warn', 'gosi', 'غير مسجل في التأمينات', 'Not registered with GOSI'],
+      [gosi === false, 'warn', 'gosi', 'غير مسجل في التأمينات', localTerms('Not registered with GOSI')],
       [!((basic ?? 0) > 0), 'bad', 'basic', 'الراتب الأساسي غير مسجل', 'Basic salary missing'],
       [
         ksa && natWeight(employee) === 0.5,

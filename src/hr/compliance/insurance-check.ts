@@ -3,7 +3,7 @@ import { operation } from '../../kernel/operation.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { CC } from '../../ledger/countries.ts';
+import { CC, localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { employee, payrollRun } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
@@ -85,12 +85,12 @@ export function insuranceSheet(run: Readonly<PayrollRun>): SheetTable & { file: 
   const amounts = ({ base, ee, er }: GosiReconLine): number[] => [base, ee, er, r2(ee + er)];
   const totals = [0, 1, 2, 3].map((column) => sum(rows, (row) => amounts(row)[column]));
   return {
-    title: `${L('مطابقة التأمينات الاجتماعية', 'GOSI reconciliation')} · ${monLabel(run.period, true)}`,
+    title: `${L('مطابقة التأمينات الاجتماعية', localTerms('GOSI reconciliation'))} · ${monLabel(run.period, true)}`,
     sub: run.no,
-    file: `GOSI ${run.period}`,
+    file: `${localTerms('GOSI')} ${run.period}`,
     cols: [
       { h: L('الرقم الوظيفي', 'Emp. no.'), t: 'text' },
-      { h: L('رقم الهوية / الإقامة', 'ID / Iqama'), t: 'text' },
+      { h: L('رقم الهوية / الإقامة', localTerms('ID / Iqama')), t: 'text' },
       { h: L('الاسم', 'Name'), t: 'text' },
       { h: L('الجنسية', 'Nationality'), t: 'text' },
       { h: L('الأجر الخاضع', 'Contributory wage'), t: 'money' },

@@ -1,4 +1,5 @@
 import { L, nm } from '../../kernel/texts.ts';
+import { localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
@@ -65,7 +66,7 @@ export function wageFile(run: Readonly<PayrollRun>): { sheet: SheetTable & { fil
     file: `WPS ${run.period}`,
     cols: [
       { h: L('الرقم الوظيفي', 'Emp. no.'), t: 'text' },
-      { h: L('رقم الهوية / الإقامة', 'ID / Iqama'), t: 'text' },
+      { h: L('رقم الهوية / الإقامة', localTerms('ID / Iqama')), t: 'text' },
       { h: L('الاسم', 'Name'), t: 'text' },
       { h: L('رمز البنك', 'Bank'), t: 'text' },
       { h: 'IBAN', t: 'text' },

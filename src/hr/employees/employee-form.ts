@@ -3,7 +3,7 @@ import { GATE, S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { ensureEmpAccounts } from '../../ledger/chart.ts';
-import { CC, ctyP, ibanValid } from '../../ledger/countries.ts';
+import { CC, ctyP, ibanValid, localTerms } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { employee, project } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
@@ -55,11 +55,11 @@ const identityFields = (): FieldDescriptor[] => [
   F('nat', 'الجنسية', 'Nationality', 'sel', { opts: NATS }),
   F('gender', 'الجنس', 'Gender', 'sel', { opts: genders, ph: '—' }),
   F('birth', 'تاريخ الميلاد', 'Date of birth', 'date'),
-  F('idNo', 'رقم الهوية / الإقامة', 'National ID / Iqama no.', 'text', {
+  F('idNo', 'رقم الهوية / الإقامة', localTerms('National ID / Iqama no.'), 'text', {
     ltr: true,
     ph: CC() === 'SA' ? '1xxxxxxxxx / 2xxxxxxxxx' : '',
   }),
-  F('idExpiry', 'انتهاء الهوية / الإقامة', 'ID / Iqama expiry', 'date'),
+  F('idExpiry', 'انتهاء الهوية / الإقامة', localTerms('ID / Iqama expiry'), 'date'),
   F('passportNo', 'رقم جواز السفر', 'Passport no.', 'text', LATIN),
   F('passportExpiry', 'انتهاء جواز السفر', 'Passport expiry', 'date'),
   F('phone', 'الجوال', 'Mobile', 'tel', LATIN),
@@ -110,7 +110,7 @@ const payFields = (): FieldDescriptor[] => [
   }),
   F('proj', 'المشروع', 'Project', 'sel', { opts: OPT.projects, find: project, ph: '—' }),
   F('iban', 'الآيبان', 'IBAN', 'text', { ltr: true, cls: 'span2' }),
-  F('gosi', 'مسجل في التأمينات', 'Registered in GOSI', 'chk', { def: true }),
+  F('gosi', 'مسجل في التأمينات', CC() === 'SA' ? 'Registered in GOSI' : 'Covered by social insurance', 'chk', { def: true }),
   F(
     'gosiNew',
     'أول تسجيل في التأمينات بعد 3 يوليو 2024 (النظام الجديد)',

@@ -2,6 +2,7 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
+import { localTerms } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
@@ -73,7 +74,7 @@ function columnsOf(today: string): TableColumn<Employee>[] {
       minor: 2,
       f: ({ accs }) => (accs?.adv ? M(signed(accs.adv, balances.get(accs.adv))) : '—'),
     },
-    { h: L('الهوية / الإقامة', 'ID / Iqama'), minor: 2, f: (employee) => idCell(employee, today) },
+    { h: L('الهوية / الإقامة', localTerms('ID / Iqama')), minor: 2, f: (employee) => idCell(employee, today) },
     { h: L('المباشرة', 'Hired'), minor: 1, f: ({ hire }) => D(hire) },
     { h: L('الحالة', 'Status'), f: (employee) => statusPill(employee, isCurrent(employee, today)) },
   ];

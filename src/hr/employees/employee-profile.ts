@@ -1,6 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { localTerms } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
@@ -24,7 +25,7 @@ function facts(employee: Employee, today: string): Html {
       : L('غير محدد المدة', 'Unlimited');
   return html`
     <dl class="facts">
-      ${fact(L('الهوية / الإقامة', 'ID / Iqama'), figure(employee.idNo))}
+      ${fact(L('الهوية / الإقامة', localTerms('ID / Iqama')), figure(employee.idNo))}
       ${fact(L('الجنسية', 'Nationality'), nationality(employee.nat) || '—')}
       ${fact(L('الجوال', 'Mobile'), figure(employee.phone))}
       ${fact(L('البريد الإلكتروني', 'Email'), figure(employee.email))}
@@ -33,7 +34,7 @@ function facts(employee: Employee, today: string): Html {
       ${fact(L('العقد', 'Contract'), contract)}
       ${fact(L('نهاية فترة التجربة', 'Probation ends'), D(employee.probationEnd))}
       ${fact(L('الآيبان', 'IBAN'), figure(employee.iban), 'span2')}
-      ${fact(L('التأمينات', 'GOSI'), gosi === false ? L('غير مسجل', 'Not registered') : L('مسجل', 'Registered'))}
+      ${fact(L('التأمينات', localTerms('GOSI')), gosi === false ? L('غير مسجل', 'Not registered') : L('مسجل', 'Registered'))}
     </dl>
   `;
 }

@@ -2,6 +2,7 @@ import { printBtns } from '../../documents/places.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
@@ -26,7 +27,7 @@ function payslipsTab({ id }: Employee): Html {
         `,
       },
       { h: L('الإجمالي', 'Gross'), n: true, f: ({ line }) => M(line.gross) },
-      { h: L('التأمينات', 'GOSI'), n: true, f: ({ line }) => M(line.gosiEe) },
+      { h: L('التأمينات', localTerms('GOSI')), n: true, f: ({ line }) => M(line.gosiEe) },
       { h: L('الاستقطاعات', 'Deductions'), n: true, f: ({ line }) => M(r2(line.ded + line.itax)) },
       { h: L('الصافي', 'Net'), n: true, f: ({ line }) => html`<b>${M(line.net)}</b>` },
       { h: '', f: ({ run }) => html`<div class="row">${printBtns('payslip', `${run.id}|${id}`)}</div>` },

@@ -131,15 +131,19 @@ function itemDialog(chosen?: string): void {
 
 const saveItem = (): boolean =>
   finish(
-    () =>
+    () => {
+      const period = v('pi_period');
       addPayItem({
         emp: v('pi_emp'),
-        period: v('pi_period'),
+        period,
         kind: v('pi_kind') === 'ded' ? 'ded' : 'earn',
         type: v('pi_type'),
         amount: vn('pi_amount'),
         note: v('pi_note'),
-      }),
+      });
+      // The list then shows the new item.
+      UI.f['pim'] = period;
+    },
     L('تمت الإضافة', 'Added'),
   );
 

@@ -1,6 +1,7 @@
 import { pwaCanOffer } from '../../cloud/installable.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { dayNoun, L, nm } from '../../kernel/texts.ts';
+import { localTerms } from '../../ledger/countries.ts';
 import { D, M, pill } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import { nationality } from '../../shell/master-data/nationalities.ts';
@@ -64,7 +65,7 @@ const expiry = (left: number): Html | false => {
 const documents = ({ emp, expiries }: HC.PortalView): Html => html`
   <dl class="kv">
     ${fact(L('الجنسية', 'Nationality'), nationality(emp.nat))}
-    ${fact(L('الهوية / الإقامة', 'ID / Iqama'), emp.idNo && html`<span class="num">${emp.idNo}</span>`)}
+    ${fact(L('الهوية / الإقامة', localTerms('ID / Iqama')), emp.idNo && html`<span class="num">${emp.idNo}</span>`)}
     ${expiries.map(({ k, exp, left }) => fact(documentName(k), html`${D(exp)} ${expiry(left)}`))}
   </dl>
 `;

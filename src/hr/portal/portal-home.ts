@@ -130,7 +130,7 @@ function tiles({ balance, reqs, slips, month }: HC.PortalView): Html {
       ${tile(L('طلبات قيد الإجراء', 'Requests in progress'), open, counted(open, ['طلب', 'طلبان', 'طلبات', 'طلباً'], ['request', 'requests']), 'reqs')}
       ${tile(L('آخر راتب', 'Last salary'), last ? M(last.net, 0) : '—', last && monLabel(last.period, true), 'pay')}
       ${tile(
-        L('هذا الشهر', 'This month'),
+        L('أيام الحضور هذا الشهر', 'Days present this month'),
         month.present,
         L(`غياب ${month.absent} · تأخير ${month.late} د`, `absent ${month.absent} · late ${month.late}m`),
       )}

@@ -104,7 +104,7 @@ export function essView(d: CompanyData, employeeId: string, moment?: string) {
   const employee = portalEmployee(d, employeeId);
   const settings = set(d);
   const date = today(moment, settings.tz);
-  const { ar, en, vat, cr, city, address } = d.settings.company;
+  const { ar, en, vat, cr, city, address, country } = d.settings.company;
   const workdays = shiftOf(d, employee).days;
   const left = loansLeft(d, employeeId);
   return {
@@ -116,6 +116,7 @@ export function essView(d: CompanyData, employeeId: string, moment?: string) {
       cr: cr || '',
       city: city || '',
       address: address || '',
+      country,
       currency: d.settings.currency,
       logo: (d.settings as { brand?: { logo?: string } }).brand?.logo || '',
     },

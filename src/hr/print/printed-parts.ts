@@ -1,6 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
+import { localTerms } from '../../ledger/countries.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { bl, latin, pfBox, typed } from '../../output/forms/form.ts';
 import { cur, M, wholeCodes } from '../../shell/cells.ts';
@@ -24,7 +25,8 @@ export const employeeBox = (person: Employee, sub: Piece = jobTitle(person)): Ht
     ),
   );
 
-export const idBox = ({ idNo }: Employee): Html => pfBox(bl('رقم الهوية / الإقامة', 'ID / Iqama'), idNo ? latin(idNo) : '');
+export const idBox = ({ idNo }: Employee): Html =>
+  pfBox(bl('رقم الهوية / الإقامة', localTerms('ID / Iqama')), idNo ? latin(idNo) : '');
 
 export const departmentBox = ({ deptId }: Employee): Html =>
   pfBox(bl('الإدارة', 'Department'), nm(S.departments?.find(({ id }) => id === deptId)));

@@ -1,5 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { employee, payrollRun } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
@@ -50,7 +51,7 @@ export function payrollForm(id: string): Form {
     ['بدلات', 'Allow.', true],
     ...adjusted<FormColumn>(['إضافي / خصم', 'Adj.', true]),
     ['المستحق', 'Earned', true],
-    ['التأمينات', 'GOSI', true],
+    ['التأمينات', localTerms('GOSI'), true],
     ...(isTaxed ? [['الضريبة', 'Tax', true] as const] : []),
     ['السلف', 'Adv.', true],
     ['الصافي', 'Net', true],
@@ -83,7 +84,7 @@ export function payrollForm(id: string): Form {
               'Adj.: overtime and extras less absence, lateness, unpaid leave and penalties.',
             )}
           </p>
-          <p>${L('حصة الشركة في التأمينات: ', 'Employer GOSI: ')}${M(total.gosiEr)}</p>
+          <p>${L('حصة الشركة في التأمينات: ', localTerms('Employer GOSI: '))}${M(total.gosiEr)}</p>
         `)
       }
       ${wordsBox(total.net)}

@@ -1,5 +1,6 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { daysText, instalmentsText, L, nm } from '../../kernel/texts.ts';
+import { employee } from '../../ledger/lookups.ts';
 import { dateRange, M, stamp } from '../../shell/cells.ts';
 import type { Option } from '../../shell/fields.ts';
 import * as HC from '../hc.rules.ts';
@@ -39,6 +40,9 @@ const STEPS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
   done: ['اكتمل', 'Completed'],
 };
 
+/** Who took a step, in the user's language. The portal has no file of others. */
+const stepBy = (by: string, name: string | undefined): string => nm(employee(by.replace(/^emp:/, ''))) || name || by;
+
 /** What has become of a request, step by step. */
 export const reqTrail = ({ steps }: HrRequest, labels: typeof STEPS = {}): Html => html`
   <ol class="trail">
@@ -47,7 +51,7 @@ export const reqTrail = ({ steps }: HrRequest, labels: typeof STEPS = {}): Html 
       return html`
         <li>
           <b>${label ? L(...label) : act}</b>
-          <small>${html.join([name || by, stamp(at), note].filter(Boolean), ' · ')}</small>
+          <small>${html.join([stepBy(by, name), stamp(at), note].filter(Boolean), ' · ')}</small>
         </li>
       `;
     })}

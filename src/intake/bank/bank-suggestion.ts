@@ -16,7 +16,7 @@ const KIND_T: Readonly<Record<string, { ar: string; en: string }>> = {
   transfer: { ar: 'تحويل بين حساباتي', en: 'Transfer between my accounts' },
   bank_fee: { ar: 'رسوم بنكية', en: 'Bank fee' },
   payroll: { ar: 'رواتب', en: 'Payroll' },
-  gosi: { ar: 'تأمينات اجتماعية', en: 'GOSI' },
+  gosi: { ar: 'تأمينات اجتماعية', en: 'Social insurance' },
   vat: { ar: 'ضريبة', en: 'VAT' },
   owner: { ar: 'جاري الشركاء', en: 'Owners' },
   loan: { ar: 'قرض', en: 'Loan' },

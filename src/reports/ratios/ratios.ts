@@ -327,7 +327,7 @@ export const RATIO_DEFS: readonly RatioGroup[] = [
         ar: 'تكلفة الرواتب إلى الإيرادات',
         en: 'Payroll cost to revenue',
         howAr: 'الرواتب والتأمينات ÷ إجمالي الإيرادات',
-        howEn: 'Salaries and GOSI ÷ total revenue',
+        howEn: 'Salaries and social insurance ÷ total revenue',
         unit: '%',
         value: ({ payroll, rev }) => per(payroll, rev),
         th: [0.45, 0.6],

@@ -2,6 +2,7 @@ import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
+import { localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
@@ -48,8 +49,8 @@ function payrollReport(options: DatedOptions): ReportResult {
         { h: L('الأساسي', 'Basic'), n: true, f: (row) => M(row.basic) },
         { h: L('البدلات', 'Allowances'), n: true, f: (row) => M(row.allowances) },
         { h: L('الإجمالي', 'Gross'), n: true, f: (row) => M(row.gross) },
-        { h: L('تأمينات الموظف', 'GOSI ee'), n: true, f: (row) => M(row.gosiEe) },
-        { h: L('تأمينات الشركة', 'GOSI er'), n: true, f: (row) => M(row.gosiEr) },
+        { h: L('تأمينات الموظف', localTerms('GOSI ee')), n: true, f: (row) => M(row.gosiEe) },
+        { h: L('تأمينات الشركة', localTerms('GOSI er')), n: true, f: (row) => M(row.gosiEr) },
         { h: L('الصافي', 'Net'), n: true, f: (row) => html`<b>${M(row.net)}</b>` },
       ],
       rows,
