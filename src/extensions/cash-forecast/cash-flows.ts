@@ -73,12 +73,20 @@ export function* payments({ today, from }: Horizon): Generator<CashFlow> {
   }
 }
 
-/** The latest payroll, repeated for four months. Social insurance is paid on the 15th of the following month. */
+/**
+ * What is still to be paid of posted payrolls, and the latest one repeated for four months. Salaries are paid at the end of
+ * the month, social insurance on the 15th of the following one.
+ */
 export function* salaries(): Generator<CashFlow> {
-  const [latest] = S.payrolls.filter(({ status }) => status === 'posted').sort((a, b) => (a.period > b.period ? -1 : 1));
+  const posted = S.payrolls.filter(({ status }) => status === 'posted').sort((a, b) => (a.period > b.period ? -1 : 1));
+  for (const run of posted) {
+    const owed = payrollOwed(run);
+    yield { source: 'pay', date: monthEnd(run.period), amount: -owed.salaries };
+    yield { source: 'gosi', date: addDays(monthEnd(run.period), 15), amount: -owed.insurance };
+  }
+  const [latest] = posted;
   if (!latest) return;
   const { net, gosiEe, gosiEr } = payrollTotals(latest);
-  yield { source: 'gosi', date: addDays(monthEnd(latest.period), 15), amount: -payrollOwed(latest).insurance };
   for (let months = 1; months <= 4; months++) {
     const period = ymAdd(latest.period, months);
     yield { source: 'pay', date: monthEnd(period), amount: -net };

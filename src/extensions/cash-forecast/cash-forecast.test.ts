@@ -47,14 +47,15 @@ test('overdue bills are paid this week, later ones when they are due', () => {
   expect(flow('out', 'ap')).toEqual({ 0: 30, 12: 20 });
 });
 
-test('the latest payroll is repeated, with social insurance in the middle of the next month', () => {
+test('what is owed for payrolls is paid first; the latest one is repeated, with social insurance in the middle of the next month', () => {
   const run = (period: string, net: number) =>
     ({ id: period, period, status: 'posted', lines: [{ emp: 'e', net, gosiEe: 10, gosiEr: 12 }] }) as PayrollRun;
   S.payrolls.push(run('2026-06', 900), run('2026-05', 700));
+  post('2026-06-30', '5201', '2104', 950);
   post('2026-06-30', '5201', '2106', 44);
   expect([flow('out', 'pay'), flow('out', 'gosi')]).toEqual([
-    { 2: 900, 7: 900, 11: 900 },
-    { 0: 22, 4: 22, 9: 22 },
+    { 0: 950, 2: 900, 7: 900, 11: 900 },
+    { 0: 44, 4: 22, 9: 22 },
   ]);
 });
 

@@ -7,7 +7,7 @@ import { fail, L } from '../../kernel/texts.ts';
 import { type BalanceMap, balMap, signed } from '../../ledger/balances/balances.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { cashAccounts } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { xMonday } from '../../shell/module-kit.ts';
 import { type CashFlow, collections, contracts, type Horizon, manualItems, payments, salaries, vat } from './cash-flows.ts';
 import type { CashForecastItem, CashForecastSettings } from './cash-forecast.rules.ts';
@@ -77,9 +77,6 @@ function flows(horizon: Horizon, balances: BalanceMap): CashFlow[] {
   ];
 }
 
-/** Amounts that are shown as zero. */
-const NOTHING = 0.004;
-
 /** How many weeks the forecast covers. */
 const WEEKS = 13;
 
@@ -94,7 +91,7 @@ export const cashForecast = readOnce((): CashForecast => {
   for (const { source, date, amount } of flows({ today, from, to: addDays(from, 7 * WEEKS - 1), weeks: WEEKS }, balances)) {
     // What is late falls into the first week.
     const week = W.find(({ to }) => date <= to);
-    if (!week || Math.abs(amount) <= NOTHING) continue;
+    if (!week || Math.abs(amount) <= halfUnit()) continue;
     const side = amount > 0 ? week.in : week.out;
     side[source] = r2((side[source] ?? 0) + Math.abs(amount));
   }
