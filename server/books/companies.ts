@@ -44,7 +44,7 @@ const otherBooks = (): Refusal =>
 
 type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
 
-/** A starting page gets documents until they have so many characters together. */
+/** A starting page gets documents as long as they have no more characters together. */
 const MOST_AT_START = 20e6;
 
 /** Only the members of a document whose names start with `beginning`. */
@@ -233,8 +233,8 @@ export function createCompanies(db: Database) {
     /** Runs operations that only read, with the books open, and returns their result. */
     ask: async <T>(id: string, work: () => T): Promise<T> => reading(documentOf(await copies.read(db, id)), work),
     /**
-     * The documents with which a user's page starts. Many large companies would be too much for a browser, so only some are
-     * included, always with the one that the page opens first. The page fetches the others when it opens them.
+     * The documents with which a user's page starts, first the one that it opens. Large books would hold it up, so it
+     * fetches those when it opens them, and reads them in parts.
      */
     async documents(companies: readonly { id: string }[], user: User | undefined): Promise<Documents> {
       const allowed = companies.filter(({ id }) => !user?.companies?.length || user.companies.includes(id));
@@ -243,12 +243,11 @@ export function createCompanies(db: Database) {
       const reply: Documents = { companies: {}, companyVer: {} };
       let size = 0;
       for (const id of ids) {
-        if (size > MOST_AT_START) {
-          reply.companies[id] = { _stub: true };
-          continue;
-        }
+        reply.companies[id] = { _stub: true };
+        if (size > MOST_AT_START) continue;
         const copy = await copies.read(db, id);
         size += copy.size;
+        if (size > MOST_AT_START) continue;
         reply.companies[id] = dataOf(copy);
         reply.companyVer[id] = copy.version;
       }

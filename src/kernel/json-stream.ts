@@ -20,6 +20,32 @@ const MARK = [0xef, 0xbb, 0xbf];
 
 const isSpace = (byte: number): boolean => byte === 0x20 || (byte >= 0x09 && byte <= 0x0d);
 
+/** How far a text has been read, and what is open there. */
+interface Place {
+  at: number;
+  depth: number;
+  isQuoted: boolean;
+}
+
+/** Moves to the end of a text, see `Source.text`, or of the bytes. Most of the time for a document is spent here. */
+function findEnd(bytes: Uint8Array, place: Place, least: number): boolean {
+  let { at, depth, isQuoted } = place;
+  let isFound = false;
+  for (; at < bytes.length; at++) {
+    const byte = bytes[at] as number;
+    if (byte === QUOTE) isQuoted = !isQuoted;
+    else if (isQuoted) at += Number(byte === BACKSLASH);
+    else if ((byte | BRACE) === OBJECT) depth++;
+    else if (depth) depth -= Number((byte | BRACE) === OBJECT_END);
+    else if ((byte | BRACE) === OBJECT_END || byte === COLON || (byte === COMMA && at >= least)) {
+      isFound = true;
+      break;
+    }
+  }
+  Object.assign(place, { at, depth, isQuoted });
+  return isFound;
+}
+
 /** A stream of bytes and the position in it. */
 class Source {
   /** The bytes after the position that have been read so far. */
@@ -73,20 +99,11 @@ class Source {
 
   /** Moves to the next comma after `least` bytes, or to the end of the object or list, and returns the text in between. */
   async text(least = 0): Promise<string> {
-    let [depth, quoted] = [0, false];
-    for (let at = 0; ; at++) {
-      while (at >= this.#bytes.length) await this.#readMore();
-      const byte = this.#bytes[at] as number;
-      if (byte === QUOTE) quoted = !quoted;
-      else if (quoted) at += Number(byte === BACKSLASH);
-      else if ((byte | BRACE) === OBJECT) depth++;
-      else if (depth) depth -= Number((byte | BRACE) === OBJECT_END);
-      else if ((byte | BRACE) === OBJECT_END || byte === COLON || (byte === COMMA && at >= least)) {
-        const text = this.#decoder.decode(this.#bytes.subarray(0, at));
-        this.#bytes = this.#bytes.subarray(at);
-        return text;
-      }
-    }
+    const place: Place = { at: 0, depth: 0, isQuoted: false };
+    while (!findEnd(this.#bytes, place, least)) await this.#readMore();
+    const text = this.#decoder.decode(this.#bytes.subarray(0, place.at));
+    this.#bytes = this.#bytes.subarray(place.at);
+    return text;
   }
 }
 

@@ -36,6 +36,7 @@ export async function prepareSync(key: string): Promise<void> {
   const received = cache.get(key) as CompanyData;
   const written = await inSlices(writing(received));
   if (cache === CLOUD.cache && cache.get(key) === received) syncOf(key, written);
+  await pause();
 }
 
 /** The synchronisation of a company. It starts with the document that the server has sent, if any. */

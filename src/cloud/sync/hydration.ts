@@ -15,8 +15,10 @@ import {
 } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { render, renderLogin } from '../../shell/frame.ts';
+import { readLong } from '../../shell/long-json.ts';
 import { toast } from '../../shell/messages.ts';
 import { canRoute, firstRoute } from '../../tenancy/rights.ts';
+import { api } from '../../tenancy/server-calls.ts';
 import { enterTenant } from '../../tenancy/sign-in.ts';
 import { CKEY, TKEY } from '../../tenancy/storage.ts';
 import {
@@ -29,9 +31,10 @@ import {
   tenantRec,
   userCompanies,
 } from '../../tenancy/stores.ts';
-import { call } from '../connection.ts';
-import type { BootstrapReply, Stub } from '../contract.ts';
+import { call, ofServer } from '../connection.ts';
+import type { BootstrapReply, CompanyReply, Stub } from '../contract.ts';
 import { CLOUD, unsaved } from '../state.ts';
+import { prepareSync } from './company-sync.ts';
 import { takePlatform } from './platform.ts';
 import { flushNow } from './queue.ts';
 import { hydStore } from './stores.ts';
@@ -46,13 +49,16 @@ export function hydCompany(id: string, doc: CompanyData | Stub, version = 0): vo
   if (!('_stub' in doc)) CLOUD.ver.set(key, version);
 }
 
-/** Fetches the latest document of a company. */
+/** Fetches the latest document of a company. Large books are read and prepared in parts, between which the page answers. */
 export async function loadCompany(id: string): Promise<void> {
-  const { data, version } = await call('GET /api/companies/:id', undefined, id);
-  if (data) hydCompany(id, data, version);
+  const answer = (await api('GET', `/api/companies/${encodeURIComponent(id)}`, undefined, { blob: true })) as Blob;
+  const { data, version } = ofServer(await readLong(answer, 2).catch(() => null)) as CompanyReply;
+  if (!data) return;
+  hydCompany(id, data, version);
+  await prepareSync(CKEY(id));
 }
 
-/** Fetches the books of a company if the session started without them, as it does when all companies together are too large. */
+/** Fetches the books of a company if the session started without them, as it does with large ones. */
 export async function completeCompany(id: string): Promise<void> {
   const doc = CLOUD.cache.get(CKEY(id)) as CompanyData | Stub | undefined;
   if (doc && '_stub' in doc) await loadCompany(id);
@@ -76,6 +82,9 @@ export async function supportHydrate(id: string): Promise<void> {
   if (!unsaved(TKEY(id))) hydStore(id, full.store, full.storeVersion);
   for (const [company, doc] of Object.entries(full.companies))
     if (!unsaved(CKEY(company))) hydCompany(company, doc, full.companyVer[company]);
+  // The one that is opened unless another is named.
+  const [first] = Object.keys(full.companies);
+  if (first) await completeCompany(first);
 }
 
 /** Reopens the subscriber's books in which the operator's person worked before a reload. Returns whether there were any. */
@@ -110,12 +119,11 @@ export const afterBoot = operation('afterBoot', async (fresh: boolean): Promise<
   if (CLOUD.kind === 'owner' || CLOUD.kind === 'staff') return openConsole(CLOUD.me as PlatformOwner, fresh);
   const tenant = PLAT?.tenants[0] as TenantRecord;
   const pointer = readPointer();
-  if (fresh) return enterTenant(tenant, CLOUD.me as User);
   openTenant(tenant.id);
   const user = (TEN as TenantStore).users.find(({ id }) => id === CLOUD.me?.id) as User;
   const companies = userCompanies(user);
   const find = (companyId?: string) => companies.find(({ id }) => id === companyId);
-  const company = (pointer?.k === 'user' && find(pointer.c)) || find(user.lastCo) || companies[0];
+  const company = (!fresh && pointer?.k === 'user' && find(pointer.c)) || find(user.lastCo) || companies[0];
   if (!company) {
     await prepLogin();
     renderLogin();
@@ -123,6 +131,7 @@ export const afterBoot = operation('afterBoot', async (fresh: boolean): Promise<
     return;
   }
   await completeCompany(company.id);
+  if (fresh) return enterTenant(tenant, user);
   openCompany(company.id);
   setSession(user);
   if (!canRoute(UI.route)) UI.route = firstRoute();

@@ -7,7 +7,7 @@ import { CallError } from '../connection.ts';
 import type { Stub } from '../contract.ts';
 import { cclone } from '../merging/hash.rules.ts';
 import { CLOUD, keyKind, unsaved } from '../state.ts';
-import { prepareSync, syncOf, takeNews } from './company-sync.ts';
+import { syncOf, takeNews } from './company-sync.ts';
 import { loadCompany } from './hydration.ts';
 import { losses } from './lost-work.ts';
 import { flushNow, schedFlush } from './queue.ts';
@@ -57,7 +57,6 @@ export const storage: Edition['storage'] = {
         return;
       }
       await loadCompany(id);
-      await prepareSync(key);
     } catch (error) {
       // Offline, continue with the books that are loaded.
       if (!(error instanceof CallError && error.offline && isLoaded(key))) throw error;

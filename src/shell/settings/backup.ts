@@ -1,6 +1,5 @@
 import { nowISO } from '../../kernel/clock.ts';
 import { type Html, html } from '../../kernel/html.ts';
-import { piecesOf } from '../../kernel/json-stream.ts';
 import { operation, optional } from '../../kernel/operation.ts';
 import { CO_ID, type CompanyData, S, setS, UI } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
@@ -14,9 +13,10 @@ import { askWith } from '../dialog.ts';
 import { refresh } from '../frame.ts';
 import { attempt, finish } from '../guard.ts';
 import { ico } from '../icons.ts';
+import { readLong } from '../long-json.ts';
 import { showWaiting, toast } from '../messages.ts';
 import { ACT } from '../registries.ts';
-import { inSlices, pause, readInSlices } from '../slices.ts';
+import { inSlices, readInSlices } from '../slices.ts';
 import { exportText } from './export-text.ts';
 import { addSection, button, hint, row } from './settings.ts';
 
@@ -198,28 +198,10 @@ async function unpacked(file: Blob): Promise<Blob> {
   return new Response(file.stream().pipeThrough(new DecompressionStream('gzip'))).blob().catch(() => new Blob());
 }
 
-async function* chunksOf(file: Blob): AsyncGenerator<Uint8Array> {
-  for (let at = 0; at < file.size; at += PART) yield new Uint8Array(await file.slice(at, at + PART).arrayBuffer());
-}
-
-/** Reads a document piece by piece, between which the page answers. */
-async function readDocument(file: Blob): Promise<object> {
-  const members = new Map<string | undefined, unknown>();
-  const isOpened = ({ length }: readonly string[], isList: boolean): boolean => length === (isList ? 1 : 0);
-  for await (const { path, value } of piecesOf(chunksOf(file), isOpened)) {
-    const [name] = path;
-    const list = members.get(name);
-    if (Array.isArray(list)) for (const record of value as unknown[]) list.push(record);
-    else members.set(name, value);
-    await pause();
-  }
-  return Object.fromEntries(members);
-}
-
 /** The company in a backup file, upgraded to the current format; undefined when the file isn't a backup. */
 export async function companyIn(file: Blob): Promise<CompanyData | undefined> {
   try {
-    const stored = (await readDocument(file)) as CompanyData;
+    const stored = (await readLong(file)) as CompanyData;
     if (stored.v !== 2 || !Array.isArray(stored.accounts) || !Array.isArray(stored.entries)) return undefined;
     const empty = emptyCompany();
     const settings = { ...empty.settings, ...stored.settings };
