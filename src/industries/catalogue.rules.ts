@@ -113,7 +113,7 @@ export const ACTS: readonly [BusinessActivity, ...BusinessActivity[]] = [
     id: 'general',
     ar: 'نشاط عام',
     en: 'General business',
-    d: ['الإعداد الافتراضي: دليل حسابات سعودي كامل بدون إضافات', 'The default setup: the full Saudi chart, no add-ons'],
+    d: ['الإعداد الافتراضي: دليل حسابات كامل بدون إضافات', 'The default setup: the full chart of accounts, no add-ons'],
     addons: [],
   },
   {

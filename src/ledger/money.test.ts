@@ -3,7 +3,7 @@ import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { addDays, addMonths, datesFrom, daysBetween, fyStartFor, isYearlyDay, monLabel, monthEnd, ymAdd } from './dates.ts';
-import { compact, fmt, fmtQ, r2, r4, sum } from './money.ts';
+import { compact, fmt, fmtQ, fmtRate, r2, r4, sum } from './money.ts';
 import { nextCode, nextNo } from './numbers.ts';
 import { openCompany } from './testing/testing.ts';
 
@@ -25,6 +25,7 @@ test('money is rounded and shown by the currency', () => {
   expect([999, 1000, 1500, 250000, -1200000, -7.2].map(compact)).toEqual(['999', '1K', '1.5K', '250K', '-1.2M', '-7']);
   S.settings.currency = 'OMR';
   expect([r2(1.2345), fmt(1.2)]).toEqual([1.235, '1.200']);
+  expect([3.75, 0.384497].map(fmtRate)).toEqual(['3.7500', '0.384497']);
 });
 
 test('halves go up in amounts of every size: the tax on each of 200,000 amounts is exact', () => {

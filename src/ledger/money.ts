@@ -80,6 +80,11 @@ export const unitDecimals = (values: readonly unknown[]): number =>
     return most;
   }, curDP());
 
+const exchangeRate = new Intl.NumberFormat('en-US', { minimumFractionDigits: 4, maximumFractionDigits: 8 });
+
+/** An exchange rate as it was entered: four decimals would change amounts in dinars and rials of Oman. */
+export const fmtRate = (rate: number): string => exchangeRate.format(rate);
+
 const quantity = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 });
 
 export const fmtQ = (value: unknown): string => {

@@ -14,7 +14,7 @@ import {
   isFx,
 } from '../../ledger/documents/exchange.ts';
 import { saleBalance, saveSale } from '../../ledger/documents/sales.ts';
-import { fmt, halfUnit } from '../../ledger/money.ts';
+import { fmt, fmtRate, halfUnit } from '../../ledger/money.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../../ledger/records.ts';
 import { cur, fact, M } from '../../shell/cells.ts';
 import { figure, fld, inp, type Option, sel } from '../../shell/fields.ts';
@@ -127,7 +127,7 @@ function documentTotals(doc: EditedDocument): Html {
   return html`
     ${inCurrency(currency.cur, () => moneyTotals(doc, currency.cur))}
     <dd class="full hint">
-      ${L(`${inOwnCurrency()} حسب سعر `, `In ${cur() === 'SAR' ? 'riyals' : cur()} at `)}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
+      ${L(`${inOwnCurrency()} حسب سعر `, `In ${cur() === 'SAR' ? 'riyals' : cur()} at `)}<span class="num">${fmtRate(currency.rate)}</span>: ${html.join(
         [
           html`${L('قبل الضريبة ', 'net ')}${booked(net)}`,
           html`${L('الضريبة ', 'VAT ')}${booked(vat)}`,
@@ -144,7 +144,7 @@ function fxPanel(document: Sale | Bill, balance: number): Html | undefined {
   const total = fxTotals(document);
   if (!total || !isFx(document)) return undefined;
   const { cur: code, rate } = document.fc;
-  const currency = html`${code} · ${L('سعر المستند', 'document rate')} <span class="num">${fmt(rate, 4)}</span>`;
+  const currency = html`${code} · ${L('سعر المستند', 'document rate')} <span class="num">${fmtRate(rate)}</span>`;
   return html`
     <dl class="facts">
       ${fact(L('العملة', 'Currency'), currency)}

@@ -35,8 +35,8 @@ function rejectedDialog(id: string, employees: readonly Employee[]): void {
     body: html`
       <p class="warn">
         ${L(
-          'في هذه السطور آيبان أو رقم هوية غير صحيح، وسيرفضها البنك أو مدد. صححها ثم صدّر الملف.',
-          'These lines have an invalid IBAN or ID and will be rejected by the bank or Mudad. Fix them, then export.',
+          'في هذه السطور آيبان أو رقم هوية غير صحيح، وسيرفضها البنك. صححها ثم صدّر الملف.',
+          'These lines have an invalid IBAN or ID and will be rejected by the bank. Fix them, then export.',
         )}
       </p>
       ${tbl(

@@ -3,7 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
 import { inCurrency, isFx } from '../../ledger/documents/exchange.ts';
 import { bill, sale } from '../../ledger/lookups.ts';
-import { fmt } from '../../ledger/money.ts';
+import { fmtRate } from '../../ledger/money.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { billForm } from './bill-form.ts';
 import { entryForm } from './entry-form.ts';
@@ -23,7 +23,7 @@ function currencyBlock(kind: string, id: string): Html | undefined {
   return html`
     ${boxes(
       pfBox(L('عملة المستند', 'Document currency'), latin(doc.fc.cur)),
-      pfBox(L('سعر الصرف', 'Exchange rate'), html`${latin(fmt(doc.fc.rate, 4))} ${latin(cur())}`),
+      pfBox(L('سعر الصرف', 'Exchange rate'), html`${latin(fmtRate(doc.fc.rate))} ${latin(cur())}`),
     )}
     ${boxes(
       pfBox(L('قبل الضريبة', 'Net'), amount(total.net)),

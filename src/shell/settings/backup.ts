@@ -75,8 +75,8 @@ const emptyCompanyPanel = (): Html =>
     'شركة جديدة فارغة',
     'Start a new empty company',
     hint(
-      'يبدأ بدليل حسابات سعودي جاهز وبدون أي حركات. صدّر نسخة احتياطية أولاً.',
-      'Starts with the Saudi chart of accounts and no transactions. Export a backup first.',
+      'يبدأ بدليل حسابات جاهز وبدون أي حركات. صدّر نسخة احتياطية أولاً.',
+      'Starts with a ready chart of accounts and no transactions. Export a backup first.',
     ),
     html`
       <div id="cfnew">

@@ -182,8 +182,10 @@ const taxSection = (): Html => html`
   )}
   ${row(
     button('settaxes', SAVE(), 'primary'),
-    button('setuae', L('تطبيق إعدادات الإمارات (5% ودرهم)', 'Apply UAE defaults (5%, AED)')),
-    button('setksa', L('تطبيق إعدادات السعودية (15% وريال)', 'Apply Saudi defaults (15%, SAR)')),
+    ['SA', 'AE'].includes(CC()) && [
+      button('setuae', L('تطبيق إعدادات الإمارات (5% ودرهم)', 'Apply UAE defaults (5%, AED)')),
+      button('setksa', L('تطبيق إعدادات السعودية (15% وريال)', 'Apply Saudi defaults (15%, SAR)')),
+    ],
   )}
   ${hint(
     'تغيير النسبة يؤثر على المستندات الجديدة والمسودات فقط. المستندات الصادرة تحتفظ بقيمها المرحّلة.',
