@@ -25,7 +25,7 @@ export const empNm = (id: string | undefined): string => nm(employee(id)) || 'â€
 
 /** The job title in the viewer's language. */
 export const jobTitle = ({ title = '', titleEn }: Pick<Employee, 'title' | 'titleEn'>): string =>
-  (P.lang === 'en' && titleEn) || title;
+  (P.lang === 'en' && titleEn) || title || titleEn || '';
 
 /** A table cell: the employee's name over number and job title. */
 export function empCell(id: string | undefined): Html {

@@ -65,8 +65,8 @@ const expiry = (left: number): Html | false => {
 const documents = ({ emp, expiries }: HC.PortalView): Html => html`
   <dl class="kv">
     ${fact(L('الجنسية', 'Nationality'), nationality(emp.nat))}
-    ${fact(L('الهوية / الإقامة', localTerms('ID / Iqama')), emp.idNo && html`<span class="num">${emp.idNo}</span>`)}
-    ${expiries.map(({ k, exp, left }) => fact(documentName(k), html`${D(exp)} ${expiry(left)}`))}
+    ${fact(L('رقم الهوية / الإقامة', localTerms('ID / Iqama no.')), emp.idNo && html`<span class="num">${emp.idNo}</span>`)}
+    ${expiries.map(({ k, exp, left }) => fact(documentName(k), html`${L('حتى', 'until')} ${D(exp)} ${expiry(left)}`))}
   </dl>
 `;
 

@@ -21,6 +21,6 @@ test("the portal prints the payslip from the employee's own data, in the company
   });
   showView(essView(S, 'e1'));
   const printed = buildForm('payslip', 'p1|e1')?.markup.text;
-  for (const text of ['500.500', 'KWD', '•••• 0101', 'الكويت']) expect(printed).toContain(text);
+  for (const text of ['500.500', 'KWD', '•••• 0101', 'Kuwait City']) expect(printed).toContain(text);
   expect(printed + JSON.stringify(S)).not.toMatch(/777|CBKU|Riyadh/);
 });

@@ -36,7 +36,7 @@ function essPseudoDoc({ company, emp, slips, set }: PortalView): CompanyData {
       ...defaults,
       currency,
       brand: { logo },
-      company: { ...defaults.company, cityEn: '', addressEn: '', ...identity },
+      company: { ...defaults.company, ...identity },
     },
     employees: [{ ...own, deptId: dept ? 'd' : '' } as Employee],
     departments: dept ? [{ id: 'd', code: '', ...dept }] : [],

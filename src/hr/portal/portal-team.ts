@@ -7,7 +7,7 @@ import { render } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import type { PortalView } from '../hc.rules.ts';
-import { reqPill } from '../module-kit.ts';
+import { jobTitle, reqPill } from '../module-kit.ts';
 import { reqSummary, reqTitle } from '../requests/request-words.ts';
 import { essCard, tabHead } from './portal-parts.ts';
 import { ESS, essDo, essRun } from './portal-session.ts';
@@ -44,7 +44,7 @@ const memberEntry = (member: PortalView['team'][number]): Html => html`
   <li>
     <div>
       <b>${nm(member)}</b>
-      <small>${member.title}</small>
+      <small>${jobTitle(member)}</small>
     </div>
     ${member.onLeave ? pill('partial', L('في إجازة', 'On leave')) : pill('paid', L('على رأس العمل', 'At work'))}
   </li>

@@ -91,6 +91,7 @@ function teamView(d: CompanyData, managerId: string, date: string) {
       code: member.code,
       ...named(member),
       title: member.title ?? '',
+      titleEn: member.titleEn ?? '',
       onLeave: !!leaveOn(d, member.id, date),
     })),
     teamReqs: requests
@@ -104,7 +105,7 @@ export function essView(d: CompanyData, employeeId: string, moment?: string) {
   const employee = portalEmployee(d, employeeId);
   const settings = set(d);
   const date = today(moment, settings.tz);
-  const { ar, en, vat, cr, city, address, country } = d.settings.company;
+  const { ar, en, vat, cr, city, cityEn, address, addressEn, country } = d.settings.company;
   const workdays = shiftOf(d, employee).days;
   const left = loansLeft(d, employeeId);
   return {
@@ -115,7 +116,9 @@ export function essView(d: CompanyData, employeeId: string, moment?: string) {
       vat: vat || '',
       cr: cr || '',
       city: city || '',
+      cityEn: cityEn || '',
       address: address || '',
+      addressEn: addressEn || '',
       country,
       currency: d.settings.currency,
       logo: (d.settings as { brand?: { logo?: string } }).brand?.logo || '',

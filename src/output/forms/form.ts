@@ -103,7 +103,7 @@ export const partyBox = (party: Contact | undefined, ar: string, en: string): Ht
     bl(ar, en),
     html`
       <b>${party.ar || party.en}</b>
-      ${party.ar && party.en && html`<small lang="en">${party.en}</small>`}
+      ${party.ar && party.en && party.en !== party.ar && html`<small lang="en">${party.en}</small>`}
       ${[party.vat && vatNo(party.vat), addressLine(natAddr(party, P.lang === 'en'))].map(
         (line) => line && html`<small>${line}</small>`,
       )}
@@ -185,7 +185,7 @@ function companyBlock(): Html {
       ${picture(BRAND().logo) || mark(64)}
       <div>
         <b>${company.ar || company.en || L('اسم الشركة', 'Company name')}</b>
-        ${company.en && html`<small lang="en">${company.en}</small>`}
+        ${company.en && company.en !== company.ar && html`<small lang="en">${company.en}</small>`}
         ${lines.map((parts) => parts.length > 0 && html`<p>${html.join(parts, ' · ')}</p>`)}
       </div>
     </div>
