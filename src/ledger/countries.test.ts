@@ -52,7 +52,8 @@ test('outside Saudi Arabia, no text names Saudi institutions', () => {
     'Insurance ee',
     'Pay insurance',
   ]);
-  expect(d.accounts.filter(({ role }) => role?.startsWith('gosi')).map(({ en }) => en)).toEqual([
+  expect(d.accounts.filter(({ role }) => /^gosi|^vat_pay/.test(role ?? '')).map(({ en }) => en)).toEqual([
+    'VAT payable',
     'Social insurance payable',
     'Social insurance - employer share',
   ]);

@@ -334,8 +334,8 @@ export function ctyApply(d: CompanyData, code: string, o: { currency?: boolean }
   };
   if (code === 'OM') settings.gosi.saving ??= { on: false, rate: 9, from: '' };
   if (code !== 'SA')
-    for (const account of d.accounts.filter(({ en }) => en?.startsWith('GOSI')))
-      keep(account).en = account.en?.replace('GOSI', 'Social insurance');
+    for (const account of d.accounts.filter(({ en }) => en && /^GOSI| to ZATCA$/.test(en)))
+      keep(account).en = account.en?.replace('GOSI', 'Social insurance').replace(' to ZATCA', '');
   if (p.ptax) ensureIncomeTaxAccount(d, p.ptax === 'EG');
   keep(d).hrSet = {
     ...d.hrSet,

@@ -12,8 +12,8 @@ import type { ViewResult } from '../../shell/registries.ts';
 import { type TableColumn, tbl } from '../../shell/tables.ts';
 import { LEX, leaseTerm, lsStatus, monthsToPost } from './lease-cells.ts';
 import { leaseList } from './lease-list.ts';
-import { type LeasePosition, type LeaseScheduleRow, lastMonth, lsNow, lsSchedule } from './lease-schedule.rules.ts';
-import { isBooked, isRunning, type Lease, lease, lsPosted } from './leases.rules.ts';
+import { type LeasePosition, type LeaseScheduleRow, lastMonth, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
+import { isBooked, type Lease, lease, lsPosted } from './leases.rules.ts';
 
 /** The card of a lease: its figures, its years and its months. */
 
@@ -167,7 +167,7 @@ function buttons(known: Readonly<Lease>): Html {
       `
     }
     ${
-      isRunning(known) &&
+      monthsDue(known, month).length > 0 &&
       html`
         <button class="btn primary" data-a="lsrun" data-id="${id}" data-m="${month}">
           ${ico('check', 16)}
