@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { append } from '../../src/kernel/atomic.ts';
 import { nowISO, setClock } from '../../src/kernel/clock.ts';
 import { seeded, setRandom, uid } from '../../src/kernel/random.ts';
 import { listOf, S, type User } from '../../src/kernel/state.ts';
@@ -180,4 +181,26 @@ test('a restored backup whose answer was lost is in the books once, and not repo
   expect(await page.exchange()).toBe(true);
   expect(page.lost).toEqual([]);
   expect(page.books.contacts).toHaveLength(1);
+});
+
+test('what is done goes up while the page goes on working', async () => {
+  const [page, other] = (await openPages()) as [SyncedPage, SyncedPage];
+  let isWorking = true;
+  const work = async (): Promise<void> => {
+    for (let n = 1; isWorking; n++) {
+      page.work(() =>
+        append(S.contacts, { id: uid(), kind: 'customer', code: `LONG-${n}`, ar: 'عميل', en: '', active: true } as Contact),
+      );
+      await setImmediate();
+    }
+  };
+  const working = work();
+  const uploading = page.exchange();
+  const arrived = async (): Promise<boolean> => {
+    await other.exchange();
+    return other.books.contacts.some(({ code }) => code === 'LONG-30');
+  };
+  await expect.poll(arrived, { timeout: 4000 }).toBe(true);
+  isWorking = false;
+  await Promise.all([working, uploading]);
 });

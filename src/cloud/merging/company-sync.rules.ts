@@ -92,10 +92,12 @@ export function createCompanySync(host: Host, received: CompanyData, written = w
     takeSnapshot();
     let rebased = written;
     let taken: Taken = await host.replica('take', answer, to);
+    // Without news, the page keeps its document, and what it has saved meanwhile goes up next.
+    const hasNews = !!answer.data || !!answer.news || taken.lost.length > 0;
     while (!host.isOver()) {
       takeSnapshot();
       // Changes that were saved while the replica was working have to be rebased as well.
-      if (written === rebased) break;
+      if (written === rebased || !hasNews) break;
       rebased = written;
       taken = await host.replica('rebase');
     }
@@ -103,7 +105,7 @@ export function createCompanySync(host: Host, received: CompanyData, written = w
     upload = undefined;
     void host.replica('adopt');
     host.version = answer.version;
-    if (!isNothing(written.snapshot, taken.page)) {
+    if (hasNews && !isNothing(written.snapshot, taken.page)) {
       written = { snapshot: follow(written.snapshot, taken.page), values: followValues(written.values, taken.page) };
       host.show(documentWith(written.values));
       saved = host.saved();

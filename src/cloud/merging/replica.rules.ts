@@ -185,7 +185,7 @@ export function createReplica() {
 
     /**
      * Handles the server's answer. The page then shows the result and calls `adopt`. If it has saved again in the
-     * meantime, it first calls `rebase` for a new result.
+     * meantime, it first calls `rebase` for a new result, unless the answer has no news.
      */
     take({ data, news, renum = [], refusal }: Answer, to: 'upload' | 'question'): Taken {
       const uploaded = (to === 'upload' && sent?.changesets) || [];
@@ -213,6 +213,8 @@ export function createReplica() {
     rebase: rebaseOnAnswer,
 
     adopt(): void {
+      // The page may have saved since the answer.
+      if (answer?.isKnown) rebaseOnAnswer();
       if (answer) base = answer.theirs;
       ({ page, changesets } = rebased);
       saved = page;
