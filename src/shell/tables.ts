@@ -51,6 +51,8 @@ export interface TableOptions<T> {
   indent?: (row: T) => number;
   /** One cell for each column. */
   foot?: readonly Piece[];
+  /** Whether the list has records at all: a filter that is on from the start may hide them. */
+  hasAny?: boolean;
   /** An empty list: its title and the next step. */
   emptyT?: string;
   empty?: Piece;
@@ -188,7 +190,10 @@ export function showAll(keys: string): void {
 export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o: TableOptions<T> = {}): Html {
   const choice = [...narrowed];
   narrowed.clear();
-  if (!rows.length) return choice.length ? nothingFound(choice) : emptyList(o.emptyT, o.empty);
+  if (!rows.length) {
+    if (choice.length) return nothingFound(choice);
+    return o.hasAny ? emptyList(L('لا شيء بهذه الحالة', 'None with this status')) : emptyList(o.emptyT, o.empty);
+  }
   const labels = columns.map((column) => plainText(column.h));
   const key = `${UI.route}|${o.click ?? ''}|${labels.join('|')}`;
   const table = {

@@ -79,6 +79,7 @@ function registerTable(rows: readonly Row[]): Html {
     rows,
     {
       click: 'assetview',
+      hasAny: S.assets.length > 0,
       emptyT: L('لا توجد أصول بعد', 'No assets yet'),
       empty: addFirst('assetnew', 'أصل', 'asset'),
       foot: [

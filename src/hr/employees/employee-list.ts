@@ -112,6 +112,7 @@ function employeesView(): ViewResult {
       </div>
       ${tbl(columns, rows, {
         click: 'hprof',
+        hasAny: S.employees.length > 0,
         empty: firstRecord('employee'),
         foot: columns.map((_, column) => (column === 1 ? total : column === 4 ? pay : '')),
       })}

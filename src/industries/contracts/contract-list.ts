@@ -115,6 +115,7 @@ export function contractsView(): ViewResult {
         shown(due),
         {
           click: 'conview',
+          hasAny: S.contracts.length > 0,
           emptyT: L('لا توجد عقود', 'No contracts'),
           empty: L(
             'أضف عقد خدمة بفوترته الدورية، وستصدر الفواتير في مواعيدها بضغطة واحدة',

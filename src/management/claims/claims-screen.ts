@@ -104,7 +104,7 @@ function claimsView(): ViewResult {
           { h: L('الحالة', 'Status'), f: claimState },
         ],
         claims,
-        { click: 'clmedit', emptyT: L('لا توجد مطالبات', 'No claims'), empty: noClaims() },
+        { click: 'clmedit', hasAny: S.claims.length > 0, emptyT: L('لا توجد مطالبات', 'No claims'), empty: noClaims() },
       )}
     `,
   };

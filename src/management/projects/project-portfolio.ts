@@ -115,6 +115,7 @@ export function portfolio(): ViewResult {
         all.filter(({ p }) => isListed(p)).map((m) => ({ ...m, id: m.p.id })),
         {
           click: 'projcard',
+          hasAny: all.length > 0,
           emptyT: L('لا توجد مشاريع', 'No projects'),
           empty: html`
             <p>

@@ -192,6 +192,7 @@ function contactsView(kind: Kind): ViewResult {
         {
           click: 'ctcard',
           foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (row) => row.balance)), M(sum(rows, (row) => row.late)), ''],
+          hasAny: S.contacts.some((party) => party.kind === kind),
           emptyT: isCustomer ? L('لا يوجد عملاء بعد', 'No customers yet') : L('لا يوجد موردون بعد', 'No suppliers yet'),
           empty: firstRecord(kind),
         },

@@ -95,7 +95,7 @@ export function orderList(kind: OrderKind): ViewResult {
           { h: L('الحالة', 'Status'), f: stateCell },
         ],
         shown(kind, orders),
-        { click: 'ordview', emptyT: L('لا توجد مستندات', 'No documents'), empty: HINTS[kind]() },
+        { click: 'ordview', hasAny: orders.length > 0, emptyT: L('لا توجد مستندات', 'No documents'), empty: HINTS[kind]() },
       )}
     `,
   };
