@@ -12,7 +12,7 @@ export default defineConfig({
   outputDir: `.out/${port}/results`,
   fullyParallel: true,
   // Tests with several people take longer on a busy machine.
-  timeout: 60_000,
+  timeout: 120_000,
   expect: { timeout: 15_000 },
   forbidOnly: !!process.env['CI'],
   ...(!running && {

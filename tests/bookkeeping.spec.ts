@@ -55,7 +55,6 @@ async function openClient(browser: Browser, url: string, username: string): Prom
 }
 
 test('a client and two accountants close a month, while the operator hands the client over', async ({ browser }) => {
-  test.setTimeout(120_000);
   const server = await ownServer();
   try {
     const operator = await signIn(browser, server.url, 'operator');

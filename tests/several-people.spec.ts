@@ -56,7 +56,6 @@ async function shown(page: Page): Promise<string> {
 }
 
 test('three people, a broken network and a killed server end with the same sound books', async ({ browser }) => {
-  test.setTimeout(120_000);
   const server = await ownServer();
   const people: { context: BrowserContext; page: Page }[] = [];
   try {

@@ -29,7 +29,6 @@ const balancer = (urls: readonly string[], first: number) => ({
 });
 
 test('two servers share a database and one keeps crashing: nothing is lost or stored twice', async () => {
-  test.setTimeout(120_000);
   const postgres = await startPostgres();
   const database = postgres.urlOf('postgres');
   const servers = [await ownServer({ database }), await ownServer({ database, people: false })];
