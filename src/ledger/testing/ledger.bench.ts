@@ -30,7 +30,7 @@ export default async function ledger(): Promise<Record<string, number>> {
     balMap: await median(15, () => balMap()),
     generalLedger: await median(15, () => generalLedger()),
     stockOnHand: await median(15, () => stockMap()),
-    checkBooks: await median(3, () => checkBooks(S)),
+    checkBooks: await median(1, () => checkBooks(S)),
     postEntry: await median(101, () => postEntry(rent)),
   };
 }
