@@ -67,6 +67,7 @@ const importFile = (kind: string, text: string) => (): number => {
 };
 const OLD_INVOICES =
   'type,party,invoice_no,date,due,amount\nsupplier,S-900,N-1,2026-06-01,,100\nsupplier,S-900,N-2,2026-06-01,,100';
+const STORE_ORDERS = 'order,date,customer,phone,total\n7,2026-06-01,Sara,0550001201,115';
 const OLD_STOCK = 'code,name,type,opening_qty,opening_cost,warehouse\nTAPE,Tape,stock,5,10,WH-01';
 
 const store = (id: string) => keep(S.items.find((item) => item.id === id) as Item);
@@ -122,6 +123,7 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['post a payroll and give a bonus', () => pay('2026-05'), () => addPayItem({ emp: 'E1', period: '2026-05', kind: 'earn', type: 'bonus', amount: 5 }), unknownPay('2026-05')],
   ['import the same open invoices', importFile('openinv', OLD_INVOICES), importFile('openinv', OLD_INVOICES), 'This entry has already been made'],
   ['import the same opening stock', importFile('items', OLD_STOCK), importFile('items', OLD_STOCK), 'This entry has already been made'],
+  ['import the same store orders', importFile('orders', STORE_ORDERS), importFile('orders', STORE_ORDERS), 'Order 7 has already been imported'],
   ['lock a period and post into it', () => { S.settings.lockDate = '2026-01-31'; }, () => spend('2026-01-15'), 'The period is locked through 2026-01-31. Cannot post on 2026-01-15'],
 ])('two people %s at the same moment', async (_, one, other, refused) => {
   await second.exchange();

@@ -10,12 +10,9 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { waPhone } from '../phones.rules.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
+import './order-numbers.rules.ts';
 
 declare module '../../ledger/records.ts' {
-  interface Sale {
-    /** The document's id in another system, such as `store:` and the order number. Prevents importing it twice. */
-    ext?: string;
-  }
   interface Contact {
     /** The shared customer of all orders without a name. */
     storeDefault?: boolean;
