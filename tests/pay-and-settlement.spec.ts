@@ -54,4 +54,5 @@ test('an advance is paid out, deducted by payroll, and settled when the employee
   await button(page, 'Approve & post').click();
   await button(page, 'Pay out').click();
   await expect(dialog.getByLabel('Amount').first()).toHaveValue('23700');
+  await expect(dialog.getByLabel('Payee')).toHaveValue('Salem');
 });

@@ -1,11 +1,11 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { acc, bill, contact, project, role, sale, voucher } from '../../ledger/lookups.ts';
+import { acc, bill, contact, employee, project, role, sale, voucher } from '../../ledger/lookups.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -289,5 +289,6 @@ export function seedOf({ dataset: data }: HTMLElement): Partial<EditedDocument> 
     gosiFor: data['gosi'],
     vatFor: data['vat'],
     spentBy: data['emp'],
+    payee: nm(employee(data['emp'])),
   };
 }

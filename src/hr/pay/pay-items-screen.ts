@@ -179,7 +179,7 @@ const saveLoan = (): boolean =>
     L('تم تسجيل السلفة. اصرفها من زر صرف', 'Advance recorded. Pay it out with the Pay out button'),
   );
 
-function payoutDialog(id: string): void {
+export function payoutDialog(id: string): void {
   const loan = advance(id);
   if (!loan) return;
   const bank = cashAccounts().find((account) => account.role === 'bank');

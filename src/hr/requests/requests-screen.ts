@@ -11,6 +11,7 @@ import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../../shell/tables.ts';
 import * as HC from '../hc.rules.ts';
 import { empCell, empNm, reqPill } from '../module-kit.ts';
+import { payoutDialog } from '../pay/pay-items-screen.ts';
 import type { HrRequest } from '../records.rules.ts';
 import { letterDialog, install as letters } from './letter-dialog.ts';
 import { reqSummary, reqTitle, reqTrail } from './request-words.ts';
@@ -134,6 +135,7 @@ function approve(id: string): void {
   if (!finish(() => approveHrRequest(id, v('hq_note')), L('تم اعتماد الطلب', 'Request approved'))) return;
   const request = hrRequest(id);
   if (request?.type === 'letter') setTimeout(() => letterDialog(request.emp, id), 200);
+  if (request?.loan) setTimeout(payoutDialog, 200, request.loan);
 }
 
 export function install(): void {
