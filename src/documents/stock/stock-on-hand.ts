@@ -12,6 +12,7 @@ import { type ItemStock, stockMap } from '../../ledger/stock/stock.ts';
 import { D, kpis, M, pill, Q, unitPrices } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import { firstRecord } from '../../shell/master-data/master.ts';
+import { COST_CHANGE } from '../../shell/master-data/stock-card.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF, type TableColumn, tbl } from '../../shell/tables.ts';
 
@@ -105,7 +106,7 @@ const latestMoves = (): Html => html`
     ${tbl(
       [
         { h: L('التاريخ', 'Date'), f: (move) => D(move.date) },
-        { h: L('المستند', 'Doc'), minor: 1, f: (move) => html`<span class="num">${documentNo(move)}</span>` },
+        { h: L('المستند', 'Doc'), minor: 1, f: (move) => html`<span class="num">${documentNo(move) ?? COST_CHANGE()}</span>` },
         { h: L('الصنف', 'Item'), f: (move) => nm(item(move.item)) },
         { h: L('الكمية', 'Qty'), n: true, f: quantityCell },
         { h: L('القيمة', 'Value'), n: true, f: (move) => M(move.value) },

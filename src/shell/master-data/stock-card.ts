@@ -60,6 +60,9 @@ export function stockCard(itemId: string, whId?: string): StockCardRow[] {
     });
 }
 
+/** What moves without a stock document are, such as those of landed costs. */
+export const COST_CHANGE = (): string => L('تعديل التكلفة', 'Cost change');
+
 const documentTag = (kind: StockKind, cancelled: boolean): Html =>
   html`<span class="tag">${L(...SK[kind])}${cancelled && ` · ${L('إلغاء', 'cancel')}`}</span>`;
 
@@ -71,10 +74,11 @@ export function stockCardTable(rows: readonly StockCardRow[]): Html {
       {
         h: L('المستند', 'Document'),
         f: (row) =>
-          row.kind &&
-          html`
-            <span class="num code">${row.no}</span> ${documentTag(row.kind, row.cancelled)}
-          `,
+          row.kind
+            ? html`
+                <span class="num code">${row.no}</span> ${documentTag(row.kind, row.cancelled)}
+              `
+            : COST_CHANGE(),
       },
       { h: L('المستودع', 'Warehouse'), f: (row) => html`<span class="num">${warehouses.get(row.wh)}</span>` },
       { h: L('وارد', 'In'), n: true, f: (row) => !!row.in && Q(row.in) },
