@@ -29,7 +29,7 @@ function rowsOf(today: string): Employee[] {
     (employee) =>
       (status === 'all' || isCurrent(employee, today) === (status === 'on')) &&
       (!department || employee.deptId === department) &&
-      match('employees', employee.code, employee.ar, employee.en, employee.title, employee.idNo),
+      match('employees', employee.code, employee.ar, employee.en, employee.title, employee.titleEn, employee.idNo),
   );
 }
 
