@@ -36,7 +36,7 @@ declare module '../../shell/master-data/master.ts' {
 
 const LATIN = { ltr: true } as const;
 
-const section = (ar: string, en: string): FieldDescriptor => F('', ar, en, 'sec', { hint: '' });
+const section = (ar: string, en: string, hint = ''): FieldDescriptor => F('', ar, en, 'sec', { hint });
 
 /** The active shifts with their working time. */
 const shiftOptions = (): Option[] =>
@@ -97,7 +97,14 @@ const jobFields = (): FieldDescriptor[] => [
 ];
 
 const payFields = (): FieldDescriptor[] => [
-  section('الراتب والتكلفة', 'Pay & cost'),
+  section(
+    'الراتب والتكلفة',
+    'Pay & cost',
+    L(
+      'يُحتسب الراتب الجديد عن الشهر كاملاً. سجّل فرق جزء من الشهر في المؤثرات والسلف.',
+      'A new salary counts for a whole month. Enter part of a month under Pay items & advances.',
+    ),
+  ),
   F('basic', 'الراتب الأساسي', 'Basic salary', 'num', { req: true }),
   F('housing', 'بدل السكن', 'Housing allowance', 'num'),
   F('transport', 'بدل النقل', 'Transport allowance', 'num'),
