@@ -10,7 +10,7 @@ const ORDER = [
   { widget: [] },
   { kernel: [] },
   { ledger: ['posting', 'balances', 'rules', 'assets', 'stock', 'payroll', 'vat', 'documents', 'testing'] },
-  { shell: ['look', 'downloads', 'accounts', 'master-data', 'settings'], tenancy: ['approvals'] },
+  { shell: ['look', 'downloads', 'tables', 'accounts', 'master-data', 'settings'], tenancy: ['approvals'] },
   { documents: ['lines', 'currencies', 'sales', 'bills', 'vouchers', 'stock', 'journal', 'assets', 'payroll'] },
   { reports: ['reports', 'ratios', 'dashboards'] },
   { output: ['workbooks', 'forms', 'statements', 'pdf', 'print', 'attachments', 'import'] },

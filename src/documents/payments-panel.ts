@@ -3,7 +3,7 @@ import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { appliedTo, vouchersFor } from '../ledger/documents/settled.ts';
 import { D, M, pill } from '../shell/cells.ts';
-import { tbl } from '../shell/tables.ts';
+import { tbl } from '../shell/tables/tables.ts';
 
 /** The vouchers that settle a document, cancelled ones as well; nothing when there are none. */
 export function paymentsPanel(document: string, heading: string, voucherHeading = L('السند', 'Voucher')): Html | false {

@@ -23,7 +23,7 @@ import { D, dateRange, fact, M, pill } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { tbl } from '../shell/tables.ts';
+import { tbl } from '../shell/tables/tables.ts';
 import { jeLink } from './lines/lines.ts';
 
 /** The VAT return: its quarters, the boxes of each, the settlement and its payment. */

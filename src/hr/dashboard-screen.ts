@@ -11,7 +11,7 @@ import { chCard, donut, hbars, lineChart } from '../shell/charts.ts';
 import { newButton } from '../shell/master-data/master.ts';
 import { nationality } from '../shell/master-data/nationalities.ts';
 import { VIEWS, type ViewResult } from '../shell/registries.ts';
-import { tbl } from '../shell/tables.ts';
+import { tbl } from '../shell/tables/tables.ts';
 import { countBy, leavesAround, payrollCosts } from './dashboard.rules.ts';
 import * as HC from './hc.rules.ts';
 import { activeEmps, documentName, type ExpiryRow, empCell, expPill, HS, hrAlerts, ltName } from './module-kit.ts';

@@ -4,7 +4,7 @@ import { S, UI } from '../kernel/state.ts';
 import type { Employee, PayrollRun } from '../ledger/records.ts';
 import { openCompany } from '../ledger/testing/testing.ts';
 import { dashboardCentres, dxCtx } from '../reports/dashboards/dashboard-context.ts';
-import { plainText } from '../shell/tables.ts';
+import { plainText } from '../shell/tables/tables.ts';
 import { peopleTab } from './people-tab.ts';
 
 dashboardCentres.wrap('test', () => () => [{ id: 'north', ar: 'North' }]);

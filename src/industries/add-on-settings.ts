@@ -7,7 +7,7 @@ import { pill } from '../shell/cells.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT } from '../shell/registries.ts';
 import { addSection, hint } from '../shell/settings/settings.ts';
-import { tbl } from '../shell/tables.ts';
+import { tbl } from '../shell/tables/tables.ts';
 import { can, canRoute } from '../tenancy/rights.ts';
 import { addonName, indLocked } from './activity-choice.ts';
 import * as IND from './ind.rules.ts';

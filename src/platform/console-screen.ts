@@ -6,7 +6,8 @@ import { refresh, renderPlatform } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { actionsOnDemand, lateTab } from '../shell/on-demand.ts';
 import { ACT } from '../shell/registries.ts';
-import { match, searchBox, tbl } from '../shell/tables.ts';
+import { match, searchBox } from '../shell/tables/filters.ts';
+import { tbl } from '../shell/tables/tables.ts';
 import {
   type ConsoleTab,
   drawConsole,

@@ -8,7 +8,7 @@ import { refresh } from '../shell/frame.ts';
 import { attempt } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
-import { tbl } from '../shell/tables.ts';
+import { tbl } from '../shell/tables/tables.ts';
 import { SUBSCRIBER_BLOCKS } from '../tenancy/console.ts';
 import { EDITION } from '../tenancy/edition.ts';
 import { CKEY } from '../tenancy/storage.ts';

@@ -10,7 +10,7 @@ import { fld, inp } from '../shell/fields.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { forgetGrown } from '../shell/tables.ts';
+import { forgetGrown } from '../shell/tables/more-rows.ts';
 import type { Period } from './periods.ts';
 
 /** A report in the catalogue. */

@@ -6,7 +6,7 @@ import { readingOnce } from '../kernel/read-once.ts';
 import { S } from '../kernel/state.ts';
 import type { JournalEntry } from '../ledger/records.ts';
 import { VIEWS } from '../shell/registries.ts';
-import { plainText } from '../shell/tables.ts';
+import { plainText } from '../shell/tables/tables.ts';
 import { REP, type ReportOptions, repDates } from './catalogue.ts';
 
 /** How long the page takes to draw a screen after another entry was posted: the median in milliseconds. */

@@ -5,7 +5,8 @@ import { L, TErr } from '../kernel/texts.ts';
 import { applyPerms } from '../tenancy/rights.ts';
 import { ico } from './icons.ts';
 import { errorBox, merr } from './messages.ts';
-import { fitTables, forgetGrown } from './tables.ts';
+import { fitTables } from './tables/fitting.ts';
+import { forgetGrown } from './tables/more-rows.ts';
 
 export interface ModalOptions {
   title: Piece;

@@ -16,7 +16,10 @@ import { watchMonths } from './month-fields.ts';
 import { closeDrawer } from './navigation.ts';
 import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
-import { drawnTable, forgetGrown, showAll, watchTables } from './tables.ts';
+import { showAll } from './tables/filters.ts';
+import { watchTables } from './tables/fitting.ts';
+import { forgetGrown } from './tables/more-rows.ts';
+import { drawnTable } from './tables/tables.ts';
 import { watchTyping } from './type-ahead.ts';
 import { asksToLeave, LEAVING, leaveUnsaved } from './unsaved.ts';
 

@@ -13,7 +13,9 @@ import { waitingView } from './on-demand.ts';
 import { applyLangTheme } from './preferences.ts';
 import { VIEWS, type ViewResult } from './registries.ts';
 import { ROUTES } from './routes.ts';
-import { fitTables, forgetGrown, showChosen } from './tables.ts';
+import { showChosen } from './tables/filters.ts';
+import { fitTables } from './tables/fitting.ts';
+import { forgetGrown } from './tables/more-rows.ts';
 import { asksToLeave } from './unsaved.ts';
 
 declare module '../kernel/state.ts' {

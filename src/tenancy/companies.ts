@@ -18,7 +18,7 @@ import { ico } from '../shell/icons.ts';
 import { ctyOpts } from '../shell/master-data/countries.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { tbl } from '../shell/tables.ts';
+import { tbl } from '../shell/tables/tables.ts';
 import { EDITION } from './edition.ts';
 import type { TenantCompany } from './records.ts';
 import { can } from './rights.ts';

@@ -6,7 +6,7 @@ import { errMsg, L } from '../kernel/texts.ts';
 import { mark } from '../shell/cells.ts';
 import { IC, ico } from '../shell/icons.ts';
 import { langSwitch } from '../shell/navigation.ts';
-import { fitTables } from '../shell/tables.ts';
+import { fitTables } from '../shell/tables/fitting.ts';
 import { hasServer } from './server-calls.ts';
 import { securityButton } from './two-step.ts';
 

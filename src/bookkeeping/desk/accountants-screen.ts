@@ -13,7 +13,7 @@ import { attempt } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { allAccounts } from '../../tenancy/accounts.ts';
 import { emailForm, pwRule, temporaryPassword, usernameForm } from '../../tenancy/passwords.rules.ts';
 import { showSignInDetails } from '../../tenancy/recovery.ts';

@@ -8,7 +8,7 @@ import { chk, fld, inp, tickedAfter, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { pAudit, savePlat } from '../../tenancy/stores.ts';
 import { isClient } from '../clients.rules.ts';
 import { type BookkeepingPackage, defaultPlans, SVC, svcOf } from '../packages.rules.ts';

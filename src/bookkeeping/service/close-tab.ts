@@ -8,7 +8,7 @@ import { refresh } from '../../shell/frame.ts';
 import { guard } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type BkCloseView, type BkStepState, closeView } from '../records/close.rules.ts';
 import { sinceOf } from '../records/records.rules.ts';
 import type { BkSummary } from '../records/summary.rules.ts';

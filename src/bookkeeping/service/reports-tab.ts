@@ -10,7 +10,7 @@ import { area, chk, fld, inp, tickedAfter, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { BK_REPS } from '../records/labels.rules.ts';
 import type { BkReport } from '../records/records.rules.ts';
 import { summary } from '../records/summary.rules.ts';

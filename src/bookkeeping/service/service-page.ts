@@ -3,7 +3,7 @@ import { S, UI } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { ico } from '../../shell/icons.ts';
 import { VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tabs } from '../../shell/tables.ts';
+import { tabs } from '../../shell/tables/filters.ts';
 import { type BkSummary, summary } from '../records/summary.rules.ts';
 import { bkSvc } from '../service-mode.ts';
 import { bkSvcs } from './client.ts';

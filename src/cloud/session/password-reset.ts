@@ -5,7 +5,7 @@ import { put, v } from '../../shell/fields.ts';
 import { renderLogin } from '../../shell/frame.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
-import { seg } from '../../shell/tables.ts';
+import { seg } from '../../shell/tables/filters.ts';
 import { chosenPassword, newPasswordFields } from '../../tenancy/password-fields.ts';
 import { backButton, drawForgot, recoveryFields, sendButton, showFields } from '../../tenancy/password-reset.ts';
 import { showRecoveryCode } from '../../tenancy/recovery.ts';

@@ -11,7 +11,7 @@ import { tax } from '../../ledger/taxes.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
-import { seg } from '../../shell/tables.ts';
+import { seg } from '../../shell/tables/filters.ts';
 import { poster } from '../../tenancy/approvals/approvals.ts';
 import { checkPayment } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { finishEditor } from '../places.ts';

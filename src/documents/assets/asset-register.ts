@@ -10,7 +10,8 @@ import type { FixedAsset } from '../../ledger/records.ts';
 import { cur, D, kpis, M, pill } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { addFirst, fv, match, searchBox, segF, tbl } from '../../shell/tables.ts';
+import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
+import { addFirst, tbl } from '../../shell/tables/tables.ts';
 import { newButton } from '../document-list.ts';
 
 /** The register of fixed assets. */

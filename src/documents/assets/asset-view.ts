@@ -12,7 +12,7 @@ import { D, fact, M, pill } from '../../shell/cells.ts';
 import { askPlace, askWith, openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, sel } from '../../shell/fields.ts';
 import { OPT } from '../../shell/options.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { jeLink } from '../lines/lines.ts';
 import { VIEW_PANELS, viewFoot } from '../places.ts';
 

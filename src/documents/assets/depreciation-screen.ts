@@ -11,7 +11,7 @@ import type { DepRun } from '../../ledger/records.ts';
 import { D, M, pill } from '../../shell/cells.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { jeLink } from '../lines/lines.ts';
 
 /** The monthly depreciation runs. */

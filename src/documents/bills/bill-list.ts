@@ -8,7 +8,8 @@ import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill, DocTotals } from '../../ledger/records.ts';
 import { D, docNo, M, pill } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { addFirst, fv, match, searchBox, segF, tbl } from '../../shell/tables.ts';
+import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
+import { addFirst, tbl } from '../../shell/tables/tables.ts';
 import { inState, newButton, newestFirst, paymentFilters } from '../document-list.ts';
 
 /** The list of supplier bills. */

@@ -9,7 +9,7 @@ import type { Bill, BillLine } from '../../ledger/records.ts';
 import { goodsOf, unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { D, fact, M, Q, unitPrices } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { totalRow } from '../lines/line-kinds.ts';
 import { jeLink } from '../lines/lines.ts';

@@ -19,7 +19,7 @@ import type { Bill, DocCurrency, DocTotals, Sale } from '../../ledger/records.ts
 import { cur, fact, M } from '../../shell/cells.ts';
 import { figure, fld, inp, type Option, sel } from '../../shell/fields.ts';
 import { ON } from '../../shell/registries.ts';
-import { ROW_MARKS } from '../../shell/tables.ts';
+import { ROW_MARKS } from '../../shell/tables/tables.ts';
 import { type GridLine, linesTotal } from '../lines/line-columns.ts';
 import { LCOLS, moneyTotals } from '../lines/line-kinds.ts';
 import { cleanLines, redrawLines } from '../lines/lines.ts';

@@ -29,7 +29,7 @@ import { figure, fld, inp, sel, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { VIEW_BUTTONS } from '../places.ts';

@@ -6,7 +6,8 @@ import type { JournalEntry } from '../../ledger/records.ts';
 import { D, docNo, M, ownOrder, pill } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { addFirst, fv, match, searchBox, segF, tbl } from '../../shell/tables.ts';
+import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
+import { addFirst, tbl } from '../../shell/tables/tables.ts';
 import { newButton, newestFirst } from '../document-list.ts';
 import { sourceName } from '../entry-source.ts';
 

@@ -12,7 +12,7 @@ import { M, pill } from '../../shell/cells.ts';
 import { fld, inp } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 
 /** The list of payroll runs. */
 

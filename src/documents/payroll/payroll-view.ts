@@ -11,7 +11,7 @@ import type { PayLine, PayrollRun } from '../../ledger/records.ts';
 import { M, pill } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { inp } from '../../shell/fields.ts';
-import { type TableColumn, tbl } from '../../shell/tables.ts';
+import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { maySeeSalaries, pendingBanner, request, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { jeLink } from '../lines/lines.ts';

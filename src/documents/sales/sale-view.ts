@@ -11,7 +11,7 @@ import { goodsOf, undelivered } from '../../ledger/stock/awaited-goods.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { D, docNo, M, pill, Q } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { jeLink } from '../lines/lines.ts';

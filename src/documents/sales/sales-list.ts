@@ -9,7 +9,8 @@ import { docTotals } from '../../ledger/posting/lines.ts';
 import type { DocTotals, Sale } from '../../ledger/records.ts';
 import { D, docNo, M, pill } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { addFirst, fv, match, searchBox, segF, type TableColumn, tbl } from '../../shell/tables.ts';
+import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
+import { addFirst, type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { inState, newButton, newestFirst, paymentFilters } from '../document-list.ts';
 
 /** The lists of invoices and of credit notes. */

@@ -14,7 +14,8 @@ import { ico } from '../../shell/icons.ts';
 import { firstRecord } from '../../shell/master-data/master.ts';
 import { COST_CHANGE } from '../../shell/master-data/stock-card.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { fv, match, searchBox, segF, type TableColumn, tbl } from '../../shell/tables.ts';
+import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
+import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 
 /** What is on hand of every item in every warehouse, and whether it agrees with the books. */
 

@@ -7,7 +7,7 @@ import { ownersOf } from '../../ledger/stock/awaited-goods.ts';
 import { countedValue } from '../../ledger/stock/stock.ts';
 import { D, fact, M, ownOrder, Q, unitPrices } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { jeLink } from '../lines/lines.ts';
 import { VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
 import { partyName, stockName } from './stock-names.ts';

@@ -11,7 +11,7 @@ import type { Voucher, VoucherAlloc } from '../../ledger/records.ts';
 import { D, M } from '../../shell/cells.ts';
 import { figure, follow, inp, propose, v, vn } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { appliedText } from './applied-amount.ts';
 
 /** The part of the voucher editor that applies the amount to open documents. */

@@ -11,7 +11,7 @@ import type { Bill, Sale, Voucher, VoucherLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, figure, fld, inp, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
-import { seg } from '../../shell/tables.ts';
+import { seg } from '../../shell/tables/filters.ts';
 import { correctVoucher, gate } from '../../tenancy/approvals/approvals.ts';
 import { partyChoice } from '../first-party.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';

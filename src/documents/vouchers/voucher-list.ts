@@ -6,7 +6,8 @@ import { sum } from '../../ledger/money.ts';
 import type { Voucher } from '../../ledger/records.ts';
 import { D, M, pill } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { addFirst, match, searchBox, tbl } from '../../shell/tables.ts';
+import { match, searchBox } from '../../shell/tables/filters.ts';
+import { addFirst, tbl } from '../../shell/tables/tables.ts';
 import { newButton, newestFirst } from '../document-list.ts';
 import { isReceipt, vMulti, vPayee } from './voucher-names.ts';
 

@@ -7,7 +7,7 @@ import type { Voucher, VoucherAlloc, VoucherEdit, VoucherLine } from '../../ledg
 import { cur, D, fact, M, ownOrder, stamp } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { ico } from '../../shell/icons.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { can, moduleOfVoucher } from '../../tenancy/rights.ts';
 import { jeLink } from '../lines/lines.ts';
 import { VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';

@@ -15,7 +15,7 @@ import { finish } from '../../shell/guard.ts';
 import { IC, ico } from '../../shell/icons.ts';
 import { xFoot, xNav } from '../../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { type TableColumn, tbl } from '../../shell/tables.ts';
+import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { canRoute, mayChange } from '../../tenancy/rights.ts';
 import type { CashForecastItem } from './cash-forecast.rules.ts';
 import {

@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { M } from '../../shell/cells.ts';
-import { type TableColumn, tbl } from '../../shell/tables.ts';
+import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { nameOfKey } from './consolidated-statements.ts';
 import { CNX, type Column, type ConsolidationResult } from './consolidation.ts';
 

@@ -9,7 +9,7 @@ import { openModal } from '../../shell/dialog.ts';
 import { cellName, fld, inp, v, vn } from '../../shell/fields.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import type { TenantCompany } from '../../tenancy/records.ts';
 import { mayChange } from '../../tenancy/rights.ts';
 import type { ConsolidationAdjustment, GroupCompany } from './consolidation.rules.ts';

@@ -9,7 +9,7 @@ import { kpis, M, ownOrder } from '../../shell/cells.ts';
 import { go } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { type TableColumn, tbl } from '../../shell/tables.ts';
+import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { LEX, leaseTerm, lsStatus, monthsToPost } from './lease-cells.ts';
 import { leaseList } from './lease-list.ts';
 import { type LeasePosition, type LeaseScheduleRow, lastMonth, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';

@@ -9,7 +9,7 @@ import { r2, sum } from '../../ledger/money.ts';
 import { kpis, M } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { LFQN, leaseTerm, lsStatus, monthsToPost } from './lease-cells.ts';
 import { lsNow } from './lease-schedule.rules.ts';
 

@@ -13,7 +13,7 @@ import { ico } from '../../shell/icons.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { isLockedMonth } from '../month-run.ts';
 import { tellRun } from '../run-result.ts';
 import { type Instalment, type PrepaidSchedule, ppDone, ppDue, ppLeft, ppPosted } from './prepaid.rules.ts';

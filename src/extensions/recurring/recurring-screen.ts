@@ -18,7 +18,7 @@ import { finish, guard } from '../../shell/guard.ts';
 import { IC, ico } from '../../shell/icons.ts';
 import { type RowField, readRows, rowTable, xNav } from '../../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { tellRun } from '../run-result.ts';
 import { isActive, isDue, isRunning, type RecurringEntry, type RecurringLine } from './recurring.rules.ts';

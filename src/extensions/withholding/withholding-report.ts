@@ -9,7 +9,7 @@ import { docTotals } from '../../ledger/posting/lines.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from '../../reports/catalogue.ts';
 import type { Period } from '../../reports/periods.ts';
 import { D, docNo, M } from '../../shell/cells.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { whtCat, whtCats } from './withholding.rules.ts';
 
 /** The tax withheld from suppliers in a period. */

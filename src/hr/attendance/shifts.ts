@@ -10,7 +10,7 @@ import { chk, fld, inp, ticked, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { emptyList, tbl } from '../../shell/tables.ts';
+import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { activeEmps, deleteButton, HS } from '../module-kit.ts';
 import type { Shift } from '../records.rules.ts';
 import { DAYN, dayBoxes, tickedDays } from '../weekdays.ts';

@@ -12,7 +12,7 @@ import { ico } from '../../shell/icons.ts';
 import { activePill } from '../../shell/master-data/master.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
-import { emptyList, tbl } from '../../shell/tables.ts';
+import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { activeEmps, deleteButton } from '../module-kit.ts';
 import type { WorkSite } from '../records.rules.ts';
 import { essLocate } from './device-position.ts';

@@ -7,7 +7,7 @@ import { refresh } from '../../shell/frame.ts';
 import { finish, succeeded } from '../../shell/guard.ts';
 import { ico, iconButton } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { gvGuideHint } from './compliance-guide.ts';
 import { GV } from './government-checks.ts';

@@ -5,7 +5,7 @@ import type { Employee } from '../../ledger/records.ts';
 import { M, pill } from '../../shell/cells.ts';
 import { nationality } from '../../shell/master-data/nationalities.ts';
 import { pmPct } from '../../shell/module-kit.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { countBy } from '../dashboard.rules.ts';
 import * as HC from '../hc.rules.ts';
 import { empCell } from '../module-kit.ts';

@@ -14,7 +14,7 @@ import { refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { choose } from '../../shell/unsaved.ts';
 import { can } from '../../tenancy/rights.ts';
 import { empCell } from '../module-kit.ts';

@@ -7,7 +7,7 @@ import type { Employee } from '../../ledger/records.ts';
 import { pill } from '../../shell/cells.ts';
 import { pmPct } from '../../shell/module-kit.ts';
 import { VIEWS } from '../../shell/registries.ts';
-import { tabs } from '../../shell/tables.ts';
+import { tabs } from '../../shell/tables/filters.ts';
 import { activeEmps } from '../module-kit.ts';
 import { deadlinesTab, install as installDeadlines } from './compliance-deadlines.ts';
 import {

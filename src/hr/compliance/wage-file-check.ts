@@ -9,7 +9,7 @@ import { closeButton, openModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { guard } from '../../shell/guard.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { can } from '../../tenancy/rights.ts';
 import { empCell } from '../module-kit.ts';
 import { issueList } from './compliance-employees.ts';

@@ -9,7 +9,7 @@ import { M } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { go } from '../../shell/frame.ts';
 import { ACT } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 
 /** The personal accounts of an employee: current, advances, custody. */

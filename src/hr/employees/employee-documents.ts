@@ -12,7 +12,7 @@ import { area, fld, inp, sel, v } from '../../shell/fields.ts';
 import { succeeded } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { emptyList, tbl } from '../../shell/tables.ts';
+import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import * as HC from '../hc.rules.ts';
 import { documentName, expPill } from '../module-kit.ts';
 import type { EmployeeDocument } from '../records.rules.ts';

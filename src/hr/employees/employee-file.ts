@@ -10,7 +10,7 @@ import type { Employee } from '../../ledger/records.ts';
 import { kpis, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { fitTables } from '../../shell/tables.ts';
+import { fitTables } from '../../shell/tables/fitting.ts';
 import { applyPerms } from '../../tenancy/rights.ts';
 import * as HC from '../hc.rules.ts';
 import { empNm, jobTitle, statusPill } from '../module-kit.ts';

@@ -7,7 +7,7 @@ import { fmt } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { D, fact, M } from '../../shell/cells.ts';
 import { nationality } from '../../shell/master-data/nationalities.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import * as HC from '../hc.rules.ts';
 import { documentName, expPill } from '../module-kit.ts';
 import { accountsPanel } from './employee-accounts.ts';

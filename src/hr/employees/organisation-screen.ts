@@ -9,7 +9,7 @@ import { chCard } from '../../shell/charts.ts';
 import { ico } from '../../shell/icons.ts';
 import { activePill, codeCell, firstRecord, newButton } from '../../shell/master-data/master.ts';
 import { VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { emptyList, tbl } from '../../shell/tables.ts';
+import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import * as HC from '../hc.rules.ts';
 import { activeEmps, empCell, empNm, jobTitle } from '../module-kit.ts';
 import type { Department } from '../records.rules.ts';

@@ -4,7 +4,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { monthEnd } from '../../ledger/dates.ts';
 import { lg, PAL } from '../../shell/charts.ts';
 import { fld, inp } from '../../shell/fields.ts';
-import { emptyList } from '../../shell/tables.ts';
+import { emptyList } from '../../shell/tables/tables.ts';
 import * as HC from '../hc.rules.ts';
 import { activeEmps, ltName, ymNow } from '../module-kit.ts';
 import type { Leave } from '../records.rules.ts';

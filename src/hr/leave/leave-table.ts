@@ -3,7 +3,7 @@ import { L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { FORMS } from '../../output/forms/form.ts';
 import { D, docNo, pill } from '../../shell/cells.ts';
-import { type TableColumn, tbl } from '../../shell/tables.ts';
+import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { empCell, ltName } from '../module-kit.ts';
 import type { Leave } from '../records.rules.ts';
 

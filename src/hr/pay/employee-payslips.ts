@@ -7,7 +7,7 @@ import { monLabel } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { FILE_TABS } from '../employees/employee-file.ts';
 
 /** The payslips in the file of an employee. */

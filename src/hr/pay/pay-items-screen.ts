@@ -13,7 +13,7 @@ import { finish } from '../../shell/guard.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { choices, OPT } from '../../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { fv, match, searchBox, segF, tabs } from '../../shell/tables.ts';
+import { fv, match, searchBox, segF, tabs } from '../../shell/tables/filters.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { hrProfile } from '../employees/employee-file.ts';
 import * as HC from '../hc.rules.ts';

@@ -6,7 +6,7 @@ import { fmt, r2 } from '../../ledger/money.ts';
 import { FORMS } from '../../output/forms/form.ts';
 import { M, pill } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
-import { type TableColumn, tbl } from '../../shell/tables.ts';
+import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import * as HC from '../hc.rules.ts';
 import { empCell } from '../module-kit.ts';
 import type { Loan, PayItem } from '../records.rules.ts';

@@ -4,7 +4,7 @@ import { S, setP } from '../../kernel/state.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import { buildForm } from '../../output/forms/form.ts';
-import { plainText } from '../../shell/tables.ts';
+import { plainText } from '../../shell/tables/tables.ts';
 import { postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
 import { install as installAdvances, newLoan, payOutLoan } from '../pay/advances.ts';
 import { addPayItem } from '../pay/pay-items.ts';

@@ -15,7 +15,7 @@ import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
 import { fld, inp, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { cCurrent, cMem, cMemState, cPlan, cState, cSub, cSubsOf, type Member, type Subscription } from './club.ts';
 import { checkInButton, cPill, period, planName, renewCaption, sellButton } from './club-cells.ts';
 import { cFrozenDays } from './club-periods.rules.ts';

@@ -6,7 +6,7 @@ import { bal } from '../../ledger/balances/balances.ts';
 import { addDays, localTime, todayISO, ymOf } from '../../ledger/dates.ts';
 import { D, kpis, M, Q } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { cDefAcc, type MemberToday, membersToday, type Subscription } from './club.ts';
 import { deskButton, memberCell, planName, renewCaption, sellButton } from './club-cells.ts';
 import { cEnd } from './club-periods.rules.ts';

@@ -9,7 +9,7 @@ import { finish } from '../../shell/guard.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, idOf, type ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { cPlan, cState } from './club.ts';
 import type { ClubPlan } from './club-plans.rules.ts';
 import { savePlan } from './club-plans.ts';

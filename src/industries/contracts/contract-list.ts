@@ -7,7 +7,8 @@ import { contact } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { cur, D, dateRange, kpis, M, pill } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { fv, match, searchBox, segF, tbl } from '../../shell/tables.ts';
+import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type ContractState, CYC, conTotal, monthlyRevenue, nextBilling, type ServiceContract } from './contracts.rules.ts';
 import { conDue, conState } from './contracts.ts';
 

@@ -10,7 +10,7 @@ import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { D, docNo, fact, M, pill, Q, unitPrice } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { contractState, contractTerm, nextInvoice } from './contract-list.ts';
 import { CYC, conTotal, isDue, type ServiceContract } from './contracts.rules.ts';
 import { conRec } from './contracts.ts';

@@ -11,7 +11,7 @@ import { finish, guard } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, type ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import type { Temperature } from './storage.rules.ts';
 import { issueAllBills, isUnbilled, type StorageCharge, wCharges, wIssueBill, wRates } from './storage-billing.ts';
 import { clientName, figureOrDash, inAndOut } from './storage-cells.ts';

@@ -7,7 +7,7 @@ import { fmtQ } from '../../ledger/money.ts';
 import { D, kpis, pill, Q } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { expiringBy, type Occupancy, occupancy, palletsIn, type StorageBalance, wSku, wStock, wTemp } from './custody.ts';
 import { isUnbilled, wCharges } from './storage-billing.ts';
 import { clientName, lotCell, skuQty, storageDocName, wTempTag } from './storage-cells.ts';

@@ -8,7 +8,7 @@ import { fld, inp, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { TEMPS } from '../ind.rules.ts';
 import { wClients } from './custody.ts';
 import type { StorageSettings, Temperature } from './storage.rules.ts';

@@ -8,7 +8,7 @@ import { D, fact, Q } from '../../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { wDoc } from './custody.ts';
 import { clientName, lotCell, skuCell, skuQty, storageDocName, vehicle, zoneCell } from './storage-cells.ts';
 import { cancelStorageDoc, deleteStorageDraft, wPost } from './storage-documents.ts';

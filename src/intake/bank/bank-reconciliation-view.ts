@@ -5,7 +5,7 @@ import { halfUnit, sum } from '../../ledger/money.ts';
 import { D, M } from '../../shell/cells.ts';
 import { inp } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type BankReconciliation, bRecData } from './bank-reconciliation.ts';
 
 /** The tab "Reconciliation". */

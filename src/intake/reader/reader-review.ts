@@ -14,7 +14,7 @@ import { ico, iconButton } from '../../shell/icons.ts';
 import { merr } from '../../shell/messages.ts';
 import { accountsOfType, OPT } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
-import { seg } from '../../shell/tables.ts';
+import { seg } from '../../shell/tables/filters.ts';
 import { can } from '../../tenancy/rights.ts';
 import { aiAvailText, aiStatus } from '../ai/ai.ts';
 import { withFigures } from '../figures-in-text.ts';

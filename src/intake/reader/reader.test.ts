@@ -6,7 +6,7 @@ import { deleteSale } from '../../ledger/documents/sales.ts';
 import { bill, contact, sale } from '../../ledger/lookups.ts';
 import { as, newUser, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import type { Attachment } from '../../output/attachments/attachments.rules.ts';
-import { plainText } from '../../shell/tables.ts';
+import { plainText } from '../../shell/tables/tables.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { AiReadResult } from '../ai/ai-calls.rules.ts';
 import { install } from '../menu.ts';

@@ -7,7 +7,7 @@ import { exportExcel, type SheetSpec } from '../../output/workbooks/workbook.ts'
 import { cur, kpis, M } from '../../shell/cells.ts';
 import { fld, type Option, sel } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
-import { emptyList, tbl } from '../../shell/tables.ts';
+import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { bgCc, bgFy, bgTo, centreName } from './budget-choice.ts';
 import { type BudgetVarianceRow, bgCompare, bgMonths, bgOf } from './budgets.ts';
 

@@ -6,7 +6,7 @@ import { fld, type Option, sel } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tabs } from '../../shell/tables.ts';
+import { tabs } from '../../shell/tables/filters.ts';
 import { choose } from '../../shell/unsaved.ts';
 import { activeCentres } from '../cost-centres/cost-centres.ts';
 import { bgCc, bgFy, yearLabel, yearsOn } from './budget-choice.ts';

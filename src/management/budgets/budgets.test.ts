@@ -3,7 +3,7 @@ import { html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { openCompany, post, refusal } from '../../ledger/testing/testing.ts';
 import { dxCtx } from '../../reports/dashboards/dashboard-context.ts';
-import { plainText } from '../../shell/tables.ts';
+import { plainText } from '../../shell/tables/tables.ts';
 import { install as dashboards } from '../dashboards.ts';
 import { dxBudget } from './budget-panel.ts';
 import { bgCompare, bgMonths, bgOf, lastYear, saveBudget, spreadYear } from './budgets.ts';

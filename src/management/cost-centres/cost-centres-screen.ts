@@ -17,7 +17,7 @@ import { firstRecord, newButton } from '../../shell/master-data/master.ts';
 import { pmbar, pmPct } from '../../shell/module-kit.ts';
 import { codeAndName } from '../../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { barButton } from '../bar-button.ts';
 import { type Allocation, type AllocationBasis, allocateCosts } from './cost-allocation.ts';
 import { CCK, centreOptions } from './cost-centre-editor.ts';

@@ -14,7 +14,8 @@ import { finish } from '../../shell/guard.ts';
 import { codeCell } from '../../shell/master-data/master.ts';
 import { type RowField, readRows, rowTable, xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { match, searchBox, tbl } from '../../shell/tables.ts';
+import { match, searchBox } from '../../shell/tables/filters.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type BomInput, bom, bomCost, saveBom } from './bill-of-materials.ts';
 import type { BillOfMaterials, BillOfMaterialsLine } from './production.rules.ts';
 

@@ -15,7 +15,7 @@ import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type StatusText, statusDot } from '../status-dot.ts';
 import { bom, bomCost } from './bill-of-materials.ts';
 import type { ProductionOrder } from './production.rules.ts';

@@ -4,7 +4,7 @@ import { daysBetween, monLabel, todayISO } from '../../ledger/dates.ts';
 import type { Project } from '../../ledger/records.ts';
 import { monthsBetween } from '../../reports/periods.ts';
 import { opener } from '../../shell/cells.ts';
-import { emptyList } from '../../shell/tables.ts';
+import { emptyList } from '../../shell/tables/tables.ts';
 import { type DatedTask, isDone, isLate, pmTasks, taskProgress } from './project-schedule.ts';
 import type { ProjectTask } from './projects.rules.ts';
 

@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { emptyList } from '../../shell/tables.ts';
+import { emptyList } from '../../shell/tables/tables.ts';
 import type { ProjectMetrics } from './earned-value.ts';
 import { pmClamp } from './project-schedule.ts';
 

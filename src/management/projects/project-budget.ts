@@ -9,7 +9,7 @@ import { figure, inp } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { pmbar, pmPct, type RowField, readRows, rowTable, xFoot } from '../../shell/module-kit.ts';
 import { ACT, ON } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type ProjectMetrics, pmBudgetLines } from './earned-value.ts';
 import { type ProjectCostRow, pmCostBy } from './project-costs.ts';
 import { openId, openProject } from './project-display.ts';

@@ -9,7 +9,8 @@ import { ico } from '../../shell/icons.ts';
 import { firstRecord, newButton } from '../../shell/master-data/master.ts';
 import { pmbar, pmPct } from '../../shell/module-kit.ts';
 import { VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { fv, match, searchBox, segF, tbl } from '../../shell/tables.ts';
+import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { metricsOf, type ProjectMetrics } from './earned-value.ts';
 import { pmIdx, progressText, projectState } from './project-display.ts';
 

@@ -15,7 +15,7 @@ import { toast } from '../../shell/messages.ts';
 import { pmPct } from '../../shell/module-kit.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type ProjectMetrics, pmMetrics } from './earned-value.ts';
 import { explained, openId, openProject } from './project-display.ts';
 import { projectInvoices } from './project-invoices.ts';

@@ -6,7 +6,7 @@ import { openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, follow, inp, ticked, v, vn } from '../../shell/fields.ts';
 import { finish, saved } from '../../shell/guard.ts';
 import { ACT, type Field, idOf, ON } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { can } from '../../tenancy/rights.ts';
 import { redrawLater } from '../redraw-later.ts';
 import { statusDot } from '../status-dot.ts';

@@ -8,7 +8,7 @@ import { openModal } from '../../shell/dialog.ts';
 import { fld, inp, sel, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { statusDot } from '../status-dot.ts';
 import { type ProjectMetrics, pmVO } from './earned-value.ts';
 import { editorFoot, openId, openProject } from './project-display.ts';

@@ -5,7 +5,7 @@ import { contact, employee } from '../../ledger/lookups.ts';
 import { dateRange, ownOrder } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tabs } from '../../shell/tables.ts';
+import { tabs } from '../../shell/tables/filters.ts';
 import { costCentre } from '../cost-centres/cost-centres.ts';
 import { type ProjectMetrics, pmMetrics } from './earned-value.ts';
 import { budgetTab } from './project-budget.ts';

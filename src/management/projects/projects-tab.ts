@@ -11,7 +11,7 @@ import { dxEmpty, dxNum, dxPanel } from '../../reports/dashboards/stage.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { comboChart, lg } from '../../shell/charts.ts';
 import { pmbar, pmPct } from '../../shell/module-kit.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { metricsOf, type ProjectMetrics } from './earned-value.ts';
 import { hdot } from './project-display.ts';
 

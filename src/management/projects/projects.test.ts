@@ -17,7 +17,7 @@ import { dxCtx } from '../../reports/dashboards/dashboard-context.ts';
 import { install as projectProfit } from '../../reports/reports/project-profit.ts';
 import { shown } from '../../reports/testing.ts';
 import '../../shell/master-data/projects.ts';
-import { plainText } from '../../shell/tables.ts';
+import { plainText } from '../../shell/tables/tables.ts';
 import { spreadPayroll } from '../timesheets/payroll-by-hours.ts';
 import { decideWeek, enterHours } from '../timesheets/timesheets.ts';
 import { type ProjectMetrics, pmMetrics } from './earned-value.ts';

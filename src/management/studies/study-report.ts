@@ -7,7 +7,7 @@ import { exportExcel } from '../../output/workbooks/workbook.ts';
 import { cur, M, ownOrder } from '../../shell/cells.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
-import { drawAll } from '../../shell/tables.ts';
+import { drawAll } from '../../shell/tables/more-rows.ts';
 import type { FeasibilityStudy } from './studies.rules.ts';
 import { openStudy } from './studies.ts';
 import { fsCalc, fsN } from './study-figures.ts';

@@ -3,7 +3,7 @@ import { L } from '../../kernel/texts.ts';
 import { compact, fmt } from '../../ledger/money.ts';
 import { M } from '../../shell/cells.ts';
 import { chCard } from '../../shell/charts.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import type { FeasibilityStudy } from './studies.rules.ts';
 import { fsCalc, type StudyShock } from './study-figures.ts';
 import { type DriverSwing, driverSwings, npvGrid, priceReserve, STEPS } from './study-sensitivity.rules.ts';

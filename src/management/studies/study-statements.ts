@@ -3,7 +3,7 @@ import { L } from '../../kernel/texts.ts';
 import { r2 } from '../../ledger/money.ts';
 import { M } from '../../shell/cells.ts';
 import { type ChartSeries, chCard, comboChart, lg } from '../../shell/charts.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import type { FeasibilityStudy } from './studies.rules.ts';
 import { fsCalc, fsN, type StudyFigures, type StudyYear } from './study-figures.ts';
 

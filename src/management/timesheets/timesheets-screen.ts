@@ -14,7 +14,7 @@ import { ico } from '../../shell/icons.ts';
 import { xMonday } from '../../shell/module-kit.ts';
 import { codeAndName, OPT } from '../../shell/options.ts';
 import { ACT, type Field, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { type TableColumn, tbl } from '../../shell/tables.ts';
+import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { can } from '../../tenancy/rights.ts';
 import { redrawLater } from '../redraw-later.ts';
 import { statusDot } from '../status-dot.ts';

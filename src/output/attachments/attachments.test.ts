@@ -7,7 +7,7 @@ import { postDraft, postEntry, saveJournalDraft } from '../../ledger/posting/pos
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { LOCAL } from '../../local/edition.ts';
 import { VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { plainText, tbl } from '../../shell/tables.ts';
+import { plainText, tbl } from '../../shell/tables/tables.ts';
 import { setEdition } from '../../tenancy/edition.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import type { Attachment } from './attachments.rules.ts';

@@ -6,7 +6,7 @@ import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
-import { plainText } from '../../shell/tables.ts';
+import { plainText } from '../../shell/tables/tables.ts';
 import { install } from './document-forms.ts';
 import { buildForm, FORMS } from './form.ts';
 

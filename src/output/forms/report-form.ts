@@ -4,7 +4,8 @@ import { CURU, UI } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { REP, REPORTS, repDates } from '../../reports/catalogue.ts';
 import { cur } from '../../shell/cells.ts';
-import { drawRest, plainText, tablesIn } from '../../shell/tables.ts';
+import { drawRest, tablesIn } from '../../shell/tables/more-rows.ts';
+import { plainText } from '../../shell/tables/tables.ts';
 import { bl, boxes, FORMS, type Form, latin, pfBox } from './form.ts';
 
 /** The printed form of a report: its screen without charts, controls and hints. */

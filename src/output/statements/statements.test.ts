@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
-import { plainText } from '../../shell/tables.ts';
+import { plainText } from '../../shell/tables/tables.ts';
 import { fsBuild } from './statements.ts';
 import { fsEquity } from './statements-equity.ts';
 import { fsFmt } from './statements-table.ts';

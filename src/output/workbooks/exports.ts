@@ -9,7 +9,7 @@ import { REPORTS } from '../../reports/catalogue.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
 import { ROUTES } from '../../shell/routes.ts';
-import { drawnTable } from '../../shell/tables.ts';
+import { drawnTable } from '../../shell/tables/tables.ts';
 import { tableSpec } from './table-sheet.ts';
 import { exportExcel, type SheetRow, type SheetSpec } from './workbook.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { html, type Piece } from '../../kernel/html.ts';
 import { completed } from '../../kernel/steps.ts';
-import type { DrawnTable } from '../../shell/tables.ts';
+import type { DrawnTable } from '../../shell/tables/tables.ts';
 import { parseNum, tableSpec } from './table-sheet.ts';
 import type { SheetTable } from './workbook.ts';
 

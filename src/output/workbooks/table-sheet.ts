@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { withoutMarks } from '../../kernel/texts.ts';
 import { fmt } from '../../ledger/money.ts';
-import { type DrawnTable, plainText } from '../../shell/tables.ts';
+import { type DrawnTable, plainText } from '../../shell/tables/tables.ts';
 import type { ColumnType, SheetColumn, SheetRow, SheetTable } from './workbook.ts';
 
 /** Converts a table on screen into columns and rows of a workbook, with typed values. */

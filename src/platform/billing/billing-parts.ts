@@ -3,7 +3,7 @@ import type { TenantRecord } from '../../kernel/state.ts';
 import { L, type Named, nm } from '../../kernel/texts.ts';
 import { dateRange, pill } from '../../shell/cells.ts';
 import type { Option } from '../../shell/fields.ts';
-import type { TableColumn } from '../../shell/tables.ts';
+import type { TableColumn } from '../../shell/tables/tables.ts';
 import { tenantRec } from '../../tenancy/stores.ts';
 import { subscribers } from '../subscribers.ts';
 import type { SubscriptionInvoice } from './billing.rules.ts';

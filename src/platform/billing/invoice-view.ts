@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { D, fact, M, Q } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { bTotals, curAr, HALF_CENT, type SubscriptionInvoice, total } from './billing.rules.ts';
 import { BIL, bBal, bPaid, PAYM } from './billing.ts';
 import { bPill, labelOf, period, subscriberName, subscriberOf } from './billing-parts.ts';

@@ -3,7 +3,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { D, kpis, M } from '../../shell/cells.ts';
 import { type ChartSeries, chCard, comboChart, hbars, lg, lineChart } from '../../shell/charts.ts';
-import { emptyList, tbl } from '../../shell/tables.ts';
+import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { subscribers } from '../subscribers.ts';
 import { bTotals, HALF_CENT, paidAmounts } from './billing.rules.ts';
 import { BIL, bBal } from './billing.ts';

@@ -10,7 +10,7 @@ import { attempt } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { tell, toast } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { qrDataURL } from '../../tenancy/two-step.ts';
 import { bTotals, curAr, HALF_CENT, type OwnInvoices, paidAmounts, type SubscriptionInvoice } from './billing.rules.ts';
 import { period } from './billing-parts.ts';

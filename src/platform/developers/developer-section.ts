@@ -12,7 +12,7 @@ import { ico } from '../../shell/icons.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { button } from '../../shell/settings/settings.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { withPassword } from '../../tenancy/own-password.ts';
 import { api } from '../../tenancy/server-calls.ts';
 import { type ApiKey, type DeveloperLists, NO_KEY, WEBHOOK_EVENTS, type Webhook } from './developers.rules.ts';

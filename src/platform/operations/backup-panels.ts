@@ -13,7 +13,7 @@ import { attempt } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { errorBox, toast } from '../../shell/messages.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { api } from '../../tenancy/server-calls.ts';
 import { reload } from '../loaded-lists.ts';
 import { shortName, sizeText } from './backups.rules.ts';

@@ -4,7 +4,7 @@ import { L } from '../../kernel/texts.ts';
 import { stamp } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { loading, refreshButton, reload, rowsOf } from '../loaded-lists.ts';
 
 /** The console's tab of errors of the server and of pages. */

@@ -11,7 +11,7 @@ import { attempt } from '../../shell/guard.ts';
 import { IC, ico } from '../../shell/icons.ts';
 import { tell, toast } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
-import { seg } from '../../shell/tables.ts';
+import { seg } from '../../shell/tables/filters.ts';
 import { api } from '../../tenancy/server-calls.ts';
 import { loading } from '../loaded-lists.ts';
 import { barHeight, cityName, countryName } from './visits.rules.ts';

@@ -8,7 +8,7 @@ import { refresh } from '../../shell/frame.ts';
 import { attempt } from '../../shell/guard.ts';
 import { errorBox, toast } from '../../shell/messages.ts';
 import { idOf } from '../../shell/registries.ts';
-import type { TableColumn } from '../../shell/tables.ts';
+import type { TableColumn } from '../../shell/tables/tables.ts';
 import { chatAddress, mailAddress } from './contact-links.rules.ts';
 import { choiceOf, type RequestState } from './request-states.rules.ts';
 

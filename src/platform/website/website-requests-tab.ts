@@ -5,7 +5,7 @@ import { L, ltr, nm } from '../../kernel/texts.ts';
 import { fact, stamp } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { loading, refreshButton, reload, rowsOf } from '../loaded-lists.ts';
 import {
   contactColumn,

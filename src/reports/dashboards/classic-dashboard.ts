@@ -10,7 +10,7 @@ import { r2, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import { M } from '../../shell/cells.ts';
 import { comboChart, hbars, largestParts, lg } from '../../shell/charts.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type AgingRow, aging } from '../periods.ts';
 import { costMethod } from '../reports/stock-reports.ts';
 import { alertsList } from './alerts.ts';

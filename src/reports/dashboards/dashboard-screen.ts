@@ -4,7 +4,7 @@ import { errMsg, L, TErr } from '../../kernel/texts.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { showAll, showChosen } from '../../shell/tables.ts';
+import { showAll, showChosen } from '../../shell/tables/filters.ts';
 import { drawSound } from '../../tenancy/damaged.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { openReport, type ReportOptions } from '../catalogue.ts';

@@ -11,7 +11,7 @@ import { postEntry } from '../../ledger/posting/posting.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
 import { refresh } from '../../shell/frame.ts';
 import { ACT, type Field, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { plainText } from '../../shell/tables.ts';
+import { plainText } from '../../shell/tables/tables.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { aging, agingSum, cashBal } from '../periods.ts';
 import { profitStatement } from '../reports/profit.ts';

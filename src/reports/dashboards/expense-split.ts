@@ -6,7 +6,7 @@ import { ccActuals } from '../../ledger/balances/centre-actuals.ts';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { type ChartPart, donut, largestParts } from '../../shell/charts.ts';
-import { seg } from '../../shell/tables.ts';
+import { seg } from '../../shell/tables/filters.ts';
 import type { DashContext } from './dashboard-context.ts';
 import { dxEmpty } from './stage.ts';
 

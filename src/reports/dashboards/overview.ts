@@ -10,7 +10,7 @@ import { undeliveredInvoices } from '../../ledger/stock/awaited-goods.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { type ChartSeries, lineChart, type WaterfallStep, waterfall } from '../../shell/charts.ts';
 import { ico } from '../../shell/icons.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { type AgingRow, aging, agingSum, monthPeriod, type Period } from '../periods.ts';
 import { payrollMonths } from '../reports/payroll-summary.ts';

@@ -4,7 +4,7 @@ import type { ProjectProfit } from '../../ledger/balances/projects.ts';
 import { contact } from '../../ledger/lookups.ts';
 import type { Project } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { dxNum } from './stage.ts';
 
 /** The projects of a dashboard with what they earned in the period. */

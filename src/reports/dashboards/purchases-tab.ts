@@ -11,7 +11,7 @@ import type { Bill } from '../../ledger/records.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { cur, D, M } from '../../shell/cells.ts';
 import { hbars } from '../../shell/charts.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { aging } from '../periods.ts';
 import { rb } from '../snapshot.ts';
 import { type Counted, dxDocs, overTime, totalsBy, vAmt } from './centre-documents.ts';

@@ -10,7 +10,7 @@ import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, docNo, M } from '../../shell/cells.ts';
 import { type BarRow, type ChartPart, donut, hbars, largestParts } from '../../shell/charts.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { aging, agingSum } from '../periods.ts';
 import { rb } from '../snapshot.ts';
 import { type Counted, dxDocs, isWithin, overTime, totalsBy, vAmt } from './centre-documents.ts';

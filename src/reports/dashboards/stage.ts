@@ -6,7 +6,8 @@ import { type ChartSeries, chCard, comboChart, hbars, lg, spark } from '../../sh
 import { inp, opt } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT } from '../../shell/registries.ts';
-import { plainText, seg } from '../../shell/tables.ts';
+import { seg } from '../../shell/tables/filters.ts';
+import { plainText } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { periodText } from '../catalogue.ts';
 import { AGE_B, AGE_COL, type AgingRow, agingSum, type PeriodKey } from '../periods.ts';

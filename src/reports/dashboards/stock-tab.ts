@@ -8,7 +8,7 @@ import type { Item } from '../../ledger/records.ts';
 import { type ItemStock, stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
 import { cur, M, Q } from '../../shell/cells.ts';
 import { type BarRow, donut, hbars, lineChart } from '../../shell/charts.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { costMethod } from '../reports/stock-reports.ts';
 import { rb } from '../snapshot.ts';
 import type { DashContext } from './dashboard-context.ts';

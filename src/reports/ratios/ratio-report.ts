@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { daysText, L, nm } from '../../kernel/texts.ts';
 import { kpis, M } from '../../shell/cells.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, REPORT_TOP, type ReportResult } from '../catalogue.ts';
 import { priorPeriod } from '../periods.ts';
 import { type FinSnapshot, finSnaps } from '../snapshot.ts';

@@ -2,7 +2,8 @@ import { html } from '../../kernel/html.ts';
 import { documentsText, L, nm } from '../../kernel/texts.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { M } from '../../shell/cells.ts';
-import { seg, tbl } from '../../shell/tables.ts';
+import { seg } from '../../shell/tables/filters.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, dayText, REP, type ReportResult, reportData } from '../catalogue.ts';
 import { AGE_B, type AgingRow, aging, agingSum } from '../periods.ts';
 

@@ -7,7 +7,7 @@ import { assetCat } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { FixedAsset } from '../../ledger/records.ts';
 import { D, M, pill } from '../../shell/cells.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, dayText, REP, type ReportResult, reportData } from '../catalogue.ts';
 
 export interface RegisterRow {

@@ -8,7 +8,7 @@ import type { Account } from '../../ledger/records.ts';
 import { D, M } from '../../shell/cells.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
 import { fld, type Option } from '../../shell/fields.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from '../catalogue.ts';
 
 /** All accounts of the chart; a header account shows the movements of all accounts below it. */

@@ -9,7 +9,7 @@ import { fld } from '../../shell/fields.ts';
 import { firstRecord } from '../../shell/master-data/master.ts';
 import { statementRows, statementTable } from '../../shell/master-data/statement.ts';
 import { codeAndName } from '../../shell/options.ts';
-import { emptyList } from '../../shell/tables.ts';
+import { emptyList } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from '../catalogue.ts';
 
 const label = (party: Contact): string =>

@@ -6,7 +6,7 @@ import { r2, sum } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
 import { lineage } from '../../shell/accounts/account-categories.ts';
 import { M } from '../../shell/cells.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, optionChk, REP, type ReportData, type ReportResult } from '../catalogue.ts';
 import { type Period, priorPeriod } from '../periods.ts';
 import { cat18, nameText } from './profit-category.ts';

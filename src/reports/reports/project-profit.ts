@@ -5,7 +5,7 @@ import { projectMap } from '../../ledger/balances/projects.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { M } from '../../shell/cells.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from '../catalogue.ts';
 import { share } from './statement.ts';
 

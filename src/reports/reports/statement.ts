@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { L, type Named, nm } from '../../kernel/texts.ts';
 import { M, ownOrder } from '../../shell/cells.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 
 /** A line of a financial statement; without figures it is a heading. */
 export interface StatementLine {

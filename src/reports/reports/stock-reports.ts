@@ -14,7 +14,7 @@ import { fld, sel } from '../../shell/fields.ts';
 import { firstRecord } from '../../shell/master-data/master.ts';
 import { stockCard, stockCardTable } from '../../shell/master-data/stock-card.ts';
 import { codeAndName } from '../../shell/options.ts';
-import { emptyList, tbl } from '../../shell/tables.ts';
+import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, dayText, periodText, REP, type ReportResult, reportData } from '../catalogue.ts';
 import { coded, totalLabel } from './statement.ts';
 

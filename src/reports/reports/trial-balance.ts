@@ -7,7 +7,7 @@ import { inCodeOrder } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, optionChk, periodText, REP, type ReportResult, reportData } from '../catalogue.ts';
 import type { Period } from '../periods.ts';
 import { checkLine, coded } from './statement.ts';

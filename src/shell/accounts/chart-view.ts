@@ -9,7 +9,8 @@ import type { Account, Contact } from '../../ledger/records.ts';
 import { M, pill } from '../cells.ts';
 import { ico } from '../icons.ts';
 import type { ViewResult } from '../registries.ts';
-import { fv, match, searchBox, segF, tbl } from '../tables.ts';
+import { fv, match, searchBox, segF } from '../tables/filters.ts';
+import { tbl } from '../tables/tables.ts';
 import { accDot, CATEGORIES, categoryOf, catLabel } from './account-categories.ts';
 
 /** The chart of accounts. */

@@ -4,7 +4,7 @@ import { acc, contact, openBooks, project } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import type { JournalLine } from '../../ledger/records.ts';
 import { M } from '../cells.ts';
-import { type TableColumn, tbl } from '../tables.ts';
+import { type TableColumn, tbl } from '../tables/tables.ts';
 import { typeColor } from './account-categories.ts';
 
 /** The lines of a journal entry as a table. */

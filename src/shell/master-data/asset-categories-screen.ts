@@ -26,7 +26,7 @@ import { guard } from '../guard.ts';
 import { toast } from '../messages.ts';
 import { accountsOfType, codeAndName } from '../options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../registries.ts';
-import { tbl } from '../tables.ts';
+import { tbl } from '../tables/tables.ts';
 import {
   activePill,
   codeCell,

@@ -9,7 +9,7 @@ import { contact } from '../../ledger/lookups.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { cur, fact, M, ownOrder } from '../cells.ts';
 import { openModal } from '../dialog.ts';
-import { tabHeading } from '../tables.ts';
+import { tabHeading } from '../tables/filters.ts';
 import { CARD_BUTTONS, CARD_PANELS, CARD_TOP } from './master.ts';
 import { statementRows, statementTable } from './statement.ts';
 

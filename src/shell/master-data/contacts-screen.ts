@@ -13,7 +13,8 @@ import { contactInUse } from '../../ledger/rules/references.ts';
 import { M } from '../cells.ts';
 import type { Option } from '../fields.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../registries.ts';
-import { fv, match, searchBox, segF, tbl } from '../tables.ts';
+import { fv, match, searchBox, segF } from '../tables/filters.ts';
+import { tbl } from '../tables/tables.ts';
 import { contactCard } from './contact-card.ts';
 import { ctyOpts } from './countries.ts';
 import {

@@ -9,7 +9,8 @@ import { stockMap } from '../../ledger/stock/stock.ts';
 import { M } from '../cells.ts';
 import { accountsOfType } from '../options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../registries.ts';
-import { match, searchBox, tbl } from '../tables.ts';
+import { match, searchBox } from '../tables/filters.ts';
+import { tbl } from '../tables/tables.ts';
 import {
   activePill,
   codeCell,

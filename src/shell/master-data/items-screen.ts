@@ -14,7 +14,8 @@ import { fact, M, pill, Q, unitPrice, unitPrices } from '../cells.ts';
 import { closeButton, openModal } from '../dialog.ts';
 import { choices, OPT } from '../options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../registries.ts';
-import { fv, match, searchBox, segF, tabHeading, tbl } from '../tables.ts';
+import { fv, match, searchBox, segF, tabHeading } from '../tables/filters.ts';
+import { tbl } from '../tables/tables.ts';
 import {
   CARD_BUTTONS,
   CARD_PANELS,

@@ -18,8 +18,8 @@ import { finish, guard } from '../guard.ts';
 import { ico } from '../icons.ts';
 import { withStored } from '../options.ts';
 import { ACT, idOf, ON } from '../registries.ts';
-import type { TableColumn } from '../tables.ts';
-import { addFirst } from '../tables.ts';
+import type { TableColumn } from '../tables/tables.ts';
+import { addFirst } from '../tables/tables.ts';
 
 /**
  * Master data: every kind of record is described once and edited through one form. Later modules add kinds and

@@ -5,7 +5,7 @@ import { contact, role } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { D, M } from '../cells.ts';
-import { tbl } from '../tables.ts';
+import { tbl } from '../tables/tables.ts';
 
 /** The running statement of a customer or supplier. */
 

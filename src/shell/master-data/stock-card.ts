@@ -5,7 +5,7 @@ import { r2, r4 } from '../../ledger/money.ts';
 import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
 import type { StockKind } from '../../ledger/records.ts';
 import { D, M, Q, unitPrices } from '../cells.ts';
-import { tbl } from '../tables.ts';
+import { tbl } from '../tables/tables.ts';
 
 /** The stock card: every move of an item. */
 

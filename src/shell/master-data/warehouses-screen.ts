@@ -8,7 +8,8 @@ import { whInUse } from '../../ledger/rules/references.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
 import { M, Q } from '../cells.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../registries.ts';
-import { match, searchBox, tbl } from '../tables.ts';
+import { match, searchBox } from '../tables/filters.ts';
+import { tbl } from '../tables/tables.ts';
 import {
   activePill,
   codeCell,

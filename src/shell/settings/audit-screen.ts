@@ -4,7 +4,8 @@ import { L } from '../../kernel/texts.ts';
 import { AUD, type AuditAction } from '../../ledger/audit.ts';
 import { ownOrder, stamp } from '../cells.ts';
 import { VIEWS, type ViewResult } from '../registries.ts';
-import { match, searchBox, tbl } from '../tables.ts';
+import { match, searchBox } from '../tables/filters.ts';
+import { tbl } from '../tables/tables.ts';
 
 /** The name of an action. Records of earlier versions may have one that is no longer used: it is shown as it is. */
 function actionName(act: string): string {

@@ -12,7 +12,7 @@ import { finish } from '../guard.ts';
 import { ico } from '../icons.ts';
 import { ctyOpts, hasPosted } from '../master-data/countries.ts';
 import { ACT } from '../registries.ts';
-import { tbl } from '../tables.ts';
+import { tbl } from '../tables/tables.ts';
 import { addSection, button, changeSettings, hint, row } from './settings.ts';
 
 /** The settings of the company: identity, fiscal year, taxes, social insurance, numbering. */

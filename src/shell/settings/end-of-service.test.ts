@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openCompany } from '../../ledger/testing/testing.ts';
-import { plainText } from '../tables.ts';
+import { plainText } from '../tables/tables.ts';
 import { eosCalcText } from './end-of-service.ts';
 
 test('the reckoning of an award follows the law of the country', () => {

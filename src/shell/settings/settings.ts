@@ -10,7 +10,7 @@ import { finish } from '../guard.ts';
 import { errorBox } from '../messages.ts';
 import { savePrefs } from '../preferences.ts';
 import { ACT, VIEWS, type ViewResult } from '../registries.ts';
-import { seg } from '../tables.ts';
+import { seg } from '../tables/filters.ts';
 
 declare module '../../kernel/state.ts' {
   interface UiState {

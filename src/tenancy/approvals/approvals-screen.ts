@@ -14,7 +14,8 @@ import { go, refresh } from '../../shell/frame.ts';
 import { finish, succeeded } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf, NAV_COUNTS, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tabs, tbl } from '../../shell/tables.ts';
+import { tabs } from '../../shell/tables/filters.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { can } from '../rights.ts';
 import type { ApprovalType } from '../roles.rules.ts';
 import {

@@ -14,7 +14,7 @@ import { tell, toast } from '../../shell/messages.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { hint } from '../../shell/settings/settings.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { CLOUD_ON } from '../../tenancy/server-calls.ts';
 import { qrDataURL } from '../../tenancy/two-step.ts';
 import { checkCurrency, isDead, type PaymentLink } from './payment-links.rules.ts';

@@ -11,7 +11,7 @@ import { accountList, CHOICES, lazySel } from '../../shell/choices.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, inp, sel, tickedAfter, v } from '../../shell/fields.ts';
 import { type RowField, readRows, rowTable } from '../../shell/module-kit.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { type CostBasis, holdsCosts, type ImportCost } from './landed-costs.rules.ts';
 import { isReceipt, type LandedInput, ldAlloc } from './landed-costs.ts';
 

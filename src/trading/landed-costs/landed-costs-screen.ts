@@ -11,7 +11,7 @@ import { D, docNo, M, pill } from '../../shell/cells.ts';
 import { ask, askPlace, closeButton, openModal } from '../../shell/dialog.ts';
 import { finish, guard } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { ldRead, openAllocation, showPreview } from './landed-cost-editor.ts';
 import type { CostBasis, LandedCost } from './landed-costs.rules.ts';
 import { cancelLandedCosts, ldClr, ldc, postLandedCosts } from './landed-costs.ts';

@@ -9,7 +9,7 @@ import { asTyped } from '../../output/forms/form-parts.ts';
 import { cur, D, fact, M, Q, unitPrices } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { ico } from '../../shell/icons.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { waOpen } from '../chat-link.ts';
 import { linkName, madeFrom, orderPill, partyCaption, validCaption } from './order-cells.ts';
 import './orders.css';

@@ -6,7 +6,7 @@ import { fact, stamp } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, inp, type Option, sel, v, vn } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
-import { tabHeading } from '../../shell/tables.ts';
+import { tabHeading } from '../../shell/tables/filters.ts';
 import { type LeadSource, LSRC, type Opportunity, STG, type Stage, stg } from './leads.rules.ts';
 import { type LeadInput, lead } from './leads.ts';
 

@@ -10,7 +10,7 @@ import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, act, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { match, searchBox } from '../../shell/tables.ts';
+import { match, searchBox } from '../../shell/tables/filters.ts';
 import './pipeline.css';
 import { editLead, enteredLead } from './lead-editor.ts';
 import { ldProb, type Opportunity, STG, type Stage } from './leads.rules.ts';

@@ -8,7 +8,7 @@ import { dateRange, pill } from '../../shell/cells.ts';
 import { finish } from '../../shell/guard.ts';
 import { codeCell } from '../../shell/master-data/master.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { editPriceList, enteredPriceList } from './price-list-editor.ts';
 import { isLive, type PriceList } from './price-lists.rules.ts';
 import { savePriceList } from './price-lists.ts';

@@ -12,7 +12,7 @@ import { ico } from '../../shell/icons.ts';
 import { newButton } from '../../shell/master-data/master.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { fv, segF } from '../../shell/tables.ts';
+import { fv, segF } from '../../shell/tables/filters.ts';
 import { can } from '../../tenancy/rights.ts';
 import type { SalesRep } from './sales-reps.rules.ts';
 import { activeReps, rep } from './sales-reps.ts';

@@ -4,7 +4,7 @@ import { item, wh } from '../../ledger/lookups.ts';
 import { Q } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { ico } from '../../shell/icons.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import type { Bin } from '../bins.rules.ts';
 import { barcode } from '../codes/barcode.ts';
 import { bcBinCode } from '../codes/printed-codes.ts';

@@ -12,7 +12,7 @@ import { go, refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { type TableColumn, tbl } from '../../shell/tables.ts';
+import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { can } from '../../tenancy/rights.ts';
 import { scanHook } from '../scan/scan-dispatch.ts';
 import { enterCode, scanField } from '../scan/scan-field.ts';

@@ -12,7 +12,7 @@ import { guard } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { scanHook } from '../scan/scan-dispatch.ts';
 import { scanOk, scanRefused } from '../scan/scan-feedback.ts';
 import { enterCode, scanField } from '../scan/scan-field.ts';

@@ -8,7 +8,7 @@ import { fld, inp, put, v, vn } from '../../shell/fields.ts';
 import { succeeded } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, act, idOf } from '../../shell/registries.ts';
-import { match } from '../../shell/tables.ts';
+import { match } from '../../shell/tables/filters.ts';
 import { labelsDialog } from '../labels/label-dialog.ts';
 import { type LabelRow, lblItem } from '../labels/labels.ts';
 import { scanHook } from '../scan/scan-dispatch.ts';

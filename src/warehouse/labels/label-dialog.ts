@@ -7,7 +7,7 @@ import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../../shell/fiel
 import { ico } from '../../shell/icons.ts';
 import { tell } from '../../shell/messages.ts';
 import { ACT, ON } from '../../shell/registries.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { eachLabel, labelCount, perSheet, sheetHTML } from './label-sheets.ts';
 import { type LabelContent, type LabelRow, LBL, labelContent, labelSize, lblOne, sizeKey } from './labels.ts';
 import './labels.css';

@@ -6,7 +6,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { r2, SAME_QTY, sum, sumQty } from '../../ledger/money.ts';
 import { D, fact, Q } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 
 /** The card of a scanned client item: what the company stores of it. */
 export function clientItemCard(sku: Readonly<StorageSku>): void {

@@ -8,7 +8,7 @@ import { refresh } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, VIEWS } from '../../shell/registries.ts';
 import { ROUTES } from '../../shell/routes.ts';
-import { tbl } from '../../shell/tables.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { bcResolve, type ScanResult } from '../codes/code-resolver.ts';
 import { scanHook } from '../scan/scan-dispatch.ts';

@@ -5,7 +5,8 @@ import { wh } from '../../ledger/lookups.ts';
 import { SAME_QTY } from '../../ledger/money.ts';
 import type { Item } from '../../ledger/records.ts';
 import { D, pill, Q } from '../../shell/cells.ts';
-import { type TableColumn, tabHeading, tbl } from '../../shell/tables.ts';
+import { tabHeading } from '../../shell/tables/filters.ts';
+import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { type SerialLocation, type SlotBalance, serialsAt, slotBal } from './slots.ts';
 
 /** The stock of an item by bin, lot or serial number, for its cards. */
