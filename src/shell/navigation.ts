@@ -1,8 +1,10 @@
 import { type Html, html } from '../kernel/html.ts';
 import { redraw } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
+import { readOnce } from '../kernel/read-once.ts';
 import { CURU, P, S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
+import { draftEntries } from '../ledger/balances/journal.ts';
 import { can, canRoute } from '../tenancy/rights.ts';
 import { userCompanies } from '../tenancy/stores.ts';
 import { mark } from './cells.ts';
@@ -38,14 +40,16 @@ export const QUICK: QuickEntry[] = [
 
 const drafts = (list: readonly { status: string }[]): number => list.filter((document) => document.status === 'draft').length;
 
+const draftCounts = readOnce(() => ({
+  sales: drafts(S.sales.filter((sale) => sale.kind === 'inv')),
+  bills: drafts(S.bills),
+  journal: draftEntries().length,
+  payroll: drafts(S.payrolls),
+}));
+
 /** Numbers of pending items by route. */
 function navCounts(): Record<string, number> {
-  const counts: Record<string, number> = {
-    sales: drafts(S.sales.filter((sale) => sale.kind === 'inv')),
-    bills: drafts(S.bills),
-    journal: drafts(S.entries),
-    payroll: drafts(S.payrolls),
-  };
+  const counts: Record<string, number> = { ...draftCounts() };
   try {
     Object.assign(counts, ...NAV_COUNTS());
   } catch (error) {

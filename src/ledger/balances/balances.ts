@@ -1,5 +1,6 @@
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { acc, children, contact, nbOf, role } from '../lookups.ts';
+import { children, contact, nbOf, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
@@ -45,11 +46,15 @@ export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o
   }
 }
 
+const parentCodes = readOnce(
+  (): ReadonlyMap<string, string | null> => new Map(S.accounts.map((account) => [account.code, account.parent])),
+);
+
 /** Adds the totals of each account to the headers above it. */
-function rollUp(own: BalanceMap): BalanceMap {
+function rollUp(own: BalanceMap, parents = parentCodes()): BalanceMap {
   const map: BalanceMap = new Map();
   for (const [code, { dr, cr }] of own) {
-    for (let account = acc(code); account; account = acc(account.parent)) add(map, account.code, dr, cr);
+    for (let at: string | null | undefined = parents.has(code) ? code : null; at; at = parents.get(at)) add(map, at, dr, cr);
   }
   for (const sides of map.values()) {
     sides.dr = r2(sides.dr);
@@ -69,7 +74,8 @@ export function balMaps<const P extends readonly (JournalPeriod & Pick<LedgerFil
       for (const line of lines) if (!centreOf || centreOf(line) === cc) add(totals, line.acc, line.dr, line.cr);
     };
   });
-  return periods.map((period) => rollUp(totalsIn(period, countsClosing({ ...period, cc })))) as EachOf<P, BalanceMap>;
+  const parents = parentCodes();
+  return periods.map((period) => rollUp(totalsIn(period, countsClosing({ ...period, cc })), parents)) as EachOf<P, BalanceMap>;
 }
 
 /** Balances by account, from one pass over the journal. Build it once per redraw and read it with `signed`. */

@@ -32,38 +32,23 @@ export function closingTest(accounts: readonly Account[] = S.accounts): (entry: 
     lines.some(({ acc }) => acc === retained) && lines.every(({ acc }) => acc === retained || results.has(acc));
 }
 
-/** Posted entries of a month. Those that close the results accounts are apart, as not every balance counts them. */
-interface JournalMonth {
-  month: string;
-  entries: JournalEntry[];
-  /** The totals of `entries`. */
-  totals: Totals;
-  closings: JournalEntry[];
-}
+/** The lists that decide on what follows from the journal. */
+const listsOf = ({ entries, accounts, projects }: CompanyData) => ({ entries, accounts, projects });
 
-/** Adds the lines of an entry to totals. */
-type AddLines = (totals: Totals, lines: readonly JournalLine[]) => void;
-
-/** The journal as far as it was read. */
-interface Journal {
-  months: Map<string, JournalMonth>;
-  addLines: AddLines;
-  isClosing: (entry: Readonly<JournalEntry>) => boolean;
+interface Reading {
+  result: unknown;
   /** How many entries were read. */
   upTo: number;
 }
 
-/** The lists that decide on the totals. */
-const listsOf = ({ entries, accounts, projects }: CompanyData) => ({ entries, accounts, projects });
-
 interface Drawn {
   lists: ReturnType<typeof listsOf>;
-  journals: Map<string, Journal>;
+  readings: Map<string, Reading>;
   /** The drafts among the entries that were read. Posted entries keep their date and lines. */
   drafts: Set<object>;
 }
 
-/** What the last drawing has read. The next one reads only what was posted since. */
+/** What the last drawing has read. */
 let drawn: Drawn | undefined;
 
 // Any change but a further entry has the journal read again.
@@ -77,18 +62,70 @@ onKeep((target, grows) => {
   if (isRead) drawn = undefined;
 });
 
-/** What was read of the open books; empty after a change, and outside of drawings. */
-function readSoFar(): Drawn {
-  const lists = listsOf(S);
+function journalOf(books: CompanyData): Drawn {
+  const lists = listsOf(books);
   const { entries, accounts, projects } = drawn?.lists ?? {};
   const isSame = entries === lists.entries && accounts === lists.accounts && projects === lists.projects;
   if (drawn && isSame && isDrawing) return drawn;
-  const nothing = { lists, journals: new Map(), drafts: new Set<object>() };
-  if (isDrawing) drawn = nothing;
-  return nothing;
+  const journal = { lists, readings: new Map(), drafts: new Set<object>() };
+  if (isDrawing) drawn = journal;
+  return journal;
+}
+
+/** Calls `read` for all entries, and gives their result. Each drawing reads only what was posted since the last one. */
+function fromEntries<R>(name: string, start: () => R, read: (result: R, entry: JournalEntry) => void): R {
+  const { readings, drafts } = journalOf(S);
+  const reading = readings.get(name) ?? { result: start(), upTo: 0 };
+  readings.set(name, reading);
+  const result = reading.result as R;
+  for (; reading.upTo < S.entries.length; reading.upTo++) {
+    const entry = S.entries[reading.upTo] as JournalEntry;
+    if (entry.status === 'draft') drafts.add(entry);
+    read(result, entry);
+  }
+  return result;
+}
+
+export const draftEntries = (): readonly JournalEntry[] =>
+  fromEntries<JournalEntry[]>(
+    'drafts',
+    () => [],
+    (drafts, entry) => {
+      if (entry.status === 'draft') drafts.push(entry);
+    },
+  );
+
+/** The date of the earliest entry. */
+export const firstDate = (): string =>
+  fromEntries(
+    'first date',
+    () => ({ date: '~' }),
+    (first, { date }) => {
+      // A draft may have no date yet, or half of one.
+      if (date < first.date && date >= '1900') first.date = date;
+    },
+  ).date;
+
+/** Posted entries of a month. Those that close the results accounts are apart, as not every balance counts them. */
+interface JournalMonth {
+  month: string;
+  entries: JournalEntry[];
+  /** The totals of `entries`. */
+  totals: Totals;
+  closings: JournalEntry[];
+}
+
+/** Adds the lines of an entry to totals. */
+type AddLines = (totals: Totals, lines: readonly JournalLine[]) => void;
+
+interface Journal {
+  months: Map<string, JournalMonth>;
+  addLines: AddLines;
+  isClosing: (entry: Readonly<JournalEntry>) => boolean;
 }
 
 function addEntry({ months, isClosing, addLines }: Journal, entry: JournalEntry): void {
+  if (entry.status !== 'posted') return;
   const month = entry.date.slice(0, 7);
   const found: JournalMonth = months.get(month) ?? { month, entries: [], totals: new Map(), closings: [] };
   months.set(month, found);
@@ -110,20 +147,8 @@ export interface JournalPeriod {
  * only touches. `adder` makes the function that adds up lines; `name` tells it from those of other callers.
  */
 export function journalTotals(name: string, adder: () => AddLines): (period: JournalPeriod, withClosings: boolean) => Totals {
-  const { journals, drafts } = readSoFar();
-  const journal: Journal = journals.get(name) ?? {
-    months: new Map(),
-    addLines: adder(),
-    isClosing: closingTest(),
-    upTo: 0,
-  };
-  journals.set(name, journal);
-  for (; journal.upTo < S.entries.length; journal.upTo++) {
-    const entry = S.entries[journal.upTo] as JournalEntry;
-    if (entry.status === 'posted') addEntry(journal, entry);
-    else drafts.add(entry);
-  }
-  const { months, addLines } = journal;
+  const start = (): Journal => ({ months: new Map(), addLines: adder(), isClosing: closingTest() });
+  const { months, addLines } = fromEntries(`totals ${name}`, start, addEntry);
   return ({ from, to }, withClosings) => {
     const sums: Totals = new Map();
     const addWithin = (entries: readonly JournalEntry[]): void => {

@@ -29,31 +29,44 @@ export const settledAsOf = readOnce((asOf: string): SettledAsOf => {
   return amounts;
 });
 
-/** The open balance of an invoice at the end of a date. */
-export const saleBalAsOf = (sale: Readonly<Sale>, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>
+/** The open balance of an invoice at the end of a date. Pass its total if it is known. */
+export const saleBalAsOf = (
+  sale: Readonly<Sale>,
+  asOf: string,
+  settled: SettledAsOf = settledAsOf(asOf),
+  total?: number,
+): number =>
   sale.kind === 'inv' && sale.status === 'issued' && sale.date <= asOf
-    ? r2(docTotals(sale).total - (settled.get(sale.id) ?? 0))
+    ? r2((total ?? docTotals(sale).total) - (settled.get(sale.id) ?? 0))
     : 0;
 
-/** The open balance of a supplier bill at the end of a date. */
-export const billBalAsOf = (bill: Readonly<Bill>, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>
+/** The open balance of a supplier bill at the end of a date. Pass its total if it is known. */
+export const billBalAsOf = (
+  bill: Readonly<Bill>,
+  asOf: string,
+  settled: SettledAsOf = settledAsOf(asOf),
+  total?: number,
+): number =>
   bill.status === 'draft' || bill.date > asOf || (bill.status === 'void' && (reversedOn(bill.je) ?? asOf) <= asOf)
     ? 0
-    : r2(docTotals(bill).total - (bill.wht ?? 0) - (settled.get(bill.id) ?? 0));
+    : r2((total ?? docTotals(bill).total) - (bill.wht ?? 0) - (settled.get(bill.id) ?? 0));
 
 /** A document that is not paid in full, with its balance. */
 export type Open<T extends Sale | Bill> = readonly [document: Readonly<T>, balance: number];
 
 const isOpen = ([, balance]: Open<Sale | Bill>): boolean => balance > halfUnit();
 
+const saleTotals = readOnce(() => S.sales.map((sale) => docTotals(sale).total));
+const billTotals = readOnce(() => S.bills.map((bill) => docTotals(bill).total));
+
 /** The invoices that are open, now or at the end of a date. */
 export const openInvoices = readOnce((asOf: string = AFTER_ALL): readonly Open<Sale>[] => {
-  const settled = settledAsOf(asOf);
-  return S.sales.map((sale): Open<Sale> => [sale, saleBalAsOf(sale, asOf, settled)]).filter(isOpen);
+  const [settled, totals] = [settledAsOf(asOf), saleTotals()];
+  return S.sales.map((sale, i): Open<Sale> => [sale, saleBalAsOf(sale, asOf, settled, totals[i])]).filter(isOpen);
 });
 
 /** The bills that are open, now or at the end of a date. */
 export const openBills = readOnce((asOf: string = AFTER_ALL): readonly Open<Bill>[] => {
-  const settled = settledAsOf(asOf);
-  return S.bills.map((bill): Open<Bill> => [bill, billBalAsOf(bill, asOf, settled)]).filter(isOpen);
+  const [settled, totals] = [settledAsOf(asOf), billTotals()];
+  return S.bills.map((bill, i): Open<Bill> => [bill, billBalAsOf(bill, asOf, settled, totals[i])]).filter(isOpen);
 });

@@ -4,6 +4,7 @@ import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { TErr } from '../../kernel/texts.ts';
 import { balMap, contactBals } from '../balances/balances.ts';
+import { draftEntries, firstDate } from '../balances/journal.ts';
 import { projectMap } from '../balances/projects.ts';
 import { booksOf } from '../books.ts';
 import { addDays } from '../dates.ts';
@@ -15,7 +16,14 @@ import { reconcile } from './reconcile.ts';
 
 const STEPS = 400;
 
-const figures = () => [balMap(), balMap({ from: '2026-02-10', to: '2026-04-20' }), projectMap(), contactBals()];
+const figures = () => [
+  balMap(),
+  balMap({ from: '2026-02-10', to: '2026-04-20' }),
+  projectMap(),
+  contactBals(),
+  firstDate(),
+  draftEntries(),
+];
 
 test.each([
   [1, 'SAR', 'avg'],

@@ -1,5 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { type BalanceMap, bal, balMap, balMaps, signed } from '../balances/balances.ts';
+import { firstDate } from '../balances/journal.ts';
 import { ctyP } from '../countries.ts';
 import { addDays, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from '../dates.ts';
 import { openBooks, role } from '../lookups.ts';
@@ -26,10 +27,10 @@ export const vatReturnDue = (to: string, { vatDue } = ctyP()): string =>
 /** The calendar quarters of the books, the one in progress first. */
 export function quarters(): Quarter[] {
   const today = todayISO();
-  // A draft may have no date yet, or half of one.
-  const earliest = S.entries.reduce((first, { date }) => (date >= '1900' && date < first ? date : first), today);
+  const earliest = firstDate();
   const list: Quarter[] = [];
-  for (let month = quarterOf(ymOf(earliest)); month <= ymOf(today); month = ymAdd(month, 3)) list.unshift(quarterFrom(month));
+  for (let month = quarterOf(ymOf(earliest < today ? earliest : today)); month <= ymOf(today); month = ymAdd(month, 3))
+    list.unshift(quarterFrom(month));
   return list;
 }
 

@@ -2,6 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals } from '../../ledger/balances/balances.ts';
+import { draftEntries } from '../../ledger/balances/journal.ts';
 import { openBills, openInvoices } from '../../ledger/balances/past-balances.ts';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { ctyP } from '../../ledger/countries.ts';
@@ -9,7 +10,7 @@ import { addDays, fyStartFor, monLabel, monthEnd } from '../../ledger/dates.ts';
 import { isFx } from '../../ledger/documents/exchange.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum } from '../../ledger/money.ts';
-import type { Approvable, Bill, JournalEntry, Sale } from '../../ledger/records.ts';
+import type { Approvable, Bill, Sale } from '../../ledger/records.ts';
 import {
   undeliveredInvoices,
   undeliveredText,
@@ -244,14 +245,14 @@ function drafts(): Alerts {
       d: listed(runs, (run) => monLabel(run.period, true)),
       go: 'payroll',
     });
-  const draftsOf = (documents: readonly (Sale | Bill | JournalEntry)[]): readonly Approvable[] =>
+  const draftsOf = (documents: readonly (Sale | Bill)[]): readonly Approvable[] =>
     documents.filter(({ status }) => status === 'draft');
   const waiting = (
     [
       ['sales', draftsOf(S.sales.filter(({ kind }) => kind === 'inv')), 'فاتورة مبيعات', 'sales'],
       ['credits', draftsOf(S.sales.filter(({ kind }) => kind === 'cn')), 'إشعار دائن', 'credit notes'],
       ['bills', draftsOf(S.bills), 'فاتورة مورد', 'bills'],
-      ['journal', draftsOf(S.entries), 'قيد يومية', 'journals'],
+      ['journal', draftEntries(), 'قيد يومية', 'journals'],
     ] as const
   ).filter(([, documents]) => documents.length);
   const [first] = waiting;
