@@ -61,16 +61,24 @@ export function groupedBy<T extends object>(
     place.keys = keys;
   }
 
+  /** Forgets the last record: a failed or rehearsed operation has taken back what it had added. */
+  function dropLast(groups: Groups<T>): void {
+    const record = groups.records.pop() as T;
+    const place = places.get(record);
+    if (place?.groups !== groups) return;
+    for (const key of place.keys) groups.byKey.get(key)?.pop();
+    places.delete(record);
+  }
+
   /** Whether the list has only grown since. */
   const isCurrent = (list: readonly T[], { records, changed, left }: Groups<T>): boolean =>
-    !left &&
-    list.length >= records.length &&
-    (changed ? records.every((record, i) => record === list[i]) : records.at(-1) === list[records.length - 1]);
+    !left && (changed ? records.every((record, i) => record === list[i]) : records.at(-1) === list[records.length - 1]);
 
   return (list, key) => {
     for (const record of kept) move(record);
     kept.clear();
     let groups = lists.get(list);
+    while (groups && groups.records.length > list.length) dropLast(groups);
     if (!groups || !isCurrent(list, groups)) {
       groups = { byKey: new Map(), records: [], changed: false, left: false };
       lists.set(list, groups);

@@ -24,23 +24,28 @@ import type {
 type Id = string | null | undefined;
 
 /**
- * Finds records by a key that never changes. Caches their positions for each list, as posting thousands of
- * documents takes many lookups. New records are added to the cache; it is rebuilt after a deletion.
+ * Finds records by a key that never changes. Remembers their positions for each list, as posting thousands of documents
+ * takes many lookups. Only records that were added are read again, and those behind a deleted one.
  */
 function finder<K extends string>(key: K): <T extends Record<K, string>>(list: readonly T[], value: Id) => T | undefined {
-  const indexes = new WeakMap<readonly object[], { positions: Map<string, number>; upTo: number }>();
+  const indexes = new WeakMap<readonly object[], { positions: Map<string, number>; keys: string[] }>();
   return (list, value) => {
     if (!value) return undefined;
-    const index = indexes.get(list) ?? { positions: new Map<string, number>(), upTo: 0 };
-    indexes.set(list, index);
-    for (; index.upTo < list.length; index.upTo++) {
-      const own = list[index.upTo]?.[key] ?? '';
-      if (!index.positions.has(own)) index.positions.set(own, index.upTo);
+    const { positions, keys } = indexes.get(list) ?? { positions: new Map<string, number>(), keys: [] };
+    indexes.set(list, { positions, keys });
+    while (keys.length && keys.at(-1) !== (list[keys.length - 1]?.[key] ?? '')) {
+      const gone = keys.pop() as string;
+      if (positions.get(gone) === keys.length) positions.delete(gone);
     }
-    const position = index.positions.get(value);
+    while (keys.length < list.length) {
+      const own = list[keys.length]?.[key] ?? '';
+      if (!positions.has(own)) positions.set(own, keys.length);
+      keys.push(own);
+    }
+    const position = positions.get(value);
     const record = position === undefined ? undefined : list[position];
     if (record?.[key] === value) return record;
-    if (record || index.upTo > list.length) indexes.delete(list);
+    if (record) indexes.delete(list);
     return list.find((other) => other[key] === value);
   };
 }
