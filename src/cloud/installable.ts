@@ -138,6 +138,14 @@ function pwaUpdateBar(worker: ServiceWorker): void {
   );
 }
 
+/** The page comes from the network and may already be of the release whose service worker has arrived: that takes over then. */
+async function meet(worker: ServiceWorker): Promise<void> {
+  const { pathname } = new URL(document.querySelector<HTMLScriptElement>('script[type=module][src]')?.src ?? '', location.href);
+  const code = await fetch('/sw.js').then((answer) => answer.text());
+  if (code.includes(`"${pathname}"`)) worker.postMessage('skip');
+  else pwaUpdateBar(worker);
+}
+
 async function update(): Promise<void> {
   await flushNow();
   PWA.reloadOnSwap = true;
@@ -155,10 +163,10 @@ async function register(): Promise<void> {
   const registration = await serviceWorker.register('/sw.js', { scope: '/' });
   // The first service worker is no update, even if it controls the page by the time that it is installed.
   const isUpdate = (): boolean => !!registration.active;
-  if (registration.waiting && isUpdate()) pwaUpdateBar(registration.waiting);
+  if (registration.waiting && isUpdate()) await meet(registration.waiting);
   registration.addEventListener('updatefound', () => {
     const worker = isUpdate() ? registration.installing : null;
-    worker?.addEventListener('statechange', () => worker.state === 'installed' && pwaUpdateBar(worker));
+    worker?.addEventListener('statechange', () => worker.state === 'installed' && meet(worker));
   });
   setInterval(() => registration.update().catch(() => {}), HOUR_MS);
 }
