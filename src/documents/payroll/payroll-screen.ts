@@ -7,33 +7,28 @@ import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import { M } from '../../shell/cells.ts';
 import { ask } from '../../shell/dialog.ts';
 import { figure, v } from '../../shell/fields.ts';
-import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
-import { ACT, act, type Field, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { ACT, type Field, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { toOpen } from '../places.ts';
 import { runsList } from './payroll-list.ts';
-import { runView } from './payroll-view.ts';
+import { runView, showRun } from './payroll-view.ts';
 
 /** What can be done with payroll runs. */
 
-function prepareRun(): void {
+async function prepareRun(): Promise<void> {
   const run = guard(() => preparePayroll(v('pr_month')), L('تم إعداد المسير كمسودة', 'Payroll prepared as draft'));
-  if (!run) return;
-  refresh();
-  act('prview', { id: run.id });
+  if (run) await showRun(run.id);
 }
 
-/** Posts a run, or files the request for it, and shows what has become of it. */
-function postRun(id: string): void {
+/** Posts a run, or files the request for it. */
+async function postRun(id: string): Promise<void> {
   const run = payrollRun(id);
   if (!run) return;
   const description = `${L('مسير رواتب', 'Payroll')} ${monLabel(run.period, true)}`;
   const post = () => gate('payrolls', run, description, () => postPayroll(id));
-  if (!guard(post, L('تم ترحيل المسير', 'Payroll posted'))) return;
-  refresh();
-  act('prview', { id });
+  if (guard(post, L('تم ترحيل المسير', 'Payroll posted'))) await showRun(id);
 }
 
 /** A deduction is saved as it is typed, and the pay follows. */

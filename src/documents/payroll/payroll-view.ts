@@ -11,6 +11,9 @@ import type { PayLine, PayrollRun } from '../../ledger/records.ts';
 import { M, pill } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { inp } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
+import { act } from '../../shell/registries.ts';
+import { pause } from '../../shell/slices.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { maySeeSalaries, pendingBanner, request, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
@@ -183,4 +186,11 @@ export function runView(id: string): void {
     `,
     foot: viewFoot('payroll', run, buttons, jeLink(run.je), undo),
   });
+}
+
+/** Shows a run that has changed. Drawing it waits for the next moment, as it can have thousands of employees. */
+export async function showRun(id: string): Promise<void> {
+  refresh();
+  await pause();
+  act('prview', { id });
 }

@@ -1,4 +1,4 @@
-import { PAY_COLUMNS } from '../../documents/payroll/payroll-view.ts';
+import { PAY_COLUMNS, showRun } from '../../documents/payroll/payroll-view.ts';
 import { VIEW_MORE, VIEW_PANELS } from '../../documents/places.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
@@ -7,10 +7,9 @@ import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
 import type { PayLine, PayrollRun } from '../../ledger/records.ts';
 import { FORMS } from '../../output/forms/form.ts';
 import { askWith } from '../../shell/dialog.ts';
-import { refresh } from '../../shell/frame.ts';
 import { guard } from '../../shell/guard.ts';
 import { ico, iconButton } from '../../shell/icons.ts';
-import { ACT, act, idOf } from '../../shell/registries.ts';
+import { ACT, idOf } from '../../shell/registries.ts';
 import { gapsText } from './payroll-gaps.ts';
 import { recalcPayroll } from './payroll-link.ts';
 
@@ -43,10 +42,8 @@ function askForGaps(id: string, gaps: string): void {
   `);
 }
 
-function recalculate(id: string): void {
-  if (!guard(() => recalcPayroll(id), L('تمت إعادة احتساب المسير', 'Payroll recalculated'))) return;
-  refresh();
-  act('prview', { id });
+async function recalculate(id: string): Promise<void> {
+  if (guard(() => recalcPayroll(id), L('تمت إعادة احتساب المسير', 'Payroll recalculated'))) await showRun(id);
 }
 
 export function install(): void {

@@ -2,11 +2,11 @@ import { S } from '../../kernel/state.ts';
 import type { Books } from '../books.ts';
 import { acc, openBooks, role } from '../lookups.ts';
 
-/** The accounts on which an item posts: its own, else its category's, else the system's. */
-export function itemAccs(
-  itemId: string | undefined,
-  books: Books = openBooks,
-): { inv: string; cogs: string; rev: string; adj: string } {
+/** The accounts on which an item posts. */
+export type ItemAccounts = Readonly<Record<'inv' | 'cogs' | 'rev' | 'adj', string>>;
+
+/** An item's own accounts, else its category's, else the system's. */
+export function itemAccs(itemId: string | undefined, books: Books = openBooks): ItemAccounts {
   const item = books.find('items', itemId ?? '');
   const category = books.find('itemCats', item?.cat ?? '') ?? books.find('itemCats', 'GEN');
   const usable = (code: string | undefined): string | undefined => {

@@ -1,17 +1,18 @@
 import { fail } from '../../kernel/texts.ts';
 import type { Books } from '../books.ts';
 import { role } from '../lookups.ts';
+import { r2 } from '../money.ts';
 import type { LineInput, StockDoc, StockDocLine } from '../records.ts';
 import { gather } from './entry-lines.ts';
-import { itemAccs } from './item-accounts.ts';
+import { type ItemAccounts, itemAccs } from './item-accounts.ts';
 
 /** Whether a line adds stock at a given cost. */
 export const comesIn = ({ kind }: Pick<StockDoc, 'kind'>, { qty }: Pick<StockDocLine, 'qty'>): boolean =>
   kind === 'grn' || (kind === 'adj' && qty > 0);
 
 /** The offset account of an adjustment. Refuses cash accounts: an adjustment moves no money. */
-function offsetOf({ adjAcc }: StockDoc, line: StockDocLine, books: Books): string {
-  if (!adjAcc) return itemAccs(line.item, books).adj;
+function offsetOf({ adjAcc }: StockDoc, accounts: ItemAccounts, books: Books): string {
+  if (!adjAcc) return accounts.adj;
   if (books.find('accounts', adjAcc)?.cash)
     fail('الحساب المقابل لتسوية المخزون لا يكون صندوقاً أو بنكاً', 'A stock adjustment cannot post to a cash or bank account');
   return adjAcc;
@@ -35,23 +36,36 @@ function amountsOf(d: StockDoc, line: StockDocLine, books: Books): LineInput[] {
   const { value = 0 } = line;
   const accounts = itemAccs(line.item, books);
   if (comesIn(d, line)) {
-    const offset = d.kind === 'grn' ? sourceOf(d, accounts.inv, books) : { acc: offsetOf(d, line, books) };
+    const offset = d.kind === 'grn' ? sourceOf(d, accounts.inv, books) : { acc: offsetOf(d, accounts, books) };
     return [
       { acc: accounts.inv, dr: value },
       { ...offset, dr: -value },
     ];
   }
-  const charged = d.kind === 'dn' ? { acc: accounts.cogs, proj: d.proj } : { acc: offsetOf(d, line, books) };
+  const charged = d.kind === 'dn' ? { acc: accounts.cogs, proj: d.proj } : { acc: offsetOf(d, accounts, books) };
   return [
     { ...charged, dr: value },
     { acc: accounts.inv, dr: -value },
   ];
 }
 
+/** One line for all that post to the same accounts: those come from the category. Stock counts have thousands of lines. */
+function byCategory(d: Readonly<StockDoc>, books: Books): StockDocLine[] {
+  const sums = new Map<string, StockDocLine & { value: number }>();
+  for (const line of d.lines) {
+    const { value = 0 } = line;
+    const key = `${comesIn(d, line)}|${books.find('items', line.item)?.cat}`;
+    const known = sums.get(key);
+    if (known) known.value = r2(known.value + value);
+    else sums.set(key, { ...line, value });
+  }
+  return [...sums.values()];
+}
+
 /** The entry lines of a stock document. Empty for transfers, and for adjustments whose lines cancel out. */
 export function stockLines(d: Readonly<StockDoc>, books: Books): LineInput[] {
   if (d.kind === 'trn') return [];
-  const amounts = gather(d.lines.flatMap((line) => amountsOf(d, line, books)));
+  const amounts = gather(byCategory(d, books).flatMap((line) => amountsOf(d, line, books)));
   const lines = amounts
     .filter((line) => line.dr)
     .map((line) => ((line.dr ?? 0) > 0 ? line : { ...line, dr: 0, cr: -(line.dr ?? 0) }));
