@@ -175,7 +175,7 @@ function unusualAccounts({ bills, bySupplier, isInMonth }: CloseBooks): CloseFin
 }
 
 function vatNumbers({ bills, isInMonth, totals }: CloseBooks): CloseFinding[] {
-  const without = bills.filter((bill) => isInMonth(bill) && totals(bill).vat > 0.005 && !contact(bill.ct)?.vat);
+  const without = bills.filter((bill) => isInMonth(bill) && totals(bill).vat > 0 && !contact(bill.ct)?.vat);
   if (!without.length) return [];
   const names = [...new Set(without.map(supplierName))].slice(0, 5);
   return [

@@ -6,6 +6,7 @@ import { CC, vatValid } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { contact } from '../../ledger/lookups.ts';
+import { halfUnit } from '../../ledger/money.ts';
 import { alertsList } from '../../reports/dashboards/alerts.ts';
 import { cat18 } from '../../reports/reports/profit-category.ts';
 import { go } from '../../shell/frame.ts';
@@ -25,9 +26,6 @@ const DRAFTS_NAMED = 10;
 const ALERTS_NAMED = 12;
 /** The route has changed by then, and its screen is drawn. */
 const OPEN_AFTER = 250;
-
-/** What is still open after rounding. */
-const OPEN = 0.005;
 
 export function checkAccess({ screen }: Input): ToolResult {
   const route = ROUTES.get(String(screen));
@@ -113,7 +111,7 @@ const overdueInvoices = (customer: string): string[] =>
         sale.kind === 'inv' &&
         sale.status === 'issued' &&
         (sale.due || sale.date) < todayISO() &&
-        saleBalance(sale) > OPEN,
+        saleBalance(sale) > halfUnit(),
     )
     .map((sale) => sale.no);
 

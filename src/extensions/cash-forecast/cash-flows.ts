@@ -6,7 +6,7 @@ import { addDays, addMonths, monthEnd, quarterOf, ymAdd, ymOf } from '../../ledg
 import { contact, openBooks, role } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
-import { payrollOwed } from '../../ledger/payroll/payroll-run.ts';
+import { payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { CashForecastItem } from './cash-forecast.rules.ts';
 
 /** What the books say will come in and go out, source by source. */
@@ -79,10 +79,11 @@ export function* payments({ today, from }: Horizon): Generator<CashFlow> {
  */
 export function* salaries(): Generator<CashFlow> {
   const posted = S.payrolls.filter(({ status }) => status === 'posted').sort((a, b) => (a.period > b.period ? -1 : 1));
-  for (const run of posted) {
-    const owed = payrollOwed(run);
-    yield { source: 'pay', date: monthEnd(run.period), amount: -owed.salaries };
-    yield { source: 'gosi', date: addDays(monthEnd(run.period), 15), amount: -owed.insurance };
+  const owed = payrollsOwed();
+  for (const { id, period } of posted) {
+    const { salaries = 0, insurance = 0 } = owed.get(id) ?? {};
+    yield { source: 'pay', date: monthEnd(period), amount: -salaries };
+    yield { source: 'gosi', date: addDays(monthEnd(period), 15), amount: -insurance };
   }
   const [latest] = posted;
   if (!latest) return;
