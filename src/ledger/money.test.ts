@@ -4,7 +4,7 @@ import { nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { addDays, addMonths, datesFrom, daysBetween, fyStartFor, isYearlyDay, monLabel, monthEnd, ymAdd } from './dates.ts';
 import { compact, fmt, fmtQ, fmtRate, r2, r4, sum } from './money.ts';
-import { nextCode, nextNo } from './numbers.ts';
+import { nextCode, nextFree, nextNo } from './numbers.ts';
 import { openCompany } from './testing/testing.ts';
 
 beforeEach(() => {
@@ -72,6 +72,14 @@ test('numbers and codes follow those before them', () => {
     'C-008',
     'WH-02',
   ]);
+});
+
+test('numbers with more digits than the company counts stay out of its own', () => {
+  const [bank, next] = ['99999999999999999999', '100000000000000000000'];
+  expect(nextCode([{ code: `C-${bank}` }, { code: 'C-004' }], 'C-')).toBe('C-005');
+  const taken = new Set([`C-${bank}`, `C-${next}`, 'C-9', 'C-099', 'C']);
+  const after = (code: string): string => nextFree(code, (other) => !taken.has(other)).code;
+  expect([...taken].map(after)).toEqual([`C-${bank}-2`, `C-${next}-2`, 'C-10', 'C-100', 'C-2']);
 });
 
 test('a record with one name shows it in both languages, and the trail keeps the newest records', () => {

@@ -12,12 +12,37 @@ export function nextNo(key: string): string {
   return prefix + String(counter).padStart(5, '0');
 }
 
+/**
+ * Whether digits are a number that the company counts itself. Longer ones are numbers of others, such as those of bank
+ * accounts, and may have more digits than can be counted up.
+ */
+export const isCounted = (digits: string): boolean => /^\d{1,12}$/.test(digits);
+
+const lastDigits = (code: string): string => /\d+$/.exec(code)?.[0] ?? '';
+
 /** The next master-data code with the prefix: one above the largest in the list. */
 export function nextCode(list: readonly { code?: string }[], prefix: string, width = 3): string {
   let largest = 0;
   for (const { code } of list) {
-    const digits = code?.startsWith(prefix) ? /\d+$/.exec(code)?.[0] : undefined;
-    if (digits) largest = Math.max(largest, Number(digits));
+    const digits = code?.startsWith(prefix) ? lastDigits(code) : '';
+    if (isCounted(digits)) largest = Math.max(largest, Number(digits));
   }
   return prefix + String(largest + 1).padStart(width, '0');
+}
+
+/**
+ * The first free code after `code`. Counts up its last digits, or all of its digits after the given prefix: C-7 becomes
+ * C-8. Without such digits, "-2" follows.
+ */
+export function nextFree(
+  code: string,
+  isFree: (code: string) => boolean,
+  from = 0,
+  earlier = isCounted(lastDigits(code)) ? code.replace(/\d+$/, '') : code,
+): { code: string; n: number } {
+  const [prefix, digits] = code === earlier ? [`${code}-`, '1'] : [earlier, code.slice(earlier.length)];
+  for (let n = Math.max(Number(digits), from) + 1; ; n++) {
+    const next = prefix + String(n).padStart(digits.length, '0');
+    if (isFree(next)) return { code: next, n };
+  }
 }

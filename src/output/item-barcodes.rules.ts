@@ -69,20 +69,19 @@ function internalCode(counter: number): string {
   return digits + eanCheck(digits);
 }
 
-/** The next generated code. */
-export const bcNextItemCode = (items: readonly Barcoded[] = S.items): string =>
-  internalCode(
-    items
-      .flatMap(codesOf)
-      .filter(isInternal)
-      .reduce((largest, code) => Math.max(largest, counterOf(code)), 0) + 1,
-  );
-
-/** The next free generated barcode after one that is taken. */
+/** The next free generated barcode after one that is taken. The first one follows the last. */
 export function followingBarcode(code: string, isFree: (code: string) => boolean): string {
-  let counter = counterOf(code) + 1;
-  while (!isFree(internalCode(counter))) counter++;
+  let counter = counterOf(code);
+  do counter = (counter + 1) % 1e10;
+  while (!isFree(internalCode(counter)));
   return internalCode(counter);
+}
+
+/** The next generated code. */
+export function bcNextItemCode(items: readonly Barcoded[] = S.items): string {
+  const codes = new Set(items.flatMap(codesOf).filter(isInternal));
+  const largest = [...codes].reduce((last, code) => Math.max(last, counterOf(code)), 0);
+  return followingBarcode(internalCode(largest), (code) => !codes.has(code));
 }
 
 /** The item with other codes for itself and its packs. */

@@ -1,12 +1,12 @@
 import { listOf, membersOf } from '../../kernel/state.ts';
 import { AUDIT_LONGEST } from '../../ledger/audit.ts';
 import { type AnyRecord, keyIn } from '../../ledger/books.ts';
+import { nextFree } from '../../ledger/numbers.ts';
 import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../../ledger/records.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
 import { cjs, same } from './hash.rules.ts';
 import { isRecord, largest, latestChange, merge3 } from './merge.rules.ts';
-import { nextFree } from './numbers.rules.ts';
 import { isRecArr, TENANT_MEMBERS } from './patch.rules.ts';
 
 /** A record that was changed: without `before` it is new, without `after` it was deleted. */

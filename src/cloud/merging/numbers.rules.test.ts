@@ -95,6 +95,13 @@ test.each<[what: string, list: string, theirs: object, mine: object, expected: o
   ['a customer the next code', 'contacts', contact('a', 'C-009'), contact('b', 'C-009'), contact('b', 'C-010')],
   ['a code without digits a number', 'contacts', contact('a', 'OASIS'), contact('b', 'OASIS'), contact('b', 'OASIS-2')],
   [
+    "a customer with a bank's number as code a number behind it",
+    'contacts',
+    contact('a', 'C-99999999999999999999'),
+    contact('b', 'C-99999999999999999999'),
+    contact('b', 'C-99999999999999999999-2'),
+  ],
+  [
     'an item the next generated barcode',
     'items',
     { id: 'a', code: 'A', barcode: '2000000000015' },

@@ -1,4 +1,5 @@
 import { type AnyRecord, type Books, keyIn } from '../../ledger/books.ts';
+import { isCounted, nextFree } from '../../ledger/numbers.ts';
 import { collectionOf } from '../../ledger/posting/collections.ts';
 import type { EntrySource, NumberSeq } from '../../ledger/records.ts';
 import { numbersOf } from '../../ledger/rules/entry-rules.ts';
@@ -58,20 +59,6 @@ function advance(counters: NumberSeq, { seq, records }: Changeset): NumberSeq {
   );
 }
 
-/** The first free code after `code`. Counts up its last digits, or all of its digits after the given prefix. */
-export function nextFree(
-  code: string,
-  isFree: (code: string) => boolean,
-  from = 0,
-  earlier = code.replace(/\d+$/, ''),
-): { code: string; n: number } {
-  const [prefix, digits] = code === earlier ? [`${code}-`, '1'] : [earlier, code.slice(earlier.length)];
-  for (let n = Math.max(Number(digits), from) + 1; ; n++) {
-    const next = prefix + String(n).padStart(digits.length, '0');
-    if (isFree(next)) return { code: next, n };
-  }
-}
-
 interface NewNumber extends Renumbering {
   field: 'no' | 'code';
 }
@@ -81,8 +68,7 @@ function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Ma
   const numbers = new Map<AnyRecord, NewNumber>();
   const claimed = new Set<string>();
   const prefixOf = (counter: string): string => books.settings.prefixes[counter] ?? `${counter.toUpperCase()}-`;
-  const counts = (number: string, prefix: string): boolean =>
-    number.startsWith(prefix) && /^\d+$/.test(number.slice(prefix.length));
+  const counts = (number: string, prefix: string): boolean => number.startsWith(prefix) && isCounted(number.slice(prefix.length));
   const keyOf = (list: string, record: AnyRecord | undefined): string | undefined => record && [...numbersOf(list, record)][0];
   for (const { list, before, after } of records) {
     const field = collectionOf(list)?.numbered;

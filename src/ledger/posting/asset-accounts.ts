@@ -4,6 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { audit } from '../audit.ts';
 import type { Books } from '../books.ts';
 import { acc, assetCat, openBooks } from '../lookups.ts';
+import { isCounted } from '../numbers.ts';
 import type { Account, AssetCategory, CompanyData, FixedAsset } from '../records.ts';
 
 /**
@@ -19,8 +20,9 @@ export const EXPENSE_EN = 'Depreciation - ';
 /** A free code for a new account below `parent`, with as many digits as its siblings. */
 export function faNextCode(d: CompanyData, parent: string): string {
   const suffixes = d.accounts
-    .filter(({ code, parent: above }) => above === parent && code.startsWith(parent) && /^\d+$/.test(code))
-    .map((account) => account.code.slice(parent.length));
+    .filter(({ code, parent: above }) => above === parent && code.startsWith(parent))
+    .map((account) => account.code.slice(parent.length))
+    .filter(isCounted);
   let width = suffixes[0] === undefined ? 2 : Math.max(1, suffixes[0].length);
   let n = suffixes.reduce((largest, suffix) => Math.max(largest, Number(suffix)), 0) + 1;
   if (String(n).length > width) width = Math.max(2, width + 1);

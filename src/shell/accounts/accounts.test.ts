@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { acc } from '../../ledger/lookups.ts';
+import { faNextCode } from '../../ledger/posting/asset-accounts.ts';
 import type { Account } from '../../ledger/records.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { searchText } from '../search-text.ts';
@@ -57,8 +58,11 @@ test('an account takes the type of its header; what carries entries stays in its
 test('the proposed code of a child account follows its siblings and is free', () => {
   for (const code of ['6', 'A1', 'B', 'B.02']) saveAccount(input({ code, parent: null, postable: false }));
   saveAccount(input({ code: 'A101', parent: 'A1' }));
+  // Numbers of bank accounts, beyond those that can be counted up.
+  for (const code of ['99999999999999999999', '100000000000000000000']) saveAccount(input({ code, parent: '12' }));
   const proposed = { 11: '1119', 12: '1205', 41: '4106', 6: '61', A1: 'A102', B: 'B1', 'B.02': 'B.0201' };
   for (const [parent, code] of Object.entries(proposed)) expect([parent, nextChildCode(parent)]).toEqual([parent, code]);
+  expect(faNextCode(S, '12')).toBe('1210');
 });
 
 test('categories and the search of account names', () => {

@@ -3,6 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { acc, children, descendants, openBooks } from '../../ledger/lookups.ts';
+import { isCounted, nextFree } from '../../ledger/numbers.ts';
 import type { Account } from '../../ledger/records.ts';
 import { CASH_STAYS } from '../../ledger/rules/cash-rules.ts';
 import { accountUsed } from '../../ledger/rules/references.ts';
@@ -13,20 +14,15 @@ import { checkStockAccount } from '../../ledger/stock/stock-accounts.ts';
 /** Accounts with entries or children keep their parent, level and type. */
 export const isFixed = (code: string): boolean => accountUsed(code) || children(code).length > 0;
 
-/** The code with its last digits counted up by one. */
-const following = (code: string): string =>
-  code.replace(/\d+$/, (digits) => String(Number(digits) + 1).padStart(digits.length, '0'));
-
 /** The proposed code of a new account below a header: the next one that is free. */
 export function nextChildCode(parent: string): string {
   const codes = children(parent)
     .map((account) => account.code)
-    .filter((code) => /^\d+$/.test(code));
+    .filter(isCounted);
   // By value: 1204 comes after 129, also below 12.
   const last = codes.sort((a, b) => Number(a) - Number(b)).at(-1);
-  let code = last ? following(last) : `${parent}${parent.length === 1 ? '1' : '01'}`;
-  while (acc(code)) code = following(code);
-  return code;
+  const isFree = (code: string): boolean => !acc(code);
+  return (last ? nextFree(last, isFree) : nextFree(`${parent}${parent.length === 1 ? '0' : '00'}`, isFree, 0, parent)).code;
 }
 
 /** The fields of the editor. */

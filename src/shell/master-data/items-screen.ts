@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { acc, item, itemCat } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
-import { nextCode } from '../../ledger/numbers.ts';
+import { nextCode, nextFree } from '../../ledger/numbers.ts';
 import type { Item } from '../../ledger/records.ts';
 import { itemInUse } from '../../ledger/rules/references.ts';
 import { averageOf } from '../../ledger/stock/issue-value.ts';
@@ -45,10 +45,10 @@ MASTER.item = masterKind<Item>('item', {
   one: ['صنف', 'item'],
   newCode() {
     const goods = S.items.filter((item) => item.type !== 'service');
-    let code = nextCode(goods, 'ITM-');
+    const code = nextCode(goods, 'ITM-');
+    const isFree = (wanted: string): boolean => !S.items.some((item) => item.code === wanted);
     // A service may use the code all the same.
-    while (S.items.some((item) => item.code === code)) code = nextCode([{ code }], 'ITM-');
-    return code;
+    return isFree(code) ? code : nextFree(code, isFree).code;
   },
   defaults: () => ({ type: 'stock', cat: 'GEN', tax: 'S', active: true, unit: 'pcs', unitAr: 'حبة' }),
   inUse: itemInUse,
