@@ -65,7 +65,8 @@ test('hours and budgets are typed into their tables', async ({ page }) => {
 
   await page.goto('/local.html#budget');
   const field = (heading: string) => page.getByLabel(`${heading}, 5202 · Rent`);
-  await field('Year').fill('12,000');
+  await field('Year').focus();
+  await typeText(page, '12,000/-');
   await expect(field('Dec')).toHaveValue('1000');
   await field('Jan').fill('2,500.50');
   await expect(field('Year')).toHaveValue('13500.5');

@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { bAmt, bDate } from '../../src/output/import/written-values.rules.ts';
+import { writtenAmount } from '../../src/kernel/written-amounts.ts';
+import { bDate } from '../../src/output/import/written-values.rules.ts';
 import { text } from '../endpoint.ts';
 
 /** Shared parts of the questions to the AI model: schemas for its answers, and the facts about the company. */
@@ -25,7 +26,7 @@ export const words = (meaning: string) =>
 
 /** A number. Models sometimes answer with the printed text instead. */
 export const amount = (meaning: string) =>
-  z.preprocess((value) => (isMissing(value) ? null : bAmt(value)), z.number().nullish()).describe(meaning);
+  z.preprocess((value) => (isMissing(value) ? null : writtenAmount(value)), z.number().nullish()).describe(meaning);
 
 export const isoDate = (meaning: string) =>
   z.preprocess((value) => (isMissing(value) ? null : bDate(value)), z.string().nullish()).describe(`${meaning}, as YYYY-MM-DD`);

@@ -1,5 +1,5 @@
 import { type Html, html, type Piece } from '../../src/kernel/html.ts';
-import { plainFigure } from '../../src/kernel/texts.ts';
+import { writtenAmount } from '../../src/kernel/written-amounts.ts';
 import { roundTo } from '../../src/ledger/money.ts';
 
 /** What a calculator shows. The build draws it for the first values, the page again after every input. */
@@ -13,10 +13,7 @@ export interface Outcome {
 }
 
 /** A typed amount, with or without separators, also in Arabic digits. Anything that is no number counts as 0. */
-export function amountIn(text: string): number {
-  const amount = Number(plainFigure(text));
-  return Number.isFinite(amount) ? amount : 0;
-}
+export const amountIn = (text: string): number => writtenAmount(text) ?? 0;
 
 export const shown = (amount: number, decimals = 2): string =>
   roundTo(amount, 10 ** decimals).toLocaleString('en-US', { minimumFractionDigits: decimals, maximumFractionDigits: decimals });

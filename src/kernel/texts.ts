@@ -67,20 +67,6 @@ export const withoutMarks = (text: string): string => text.replace(/[\u200E\u200
 /** A text with Arabic and Persian digits as Western ones. */
 export const westernDigits = (text: string): string => text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
 
-/**
- * A typed figure in the form that `parseFloat` reads: Western digits, no separators, the minus in front. A comma that
- * can't separate thousands is a decimal comma, as in "3,5", "1.234,56" or "0,125".
- */
-export const plainFigure = (text: string): string =>
-  westernDigits(text.trim())
-    .replace(
-      /^(?:[\d\s.-]+[,،](?=\d{1,2}-?$)|-?(?:0|\d{4,})[,،](?=\d{3}-?$))/,
-      (whole) => `${whole.slice(0, -1).replaceAll('.', '')}.`,
-    )
-    .replace(/[,،٬\s]/g, '')
-    .replace('٫', '.')
-    .replace(/^([\d.]+)-$/, '-$1');
-
 /** The name of a record in the viewer's language, else the one it has. */
 export const nm = (record: Named | null | undefined): string =>
   (P.lang === 'en' ? record?.en || record?.ar : record?.ar || record?.en) || '';

@@ -11,6 +11,8 @@ test('a figure counts as it looks, whatever keyboard it comes from', () => {
     ['٣،٥', 3.5],
     ['1.234,56', 1234.56],
     ['1,500', 1500],
+    ['1.234.567', 1234567],
+    ['1,500/-', 1500],
     ['-3', -3],
     // In a field that runs left to right both look the same.
     ['٣-', -3],
@@ -21,8 +23,8 @@ test('a figure counts as it looks, whatever keyboard it comes from', () => {
 });
 
 test('of a pasted amount the figure stays', () => {
-  const pasted = ['SAR 1,500', 'ر.س 345.00', '٣٤٥٫٥٠ ر.س.', '(12.50)', '\u221212.50', '.'];
-  expect(pasted.map(figureIn)).toEqual(['1,500', '345.00', '٣٤٥٫٥٠', '-12.50', '-12.50', '.']);
+  const pasted = ['SAR 1,500', '1,500/-', 'ر.س 345.00', '٣٤٥٫٥٠ ر.س.', '(12.50)', '\u221212.50', '.'];
+  expect(pasted.map(figureIn)).toEqual(['1,500', '1,500', '345.00', '٣٤٥٫٥٠', '-12.50', '-12.50', '.']);
 });
 
 test('several figures pasted at once are told from one with separators', () => {

@@ -1,7 +1,8 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { slot } from '../kernel/slot.ts';
-import { L, plainFigure, westernDigits } from '../kernel/texts.ts';
+import { L, westernDigits } from '../kernel/texts.ts';
 import { type Field, noteRead } from '../kernel/typed.ts';
+import { NO_FRACTION, writtenAmount } from '../kernel/written-amounts.ts';
 import { toast } from './messages.ts';
 
 export type Option = readonly [value: string | number, label: string];
@@ -152,8 +153,8 @@ const stopFollowing = ({ target }: Event): void => (target as HTMLElement).remov
 /** Whether a checkbox of the page is ticked. */
 export const ticked = (id: string): boolean => (control(id) as HTMLInputElement | null)?.checked ?? false;
 
-/** The number at the start of a text; 0 when there is none. */
-export const figure = (text: string): number => Number.parseFloat(plainFigure(text)) || 0;
+/** The number in a text; 0 when there is none. */
+export const figure = (text: string): number => writtenAmount(text) ?? 0;
 
 /** A number field, or any text field in a column of figures. */
 const isFigureField = (target: EventTarget | null): target is HTMLInputElement =>
@@ -162,6 +163,7 @@ const isFigureField = (target: EventTarget | null): target is HTMLInputElement =
 /** The figure in a text. An amount in brackets is negative, as in tables; the points of "ر.س" belong to the currency. */
 export const figureIn = (text: string): string =>
   text
+    .replace(NO_FRACTION, '')
     .replace(/\((.+)\)/, '-$1')
     .replace('\u2212', '-')
     .replace(/\p{L}[.,]?|[^\d٠-٩۰-۹.,،٫٬-]/gu, '');
@@ -172,6 +174,9 @@ const FIGURE = /\d{1,3}(?:\.\d{3})+(?!\d)(?:,\d+)?|\d+(?:[,٬،'’\u00a0\u202f]
 /** Whether a text holds more than one figure, such as two cells of a spreadsheet or a date. */
 export const hasSeveralFigures = (text: string): boolean => (westernDigits(text).match(FIGURE)?.length ?? 0) > 1;
 
+/** The field in which a slash was typed last. The hyphen after it is no sign: "1,500/-". */
+let slashed: EventTarget | null = null;
+
 /**
  * Number fields drop all other characters, typed or pasted: "SAR 500" would read as 0. Several figures at once are
  * refused: they would join into one.
@@ -180,7 +185,8 @@ function keepFigures(event: InputEvent): void {
   const { target, data, cancelable } = event;
   if (!isFigureField(target) || !data || !cancelable) return;
   const isRefused = hasSeveralFigures(data);
-  const figures = figureIn(data);
+  const figures = data === '-' && target === slashed ? '' : figureIn(data);
+  slashed = data === '/' ? target : null;
   if (figures === data && !isRefused) return;
   event.preventDefault();
   if (isRefused) {

@@ -1,4 +1,5 @@
-import { bAmt, bDate, bNorm } from '../../output/import/written-values.rules.ts';
+import { writtenAmount } from '../../kernel/written-amounts.ts';
+import { bDate, bNorm } from '../../output/import/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/workbook-reader.ts';
 
 /** Finds out what the columns of a bank statement hold. */
@@ -73,7 +74,7 @@ function guessColumns(rows: Rows): StatementColumnMap {
   const length = (at: number): number => sample.reduce((total, row) => total + String(row[at] ?? '').length, 0);
 
   const date = columns.find((at) => isMostly(at, 0.6, (cell) => bDate(cell) !== null));
-  const figures = columns.filter((at) => at !== date && isMostly(at, 0.5, (cell) => bAmt(cell) !== null));
+  const figures = columns.filter((at) => at !== date && isMostly(at, 0.5, (cell) => writtenAmount(cell) !== null));
   const words = columns.filter((at) => at !== date && !figures.includes(at));
   const desc = words.length ? words.reduce((longest, at) => (length(at) > length(longest) ? at : longest)) : undefined;
   const [first, second, third] = figures;

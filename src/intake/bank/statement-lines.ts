@@ -1,5 +1,6 @@
+import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
 import { r2 } from '../../ledger/money.ts';
-import { bAmt, bDate, bNorm, type DateOrder, hasDecimalCommas } from '../../output/import/written-values.rules.ts';
+import { bDate, bNorm, type DateOrder } from '../../output/import/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/workbook-reader.ts';
 import type { StatementLineDraft } from './bank.rules.ts';
 import { isDebit, isUsable, type Rows, type StatementColumnMap } from './statement-columns.ts';
@@ -57,7 +58,7 @@ export function bBuild(
   const table = rows.slice(header + 1);
   const figures = [map.debit, map.credit, map.amount, map.balance];
   const withCommas = new Set(figures.filter((at) => at !== undefined && hasDecimalCommas(table.map((row) => row[at]))));
-  const figureAt = (row: readonly CellContent[], at = -1): number | null => bAmt(row[at], withCommas.has(at));
+  const figureAt = (row: readonly CellContent[], at = -1): number | null => writtenAmount(row[at], withCommas.has(at));
   const lines = table.flatMap((row): StatementLineDraft[] => {
     const date = bDate(row[map.date ?? -1], order);
     const amount = amountOf(row, map, figureAt);

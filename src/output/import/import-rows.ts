@@ -1,8 +1,9 @@
 import { fail, withoutMarks } from '../../kernel/texts.ts';
+import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
 import { isDay } from '../../ledger/dates.ts';
 import type { CellContent } from '../workbooks/workbook-reader.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
-import { bAmt, bDate, bDigits, bNorm, bTime, type DateOrder, dateOrder, hasDecimalCommas } from './written-values.rules.ts';
+import { bDate, bDigits, bNorm, bTime, type DateOrder, dateOrder } from './written-values.rules.ts';
 
 /** Reads the rows of an imported table by column. */
 
@@ -58,7 +59,7 @@ export class FileRow {
     return this.code(key).replace(/\s/g, '');
   }
   amount(key: string): number | null {
-    return bAmt(this.#cell(key), this.#styles[key]?.decimalCommas);
+    return writtenAmount(this.#cell(key), this.#styles[key]?.decimalCommas);
   }
   /** The date of a cell; empty when it is missing or doesn't exist. */
   date(key: string): string {

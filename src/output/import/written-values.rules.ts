@@ -1,7 +1,7 @@
 import { westernDigits, withoutMarks } from '../../kernel/texts.ts';
 import { MONTHS_AR, MONTHS_EN } from '../../ledger/dates.ts';
 
-/** Parses words, amounts and dates as written by people, banks and other programs. */
+/** Parses words and dates as written by people, banks and other programs. */
 
 /** The value as text with Western digits. */
 export const bDigits = (value: unknown): string => westernDigits(String(value ?? ''));
@@ -16,52 +16,6 @@ export const bNorm = (value: unknown): string =>
     .replace(/ة/g, 'ه')
     .replace(/\s+/g, ' ')
     .trim();
-
-/** The text of a figure with plain separators. */
-const figureText = (value: unknown): string =>
-  withoutMarks(bDigits(value))
-    .replace(/[٬،]/g, ',')
-    .replace(/٫/g, '.')
-    .replace(/\u2212/g, '-')
-    // "1,500/-" is an amount without a fraction.
-    .replace(/\/[-=]\s*$/, '')
-    .trim();
-
-/** Only the digits and separators of a figure. The points in "ر.س" belong to the currency. */
-const figureOf = (text: string): string => text.replace(/\p{L}\s*[.,]?|[^\d.,]/gu, '');
-
-/** A figure in which the sign before the last digits can't separate thousands: 1.234,56 or 0,125 or 1234,567. */
-const DECIMAL_COMMA = /\.\d+,\d*$|^(?:0|\d{4,}),\d{3}$/;
-const DECIMAL_POINT = /,\d+\.\d*$|^\d*\.(?!\d{3}$)\d*$|^(?:0|\d{4,})?\.\d{3}$/;
-
-/** Whether all commas of a column separate decimals: beside 0,125 also the one in 1,250. */
-export function hasDecimalCommas(cells: readonly unknown[]): boolean {
-  const figures = cells.map((cell) => (typeof cell === 'string' ? figureOf(figureText(cell)) : ''));
-  return figures.some((figure) => DECIMAL_COMMA.test(figure)) && !figures.some((figure) => DECIMAL_POINT.test(figure));
-}
-
-/** A figure in the form that `parseFloat` reads. A comma that can't separate thousands separates decimals. */
-function withDecimalPoint(figure: string, decimalCommas: boolean): string {
-  const comma = figure.lastIndexOf(',');
-  const single = comma >= 0 && figure.indexOf(',') === comma;
-  const isDecimal = figure.includes('.')
-    ? comma > figure.lastIndexOf('.')
-    : single && (decimalCommas || !/^[1-9]\d{0,2},\d{3}$/.test(figure));
-  const isGrouped = /^\d{1,3}(\.\d{3}){2,}$/.test(figure) || (decimalCommas && /^\d{1,3}\.\d{3}$/.test(figure));
-  return isDecimal || isGrouped ? figure.replace(/\./g, '').replace(',', '.') : figure.replace(/,/g, '');
-}
-
-/** The signed amount in a cell; null when there is none. */
-export function bAmt(value: unknown, decimalCommas = false): number | null {
-  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
-  if (value instanceof Date) return null;
-  const text = figureText(value);
-  // As spreadsheets write long figures into text files: 1.5E+05.
-  if (/^[+-]?\d([.,]\d+)?E[+-]?\d+$/i.test(text)) return Number(text.replace(',', '.'));
-  const negative = /^\(.*\)$|^-|^\D*-\d|-$|\bDR\b|مدين/is.test(text);
-  const amount = Number.parseFloat(withDecimalPoint(figureOf(text), decimalCommas));
-  return Number.isNaN(amount) ? null : negative && amount ? -amount : amount;
-}
 
 /** The number of a month name; 0 when unknown. */
 const monthOf = (word = ''): number =>

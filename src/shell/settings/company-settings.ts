@@ -1,7 +1,7 @@
 import { keep } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L, plainFigure } from '../../kernel/texts.ts';
+import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { CC, ctyP, vatCheck, vatNumber } from '../../ledger/countries.ts';
 import { isYearlyDay } from '../../ledger/dates.ts';
@@ -147,7 +147,7 @@ function lockPeriod(): void {
 /** Saves all fields of the section, the lock date as well. Only its own button opens the periods again. */
 const saveFiscal = (): void =>
   changeSettings('fiscal', SAVED(), () => {
-    const start = plainFigure(v('f_fy'));
+    const start = v('f_fy');
     if (!isYearlyDay(start)) fail('الصيغة MM-DD مثل 01-01', 'Use MM-DD, e.g. 01-01');
     Object.assign(keep(S.settings), { fyStart: start, paymentTerms: vn('f_terms') });
     if (v('f_lock') !== (S.settings.lockDate || '')) lockPeriod();

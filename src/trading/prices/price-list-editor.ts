@@ -1,11 +1,11 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm, plainFigure } from '../../kernel/texts.ts';
+import { L, nm } from '../../kernel/texts.ts';
 import { item } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { lazySel } from '../../shell/choices.ts';
 import { openModal } from '../../shell/dialog.ts';
-import { chk, fld, inp, ticked, tickedAfter, v, vn } from '../../shell/fields.ts';
+import { chk, figure, fld, inp, ticked, tickedAfter, v, vn } from '../../shell/fields.ts';
 import { type RowField, readRows, rowTable, xFoot } from '../../shell/module-kit.ts';
 import { codeAndName } from '../../shell/options.ts';
 import type { PriceList, PriceListRow } from './price-lists.rules.ts';
@@ -89,9 +89,6 @@ export function editPriceList(id: string): void {
   });
 }
 
-/** A typed number; an empty field is zero. */
-const numberIn = (text: string): number => Number(plainFigure(text));
-
 /** What the editor holds: the list and its customers. */
 export const enteredPriceList = (): [list: Omit<PriceList, 'id'>, customers: string[]] => [
   {
@@ -102,7 +99,7 @@ export const enteredPriceList = (): [list: Omit<PriceList, 'id'>, customers: str
     from: v('pl_from'),
     to: v('pl_to'),
     active: ticked('pl_active'),
-    rows: readRows<PriceListRow>('pl_rows').map(({ item, min, price }) => ({ item, min: numberIn(min), price: numberIn(price) })),
+    rows: readRows<PriceListRow>('pl_rows').map(({ item, min, price }) => ({ item, min: figure(min), price: figure(price) })),
   },
   tickedAfter('pl_ct_'),
 ];

@@ -1,5 +1,5 @@
 import { CO_ID, S } from '../../kernel/state.ts';
-import { nm, plainFigure } from '../../kernel/texts.ts';
+import { nm } from '../../kernel/texts.ts';
 import { contact, sale } from '../../ledger/lookups.ts';
 import { r4 } from '../../ledger/money.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
@@ -107,7 +107,7 @@ export function setQuantity(index: number, qty: number): void {
 export const posTotals = (): DocTotals => cartTotals(POS.cart, POS.disc);
 
 /** The number in the cash field; nothing when it is empty, NaN when it is no number. */
-export const typedCash = (): number | undefined => (POS.cash.trim() ? Number(plainFigure(POS.cash)) : undefined);
+export const typedCash = (): number | undefined => (POS.cash.trim() ? figure(POS.cash) : undefined);
 
 export const clampedPercent = (text: string): number => Math.min(100, Math.max(0, figure(text)));
 
