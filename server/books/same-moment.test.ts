@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { recordAgain } from '../../src/hr/leave/leave-again.ts';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
+import { install as installAdvances, newLoan, payOutLoan } from '../../src/hr/pay/advances.ts';
 import { addPayItem } from '../../src/hr/pay/pay-items.ts';
 import { install as installPayroll } from '../../src/hr/pay/payroll-link.ts';
 import { saveMember } from '../../src/industries/club/club-members.ts';
@@ -13,9 +14,11 @@ import { completed } from '../../src/kernel/steps.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { todayISO } from '../../src/ledger/dates.ts';
 import { saveBill } from '../../src/ledger/documents/bills.ts';
+import { cancelVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
+import { employee } from '../../src/ledger/lookups.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { postEntry } from '../../src/ledger/posting/posting.ts';
-import type { Contact, FixedAsset, Item } from '../../src/ledger/records.ts';
+import type { Contact, Employee, FixedAsset, Item } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { refusal } from '../../src/ledger/testing/testing.ts';
@@ -29,6 +32,7 @@ import { SyncedPage } from '../testing/synced-page.ts';
 import { demo } from '../testing/testing.ts';
 
 installPayroll();
+installAdvances();
 const server = await demo();
 await server.withoutApprovals();
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
@@ -58,6 +62,10 @@ const spend = (date: string) => {
 
 const unpaid = (date: string) => recordLeave({ emp: 'E1', type: 'unpaid', from: date, to: date, note: '' });
 const pay = (period: string) => postPayroll(preparePayroll(period).id);
+const advance = (id: string, amount: number, start: string) =>
+  payOutLoan(newLoan(employee(id) as Employee, amount, 1, start).id, '1102', todayISO());
+const repay = (id: string, amount: number) => () =>
+  postVoucher({ kind: 'rcpt', date: todayISO(), method: '1102', amount, counterAcc: employee(id)?.accs?.adv ?? '' });
 const unknownPay = (period: string): string =>
   `Unpaid leave or a pay item of Salem in ${period} was recorded and the payroll posted at the same time. Check both and try again`;
 
@@ -79,6 +87,9 @@ first.work(() => {
   applyAddon(S, 'club');
   S.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-900', ar: 'مورد', en: 'Supplier', active: true } as Contact);
   S.employees.push({ id: 'E1', code: 'E-900', ar: 'سالم', en: 'Salem', basic: 6000, hire: '2026-01-01', active: true });
+  S.employees.push({ id: 'E2', code: 'E-901', ar: 'عمر', en: 'Omar', basic: 6000, hire: '2026-08-01', active: true });
+  advance('E1', 900, '2026-06');
+  advance('E2', 300, '2027-06');
   for (const id of ['I1', 'I2']) S.items.push({ id, code: id, ar: 'أنبوب', en: 'Pipe', type: 'stock', cat: 'GEN' });
   S.itemCats.push({ id: 'OTHER', code: 'OTHER', ar: 'آخر', en: 'Other', invAcc: '1106', cogsAcc: '', revAcc: '', adjAcc: '' });
   for (const code of ['591', '592', '593', '594']) saveHeader(code);
@@ -121,6 +132,8 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['post a payroll and record unpaid leave', () => pay('2026-03'), () => unpaid('2026-03-02'), unknownPay('2026-03')],
   ['record unpaid leave and post the payroll', () => unpaid('2026-04-02'), () => pay('2026-04'), unknownPay('2026-04')],
   ['post a payroll and give a bonus', () => pay('2026-05'), () => addPayItem({ emp: 'E1', period: '2026-05', kind: 'earn', type: 'bonus', amount: 5 }), unknownPay('2026-05')],
+  ['recover an advance by payroll and in cash', () => pay('2026-06'), repay('E1', 900), 'Repayments of Salem exceed what is left of the advances by 900.00'],
+  ['repay an advance and cancel its payment', repay('E2', 300), () => cancelVoucher(S.vouchers.find(({ loan, amount }) => loan && amount === 300)?.id ?? ''), 'Repayments of Omar exceed what is left of the advances by 300.00'],
   ['import the same open invoices', importFile('openinv', OLD_INVOICES), importFile('openinv', OLD_INVOICES), 'This entry has already been made'],
   ['import the same opening stock', importFile('items', OLD_STOCK), importFile('items', OLD_STOCK), 'This entry has already been made'],
   ['import the same store orders', importFile('orders', STORE_ORDERS), importFile('orders', STORE_ORDERS), 'Order 7 has already been imported'],

@@ -1,5 +1,7 @@
-import { addSum } from '../../ledger/books.ts';
+import type { Named } from '../../kernel/texts.ts';
+import { addSum, type Books } from '../../ledger/books.ts';
 import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
+import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import { advanceAccount } from '../../ledger/posting/payroll-entry.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import '../records.rules.ts';
@@ -64,6 +66,33 @@ addBookRule('advance account', {
       en: `Deductions from ${en || ar} exceed the advance account by ${fmt(by)}`,
       by,
     };
+  },
+});
+
+addSum('advances recorded', { loans: ({ emp }) => [[emp, 1]] });
+
+/** By how much the advance account of an employee with recorded advances is in credit; 0 for other accounts. */
+export function overRepaid(code: string, books: Books): number {
+  const { emp = '', empKind } = books.find('accounts', code) ?? {};
+  const by = empKind === 'adv' && books.sum('advances recorded', emp) ? r2(books.sum('credit balance', code)) : 0;
+  return by > halfUnit() ? by : 0;
+}
+
+export const overRepaidText = (code: string, by: number, books: Books): Required<Named> => {
+  const { ar = '', en = ar } = books.find('employees', books.find('accounts', code)?.emp ?? '') ?? {};
+  return {
+    ar: `المسدد من سلف ${ar} يتجاوز المتبقي عليه بمقدار ${fmt(by)}`,
+    en: `Repayments of ${en || ar} exceed what is left of the advances by ${fmt(by)}`,
+  };
+};
+
+/** A payroll may recover an advance at the moment when it is repaid in cash or its payment is cancelled. */
+addBookRule('advance repaid', {
+  changesOnly: true,
+  touches: { vouchers: (voucher) => counterLinesOf(voucher).map(({ acc }) => acc) },
+  check(code, books) {
+    const by = overRepaid(code, books);
+    return by ? { ...overRepaidText(code, by, books), by } : undefined;
   },
 });
 

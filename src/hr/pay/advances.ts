@@ -6,16 +6,17 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { ensureEmpAccounts } from '../../ledger/chart.ts';
 import { isMonth, todayISO } from '../../ledger/dates.ts';
-import { cancelVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { employee, voucher } from '../../ledger/lookups.ts';
+import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { employee, openBooks, voucher } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
+import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import type { Employee, Voucher } from '../../ledger/records.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import '../../tenancy/approvals/requests.rules.ts';
-import './advance-limits.rules.ts';
 import * as HC from '../hc.rules.ts';
 import type { Loan } from '../records.rules.ts';
+import { overRepaid, overRepaidText } from './advance-limits.rules.ts';
 
 /** Advances to employees: recorded, paid out, then recovered by payrolls and the final settlement. */
 
@@ -117,14 +118,33 @@ function cancelPayout(loan: Readonly<Loan>, cancel: () => void): void {
   });
 }
 
+/** Changes a voucher, unless employees would then have repaid more than their advances. */
+function withinAdvances<T>(voucher: VoucherInput | undefined, change: () => T): T {
+  const accounts = voucher ? counterLinesOf(voucher).map(({ acc }) => acc) : [];
+  const earlier = accounts.map((code) => overRepaid(code, openBooks));
+  return atomic(() => {
+    const changed = change();
+    for (const [n, code] of accounts.entries()) {
+      const by = overRepaid(code, openBooks);
+      if (by <= (earlier[n] ?? 0)) continue;
+      const { ar, en } = overRepaidText(code, by, openBooks);
+      fail(ar, en);
+    }
+    return changed;
+  });
+}
+
 export function install(): void {
   postVoucher.wrap('advances', (earlier) => (input) => {
-    const post = (): Voucher => earlier(input);
+    const post = (): Voucher => withinAdvances(input, () => earlier(input));
     return input.loan ? postPayout(unpaid(input.loan), post) : post();
   });
+  editVoucher.wrap('advances', (earlier) => (id, input) => withinAdvances(voucher(id), () => earlier(id, input)));
   cancelVoucher.wrap('advances', (earlier) => (id, date) => {
-    const loan = advance(voucher(id)?.loan);
-    if (loan?.disb === id) cancelPayout(loan, () => earlier(id, date));
-    else earlier(id, date);
+    const posted = voucher(id);
+    const loan = advance(posted?.loan);
+    const cancel = (): void => withinAdvances(posted, () => earlier(id, date));
+    if (loan?.disb === id) cancelPayout(loan, cancel);
+    else cancel();
   });
 }

@@ -43,7 +43,8 @@ export function anyPay(random: () => number): () => unknown {
     () => cancelSettlement(idOf(S.settlements.filter(isPosted))),
     () => {
       const [counterAcc = '', amount] = [person.accs?.adv, upTo(2000)];
-      if (amount <= bal(counterAcc)) postVoucher({ kind: 'rcpt', date, method: '1102', amount, counterAcc });
+      const hasAdvances = S.loans.some(({ emp }) => emp === person.id);
+      if (hasAdvances) postVoucher({ kind: 'rcpt', date, method: '1102', amount, counterAcc });
     },
     () => {
       const [counterAcc = '', spentBy] = [person.accs?.cur, person.id];

@@ -57,8 +57,14 @@ export const duesOf = (voucher: DueLinks): [Due, string][] =>
 /** Only the fields that link a voucher to its dues, for copying them to another voucher. */
 export const linksOf = (voucher: DueLinks): DueLinks => Object.fromEntries(duesOf(voucher));
 
-/** The lines on which a stored voucher posts its amount when it has no party. */
-export const counterLinesOf = ({ ct, lines, counterAcc = '', amount, proj }: Voucher): VoucherLine[] =>
+/** The lines on which a voucher posts its amount when it has no party. */
+export const counterLinesOf = ({
+  ct,
+  lines,
+  counterAcc = '',
+  amount,
+  proj,
+}: Pick<Voucher, 'ct' | 'lines' | 'counterAcc' | 'amount' | 'proj'>): VoucherLine[] =>
   ct ? [] : lines?.length ? lines : [{ acc: counterAcc, amt: amount, proj }];
 
 /** The amounts that a voucher pays by due and account. Rules count only those on the account on which the due is owed. */
