@@ -3,6 +3,7 @@ import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined } from '../../src/ledger/books.ts';
 import { r2 } from '../../src/ledger/money.ts';
+import { isPosted } from '../../src/ledger/posting/collections.ts';
 import { counterLinesOf } from '../../src/ledger/posting/dues.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
 import type { DocCurrency, StockDoc, Voucher } from '../../src/ledger/records.ts';
@@ -16,7 +17,7 @@ import {
   serviceNames,
 } from '../../src/tenancy/approvals/requests.rules.ts';
 import { notYours } from '../refusals.ts';
-import { type Check, type Context, isPosted, ungatedOwners } from './check.ts';
+import { type Check, type Context, ungatedOwners } from './check.ts';
 import { isAccountant } from './rights.ts';
 
 /** Checks approvals: a record that an approval rule covers can only be posted by approving a request for it. */

@@ -1,9 +1,8 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
-import type { AnyRecord, Books } from '../../src/ledger/books.ts';
-import { collectionOf, UNGATED } from '../../src/ledger/posting/collections.ts';
+import type { Books } from '../../src/ledger/books.ts';
+import { UNGATED } from '../../src/ledger/posting/collections.ts';
 import type { DocumentModule } from '../../src/ledger/rights.ts';
 import type { ApprovalRequest } from '../../src/tenancy/approvals/requests.rules.ts';
-import { isDraft } from './posted-rules.ts';
 import type { Rights, Writer } from './rights.ts';
 
 /** The arguments of the functions that check a changed record. They throw to refuse it. They run in `withSettings`. */
@@ -20,12 +19,6 @@ export interface Context {
 }
 
 export type Check = (change: RecordChange, context: Context) => void;
-
-const isValid = (record: AnyRecord): boolean => !!record['status'] && !isDraft(record);
-
-/** Whether the record has reached the status that needs the right to post. */
-export const isPosted = (list: string, record: AnyRecord | undefined): record is AnyRecord =>
-  !!record && (collectionOf(list)?.isThrough ?? isValid)(record as never);
 
 /** The modules that post the new record without the approval gate. */
 export const ungatedOwners = ({ list, after }: RecordChange, { booksBefore, booksAfter }: Context): DocumentModule[] =>

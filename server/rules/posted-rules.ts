@@ -3,14 +3,11 @@ import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import type { AnyRecord, Books } from '../../src/ledger/books.ts';
 import { UNCORRECTABLE } from '../../src/ledger/documents/vouchers.ts';
-import { collectionOf, isManual, type Lasting } from '../../src/ledger/posting/collections.ts';
+import { collectionOf, isDraft, isManual, isPosted, type Lasting } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import type { JournalEntry, Voucher } from '../../src/ledger/records.ts';
 
 /** Posted documents can't be changed, and entries have to match their documents. */
-
-/** Whether a document isn't posted yet: a draft, or a claim that waits for approval. */
-export const isDraft = (record: AnyRecord): boolean => ['draft', 'sub'].includes(String(record['status']));
 
 const isOver = (record: AnyRecord | undefined): boolean => !record || ['cancelled', 'void'].includes(String(record['status']));
 
@@ -25,7 +22,6 @@ function isCorrected(before: Voucher, after: Voucher): boolean {
   const { history = [] } = before;
   const [first, ...earlier] = (after.history ?? []).slice(0, history.length + 1).reverse();
   return (
-    after.status !== 'editing' &&
     !UNCORRECTABLE.some(([field]) => before[field]) &&
     !['id', 'no', 'kind', 'created'].some((field) => differ(before as never, after as never, field)) &&
     !!first &&
@@ -52,8 +48,8 @@ function isKept(before: AnyRecord, after: AnyRecord, { changes = [], additions =
 export function checkLasting({ list, before, after }: RecordChange, booksBefore: Books, mayCorrect: boolean): void {
   const lasting = collectionOf(list)?.lasting;
   if (!lasting || !before) return;
-  const { deletable, isPosted = (record: AnyRecord) => !isDraft(record) } = lasting;
-  if (!isPosted(before as never, booksBefore)) return;
+  const { deletable, isPosted: isLasting = (record: AnyRecord) => isPosted(list, record) } = lasting;
+  if (!isLasting(before as never, booksBefore)) return;
   if (after ? isKept(before, after, lasting) : deletable) return;
   if (list === 'vouchers' && after && mayCorrect && isCorrected(before as never, after as never)) return;
   if (list === 'entries') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');

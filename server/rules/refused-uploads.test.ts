@@ -14,10 +14,10 @@ import { disposeAsset } from '../../src/ledger/assets/disposal.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
-import { editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
+import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { acc, openBooks } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
-import { normLines, postDraft, postEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
+import { normLines, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
 import type {
   Account,
@@ -179,6 +179,20 @@ const file = {
 };
 /** Posts an entry as if it brought balances from another system. */
 const callOpening = (ref: string) => () => postDraft(Object.assign(journal('5202', '1102', 900), { opening: true, ref }).id);
+/** Writes 900 off a customer's debt in the name of an invoice: reversed twice, the entry counts again. */
+function reverseTwice(): void {
+  const src = { t: 'sale', id: S.sales[0]?.id ?? '' };
+  const made = postEntry({
+    date,
+    memo: 'x',
+    src,
+    lines: [
+      { acc: '5202', dr: 900 },
+      { acc: '1103', ct: 'cust', cr: 900 },
+    ],
+  });
+  reverseEntry(reverseEntry(made.id).id);
+}
 /** Corrects the receipt, but says that it was another one before. */
 const correctAs = (former: object) => () => {
   const { id } = S.vouchers.find(({ kind }) => kind === 'rcpt') as Voucher;
@@ -284,6 +298,7 @@ const PAYS = 'This amount needs approval. Enter a supplier bill, or ask someone 
 const WAITING = 'The document is awaiting approval. Withdraw the request first';
 const OTHER = 'The posted document differs from the request that was approved';
 const UNTRUE = 'The request does not match its document or the present approval rules. Send the document again';
+const NO_DOCUMENT = 'belongs to no document that stands';
 const NOT_AUTHORISED = 'You are not authorised to approve this request';
 
 // biome-ignore format: a table
@@ -406,6 +421,14 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'an asset with the entry of another one', () => S.assets.push({ ...(S.assets[1] as FixedAsset), id: 'x', code: 'FA-9' }), 'Document FA-9 has no entry'],
   ['hr', 'an advance that nobody has paid', () => Object.assign(newLoan(S.employees[0] as Employee, 900, 5, '2026-08'), { disb: 'x' }), "can only be paid to the employee's advance account"],
   ['hr', 'an advance that pays an expense', advanceTo('5202'), "can only be paid to the employee's advance account"],
+
+  ['accountant', 'an invoice of 200,000 as a draft', () => Object.assign(issueSale(invoice(200_000).id), { status: 'draft' }), UNAPPROVED],
+  ['accountant', 'a bill that is a draft and posted', () => Object.assign(approveBill(bill(50).id), { status: 'draft' }), 'has no entry'],
+  ['accountant', 'a receipt that is still being corrected', () => Object.assign(receipt(10), { status: 'editing' }), 'has no entry'],
+  ['accountant', 'a cancelled payment without its record', () => { cancelVoucher(postVoucher(payment(10)).id, date); S.vouchers.pop(); }, NO_DOCUMENT],
+  ['accountant', 'the reversal of a reversal', reverseTwice, NO_DOCUMENT],
+  ['cfo', 'an entry of an unknown kind', () => reverseEntry(postEntry({ date, src: { t: 'x', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '1102', cr: 9 }] }).id), NO_DOCUMENT],
+  ['cfo', 'a month of prepaid rent without its entry', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), 'has no entry'],
 
   // What is posted already
   ['cfo', 'an asset that is sold and still there', () => Object.assign(sold(), { status: 'active' }), 'has no entry'],

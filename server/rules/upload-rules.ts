@@ -4,7 +4,7 @@ import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
-import { COLLECTIONS, collectionOf, gateOf, MANUAL } from '../../src/ledger/posting/collections.ts';
+import { COLLECTIONS, collectionOf, gateOf, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import type { Employee, JournalEntry } from '../../src/ledger/records.ts';
@@ -13,7 +13,7 @@ import { checkPayment } from '../../src/tenancy/approvals/needed-approval.rules.
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { notYours } from '../refusals.ts';
 import { approvalOf, approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
-import { type Check, isPosted, ungatedOwners } from './check.ts';
+import { type Check, ungatedOwners } from './check.ts';
 import { checkLasting } from './posted-rules.ts';
 import { coveredBy, type Rights, rightsOf, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';

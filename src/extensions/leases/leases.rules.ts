@@ -57,6 +57,7 @@ COLLECTIONS.push({
   numbered: 'code',
   modules: ['gl'],
   unposted: (lease: Lease) => !isBooked(lease),
+  schedules: 'lease',
   progress: ['posted', 'initE'],
   lasting: { changes: ['posted', 'status'], additions: ['initE'], isPosted: (lease: Lease) => isBooked(lease) },
 });

@@ -197,14 +197,14 @@ test('two people who activate or post a lease at once do it once', () => {
       () => lsActivate(id),
       () => lsActivate(id),
     ),
-  ).toEqual(['once']);
+  ).toEqual(['once', 'source']);
   lsActivate(id);
   expect(
     refusedAfter(
       () => lsPostTo(id, '2026-02'),
       () => lsPostTo(id, '2026-01'),
     ),
-  ).toEqual(['once']);
+  ).toEqual(['once', 'source']);
 });
 
 test.each<[Partial<LeaseInput>, string]>([

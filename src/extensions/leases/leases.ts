@@ -6,6 +6,7 @@ import { audit } from '../../ledger/audit.ts';
 import { monLabel, monthEnd } from '../../ledger/dates.ts';
 import { acc } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
+import { NO_ENTRY } from '../../ledger/posting/collections.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, LineInput } from '../../ledger/records.ts';
 import { xAcc } from '../../ledger/role-account.ts';
@@ -158,7 +159,7 @@ const postMonth = (known: Readonly<Lease>, row: LeaseScheduleRow): boolean =>
         })
       : undefined;
     if (entry) keep(entry).once = `lease ${id} ${row.ym}`;
-    keep(known).posted = { ...lsPosted(known), [row.ym]: entry?.id ?? 'none' };
+    keep(known).posted = { ...lsPosted(known), [row.ym]: entry?.id ?? NO_ENTRY };
     return !!entry;
   });
 

@@ -42,6 +42,7 @@ COLLECTIONS.push({
   key: 'id',
   numbered: 'no',
   modules: ['gl'],
+  schedules: 'prepaid',
   progress: ['done'],
   lasting: { changes: ['done'] },
 });

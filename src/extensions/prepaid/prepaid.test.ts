@@ -68,7 +68,7 @@ test('a refusal ends the run and keeps what was posted; two people post an insta
       () => postPrepaids('2026-05'),
       () => postPrepaids('2026-06'),
     ),
-  ).toEqual(['once']);
+  ).toEqual(['once', 'source']);
   Object.assign(S.accounts.find(({ code }) => code === '5203') ?? {}, { active: false });
   expect(postPrepaids('2026-07')).toMatchObject({ posted: 2, refusal: { en: expect.stringContaining('inactive') } });
   expect(ppDue(S.prepaids, '2026-07').map(({ schedule }) => schedule.no)).toEqual(['PP-002', 'PP-002', 'PP-002']);

@@ -1,6 +1,6 @@
 import { type CompanyData, membersOf } from '../../kernel/state.ts';
 import type { Books } from '../books.ts';
-import type { DepRun, FixedAsset, JournalEntry, LineInput, StockDoc } from '../records.ts';
+import type { DepRun, FixedAsset, JournalEntry, LineInput, StockDoc, Voucher } from '../records.ts';
 import type { DocumentModule, ModuleOrRight } from '../rights.ts';
 import { additionLines, conversionLines, depreciationLines, disposalLines } from './asset-entry.ts';
 import { billLines } from './bill-entry.ts';
@@ -35,7 +35,7 @@ export interface Lasting {
   additions?: readonly string[];
   /** The record can be deleted: its entry is reversed then. */
   deletable?: true;
-  /** Whether the record is posted; by default, whether it is no draft. */
+  /** Whether the record is posted; by default, whether it has an entry or is no draft. */
   isPosted?: (record: never, books: Books) => boolean;
 }
 
@@ -60,9 +60,11 @@ export interface Collection {
   author?: string;
   /** The module whose right to post is needed to make a record valid, by the record if needed. */
   gate?: DocumentModule | ((record: Readonly<Record<string, unknown>>) => DocumentModule | undefined);
-  /** Whether a record has reached the status that needs this right. By default, whether it isn't a draft. */
+  /** Whether a record has reached the status that needs this right, where entry and status don't tell. */
   isThrough?: (record: never) => boolean;
-  /** The fields that say what a schedule has posted so far. Changing them takes the right to post in the ledger. */
+  /** The source (`src.t`) of the entries that a schedule posts. They take rights in the ledger, like manual ones. */
+  schedules?: string;
+  /** The fields with the entries that a schedule has posted so far. Changing them takes the right to post in the ledger. */
   progress?: readonly string[];
   /** Posted records can only be cancelled, not changed or deleted. */
   lasting?: Lasting;
@@ -75,6 +77,8 @@ export interface Collection {
   movesMoney?: true;
   /** The fields that hold the ids of these entries; `je` by default. */
   entries?: readonly string[];
+  /** The ids of the entries that the record had before it was corrected. They are reversed. */
+  formerEntries?: (record: never) => readonly string[];
   /** The entries of the record. Operations post these lines, and the server compares them with the uploaded entry. */
   entryLines?: (record: never, books: Books) => DocumentEntry[];
   /** For documents that move goods: the inventory accounts on which they would post now, by the categories of their items. */
@@ -88,7 +92,10 @@ const posting =
   <R extends { je?: string; date: string }>(lines: (record: R, books: Books) => LineInput[]) =>
   (record: R, books: Books): DocumentEntry[] => [{ je: record.je, date: record.date, lines: lines(record, books) }];
 
-const isPosted = ({ status }: { status: string }): boolean => status !== 'draft';
+/** The status of a record that has no entry yet. A voucher is `editing` only while it gets another one. */
+export const isDraft = ({ status }: { status?: unknown }): boolean => ['draft', 'sub', 'editing'].includes(String(status));
+
+const isFinal = (record: { status: string }): boolean => !isDraft(record);
 
 function assetEntries(a: Readonly<FixedAsset>, books: Books): DocumentEntry[] {
   const entries: DocumentEntry[] = a.je ? [{ je: a.je, date: a.date, lines: additionLines(a, books) }] : [];
@@ -142,7 +149,7 @@ export const COLLECTIONS: Collection[] = [
     lasting: { changes: ['pay'], additions: ['order'] },
     posts: ['sale'],
     entryLines: posting(saleLines),
-    mustPost: isPosted,
+    mustPost: isFinal,
   },
   {
     name: 'bills',
@@ -153,7 +160,7 @@ export const COLLECTIONS: Collection[] = [
     lasting: { additions: ['order'] },
     posts: ['bill'],
     entryLines: posting(billLines),
-    mustPost: isPosted,
+    mustPost: isFinal,
   },
   {
     name: 'vouchers',
@@ -168,6 +175,7 @@ export const COLLECTIONS: Collection[] = [
     lasting: {},
     posts: ['voucher'],
     movesMoney: true,
+    formerEntries: ({ history = [] }: Voucher) => history.map(({ je }) => je),
     entryLines: posting(voucherLines),
     mustPost: () => true,
   },
@@ -214,7 +222,7 @@ export const COLLECTIONS: Collection[] = [
     lasting: { changes: ['gosiInv', 'wpsAt'] },
     posts: ['payroll'],
     entryLines: posting(payrollLines),
-    mustPost: isPosted,
+    mustPost: isFinal,
   },
   {
     name: 'vatReturns',
@@ -231,6 +239,19 @@ export const COLLECTIONS: Collection[] = [
 
 export const collectionOf = (list: string): Collection | undefined => COLLECTIONS.find(({ name }) => name === list);
 
+/** The fields of a list's records that store the ids of their entries. */
+export function entryFields(list: string): readonly string[] {
+  const { posts, entries = ['je'] } = collectionOf(list) ?? {};
+  return posts ? entries : [];
+}
+
+/** Whether a record is posted: it has an entry, whatever its status says, or a status that drafts don't have. */
+export function isPosted<R extends object>(list: string, record: R | undefined): record is R {
+  if (!record) return false;
+  const hasEntry = (field: string): boolean => !!(record as Record<string, unknown>)[field];
+  return collectionOf(list)?.isThrough?.(record as never) ?? (!isDraft(record) || entryFields(list).some(hasEntry));
+}
+
 /** The module whose right to post makes the record valid. */
 export function gateOf(list: string, record: object): DocumentModule | undefined {
   const { gate } = collectionOf(list) ?? {};
@@ -240,6 +261,27 @@ export function gateOf(list: string, record: object): DocumentModule | undefined
 /** The collection whose records post entries with this source. */
 export const collectionPosting = (source: string): Collection | undefined =>
   COLLECTIONS.find(({ posts }) => posts?.includes(source));
+
+/** The collection of schedules that post entries with this source. */
+export const schedulesPosting = (source: string): Collection | undefined =>
+  COLLECTIONS.find(({ schedules }) => schedules === source);
+
+/** What a schedule notes for a month that has nothing to post. */
+export const NO_ENTRY = 'none';
+
+/** The ids of the entries that a schedule has posted: a field holds one, or those of its months. */
+export function scheduledEntries(list: string, record: Readonly<Record<string, unknown>>): string[] {
+  const idsIn = (value: unknown): unknown[] => (typeof value === 'object' ? Object.values(value ?? {}) : [value]);
+  const { progress = [] } = collectionOf(list) ?? {};
+  return progress.flatMap((field) => idsIn(record[field])).flatMap((id) => (id && id !== NO_ENTRY ? [String(id)] : []));
+}
+
+/** The ids of all entries that a record names, also those that it had before it was corrected. */
+export function entriesOf(list: string, record: Readonly<Record<string, unknown>>): string[] {
+  const former = collectionOf(list)?.formerEntries?.(record as never) ?? [];
+  const present = entryFields(list).flatMap((field) => (record[field] ? [String(record[field])] : []));
+  return [...present, ...former, ...scheduledEntries(list, record)];
+}
 
 /** Sources of entries without a document. They need rights in the ledger and are reversed in the journal. */
 export const MANUAL: string[] = ['manual'];

@@ -1,8 +1,18 @@
-import { type AnyRecord, addSum, joined, type ListName, parted } from '../books.ts';
+import { type AnyRecord, addSum, type Books, joined, type ListName, parted } from '../books.ts';
 import { isDay } from '../dates.ts';
-import { halfUnit, sum } from '../money.ts';
-import { collectionOf, collectionPosting } from '../posting/collections.ts';
-import type { EntrySource, JournalLine } from '../records.ts';
+import { halfUnit } from '../money.ts';
+import {
+  type Collection,
+  collectionOf,
+  collectionPosting,
+  entriesOf,
+  entryFields,
+  isDraft,
+  MANUAL,
+  scheduledEntries,
+  schedulesPosting,
+} from '../posting/collections.ts';
+import type { EntrySource, JournalEntry, JournalLine } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
 import { addUnique } from './unique-keys.ts';
 
@@ -96,67 +106,85 @@ addBookRule('reversal', {
   },
 });
 
-/** The fields of a list's records that store the ids of their entries. */
-function entryFields(list: string): readonly string[] {
-  const { posts, entries = ['je'] } = collectionOf(list) ?? {};
-  return posts ? entries : [];
-}
+addUnique('once', { entries: ({ once }) => (once ? [once] : []) }, () => ({
+  ar: 'سبق إنشاء هذا القيد',
+  en: 'This entry has already been made',
+}));
 
-/** Whether the record must have the entry that belongs in the field. */
-function needsEntry(list: string, record: AnyRecord, field: string): boolean {
+/** Whether the record must have the entry that belongs in the field. Undefined when it may have one. */
+function needsEntry(list: string, record: AnyRecord, field: string): boolean | undefined {
   const mustPost = collectionOf(list)?.mustPost as ((record: AnyRecord) => boolean) | undefined;
-  return field === 'je' && !!mustPost?.(record);
+  return field === 'je' ? mustPost?.(record) : undefined;
 }
 
 const isCancelled = ({ status }: AnyRecord): boolean => status === 'cancelled' || status === 'void';
 
-/** A posted document has an entry of its own, which is reversed when the document is cancelled. */
+const sourceOf = ({ t }: EntrySource): Collection | undefined => collectionPosting(t) ?? schedulesPosting(t);
+
+/** Whether a list has documents or schedules that post entries. */
+const hasEntries = (list: string): boolean => entryFields(list).length > 0 || !!collectionOf(list)?.schedules;
+
+/**
+ * A posted document has an entry of its own, which is reversed when the document is cancelled. A draft has none. What a
+ * schedule has posted is its own as well.
+ */
 addBookRule('entry', {
   touches(list) {
-    if (entryFields(list).length) return (record) => [joined(list, String(record['id']))];
+    if (hasEntries(list)) return (record) => [joined(list, String(record['id']))];
     if (list !== 'entries') return undefined;
     return (entry) => {
       const source = entry['src'] as EntrySource | undefined;
-      const document = source && collectionPosting(source.t);
-      return document ? [joined(document.name, source.id ?? '')] : [];
+      const collection = source && sourceOf(source);
+      return collection ? [joined(collection.name, source.id ?? '')] : [];
     };
   },
   check(key, books) {
     const [list, id] = parted(key) as [ListName, string];
     const record = books.find(list, id) as AnyRecord | undefined;
     if (!record) return undefined;
+    const ownEntry = (je: unknown): JournalEntry | undefined => {
+      const entry = books.find('entries', String(je));
+      return entry?.status === 'posted' && entry.src?.id === id ? entry : undefined;
+    };
     const isSound = (field: string): boolean => {
       if (field === 'dispJe' && !!record[field] !== (record['status'] === 'disposed')) return false;
-      if (!record[field]) return !needsEntry(list, record, field);
-      const entry = books.find('entries', String(record[field]));
-      return entry?.status === 'posted' && entry.src?.id === id && !!entry.reversedBy === isCancelled(record);
+      const needed = needsEntry(list, record, field);
+      if (!record[field]) return !needed;
+      const entry = ownEntry(record[field]);
+      return !isDraft(record) && needed !== false && !!entry && !!entry.reversedBy === isCancelled(record);
     };
-    if (entryFields(list).every(isSound)) return undefined;
+    const former = collectionOf(list)?.formerEntries?.(record as never) ?? [];
+    if (
+      entryFields(list).every(isSound) &&
+      former.every((je) => ownEntry(je)?.reversedBy) &&
+      scheduledEntries(list, record).every(ownEntry)
+    )
+      return undefined;
     const no = record['no'] || record['code'] || id;
     return { ar: `المستند ${no} بلا قيد`, en: `Document ${no} has no entry` };
   },
 });
 
-/** An entry from a document is the one whose id the document stores, or is reversed. */
+/** Whether an entry is by hand, is named by the document or schedule behind it, or reverses such an entry for the first time. */
+function isExplained({ id, src, reversalOf, reversedBy }: Readonly<JournalEntry>, books: Books): boolean {
+  if (reversalOf) return src?.t === 'rev' && !books.find('entries', reversalOf)?.reversalOf;
+  const collection = src && sourceOf(src);
+  if (!collection) return !src || MANUAL.includes(src.t);
+  const record = books.find(collection.name as ListName, src.id ?? '') as AnyRecord | undefined;
+  return record ? entriesOf(collection.name, record).includes(id) : !!reversedBy && !!collection.lasting?.deletable;
+}
+
 addBookRule('source', {
   touches(list) {
     if (list === 'entries') return (entry) => [String(entry['id'])];
-    const fields = entryFields(list);
-    if (!fields.length) return undefined;
-    return (record) => fields.flatMap((field) => (record[field] ? [String(record[field])] : []));
+    return hasEntries(list) ? (record) => entriesOf(list, record) : undefined;
   },
   check(id, books) {
     const entry = books.find('entries', id);
-    if (entry?.status !== 'posted' || !entry.src || entry.reversedBy) return undefined;
-    const { t, id: source = '' } = entry.src;
-    const collection = collectionPosting(t);
-    if (!collection) return undefined;
-    const record = books.find(collection.name as ListName, source) as AnyRecord | undefined;
-    if (record && entryFields(collection.name).some((field) => record[field] === id)) return undefined;
+    if (entry?.status !== 'posted' || isExplained(entry, books)) return undefined;
     return {
       ar: `القيد ${entry.no} لا يخص أي مستند قائم`,
       en: `Entry ${entry.no} belongs to no document that stands`,
-      by: sum(entry.lines, (line) => line.dr),
     };
   },
 });
@@ -185,8 +213,3 @@ addBookRule('number', {
     return by > 1 ? { ar: `رقم مكرر: ${no}`, en: `Duplicate number: ${no}`, by } : undefined;
   },
 });
-
-addUnique('once', { entries: ({ once }) => (once ? [once] : []) }, () => ({
-  ar: 'سبق إنشاء هذا القيد',
-  en: 'This entry has already been made',
-}));
