@@ -1,5 +1,5 @@
 import { type DatedStep, inBooks, runDated } from '../src/assistant/demo-company/demo-books.rules.ts';
-import { monthAr, monthEn, months } from '../src/assistant/demo-company/demo-documents.rules.ts';
+import { monthAr, monthEn } from '../src/assistant/demo-company/demo-documents.rules.ts';
 import type { PlatformAccountant } from '../src/bookkeeping/clients.rules.ts';
 import { defaultPlans } from '../src/bookkeeping/packages.rules.ts';
 import { stepsFor } from '../src/bookkeeping/records/close.rules.ts';
@@ -25,7 +25,7 @@ import {
   type User,
 } from '../src/kernel/state.ts';
 import { L } from '../src/kernel/texts.ts';
-import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
+import { addDays, monthEnd, monthsBetween, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
 
 /** Months of work of the bookkeeping service in a client's books, by the client's manager and the accountant in turn. */
 export function keepBooks(company: CompanyData, client: TenantRecord, accountant: PlatformAccountant, manager: string): void {
@@ -125,7 +125,7 @@ export function keepBooks(company: CompanyData, client: TenantRecord, accountant
   try {
     company.bkSet = { vatFreq: 'q', fyEnd: '12-31', wht: false, since: `${first}-01` };
     inBooks(company, () => {
-      for (const ym of months(first, ymAdd(last, -1))) closedMonth(ym);
+      for (const ym of monthsBetween(first, ymAdd(last, -1))) closedMonth(ym);
       openMonth();
       for (const filing of schedule(S, bkSvcs(), today)) {
         if (filing.due >= today) continue;

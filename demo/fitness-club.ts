@@ -8,7 +8,6 @@ import {
   issued,
   monthAr,
   monthEn,
-  months,
   pay,
   payBill,
   receive,
@@ -26,7 +25,7 @@ import { L } from '../src/kernel/texts.ts';
 import { runDepreciation } from '../src/ledger/assets/depreciation.ts';
 import { bal } from '../src/ledger/balances/balances.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
-import { addDays, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
+import { addDays, monthEnd, monthsBetween, quarterOf, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
 import { saleBalance } from '../src/ledger/documents/sales.ts';
 import { role } from '../src/ledger/lookups.ts';
 import type { CompanyData, Contact, Employee } from '../src/ledger/records.ts';
@@ -218,7 +217,7 @@ export function demoClub(): CompanyData {
   });
   company.settings.comp = { done: { [`zakat-${Number(today.slice(0, 4)) - 1}`]: today } };
   inBooks(company, () => {
-    const closed = months(start, ymAdd(ymOf(today), -1));
+    const closed = monthsBetween(start, ymAdd(ymOf(today), -1));
     const quarterEnd = monthEnd(ymAdd(quarter, -1));
     runDated([
       day(first, () => {

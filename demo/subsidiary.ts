@@ -7,7 +7,6 @@ import {
   issued,
   monthAr,
   monthEn,
-  months,
   pay,
   payBill,
   receive,
@@ -25,7 +24,7 @@ import { uid } from '../src/kernel/random.ts';
 import { S } from '../src/kernel/state.ts';
 import { L } from '../src/kernel/texts.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
-import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
+import { addDays, monthEnd, monthsBetween, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
 import { saleBalance } from '../src/ledger/documents/sales.ts';
 import { role } from '../src/ledger/lookups.ts';
 import { docTotals } from '../src/ledger/posting/lines.ts';
@@ -204,7 +203,7 @@ function buildSubsidiary(parent: CompanyData): CompanyData {
   /** When the premium dates expire. */
   const soon = addDays(today, 22);
   const lastWhole = ymAdd(ymOf(today), -1);
-  const run = months(FIRST, lastWhole > FIRST ? lastWhole : FIRST);
+  const run = monthsBetween(FIRST, lastWhole > FIRST ? lastWhole : FIRST);
   const lastDay = monthEnd(run.at(-1) ?? FIRST);
   const until = today > lastDay ? today : lastDay;
   inBooks(company, () => {
@@ -231,7 +230,7 @@ function buildSubsidiary(parent: CompanyData): CompanyData {
         transportContract();
       }),
       ...run.flatMap(running).filter(([date]) => date <= lastDay),
-      ...months(FIRST, ymOf(until))
+      ...monthsBetween(FIRST, ymOf(until))
         .flatMap(movements)
         .filter(({ date }) => date <= until)
         .map((moved) => day(moved.date, () => move(moved, soon))),

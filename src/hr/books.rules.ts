@@ -1,5 +1,5 @@
 import { addSum, joined, parted } from '../ledger/books.ts';
-import { datesFrom, daysBetween, ymAdd, ymOf } from '../ledger/dates.ts';
+import { datesFrom, daysBetween, monthsBetween } from '../ledger/dates.ts';
 import { addBookRule } from '../ledger/rules/book-rules.ts';
 import { ABOVE } from '../ledger/rules/hierarchy-rules.ts';
 import { NAMED } from '../ledger/rules/references.ts';
@@ -79,9 +79,7 @@ addBookRule('deducted leave', {
 /** The months of an unpaid leave whose payroll takes notice of it. */
 function unpaidMonths({ status, paid, from, to, late = [] }: Readonly<Leave>): string[] {
   if (status !== 'approved' || paid !== false || !isDate(from) || !isDate(to) || daysBetween(from, to) >= LONGEST) return [];
-  const months: string[] = [];
-  for (let month = ymOf(from); month <= ymOf(to); month = ymAdd(month, 1)) if (!late.includes(month)) months.push(month);
-  return months;
+  return monthsBetween(from, to).filter((month) => !late.includes(month));
 }
 
 const leaveKeys = (leave: Readonly<Leave>): string[] => unpaidMonths(leave).map((month) => joined(leave.emp, month));

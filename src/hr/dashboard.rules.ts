@@ -1,4 +1,4 @@
-import { addDays, ymAdd, ymOf } from '../ledger/dates.ts';
+import { addDays, monthsFrom, ymAdd, ymOf } from '../ledger/dates.ts';
 import type { CompanyData } from '../ledger/records.ts';
 import { hcSum } from './basics.rules.ts';
 import type { Leave } from './records.rules.ts';
@@ -7,7 +7,7 @@ import type { Leave } from './records.rules.ts';
 
 /** What each of the twelve months up to this one cost: gross pay and the employer's insurance of the posted payroll. */
 export function payrollCosts(d: CompanyData, today: string): { month: string; cost: number }[] {
-  return Array.from({ length: 12 }, (_, i) => ymAdd(ymOf(today), i - 11)).map((month) => {
+  return monthsFrom(ymAdd(ymOf(today), -11), 12).map((month) => {
     const run = d.payrolls.find(({ status, period }) => status === 'posted' && period === month);
     return { month, cost: hcSum(run?.lines ?? [], ({ gross, gosiEr }) => gross + gosiEr) };
   });

@@ -34,6 +34,12 @@ function utc(date: string): number {
 export const isDay = (text: string): boolean =>
   /^\d{4}-\d\d-\d\d$/.test(text) && new Date(utc(text)).toJSON()?.slice(0, 10) === text;
 
+/** What people enter as the end of something that has none. */
+export const NO_END = '9999-12-31';
+
+/** Whether something has a last day. */
+export const hasEnd = (end: string | null | undefined): end is string => !!end && end !== NO_END;
+
 /** Countries whose clocks differ from Riyadh's, in minutes ahead of UTC. */
 const ZONES: Readonly<Record<string, number>> = { AE: 240, OM: 240, EG: 120 };
 
@@ -53,10 +59,11 @@ export function localTime(at: string): string {
 /** Today by the same clock. */
 export const todayISO = (): string => localTime(nowISO()).slice(0, 10);
 
-export const addDays = (date: string, days: number): string => {
-  const at = new Date(utc(date) + days * DAY);
-  return Number.isNaN(at.getTime()) ? date : at.toISOString().slice(0, 10);
-};
+/** Ends with the years 0000 and 9999: dates are compared as text, and others would be in the wrong order. */
+export function addDays(date: string, days: number): string {
+  const at = Math.min(Math.max(utc(date) + days * DAY, utc('0000-01-01')), utc(NO_END));
+  return Number.isNaN(at) ? date : new Date(at).toISOString().slice(0, 10);
+}
 
 /** A century: a mistyped year must not list millions of days. */
 const MOST_DAYS = 36_600;
@@ -64,7 +71,8 @@ const MOST_DAYS = 36_600;
 /** Every date from the first to the last; none unless both are dates. */
 export function* datesFrom(from: string, to: string): Generator<string> {
   if (!isDay(from) || !isDay(to)) return;
-  for (let n = 0, date = from; date <= to && n < MOST_DAYS; n++, date = addDays(date, 1)) yield date;
+  const count = Math.min(daysBetween(from, to) + 1, MOST_DAYS);
+  for (let n = 0; n < count; n++) yield addDays(from, n);
 }
 
 /** Whole days from `from` to `to`; positive when `to` is later. */
@@ -81,9 +89,23 @@ export const isMonth = (text: string): boolean => /^(19|[2-9]\d)\d{2}-(0[1-9]|1[
 /** A month as a number. The difference of two counts the months between them. */
 export const ymIdx = (ym: string): number => Number(ym.slice(0, 4)) * 12 + Number(ym.slice(5, 7)) - 1;
 
-export function ymAdd(ym: string, months: number): string {
-  const at = ymIdx(ym) + months;
-  return `${String(Math.floor(at / 12)).padStart(4, '0')}-${two((((at % 12) + 12) % 12) + 1)}`;
+const monthAt = (index: number): string => `${String(Math.floor(index / 12)).padStart(4, '0')}-${two((index % 12) + 1)}`;
+
+/** Ends with the same years as `addDays`. `monthsBetween` goes through months. */
+export const ymAdd = (ym: string, months: number): string => monthAt(Math.min(Math.max(ymIdx(ym) + months, 0), ymIdx(NO_END)));
+
+/** The longest schedule, in months. */
+export const CENTURY = 1200;
+
+/** So many months in a row; a century at most, whatever a record says. */
+export const monthsFrom = (first: string, count: number): string[] =>
+  Array.from({ length: Math.min(count, CENTURY) }, (_, n) => ymAdd(first, n));
+
+/** The months that two dates or months span, oldest first. Years outside of 1900 to 2199 are left out, also when there is no end. */
+export function monthsBetween(from: string, to: string): string[] {
+  const first = Math.max(ymIdx(from), ymIdx('1900-01'));
+  const count = Math.min(ymIdx(to), ymIdx('2199-12')) - first + 1;
+  return Array.from({ length: Math.max(0, count) }, (_, n) => monthAt(first + n));
 }
 
 /** The first month of the calendar quarter that holds a month. */
@@ -93,7 +115,7 @@ const monthEnds = new Map<string, string>();
 
 /** The last day of a month. Remembers it, as a payroll asks for the same one thousands of times. */
 export function monthEnd(ym: string): string {
-  const end = monthEnds.get(ym) ?? addDays(`${ymAdd(ym, 1)}-01`, -1);
+  const end = monthEnds.get(ym) ?? (ym === ymOf(NO_END) ? NO_END : addDays(`${ymAdd(ym, 1)}-01`, -1));
   monthEnds.set(ym, end);
   return end;
 }

@@ -2,7 +2,20 @@ import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { addDays, addMonths, datesFrom, daysBetween, fyStartFor, isYearlyDay, monLabel, monthEnd, ymAdd } from './dates.ts';
+import {
+  addDays,
+  addMonths,
+  datesFrom,
+  daysBetween,
+  fyStartFor,
+  isYearlyDay,
+  monLabel,
+  monthEnd,
+  monthsBetween,
+  monthsFrom,
+  NO_END,
+  ymAdd,
+} from './dates.ts';
 import { compact, fmt, fmtQ, fmtRate, r2, r4, sum } from './money.ts';
 import { nextCode, nextFree, nextNo } from './numbers.ts';
 import { openCompany } from './testing/testing.ts';
@@ -43,6 +56,17 @@ test('the days between two dates end, whatever the dates are', () => {
   expect([days('2024-02-28', '2024-03-01'), days('2026-03-01', '2026-02-28')]).toEqual([3, 0]);
   expect([days('2026-0-01', '2026-01-31'), days('2026-01-01', '2026'), days('', 'x')]).toEqual([0, 0, 0]);
   expect(days('0026-01-01', '2026-01-01')).toBeLessThan(40_000);
+  const months = monthsBetween('2026-11', NO_END);
+  expect([months[0], months.at(-1), monthsBetween('x', '2026-01')]).toEqual(['2026-11', '2199-12', []]);
+  expect(monthsFrom('2026-01', 1e12).at(-1)).toBe('2125-12');
+  // Later dates would come before earlier ones.
+  expect([ymAdd('9999-12', 1), addDays(NO_END, 1), monthEnd('9999-12'), addMonths(NO_END, 2)]).toEqual([
+    '9999-12',
+    NO_END,
+    NO_END,
+    NO_END,
+  ]);
+  expect([ymAdd('0000-01', -1), addDays('0000-01-01', -1)]).toEqual(['0000-01', '0000-01-01']);
 });
 
 test('dates and months', () => {

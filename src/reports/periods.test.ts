@@ -1,12 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S, UI } from '../kernel/state.ts';
 import { billBalAsOf, saleBalAsOf } from '../ledger/balances/past-balances.ts';
+import { monthsBetween } from '../ledger/dates.ts';
 import { approveBill, saveBill, voidBill } from '../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../ledger/documents/vouchers.ts';
 import type { Account } from '../ledger/records.ts';
 import { openCompany, post } from '../ledger/testing/testing.ts';
-import { ageBucket, aging, cashBal, monthsBetween, periodRange } from './periods.ts';
+import { ageBucket, aging, cashBal, periodRange } from './periods.ts';
 
 beforeEach(() => {
   openCompany();

@@ -1,7 +1,7 @@
 import { S, UI } from '../kernel/state.ts';
 import { type BalanceMap, balMap, signed } from '../ledger/balances/balances.ts';
 import { openBills, openInvoices } from '../ledger/balances/past-balances.ts';
-import { addDays, daysBetween, fyStartFor, monthEnd, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
+import { addDays, daysBetween, fyStartFor, monthEnd, monthsBetween, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 
@@ -44,13 +44,6 @@ export function periodRange(per: string, anchor: string): Period {
 /** The period of equal length that ends the day before. */
 export function priorPeriod({ from, to }: Period): Period {
   return { from: addDays(from, -daysBetween(from, to) - 1), to: addDays(from, -1) };
-}
-
-/** The months that a date range touches, oldest first. */
-export function monthsBetween(from: string, to: string): string[] {
-  const months: string[] = [];
-  for (let month = ymOf(from); month <= ymOf(to); month = ymAdd(month, 1)) months.push(month);
-  return months;
 }
 
 /** The last day of a month, or `to` when that comes earlier. */

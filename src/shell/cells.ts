@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { seal } from '../kernel/seal.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { localTime } from '../ledger/dates.ts';
+import { hasEnd, localTime } from '../ledger/dates.ts';
 import { item } from '../ledger/lookups.ts';
 import { fmt, fmtQ, isNegative, unitDecimals } from '../ledger/money.ts';
 
@@ -73,7 +73,7 @@ export const D = (date: string | null | undefined): Html =>
 
 /** A period. It has its own direction, because dates alone would let a table cell read from the left in Arabic. */
 export const dateRange = (from: string | undefined, to: string | undefined, open?: string): Html => html`
-  <span dir="${L('rtl', 'ltr')}">${open && !from ? open : D(from)} ${L('←', '→')} ${open && !to ? open : D(to)}</span>
+  <span dir="${L('rtl', 'ltr')}">${open && !from ? open : D(from)} ${L('←', '→')} ${hasEnd(to) ? D(to) : (open ?? D(''))}</span>
 `;
 
 /** A stored time by the company's clock: date, hour and minute, or cut to a length. */

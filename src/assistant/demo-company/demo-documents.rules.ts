@@ -1,5 +1,5 @@
 import { L } from '../../kernel/texts.ts';
-import { addDays, MONTHS_AR, ymAdd } from '../../ledger/dates.ts';
+import { addDays, MONTHS_AR } from '../../ledger/dates.ts';
 import { approveBill, billBalance, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saleBalance, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
@@ -12,12 +12,6 @@ import type { Bill, BillLine, JournalEntry, PayrollRun, Sale, SaleLine, Voucher 
 
 export const BANK = '1102';
 export const CASH = '1101';
-
-export const months = (from: string, to: string): string[] => {
-  const list: string[] = [];
-  for (let ym = from; ym <= to; ym = ymAdd(ym, 1)) list.push(ym);
-  return list;
-};
 
 export const monthAr = (ym: string): string => `${MONTHS_AR[Number(ym.slice(5)) - 1]} ${ym.slice(0, 4)}`;
 export const monthEn = (ym: string): string =>

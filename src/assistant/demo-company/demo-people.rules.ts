@@ -8,13 +8,13 @@ import { keep } from '../../kernel/atomic.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { addDays, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { addDays, monthsBetween, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { employee, role } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import type { Employee } from '../../ledger/records.ts';
 import type { ExpenseClaim } from '../../management/claims/claims.rules.ts';
-import { enter, months, pay } from './demo-documents.rules.ts';
+import { enter, pay } from './demo-documents.rules.ts';
 import '../../hr/records.rules.ts';
 import '../../hr/compliance/obligations.rules.ts';
 import '../../management/claims/claims.rules.ts';
@@ -191,7 +191,7 @@ export function endOfService(): void {
       { acc: role('eosb'), cr: earned },
     ],
   });
-  for (const ym of months('2026-01', '2026-09')) {
+  for (const ym of monthsBetween('2026-01', '2026-09')) {
     const leaver = S.employees.find(({ end }) => end && ymOf(end) === ym);
     if (leaver) finalSettlement(leaver);
     runProvision(ym);

@@ -4,7 +4,7 @@ import { addAsset } from '../../ledger/assets/assets.ts';
 import { runDepreciation } from '../../ledger/assets/depreciation.ts';
 import { disposeAsset } from '../../ledger/assets/disposal.ts';
 import { bal } from '../../ledger/balances/balances.ts';
-import { addDays, monthEnd } from '../../ledger/dates.ts';
+import { addDays, monthEnd, monthsBetween } from '../../ledger/dates.ts';
 import { saleBalance, saveSale } from '../../ledger/documents/sales.ts';
 import { employee, item, role } from '../../ledger/lookups.ts';
 import { netPay, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
@@ -21,7 +21,6 @@ import {
   issued,
   monthAr,
   monthEn,
-  months,
   pay,
   payBill,
   payInsurance,
@@ -278,7 +277,7 @@ function billing(plan: Plan): void {
   ];
   let disputed = (): Sale | undefined => undefined;
   for (const { proj, ct, fee, from, to, lag } of contracts)
-    for (const ym of months(from, to)) {
+    for (const ym of monthsBetween(from, to)) {
       const date = monthEnd(ym);
       const line = () =>
         single(`أتعاب هندسية عن شهر ${monthAr(ym)}`, `Engineering fees for ${monthEn(ym)}`, fee, role('project_rev'));
@@ -333,7 +332,7 @@ function subcontractors(plan: Plan): void {
 }
 
 function expenses(plan: Plan): void {
-  for (const ym of months('2026-01', '2026-10')) {
+  for (const ym of monthsBetween('2026-01', '2026-10')) {
     const date = `${ym}-12`;
     const memo = () => L(`كهرباء ومياه واتصالات ${monthAr(ym)}`, `Electricity, water and telecom, ${monthEn(ym)}`);
     plan(date, 'payments', () => pay(date, role('utilities'), 2800 + 150 * (Number(ym.slice(5)) % 3), memo(), { fee: 15 }));
@@ -376,7 +375,7 @@ function expenses(plan: Plan): void {
 }
 
 function payroll(plan: Plan): void {
-  for (const ym of months('2026-01', '2026-09')) {
+  for (const ym of monthsBetween('2026-01', '2026-09')) {
     const date = monthEnd(ym);
     const run = plan(date, 'payroll', () => {
       const prepared = preparePayroll(ym);
@@ -396,7 +395,7 @@ function payroll(plan: Plan): void {
 }
 
 function assets(plan: Plan): void {
-  for (const ym of months('2026-01', '2026-09')) plan(monthEnd(ym), 'depreciation', () => runDepreciation(ym));
+  for (const ym of monthsBetween('2026-01', '2026-09')) plan(monthEnd(ym), 'depreciation', () => runDepreciation(ym));
   plan('2026-10-10', 'invoices', () =>
     disposeAsset(S.assets.find((row) => row.cat === 'VEH')?.id ?? '', {
       date: '2026-10-10',

@@ -1,4 +1,4 @@
-import { monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { CENTURY, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { instalments } from '../instalments.ts';
 import { isRunning, type Lease, LFQ, lsPosted } from './leases.rules.ts';
@@ -34,7 +34,7 @@ export interface LeaseSchedule {
 
 export type LeaseTerms = Pick<Lease, 'start' | 'months' | 'pay' | 'freq' | 'timing' | 'rate' | 'exempt' | 'idc' | 'prepaid'>;
 
-const termOf = ({ months }: Pick<Lease, 'months'>): number => Math.max(1, Math.round(months) || 1);
+const termOf = ({ months }: Pick<Lease, 'months'>): number => Math.min(CENTURY, Math.max(1, Math.round(months) || 1));
 
 /** The last day of the term. */
 export const lsEnd = (lease: Pick<Lease, 'start' | 'months'>): string => monthEnd(ymAdd(ymOf(lease.start), termOf(lease) - 1));

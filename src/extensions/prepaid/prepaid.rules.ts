@@ -1,4 +1,4 @@
-import { ymAdd } from '../../ledger/dates.ts';
+import { monthsFrom } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { COLLECTIONS, MANUAL } from '../../ledger/posting/collections.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
@@ -50,17 +50,16 @@ NAMED['projects']?.push(['prepaids', 'proj']);
 ACCOUNTS_IN.push(['prepaids', 'pacc'], ['prepaids', 'eacc']);
 MANUAL.push('prepaid');
 
-const ppMonths = ({ start, months }: Pick<Schedule, 'start' | 'months'>): string[] =>
-  Array.from({ length: months }, (_, month) => ymAdd(start, month));
-
-/** The amount of an instalment, counted from 0. */
-export const ppAmt = ({ amount, months }: Pick<Schedule, 'amount' | 'months'>, month: number): number =>
-  instalments(amount, months)[month] ?? 0;
+/** All instalments by month. */
+function ppAmounts({ start, amount, months }: Schedule): { ym: string; amount: number }[] {
+  const amounts = instalments(amount, months);
+  return monthsFrom(start, months).map((ym, month) => ({ ym, amount: amounts[month] ?? 0 }));
+}
 
 /** The number of months posted, and their amount. */
 export const ppPosted = ({ done }: Schedule): number => Object.keys(done).length;
 export const ppDone = (schedule: Schedule): number =>
-  r2(sum(ppMonths(schedule).map((ym, month) => (schedule.done[ym] ? ppAmt(schedule, month) : 0))));
+  r2(sum(ppAmounts(schedule), ({ ym, amount }) => (schedule.done[ym] ? amount : 0)));
 
 /** What is still to be charged. */
 export const ppLeft = (schedule: Schedule): number => (schedule.status === 'void' ? 0 : r2(schedule.amount - ppDone(schedule)));
@@ -76,7 +75,7 @@ export const ppDue = (schedules: readonly Schedule[], last: string): Instalment[
   schedules
     .filter(({ status }) => status !== 'void')
     .flatMap((schedule) =>
-      ppMonths(schedule)
-        .map((ym, month) => ({ schedule, ym, amount: ppAmt(schedule, month) }))
-        .filter(({ ym }) => ym <= last && !schedule.done[ym]),
+      ppAmounts(schedule)
+        .filter(({ ym }) => ym <= last && !schedule.done[ym])
+        .map((instalment) => ({ schedule, ...instalment })),
     );

@@ -7,7 +7,8 @@ import { postDraft, reverseEntry, saveJournalDraft } from '../../ledger/posting/
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { install as accruals } from '../accruals.ts';
-import { type PrepaidSchedule, ppAmt, ppDone, ppDue } from './prepaid.rules.ts';
+import { instalments } from '../instalments.ts';
+import { type PrepaidSchedule, ppDone, ppDue } from './prepaid.rules.ts';
 import { createPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
 
 /** Whether the box "Accrual" of the journal editor is ticked; without an editor there is none. */
@@ -33,9 +34,9 @@ const schedule = (input: Partial<PrepaidInput> = {}) =>
   });
 
 test('instalments add up to the amount, in every currency', () => {
-  expect([0, 1, 2].map((month) => ppAmt({ amount: 1000, months: 3 }, month))).toEqual([333.33, 333.33, 333.34]);
+  expect(instalments(1000, 3)).toEqual([333.33, 333.33, 333.34]);
   S.settings.currency = 'KWD';
-  expect([0, 10, 11].map((month) => ppAmt({ amount: 100, months: 12 }, month))).toEqual([8.333, 8.333, 8.337]);
+  expect(instalments(100, 12).slice(-2)).toEqual([8.333, 8.337]);
 });
 
 test('instalments due are posted on the last day of their month, locked ones wait', () => {

@@ -10,8 +10,9 @@ import { acc } from '../../ledger/lookups.ts';
 import { halfUnit, r2 } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
+import { instalments } from '../instalments.ts';
 import { isLockedMonth, untilRefused } from '../month-run.ts';
-import { type Instalment, LONGEST_SCHEDULE, type PrepaidSchedule, ppAmt, ppDue, ppLeft } from './prepaid.rules.ts';
+import { type Instalment, LONGEST_SCHEDULE, type PrepaidSchedule, ppDue, ppLeft } from './prepaid.rules.ts';
 
 /** Creating schedules of prepaid costs, and posting their instalments. */
 
@@ -25,8 +26,9 @@ export function createPrepaid(input: PrepaidInput): Readonly<PrepaidSchedule> {
   if (!acc(pacc)?.postable) fail('اختر حساب المصروفات المقدمة', 'Choose the prepaid account');
   if (!expense?.postable || expense.type !== 'expense') fail('اختر حساب المصروف', 'Choose the expense account');
   if (!isMonth(start)) fail('اختر أول شهر', 'Choose the first month');
-  if (!(months >= 1 && months <= LONGEST_SCHEDULE)) fail('عدد الأشهر بين 1 و120', 'Months must be 1 to 120');
-  if (!(ppAmt(input, 0) > 0 && ppAmt(input, months - 1) > 0))
+  if (!(Number.isInteger(months) && months >= 1 && months <= LONGEST_SCHEDULE))
+    fail('عدد الأشهر بين 1 و120', 'Months must be 1 to 120');
+  if (!instalments(amount, months).every((instalment) => instalment > 0))
     fail('المبلغ أصغر من أن يوزع على هذه الأشهر', 'The amount is too small for so many months');
 
   const schedule: PrepaidSchedule = {

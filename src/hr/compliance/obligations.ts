@@ -13,6 +13,7 @@ import {
   localTime,
   monLabel,
   monthEnd,
+  monthsFrom,
   todayISO,
   ymAdd,
   ymOf,
@@ -59,7 +60,7 @@ type Candidate = Omit<ComplianceObligation, 'done' | 'auto' | 'left'> & { auto?:
 
 /** From the first to the last of these months, counted from a month. */
 const monthsAround = (month: string, before: number, after: number): string[] =>
-  Array.from({ length: before + after + 1 }, (_, i) => ymAdd(month, i - before));
+  monthsFrom(ymAdd(month, -before), before + after + 1);
 
 function vatReturns(today: string): Candidate[] {
   const { vat, vatDue } = ctyP();

@@ -1,6 +1,6 @@
 import { html } from '../../kernel/html.ts';
 import { counted, englishCount, L, ltr, nm } from '../../kernel/texts.ts';
-import { monLabel, ymAdd } from '../../ledger/dates.ts';
+import { monLabel, monthsFrom } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { fmt, r2 } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
@@ -15,12 +15,9 @@ import { amount, curWord, employeeBox, signatory, statement } from './printed-pa
 
 /** The instalments by month. The last one includes what rounding the others has left. */
 function schedule({ amount, months, start }: Readonly<Loan>): { month: string; amount: number }[] {
-  const count = Math.max(1, months || 1);
-  const share = r2(amount / count);
-  return Array.from({ length: count }, (_, i) => ({
-    month: ymAdd(start, i),
-    amount: i === count - 1 ? r2(amount - share * i) : share,
-  }));
+  const all = monthsFrom(start, Math.max(1, months || 1));
+  const share = r2(amount / all.length);
+  return all.map((month, i) => ({ month, amount: i === all.length - 1 ? r2(amount - share * i) : share }));
 }
 
 function agreement(loan: Readonly<Loan>, person: Employee, instalments: number): string {

@@ -1,5 +1,5 @@
 import { S } from '../../kernel/state.ts';
-import { ymAdd } from '../dates.ts';
+import { CENTURY, ymAdd } from '../dates.ts';
 import { r2 } from '../money.ts';
 import type { FixedAsset } from '../records.ts';
 import { accumDep, depMap } from './assets.ts';
@@ -45,7 +45,7 @@ export const currentCharge = (asset: Readonly<FixedAsset>, accumulated: number):
 
 /** How many months an asset still depreciates. The last one takes what rounding leaves. */
 export function monthsLeft(asset: Readonly<FixedAsset>, accumulated = accumDep(asset)): number {
-  if (asset.depMethod === 'ddb') return depSchedule(asset, asset.life, accumulated).length;
+  if (asset.depMethod === 'ddb') return depSchedule(asset, Math.min(asset.life, CENTURY), accumulated).length;
   const left = r2(asset.cost - asset.salvage - accumulated);
   return left > 0 ? Math.max(1, Math.floor((left - LEFTOVER) / (monthlyDep(asset) || 1)) + 1) : 0;
 }

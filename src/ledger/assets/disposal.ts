@@ -2,7 +2,7 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
-import { monLabel, ymAdd, ymOf } from '../dates.ts';
+import { monLabel, monthsBetween, ymAdd, ymOf } from '../dates.ts';
 import { acc, asset, openBooks } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { disposalLines } from '../posting/asset-entry.ts';
@@ -24,7 +24,7 @@ export interface Disposal {
 /** Refuses unless the asset is depreciated up to the month before, and not beyond the month of the disposal. */
 function checkDepreciation(a: FixedAsset, date: string, posted: Map<string, number>): void {
   const month = ymOf(date);
-  for (let ym = nextDepPeriod(); ym < month; ym = ymAdd(ym, 1)) {
+  for (const ym of monthsBetween(nextDepPeriod(), ymAdd(month, -1))) {
     if (depFor(a, ym, posted) === 0) continue;
     const through = monLabel(ymAdd(month, -1), true);
     fail(`شغّل الإهلاك حتى شهر ${through} قبل الاستبعاد`, `Run depreciation through ${through} before disposal`);

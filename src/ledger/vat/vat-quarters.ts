@@ -2,7 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { type BalanceMap, bal, balMap, balMaps, signed } from '../balances/balances.ts';
 import { firstDate } from '../balances/journal.ts';
 import { ctyP } from '../countries.ts';
-import { addDays, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from '../dates.ts';
+import { addDays, monthEnd, monthsBetween, quarterOf, todayISO, ymAdd, ymOf } from '../dates.ts';
 import { openBooks, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { paidOf } from '../posting/dues.ts';
@@ -28,10 +28,11 @@ export const vatReturnDue = (to: string, { vatDue } = ctyP()): string =>
 export function quarters(): Quarter[] {
   const today = todayISO();
   const earliest = firstDate();
-  const list: Quarter[] = [];
-  for (let month = quarterOf(ymOf(earliest < today ? earliest : today)); month <= ymOf(today); month = ymAdd(month, 3))
-    list.unshift(quarterFrom(month));
-  return list;
+  const months = monthsBetween(quarterOf(ymOf(earliest < today ? earliest : today)), today);
+  return months
+    .filter((_, n) => n % 3 === 0)
+    .map(quarterFrom)
+    .reverse();
 }
 
 export const vatSettlementOf = (quarter: Quarter): VatSettlement | undefined =>

@@ -4,7 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
-import { monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { monthEnd, monthsFrom, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { postableAccounts } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
@@ -19,7 +19,7 @@ const bgKey = (fy: string, cc = ''): string => (cc ? `${fy}@${cc}` : fy);
 export const bgOf = (fy: string, cc?: string): Readonly<Budget> | undefined => S.budgets?.[bgKey(fy, cc)];
 
 /** The twelve months of the fiscal year that begins on that day. */
-export const bgMonths = (fy: string): string[] => Array.from({ length: 12 }, (_, i) => ymAdd(ymOf(fy), i));
+export const bgMonths = (fy: string): string[] => monthsFrom(ymOf(fy), 12);
 
 /** The accounts of the income statement, in the order of their codes. */
 export const bgAccs = (): Account[] => postableAccounts(({ type }) => type === 'revenue' || type === 'expense');

@@ -1,6 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { fail, ltr } from '../../kernel/texts.ts';
-import { ymAdd, ymOf } from '../../ledger/dates.ts';
+import { monthsBetween } from '../../ledger/dates.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { postDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
@@ -11,11 +11,8 @@ import { ALLOCATED_ALREADY } from './cost-centres.rules.ts';
 const posted = (): Readonly<JournalEntry>[] => S.entries.filter(({ status, allocates }) => status === 'posted' && allocates);
 
 /** The costs of a centre by month, as the keys in `JournalEntry.allocates` begin. */
-function costsOf(centre: string, from: string, to: string): string[] {
-  const costs: string[] = [];
-  for (let month = ymOf(from); month <= ymOf(to); month = ymAdd(month, 1)) costs.push(`${centre} ${month} `);
-  return costs;
-}
+const costsOf = (centre: string, from: string, to: string): string[] =>
+  monthsBetween(from, to).map((month) => `${centre} ${month} `);
 
 export function allocationKeys(centre: string, from: string, to: string): string[] {
   const earlier = posted().flatMap(({ allocates = [] }) => allocates);

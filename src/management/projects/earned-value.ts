@@ -3,7 +3,7 @@ import { todayISO } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Project } from '../../ledger/records.ts';
 import { billedByProject, type ProjectBilling, pmBilling } from './project-invoices.ts';
-import { isLate, pmClamp, pmPhysical, pmPlanned, pmTasks } from './project-schedule.ts';
+import { endingTasks, isLate, pmClamp, pmPhysical, pmPlanned } from './project-schedule.ts';
 import './projects.rules.ts';
 import type { ProjectBudgetLine, ProjectVariation } from './projects.rules.ts';
 
@@ -107,7 +107,7 @@ export function pmMetrics(p: Readonly<Project>, asOf: string = todayISO(), books
     AC,
     plan,
     phys,
-    physSrc: pmTasks(p).length ? 'tasks' : known !== undefined ? 'manual' : 'cost',
+    physSrc: endingTasks(p).length ? 'tasks' : known !== undefined ? 'manual' : 'cost',
     PV,
     EV,
     CPI,
@@ -122,7 +122,7 @@ export function pmMetrics(p: Readonly<Project>, asOf: string = todayISO(), books
     bill: pmBilling(p, asOf, books.billed),
     fMargin,
     fmPct: CV ? fMargin / CV : undefined,
-    late: pmTasks(p).filter((task) => isLate(task, asOf)).length,
+    late: endingTasks(p).filter((task) => isLate(task, asOf)).length,
     health: healthOf({ BAC, CV, CPI, SPI, fMargin }),
     used: BAC ? AC / BAC : undefined,
   };

@@ -1,11 +1,10 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { daysText, L } from '../../kernel/texts.ts';
-import { daysBetween, monLabel, todayISO } from '../../ledger/dates.ts';
+import { daysBetween, hasEnd, isDay, monLabel, monthsBetween, NO_END, todayISO } from '../../ledger/dates.ts';
 import type { Project } from '../../ledger/records.ts';
-import { monthsBetween } from '../../reports/periods.ts';
 import { opener } from '../../shell/cells.ts';
 import { emptyList } from '../../shell/tables/tables.ts';
-import { type DatedTask, isDone, isLate, pmTasks, taskProgress } from './project-schedule.ts';
+import { type DatedTask, isDone, isLate, pmClamp, pmTasks, taskProgress } from './project-schedule.ts';
 import type { ProjectTask } from './projects.rules.ts';
 
 /** The tasks of a project on a time axis, which runs with the writing. */
@@ -13,12 +12,16 @@ import type { ProjectTask } from './projects.rules.ts';
 export const inOrder = <T extends { start?: string }>(tasks: readonly T[]): T[] =>
   tasks.toSorted((a, b) => ((a.start ?? '') < (b.start ?? '') ? -1 : (a.start ?? '') > (b.start ?? '') ? 1 : 0));
 
-/** The period that the chart covers, from the earliest to the latest date of project and tasks. */
+/**
+ * The period that the chart covers, from the earliest to the latest date of project and tasks. What has no end goes on to
+ * the edge of the chart.
+ */
 function span(project: Readonly<Project>, tasks: readonly DatedTask[]): { from: string; to: string } {
-  const dates = [project.start, project.end, ...tasks.flatMap(({ start, end }) => [start, end])]
-    .filter(Boolean)
-    .sort() as string[];
-  return { from: dates[0] as string, to: dates.at(-1) as string };
+  const ends = [project.end, ...tasks.map(({ end }) => end)];
+  const dates = [project.start, ...ends, ...tasks.map(({ start }) => start), ends.includes(NO_END) && todayISO()]
+    .filter((date): date is string => !!date && hasEnd(date) && isDay(date))
+    .sort();
+  return { from: dates[0] ?? todayISO(), to: dates.at(-1) ?? todayISO() };
 }
 
 /** "Late 17 days" for a task that should be done by now. */
@@ -41,7 +44,11 @@ function bar(task: DatedTask, at: (date: string, after?: number) => number): Htm
 
 function tip({ name, start, end, ms, ...task }: DatedTask): string {
   if (ms) return `${name} · ${end}`;
-  return [name, `${start} ${L('←', '→')} ${end}`, `${Math.round(taskProgress({ name, ...task }) * 100)}%`].join(' · ');
+  return [
+    name,
+    `${start} ${L('←', '→')} ${hasEnd(end) ? end : '…'}`,
+    `${Math.round(taskProgress({ name, ...task }) * 100)}%`,
+  ].join(' · ');
 }
 
 /** A click on a task opens it; on the overview, a click anywhere opens the tasks. */
@@ -57,9 +64,9 @@ export function gantt(project: Readonly<Project>, onOverview = false): Html {
     );
   const { from, to } = span(project, tasks);
   const whole = daysBetween(from, to) + 1;
-  const at = (date: string, after = 0): number => (daysBetween(from, date) + after) / whole;
-  const months = monthsBetween(from, to).map((month) => ({ month, x: Math.max(0, at(`${month}-01`)) }));
-  const step = months.length > 18 ? 2 : 1;
+  const at = (date: string, after = 0): number => pmClamp((daysBetween(from, date) + after) / whole);
+  const months = monthsBetween(from, to).map((month) => ({ month, x: at(`${month}-01`) }));
+  const every = (most: number): typeof months => months.filter((_, i) => i % Math.ceil(months.length / most) === 0);
   const today = todayISO();
   return html`
     <div
@@ -68,12 +75,10 @@ export function gantt(project: Readonly<Project>, onOverview = false): Html {
       aria-label="${L('مخطط جانت', 'Gantt chart')}"${onOverview && html` data-a="tab" data-k="ptab" data-v="tasks"`}
     >
       <div class="cal" aria-hidden="true">
-        ${months.map(
-          ({ month, x }, i) => i % step === 0 && x < 0.96 && html`<span style="--x:${percent(x)}">${monLabel(month)}</span>`,
-        )}
+        ${every(18).map(({ month, x }) => x < 0.96 && html`<span style="--x:${percent(x)}">${monLabel(month)}</span>`)}
       </div>
       <div class="lines-v" aria-hidden="true">
-        ${months.map(({ x }) => html`<i style="--x:${percent(x)}"></i>`)}
+        ${every(60).map(({ x }) => html`<i style="--x:${percent(x)}"></i>`)}
         ${
           today >= from &&
           today <= to &&

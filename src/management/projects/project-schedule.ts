@@ -1,4 +1,4 @@
-import { daysBetween } from '../../ledger/dates.ts';
+import { daysBetween, hasEnd } from '../../ledger/dates.ts';
 import type { Project } from '../../ledger/records.ts';
 import type { ProjectTask } from './projects.rules.ts';
 
@@ -38,16 +38,19 @@ function passed(start: string, end: string, date: string): number {
   return date >= end ? 1 : days(start, date) / days(start, end);
 }
 
+/** The tasks that count for the progress: those that end. */
+export const endingTasks = (project: Readonly<Project>): DatedTask[] => pmTasks(project).filter(({ end }) => hasEnd(end));
+
 /** Planned progress by the tasks' dates, else by those of the project. */
 export function pmPlanned(project: Readonly<Project>, date: string): number | undefined {
-  const tasks = pmTasks(project);
+  const tasks = endingTasks(project);
   if (tasks.length) return meanOf(tasks, ({ start, end }) => passed(start, end, date));
-  return project.start && project.end ? passed(project.start, project.end, date) : undefined;
+  return project.start && hasEnd(project.end) ? passed(project.start, project.end, date) : undefined;
 }
 
 /** Progress of the work by the tasks, else as entered by hand. */
 export function pmPhysical(project: Readonly<Project>): number | undefined {
-  const tasks = pmTasks(project);
+  const tasks = endingTasks(project);
   if (tasks.length) return meanOf(tasks, taskProgress);
   return typeof project.prog === 'number' ? pmClamp(project.prog / 100) : undefined;
 }

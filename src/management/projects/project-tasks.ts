@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
-import { addDays, todayISO } from '../../ledger/dates.ts';
+import { addDays, hasEnd, todayISO } from '../../ledger/dates.ts';
 import { D, M } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, follow, inp, ticked, v, vn } from '../../shell/fields.ts';
@@ -80,7 +80,7 @@ function taskEditor(id: string): void {
   const stored = project.tasks?.find((task) => task.id === id);
   const today = todayISO();
   const start = project.start || today;
-  const task: Partial<ProjectTask> = stored ?? { start, end: project.end || taskEnd(start) };
+  const task: Partial<ProjectTask> = stored ?? { start, end: hasEnd(project.end) ? project.end : taskEnd(start) };
   const number = (value: number | undefined) => [value ?? '', { type: 'number' }] as const;
   openModal({
     title: stored ? L('تعديل مهمة', 'Edit task') : L('مهمة جديدة', 'New task'),

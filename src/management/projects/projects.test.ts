@@ -3,6 +3,7 @@ import { setClock } from '../../kernel/clock.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
+import { NO_END } from '../../ledger/dates.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
@@ -21,6 +22,7 @@ import { plainText } from '../../shell/tables/tables.ts';
 import { spreadPayroll } from '../timesheets/payroll-by-hours.ts';
 import { decideWeek, enterHours } from '../timesheets/timesheets.ts';
 import { type ProjectMetrics, pmMetrics } from './earned-value.ts';
+import { gantt } from './gantt.ts';
 import { projectAnalytics } from './project-analytics.ts';
 import { portfolio } from './project-portfolio.ts';
 import { workspace } from './project-workspace.ts';
@@ -321,6 +323,7 @@ describe('without a full baseline', () => {
     ],
     ['only a variation that costs', { vo: [variation('V', 'ok', 0, 70)] }, 0, { BAC: 70 }],
     ['the first of four days', { budget: 400, start: '2026-07-15', end: '2026-07-18' }, 0, { plan: 0.25, PV: 100, SPI: 0 }],
+    ['no end', { budget: 400, start: '2026-07-15', end: NO_END, prog: 50 }, 0, { plan: undefined, PV: undefined, EV: 200 }],
     ['before the start', { budget: 400, start: '2026-07-16', end: '2026-07-18' }, 0, { PV: 0, SPI: undefined, health: 'n' }],
   ];
   test.each(cases)('%s', (_name, change, cost, expected) => {
@@ -329,6 +332,17 @@ describe('without a full baseline', () => {
     if (cost) postEntry({ date: '2026-07-01', lines: [side, { acc: '1102', dr: side.cr, cr: side.dr }] });
     expect(pmMetrics(tower())).toMatchObject(expected);
   });
+});
+
+test('what has no end goes on to the edge of the Gantt chart', () => {
+  today('2026-07-19');
+  const tasks = [
+    { id: 'a', name: 'Design', start: '2026-02-01', end: '2026-04-30' },
+    { id: 'b', name: 'Upkeep', start: '2026-04-11', end: NO_END },
+  ];
+  const { text } = gantt({ ...tower(), start: '2026-01-01', end: NO_END, tasks });
+  expect(text.match(/<i style="--x:/g)).toHaveLength(7);
+  expect(text).toContain('--x:50.00%;--w:50.00%');
 });
 
 describe('editing', () => {

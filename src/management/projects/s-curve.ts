@@ -1,9 +1,8 @@
 import type { Html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
-import { monLabel, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
+import { hasEnd, monLabel, monthEnd, monthsBetween, todayISO, ymOf } from '../../ledger/dates.ts';
 import { compact, r2 } from '../../ledger/money.ts';
 import type { Project } from '../../ledger/records.ts';
-import { monthsBetween } from '../../reports/periods.ts';
 import { type ChartBand, type ChartSeries, chCard, lg, multiLine } from '../../shell/charts.ts';
 import type { ProjectMetrics } from './earned-value.ts';
 import { costByMonth } from './project-costs.ts';
@@ -24,7 +23,7 @@ export interface ProjectCurve {
 
 function curveOf(project: Readonly<Project>, { BAC, EV }: ProjectMetrics): ProjectCurve | undefined {
   const today = todayISO();
-  const end = project.end && project.end > today ? project.end : today;
+  const end = hasEnd(project.end) && project.end > today ? project.end : today;
   const months = monthsBetween(project.start || today, end).slice(0, LONGEST);
   if (months.length < 2) return undefined;
   const costs = [...(costByMonth({ proj: project.id }).get(project.id) ?? [])];

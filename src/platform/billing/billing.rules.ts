@@ -1,5 +1,5 @@
 import { L } from '../../kernel/texts.ts';
-import { addDays, daysBetween, monthEnd, ymOf } from '../../ledger/dates.ts';
+import { daysBetween, monthEnd, monthsBetween, ymOf } from '../../ledger/dates.ts';
 import { roundTo } from '../../ledger/money.ts';
 
 /** Subscription invoices and receipts of the operator: their records and all arithmetic on them. */
@@ -208,11 +208,4 @@ export function monthRevenue(invoice: Readonly<SubscriptionInvoice>, month: stri
     left = cents(left - revenue);
   }
   return 0;
-}
-
-/** All months from the first to the last. */
-export function monthsBetween(first: string, last: string): string[] {
-  const months: string[] = [];
-  for (let month = first; month <= last; month = ymOf(addDays(monthEnd(month), 1))) months.push(month);
-  return months;
 }

@@ -1,8 +1,9 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { PLAT, type PlatformStore, type TenantRecord } from '../../kernel/state.ts';
 import { defaultSettings } from '../../ledger/company.ts';
+import { monthsBetween } from '../../ledger/dates.ts';
 import { openPlatform, SUBSCRIBER } from '../testing.ts';
-import { bEarned, bTotals, deferredOf, monthRevenue, monthsBetween, monthsOf, newSeller, total } from './billing.rules.ts';
+import { bEarned, bTotals, deferredOf, monthRevenue, monthsOf, newSeller, total } from './billing.rules.ts';
 import {
   BIL,
   bBal,

@@ -1,7 +1,7 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
-import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { monLabel, monthEnd, monthsBetween, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { groupedBy } from '../../ledger/groups.ts';
@@ -9,14 +9,7 @@ import { byId, role } from '../../ledger/lookups.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import type { Sale, Voucher } from '../../ledger/records.ts';
 import { tenantRec } from '../../tenancy/stores.ts';
-import {
-  bTotals,
-  monthRevenue,
-  monthsBetween,
-  type SubscriptionInvoice,
-  type SubscriptionPayment,
-  total,
-} from './billing.rules.ts';
+import { bTotals, monthRevenue, type SubscriptionInvoice, type SubscriptionPayment, total } from './billing.rules.ts';
 import { BIL, billCur, keepBIL } from './billing.ts';
 import type { RecognisedRevenue } from './own-books.rules.ts';
 import { booksAccounts, booksContact, booksTax } from './own-books.ts';

@@ -1,5 +1,5 @@
 import { PLAT } from '../../kernel/state.ts';
-import { monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { monthEnd, monthsFrom, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import {
   bEarned,
   bTotals,
@@ -47,8 +47,7 @@ export function platMetrics(billed: readonly BilledInvoice[], today = todayISO()
 /** The twelve months that end with today's, oldest first. */
 export function bMonths(billed: readonly BilledInvoice[], today = todayISO()) {
   const payments = BIL().payments.filter((payment) => !payment.void);
-  return Array.from({ length: 12 }, (_, i) => {
-    const month = ymAdd(ymOf(today), i - 11);
+  return monthsFrom(ymAdd(ymOf(today), -11), 12).map((month) => {
     const [first, last] = [`${month}-01`, monthEnd(month)];
     const inMonth = ({ date }: { date: string }): boolean => date >= first && date <= last;
     const issued = billed.filter(({ invoice }) => inMonth(invoice));

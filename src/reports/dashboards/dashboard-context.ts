@@ -3,10 +3,10 @@ import { optional } from '../../kernel/operation.ts';
 import { UI } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import type { LedgerFilter } from '../../ledger/balances/balances.ts';
-import { daysBetween, monLabel, todayISO } from '../../ledger/dates.ts';
+import { daysBetween, monLabel, monthsBetween, todayISO } from '../../ledger/dates.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import type { ReportOptions } from '../catalogue.ts';
-import { mEnd, monthsBetween, monthsUpTo, type Period, type PeriodKey, periodRange, priorPeriod } from '../periods.ts';
+import { mEnd, monthsUpTo, type Period, type PeriodKey, periodRange, priorPeriod } from '../periods.ts';
 
 /** What all dashboards are drawn from: the period, its months, the cost centre, and links to reports and lists. */
 

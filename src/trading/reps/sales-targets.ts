@@ -2,9 +2,8 @@ import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { daysBetween, monthEnd } from '../../ledger/dates.ts';
+import { daysBetween, monthEnd, monthsBetween } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
-import { monthsBetween } from '../../reports/periods.ts';
 import { rep } from './sales-reps.ts';
 
 /** The monthly sales targets of representatives. */
