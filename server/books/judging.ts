@@ -3,7 +3,7 @@ import { recost } from '../../src/cloud/merging/costs.rules.ts';
 import { type Renumbering, renumber } from '../../src/cloud/merging/numbers.rules.ts';
 import { type Books, type Change, withChanges, withSettings } from '../../src/ledger/books.ts';
 import type { CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
-import { BOOK_RULES, type BookRule, type Broken, judge } from '../../src/ledger/rules/book-rules.ts';
+import { BOOK_RULES, type BookRule, type Broken, checksFor, judge } from '../../src/ledger/rules/book-rules.ts';
 import { misshapen } from '../forms/index.ts';
 import { Refusal, refusalOf } from '../refusals.ts';
 import type { Writer } from '../rules/rights.ts';
@@ -58,14 +58,15 @@ function culprits(booksBefore: Books, booksAfter: Books, { rule, key, by = 0, ch
   return causes.slice(-enough);
 }
 
-function brokenRules(books: Books, { records }: Changeset): Refused[] {
-  const broken = judge(books, records as Change[]);
+async function brokenRules(books: StoredBooks, { records }: Changeset): Promise<Refused[]> {
+  const checks = await books.ask(() => checksFor(books, records as Change[]));
+  const broken = (await books.askEach(checks)).filter((rule) => rule !== undefined);
   if (!broken.length) return [];
-  const refused = withSettings(books.settings, () => {
-    const changed = withChanges(books, records as Change[]);
-    return broken.flatMap((rule) =>
-      culprits(books, changed, rule).map((change) => refusedChange(change, new Refusal(422, rule.ar, rule.en))),
-    );
+  const changed = withChanges(books, records as Change[]);
+  const causes = broken.map((rule) => () => withSettings(books.settings, () => culprits(books, changed, rule)));
+  const refused = (await books.askEach(causes)).flatMap((changes, n) => {
+    const { ar, en } = broken[n] as Broken;
+    return changes.map((change) => refusedChange(change, new Refusal(422, ar, en)));
   });
   // Several rules may refuse the same record: keep the first reason.
   return [...new Map(refused.toReversed().map((record) => [`${record.c} ${record.id}`, record])).values()].reverse();
@@ -83,7 +84,7 @@ export async function judgeOwn(books: StoredBooks, changes: Changeset): Promise<
   refuse(misshapen(changes));
   const costed = await books.ask(() => recost(changes, books, () => books.moves()));
   const judged = await books.ask(() => renumber(costed, books, (books.member('seq') ?? {}) as NumberSeq));
-  refuse(await books.ask(() => brokenRules(books, judged.changes)));
+  refuse(await brokenRules(books, judged.changes));
   return judged;
 }
 

@@ -10,8 +10,8 @@ type Kind = 'record' | 'total' | 'last place' | 'roles' | 'moves';
 
 /**
  * The stored books of a company, of which only the necessary records are loaded. Rules read them like books in memory.
- * When a record isn't loaded yet, it is noted as missing and loaded, and the rules run again. So the time to check a
- * change doesn't depend on the size of the company.
+ * When a record isn't loaded yet, it is noted as missing and loaded, and the rule runs again. So the time to check a
+ * change doesn't depend on the size of the company, as long as no rule searches from record to record.
  */
 export class StoredBooks implements Books {
   readonly #tx: Queries;
@@ -20,6 +20,8 @@ export class StoredBooks implements Books {
   readonly #loaded = new Map<string, unknown>();
   /** What the rules asked for and isn't loaded yet, by the same names as in `#loaded`. */
   readonly #missing = new Map<string, readonly [kind: Kind, ...keys: string[]]>();
+  /** Whether the running work has asked for something that isn't loaded yet. */
+  #lacks = false;
 
   constructor(tx: Queries, company: string, readMoves = async (): Promise<readonly StockMove[]> => []) {
     this.#tx = tx;
@@ -29,19 +31,26 @@ export class StoredBooks implements Books {
 
   /** Returns the result of `work`, which must be pure: it is repeated until everything that it reads is loaded. */
   async ask<T>(work: () => T): Promise<T> {
-    for (;;) {
-      let answer: { result: T } | { error: unknown };
-      try {
-        answer = { result: work() };
-      } catch (error) {
-        answer = { error };
-      }
-      if (!this.#missing.size) {
-        if ('error' in answer) throw answer.error;
-        return answer.result;
-      }
-      await this.#load();
+    return (await this.askEach([work]))[0] as T;
+  }
+
+  /** The results of several works. Each is repeated only until everything that it reads itself is loaded. */
+  async askEach<T>(works: readonly (() => T)[]): Promise<T[]> {
+    const results: T[] = [];
+    let waiting = [...works.entries()];
+    while (waiting.length) {
+      waiting = waiting.filter(([n, work]) => {
+        this.#lacks = false;
+        try {
+          results[n] = work();
+        } catch (error) {
+          if (!this.#lacks) throw error;
+        }
+        return this.#lacks;
+      });
+      if (waiting.length) await this.#load();
     }
+    return results;
   }
 
   /** Notes what `work` reads, so that the next `ask` loads it in the same statements as its own data. */
@@ -60,7 +69,10 @@ export class StoredBooks implements Books {
 
   #get(kind: Kind, ...keys: string[]): unknown {
     const name = joined(kind, ...keys);
-    if (!this.#loaded.has(name)) this.#missing.set(name, [kind, ...keys]);
+    if (!this.#loaded.has(name)) {
+      this.#missing.set(name, [kind, ...keys]);
+      this.#lacks = true;
+    }
     return this.#loaded.get(name);
   }
 

@@ -135,12 +135,11 @@ function checkShown({ list, before, after }: RecordChange, { id, payload }: Appr
 const isBilling = ({ subInvoice, subReceipt, subRevenue }: AnyRecord): boolean => !!(subInvoice || subReceipt || subRevenue);
 
 /** Whether a new receipt or payment was posted and then corrected before it was uploaded: its former entries are reversed. */
-const wasCorrected = ({ id, history = [] }: Voucher, books: Books): boolean =>
-  history.length > 0 &&
-  history.every(({ je }) => {
-    const entry = books.find('entries', je);
-    return entry?.src?.id === id && !!entry.reversedBy;
-  });
+function wasCorrected({ id, history = [] }: Voucher, books: Books): boolean {
+  // Asks for all of them first, so that they are loaded together.
+  const entries = history.map(({ je }) => books.find('entries', je));
+  return entries.length > 0 && entries.every((entry) => entry?.src?.id === id && !!entry.reversedBy);
+}
 
 /** Refuses a record that is posted without the approval that a rule requires. */
 export const checkApproval: Check = (change, context) => {

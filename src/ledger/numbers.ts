@@ -30,8 +30,25 @@ export function nextCode(list: readonly { code?: string }[], prefix: string, wid
   return prefix + String(largest + 1).padStart(width, '0');
 }
 
+/** Numbers that are looked at together. */
+const TOGETHER = 16;
+
 /**
- * The first free code after `code`. Counts up its last digits, or all of its digits after the given prefix: C-7 becomes
+ * A free number after `last`: the next one, as long as there are only a few others in between. Where thousands follow each
+ * other, it leaps ahead and comes back, so that the server finds the end of the row with a few questions to its database.
+ */
+export function freeAfter(last: number, isFree: (n: number) => boolean): number {
+  for (let [taken, step] = [last, 1]; ; ) {
+    const answers = Array.from({ length: TOGETHER }, (_, n) => isFree(taken + step * (n + 1)));
+    const free = answers.indexOf(true);
+    taken += step * (free < 0 ? TOGETHER : free);
+    if (free >= 0 && step === 1) return taken + 1;
+    step = free < 0 ? step * TOGETHER : step / TOGETHER;
+  }
+}
+
+/**
+ * The next free code after `code`. Counts up its last digits, or all of its digits after the given prefix: C-7 becomes
  * C-8. Without such digits, "-2" follows.
  */
 export function nextFree(
@@ -41,8 +58,7 @@ export function nextFree(
   earlier = isCounted(lastDigits(code)) ? code.replace(/\d+$/, '') : code,
 ): { code: string; n: number } {
   const [prefix, digits] = code === earlier ? [`${code}-`, '1'] : [earlier, code.slice(earlier.length)];
-  for (let n = Math.max(Number(digits), from) + 1; ; n++) {
-    const next = prefix + String(n).padStart(digits.length, '0');
-    if (isFree(next)) return { code: next, n };
-  }
+  const codeOf = (n: number): string => prefix + String(n).padStart(digits.length, '0');
+  const n = freeAfter(Math.max(Number(digits), from), (next) => isFree(codeOf(next)));
+  return { code: codeOf(n), n };
 }

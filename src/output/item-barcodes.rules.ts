@@ -1,5 +1,6 @@
 import { S } from '../kernel/state.ts';
 import { groupedBy } from '../ledger/groups.ts';
+import { freeAfter } from '../ledger/numbers.ts';
 import type { Item } from '../ledger/records.ts';
 import { addUnique } from '../ledger/rules/unique-keys.ts';
 
@@ -71,10 +72,8 @@ function internalCode(counter: number): string {
 
 /** The next free generated barcode after one that is taken. The first one follows the last. */
 export function followingBarcode(code: string, isFree: (code: string) => boolean): string {
-  let counter = counterOf(code);
-  do counter = (counter + 1) % 1e10;
-  while (!isFree(internalCode(counter)));
-  return internalCode(counter);
+  const codeAt = (counter: number): string => internalCode(counter % 1e10);
+  return codeAt(freeAfter(counterOf(code), (counter) => isFree(codeAt(counter))));
 }
 
 /** The next generated code. */

@@ -1,4 +1,4 @@
-import { type AnyRecord, type Books, keyIn } from '../../ledger/books.ts';
+import { type AnyRecord, type Books, joined, keyIn } from '../../ledger/books.ts';
 import { isCounted, nextFree } from '../../ledger/numbers.ts';
 import { collectionOf } from '../../ledger/posting/collections.ts';
 import type { EntrySource, NumberSeq } from '../../ledger/records.ts';
@@ -67,6 +67,8 @@ interface NewNumber extends Renumbering {
 function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Map<AnyRecord, NewNumber> {
   const numbers = new Map<AnyRecord, NewNumber>();
   const claimed = new Set<string>();
+  /** The last new number of each row, by its beginning: others of the row follow it. */
+  const given = new Map<string, number>();
   const prefixOf = (counter: string): string => books.settings.prefixes[counter] ?? `${counter.toUpperCase()}-`;
   const counts = (number: string, prefix: string): boolean => number.startsWith(prefix) && isCounted(number.slice(prefix.length));
   const keyOf = (list: string, record: AnyRecord | undefined): string | undefined => record && [...numbersOf(list, record)][0];
@@ -87,7 +89,10 @@ function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Ma
         .filter((prefix) => counts(from, prefix));
       const prefix = fitting.sort((a, b) => b.length - a.length)[0];
       const counting = Object.keys(seq).filter((name) => prefixOf(name) === prefix);
-      const next = nextFree(from, isFree, Math.max(0, ...counting.map((name) => seq[name] ?? 0)), prefix);
+      const row = joined(list, from.replace(/\d+$/, ''));
+      const last = Math.max(given.get(row) ?? 0, ...counting.map((name) => seq[name] ?? 0));
+      const next = nextFree(from, isFree, last, prefix);
+      given.set(row, next.n);
       for (const name of counting) seq[name] = next.n;
       to = next.code;
       numbers.set(after, { from, to, c: list, field });
@@ -216,13 +221,24 @@ function rename(
   };
 }
 
+const isInWord = (char: string | undefined): boolean => !!char && /[\p{L}\p{N}]/u.test(char);
+
+/** Replaces numbers that stand by themselves: INV-1 in "For INV-1", but not in "INV-10". */
 function replaceNumbers<T>(value: T, names: readonly Renumbering[]): T {
   if (!names.length) return value;
   // Replace all in one pass: the new number of one record may be the old number of another.
   const numbers = new Map(names.map(({ from, to }) => [from, to]));
-  const texts = [...numbers.keys()].map((from) => from.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
-  const pattern = new RegExp(`(^|[^\\p{L}\\p{N}])(${texts.join('|')})(?![\\p{L}\\p{N}])`, 'gu');
-  return mapTexts(value, (text) =>
-    text.replace(pattern, (_, before: string, from: string) => before + (numbers.get(from) ?? from)),
-  );
+  const lengths = [...new Set([...numbers.keys()].map(({ length }) => length))].sort((a, b) => b - a);
+  return mapTexts(value, (text) => {
+    let [out, copied] = ['', 0];
+    for (let at = 0; at < text.length; at++) {
+      if (isInWord(text[at - 1])) continue;
+      const length = lengths.find((length) => numbers.has(text.slice(at, at + length)) && !isInWord(text[at + length]));
+      if (!length) continue;
+      out += text.slice(copied, at) + numbers.get(text.slice(at, at + length));
+      copied = at + length;
+      at = copied - 1;
+    }
+    return out + text.slice(copied);
+  });
 }

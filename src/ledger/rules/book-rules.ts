@@ -40,31 +40,30 @@ export interface Broken extends Wrong {
 
 /** The rules that the changes would break. */
 export const judge = (books: Books, changes: readonly Change[]): Broken[] =>
-  withSettings(books.settings, () => brokenBy(books, changes));
+  checksFor(books, changes).flatMap((check) => check() ?? []);
 
-function brokenBy(books: Books, changes: readonly Change[]): Broken[] {
-  const later = withChanges(books, changes);
-  const broken: Broken[] = [];
-  const lists = new Set(changes.map(({ list }) => list));
-  for (const [name, { touches, check }] of BOOK_RULES) {
-    const readers = new Map([...lists].map((list) => [list, readerOf(touches, list)]));
-    const touched = new Map<string, Set<Change>>();
-    for (const change of changes) {
-      for (const record of [change.before, change.after]) {
-        if (!record) continue;
-        for (const key of readers.get(change.list)?.(record as never) ?? []) {
-          const causes = touched.get(key) ?? new Set();
-          touched.set(key, causes.add(change));
+/** A check for each rule and key that the changes touch. It returns the rule if they would break it. */
+export const checksFor = (books: Books, changes: readonly Change[]): (() => Broken | undefined)[] =>
+  withSettings(books.settings, () => {
+    const later = withChanges(books, changes);
+    const lists = new Set(changes.map(({ list }) => list));
+    return [...BOOK_RULES].flatMap(([rule, { touches, check }]) => {
+      const readers = new Map([...lists].map((list) => [list, readerOf(touches, list)]));
+      const touched = new Map<string, Set<Change>>();
+      for (const change of changes) {
+        for (const record of [change.before, change.after]) {
+          if (!record) continue;
+          for (const key of readers.get(change.list)?.(record as never) ?? []) {
+            const causes = touched.get(key) ?? new Set();
+            touched.set(key, causes.add(change));
+          }
         }
       }
-    }
-    for (const [key, causes] of touched) {
-      const wrong = check(key, later);
-      if (!wrong) continue;
-      const earlier = check(key, books);
-      if (earlier && !((wrong.by ?? 0) > (earlier.by ?? 0))) continue;
-      broken.push({ ...wrong, rule: name, key, changes: [...causes] });
-    }
-  }
-  return broken;
-}
+      return [...touched].map(([key, causes]) => () => {
+        const wrong = withSettings(books.settings, () => check(key, later));
+        const earlier = wrong && withSettings(books.settings, () => check(key, books));
+        if (!wrong || (earlier && !((wrong.by ?? 0) > (earlier.by ?? 0)))) return undefined;
+        return { ...wrong, rule, key, changes: [...causes] };
+      });
+    });
+  });

@@ -16,6 +16,9 @@ export function isAbove(id: string, first: string | undefined, parentOf: (id: st
   return false;
 }
 
+/** The most levels of a tree. A change reads all records above it. */
+const DEEPEST = 20;
+
 addBookRule('hierarchy', {
   touches(list) {
     const field = ABOVE[list as ListName];
@@ -24,11 +27,20 @@ addBookRule('hierarchy', {
   check(key, books) {
     const [list, id] = parted(key) as [ListName, string];
     const above = (at: string): string => String((books.find(list, at) as AnyRecord | undefined)?.[ABOVE[list] ?? ''] ?? '');
-    if (!isAbove(id, above(id), above)) return undefined;
+    let [at, level] = [above(id), 1];
+    while (at && at !== id && level <= DEEPEST) [at, level] = [above(at), level + 1];
+    if (!at) return undefined;
     const { ar = id, en = ar } = books.find(list, id) as { ar?: string; en?: string };
+    if (at !== id)
+      return {
+        ar: `${ar} على عمق أكثر من ${DEEPEST} مستوى. اختر موقعاً أعلى`,
+        en: `${en || ar} would be more than ${DEEPEST} levels down. Choose a place further up`,
+        by: 1,
+      };
     return {
       ar: `غيّر مستخدم آخر التبعية في الوقت نفسه، فصار ${ar} تابعاً لنفسه`,
       en: `Another user has moved records at the same time: ${en || ar} would be below itself`,
+      by: 2,
     };
   },
 });

@@ -1,0 +1,150 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import type { User } from '../../src/kernel/state.ts';
+import { emptyCompany } from '../../src/ledger/company.ts';
+import type { CompanyData, JournalEntry, Voucher } from '../../src/ledger/records.ts';
+import type { Database, Queries } from '../database/database.ts';
+import { Page } from '../testing/page.ts';
+import { TENANT } from '../testing/seed.ts';
+import { demo } from '../testing/testing.ts';
+
+/** The worst that somebody can send, by the work that it makes for the server, whatever the machine takes for it. */
+
+const work = vi.hoisted(() => ({ statements: 0 }));
+
+vi.mock('../database/open-database.ts', async (original) => {
+  const { openDatabase, ...others } = await original<typeof import('../database/open-database.ts')>();
+  const counted = <Q extends Queries>(queries: Q): Q => {
+    const counting =
+      <A extends unknown[], R>(statement: (...parts: A) => R) =>
+      (...parts: A): R => {
+        work.statements++;
+        return statement(...parts);
+      };
+    return { ...queries, all: counting(queries.all), get: counting(queries.get), run: counting(queries.run) };
+  };
+  const open = async (...options: Parameters<typeof openDatabase>): Promise<Database> => {
+    const db = await openDatabase(...options);
+    return { ...counted(db), atomic: (change) => db.atomic((tx) => change(counted(tx))) };
+  };
+  return { ...others, openDatabase: open };
+});
+
+const date = '2026-07-01';
+const server = await demo();
+await server.withoutApprovals();
+const admin = await server.as('admin');
+let me: User;
+beforeAll(async () => {
+  me = (await admin.call('GET /api/bootstrap')).me as User;
+});
+
+/** A page with a new company that holds these books. */
+async function opened(id: string, fill: Change = () => {}): Promise<Page> {
+  const data = emptyCompany();
+  fill(data);
+  await admin.call('PUT /api/companies/:id', { data, version: 0, tenant: TENANT }, id);
+  return new Page(admin, me, id).load();
+}
+
+const many = <T>(count: number, make: (n: number) => object): T[] => Array.from({ length: count }, (_, n) => make(n + 1) as T);
+
+/** Departments, each below the one before. */
+const departments = (from: number, count: number) =>
+  many<CompanyData['departments'][number]>(count, (n) => ({
+    id: `D${from + n}`,
+    code: `D${from + n}`,
+    ar: 'إدارة',
+    en: `Department ${from + n}`,
+    parent: from + n > 1 ? `D${from + n - 1}` : '',
+    manager: '',
+    active: true,
+  }));
+const customers = (count: number, id: string) =>
+  many<CompanyData['contacts'][number]>(count, (n) => ({ id: id + n, kind: 'customer', code: `C-${n}`, ar: 'عميل', en: '' }));
+const accounts = (count: number, en: string) =>
+  many<CompanyData['accounts'][number]>(count, (n) => ({
+    ...{ code: String(990000 + n), parent: '5', type: 'expense', ar: 'حساب', en },
+    ...{ postable: true, active: true, role: null },
+  }));
+/** A receipt that names many earlier entries, and these entries. */
+const corrected = {
+  id: 'V1',
+  no: 'RV-1',
+  kind: 'rcpt',
+  status: 'posted',
+  date,
+  created: date,
+  method: '1102',
+  ct: 'K1',
+  amount: 1,
+};
+const corrections = many<{ je: string }>(1000, (n) => ({
+  ...{ je: `J${n}`, date, amount: 1, ct: '', counterAcc: '', method: '', memo: '', at: '', by: '' },
+}));
+const reversed = many<JournalEntry>(1000, (n) => ({
+  ...{ id: `J${n}`, no: `JV-${n}`, date, status: 'posted', at: date, memo: '', ref: '', lines: [] },
+  ...{ src: { t: 'voucher', id: 'V1' }, reversedBy: 'other' },
+}));
+
+type Change = (books: CompanyData) => unknown;
+
+interface WorstCase {
+  stored?: Change;
+  /** What somebody else has sent just before. */
+  earlier?: Change;
+  sent: Change;
+  answer: [status: number, text?: string];
+  /** The statements that the server may send to its database. */
+  most: number;
+}
+
+const CASES: Record<string, WorstCase> = {
+  '500 departments below 500 others, which an earlier release has let stand one below the other': {
+    stored: (books) => (books.departments = departments(0, 500)),
+    sent: (books) => books.departments.push(...departments(500, 500)),
+    answer: [422, 'Department 501 would be more than 20 levels down. Choose a place further up'],
+    most: 150,
+  },
+  'another name for a department 500 levels down': {
+    stored: (books) => (books.departments = departments(0, 500)),
+    sent: (books) => Object.assign(books.departments.at(-1) ?? {}, { en: 'Sales' }),
+    answer: [200],
+    most: 60,
+  },
+  'a customer with the first of 3,000 codes': {
+    stored: (books) => books.contacts.push(...customers(3000, 'K')),
+    sent: (books) => books.contacts.push(...customers(1, 'L')),
+    answer: [200],
+    most: 50,
+  },
+  '1,000 customers that somebody else has just imported': {
+    earlier: (books) => books.contacts.push(...customers(1000, 'K')),
+    sent: (books) => books.contacts.push(...customers(1000, 'L')),
+    answer: [200],
+    most: 500,
+  },
+  '500 accounts that somebody else has just imported': {
+    earlier: (books) => books.accounts.push(...accounts(500, 'Theirs')),
+    sent: (books) => books.accounts.push(...accounts(500, 'Mine')),
+    answer: [200],
+    most: 800,
+  },
+  'a receipt that claims to be corrected 1,000 times': {
+    stored: (books) => [books.contacts.push(...customers(1, 'K')), books.entries.push(...reversed)],
+    sent: (books) => books.vouchers.push({ ...corrected, je: 'J1001', history: corrections } as unknown as Voucher),
+    answer: [422, 'Document RV-1 has no entry'],
+    most: 100,
+  },
+};
+
+test.each(Object.entries(CASES))('%s', async (name, { stored, earlier, sent, answer, most }) => {
+  const company = `Cworst${Object.keys(CASES).indexOf(name)}`;
+  const [page, other] = [await opened(company, stored), await new Page(admin, me, company).load()];
+  earlier?.(other.books);
+  await other.send();
+  sent(page.books);
+  const upload = page.upload();
+  work.statements = 0;
+  expect(await page.send(upload)).toEqual(answer);
+  expect(work.statements).toBeLessThan(most);
+});
