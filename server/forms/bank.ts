@@ -8,19 +8,19 @@ import type {
   BankSuggestion,
 } from '../../src/intake/bank/bank.rules.ts';
 import type { VoucherAlloc } from '../../src/ledger/records.ts';
-import { formOf, maybe, number, text } from './form.ts';
+import { amount, blank, code, count, day, formOf, id, maybe, moment, text } from './form.ts';
 
 export const bankStatement = formOf<BankStatement>()({
-  id: text.min(1),
+  id,
   acc: text,
   name: text,
-  at: text,
+  at: moment,
   by: text,
-  n: number,
-  from: text,
-  to: text,
-  open: maybe.number,
-  close: maybe.number,
+  n: count,
+  from: blank.day,
+  to: blank.day,
+  open: maybe.amount,
+  close: maybe.amount,
 });
 
 const suggestion = formOf<BankSuggestion>()({
@@ -28,8 +28,8 @@ const suggestion = formOf<BankSuggestion>()({
   je: maybe.text,
   ct: maybe.text,
   acc: maybe.text,
-  alloc: z.array(formOf<VoucherAlloc>()({ doc: text, amt: number })).nullish(),
-  conf: maybe.number,
+  alloc: z.array(formOf<VoucherAlloc>()({ doc: text, amt: amount })).nullish(),
+  conf: maybe.amount,
   src: maybe.text,
   inFull: maybe.flag,
   why: maybe.text,
@@ -40,34 +40,34 @@ const suggestion = formOf<BankSuggestion>()({
 });
 
 const link: z.ZodType<BankLineLink> = z.discriminatedUnion('t', [
-  z.looseObject({ t: z.literal('match'), je: text, no: text }),
-  z.looseObject({ t: z.literal('voucher'), id: text, no: text, je: text }),
+  z.looseObject({ t: z.literal('match'), je: text, no: code }),
+  z.looseObject({ t: z.literal('voucher'), id: text, no: code, je: text }),
   z.looseObject({ t: z.literal('request'), id: text }),
 ]);
 
 export const bankLine = formOf<BankLine>()({
-  id: text.min(1),
+  id,
   st: text,
   acc: text,
   status: z.enum(['open', 'pending', 'done', 'ignored']),
   h: text.min(1),
-  date: text.regex(/^\d{4}-\d{2}-\d{2}$/),
+  date: day,
   desc: text,
   ref: text,
-  amt: number,
-  bal: maybe.number,
+  amt: amount,
+  bal: maybe.amount,
   sug: suggestion.nullable(),
   how: link.nullish(),
 });
 
 export const bankRule = formOf<BankRule>()({
-  id: text.min(1),
-  n: number,
+  id,
+  n: count,
   kw: text,
   dir: z.enum(['in', 'out']).nullish(),
   kind: text,
   ct: text,
   acc: text,
-  at: text,
+  at: moment,
   by: text,
 });

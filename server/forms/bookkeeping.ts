@@ -8,19 +8,18 @@ import type {
   BkSettings,
   BkStamp,
 } from '../../src/bookkeeping/records/records.rules.ts';
-import { flag, formOf, maybe, text } from './form.ts';
+import { amount, blank, flag, formOf, id, maybe, moment, month, text, yearlyDay } from './form.ts';
 
-const id = text.min(1);
 const side = z.enum(['c', 's']);
-const stamp = formOf<BkStamp>()({ by: text, name: text, at: text });
+const stamp = formOf<BkStamp>()({ by: text, name: text, at: moment });
 
 export const bkDoc = formOf<BkDoc>()({
   id,
-  at: text,
+  at: moment,
   by: text,
   byName: text,
   kind: text,
-  ym: text,
+  ym: month,
   note: text,
   status: z.enum(['new', 'work', 'query', 'done', 'rejected']),
   side,
@@ -28,12 +27,12 @@ export const bkDoc = formOf<BkDoc>()({
   staffNote: maybe.text,
   doneBy: maybe.text,
   doneName: maybe.text,
-  doneAt: maybe.text,
+  doneAt: maybe.moment,
 });
 
 export const bkMsg = formOf<BkMsg>()({
   id,
-  at: text,
+  at: moment,
   side,
   by: text,
   byName: text,
@@ -44,39 +43,39 @@ export const bkMsg = formOf<BkMsg>()({
 
 export const bkClose = formOf<BkClose>()({
   id,
-  ym: text,
+  ym: month,
   sent: stamp.nullish(),
   steps: z.record(text, stamp).nullish(),
   status: z.enum(['open', 'closed']).nullish(),
-  closedAt: maybe.text,
+  closedAt: maybe.moment,
 });
 
 export const bkFiling = formOf<BkFiling>()({
   id,
   kind: z.enum(['vat', 'zakat', 'gosi', 'wht']),
-  from: text,
-  to: text,
-  due: text,
+  from: blank.day,
+  to: blank.day,
+  due: blank.day,
   status: z.enum(['prepared', 'submitted']),
-  date: text,
+  date: blank.day,
   ref: text,
-  amount: z.number().nullable(),
+  amount: amount.nullable(),
   note: text,
   by: text,
   name: text,
-  at: text,
+  at: moment,
 });
 
 export const bkReport = formOf<BkReport>()({
   id,
-  ym: text,
+  ym: month,
   title: text,
   note: text,
   reps: z.array(text),
   by: text,
   name: text,
-  at: text,
+  at: moment,
   ack: stamp.nullish(),
 });
 
-export const bkSettings = formOf<BkSettings>()({ vatFreq: z.enum(['q', 'm']), fyEnd: text, wht: flag, since: text });
+export const bkSettings = formOf<BkSettings>()({ vatFreq: z.enum(['q', 'm']), fyEnd: yearlyDay, wht: flag, since: blank.day });

@@ -19,43 +19,43 @@ import type {
   VoucherLine,
 } from '../../src/ledger/records.ts';
 import type { RecognisedRevenue } from '../../src/platform/billing/own-books.rules.ts';
-import { formOf, maybe, number, text } from './form.ts';
+import { amount, blank, code, day, formOf, id, maybe, moment, month, notNegative, text } from './form.ts';
 import { paymentLink, tillPayment } from './trading.ts';
 import { handover, scanVerification } from './warehouse.ts';
 
 /** Fields that the approval workflow adds to a draft. */
 const approvable = { pending: maybe.text, rejectNote: maybe.text, approvedBy: maybe.text };
-const keptRate = { rate: maybe.number, rateTax: maybe.text };
+const keptRate = { rate: maybe.percentage, rateTax: maybe.text };
 
 export const source = formOf<EntrySource>()({ t: text, id: maybe.text });
 
-const journalLine = formOf<JournalLine>()({ acc: text, dr: number, cr: number, proj: text, cc: text, ct: text, note: text });
+const journalLine = formOf<JournalLine>()({ acc: text, dr: amount, cr: amount, proj: text, cc: text, ct: text, note: text });
 
 export const journalEntry = formOf<JournalEntry>()({
   ...approvable,
-  id: text.min(1),
-  no: text,
-  date: text,
+  id,
+  no: code,
+  date: blank.day,
   memo: text,
   ref: text,
   src: source.nullish(),
   status: z.enum(['draft', 'posted']),
   lines: z.array(journalLine),
-  at: text,
+  at: moment,
   reversedBy: maybe.text,
   reversalOf: maybe.text,
-  payrollMonth: maybe.text,
+  payrollMonth: maybe.month,
   revenueOf: maybe.text,
   autoRev: maybe.flag,
   once: maybe.text,
   allocates: z.array(text).nullish(),
   opening: maybe.flag,
-  subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month: text, amt: number })).nullish(),
+  subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month, amt: amount })).nullish(),
 });
 
 const currency = formOf<DocCurrency>()({
   cur: text,
-  rate: number,
+  rate: notNegative,
   lines: z.array(formOf<DocCurrency['lines'][number]>()({ ...keptRate, tax: maybe.text })),
 }).nullish();
 
@@ -63,9 +63,9 @@ const line = {
   ...keptRate,
   desc: text,
   descEn: maybe.text,
-  qty: number,
-  price: number,
-  disc: maybe.number,
+  qty: amount,
+  price: amount,
+  disc: maybe.percentage,
   tax: text,
   acc: text,
   proj: maybe.text,
@@ -75,12 +75,12 @@ const line = {
 
 const document = {
   ...approvable,
-  id: text.min(1),
-  no: text,
-  created: text,
+  id,
+  no: code,
+  created: moment,
   ct: text,
-  date: text,
-  due: maybe.text,
+  date: blank.day,
+  due: maybe.day,
   proj: maybe.text,
   cc: maybe.text,
   notes: maybe.text,
@@ -98,13 +98,13 @@ export const sale = formOf<Sale>()({
   orig: maybe.text,
   dn: maybe.text,
   lines: z.array(formOf<SaleLine>()(line)),
-  issuedAt: maybe.text,
-  icv: maybe.number,
+  issuedAt: maybe.moment,
+  icv: maybe.count,
   uuid: maybe.text,
   ext: maybe.text,
   rep: maybe.text,
   contract: maybe.text,
-  period: maybe.text,
+  period: maybe.day,
   order: maybe.text,
   pos: maybe.flag,
   posPay: tillPayment.nullish(),
@@ -120,39 +120,39 @@ export const bill = formOf<Bill>()({
   grn: maybe.text,
   order: maybe.text,
   lines: z.array(
-    formOf<BillLine>()({ ...line, asset: maybe.flag, assetCat: maybe.text, life: maybe.number, assets: z.array(text).nullish() }),
+    formOf<BillLine>()({ ...line, asset: maybe.flag, assetCat: maybe.text, life: maybe.months, assets: z.array(text).nullish() }),
   ),
-  wht: maybe.number,
+  wht: maybe.notNegative,
   whtCat: maybe.text,
-  whtRate: maybe.number,
+  whtRate: maybe.percentage,
 });
 
 /** The fields that users enter for a receipt or payment, without those that posting adds. The same goes for stock documents. */
 const voucherFields = {
   kind: z.enum(['rcpt', 'pay']),
-  date: text,
+  date: day,
   method: text,
-  amount: number,
+  amount: notNegative,
   ct: maybe.text,
   counterAcc: maybe.text,
-  lines: z.array(formOf<VoucherLine>()({ acc: text, amt: number, memo: maybe.text, proj: maybe.text })).nullish(),
-  alloc: z.array(formOf<VoucherAlloc>()({ doc: text, amt: number })).nullish(),
+  lines: z.array(formOf<VoucherLine>()({ acc: text, amt: amount, memo: maybe.text, proj: maybe.text })).nullish(),
+  alloc: z.array(formOf<VoucherAlloc>()({ doc: text, amt: amount })).nullish(),
   proj: maybe.text,
-  fxAdj: maybe.number,
-  fc: formOf<NonNullable<Voucher['fc']>>()({ cur: text, rate: number, amount: number }).nullish(),
-  fee: maybe.number,
+  fxAdj: maybe.amount,
+  fc: formOf<NonNullable<Voucher['fc']>>()({ cur: text, rate: notNegative, amount }).nullish(),
+  fee: maybe.notNegative,
   payee: maybe.text,
   memo: maybe.text,
   ref: maybe.text,
-  edited: maybe.text,
+  edited: maybe.moment,
   editedBy: maybe.text,
   history: z
     .array(
       formOf<VoucherEdit>()({
-        at: text,
+        at: moment,
         by: text,
-        date: text,
-        amount: number,
+        date: blank.day,
+        amount,
         ct: text,
         counterAcc: text,
         method: text,
@@ -174,18 +174,18 @@ const voucherFields = {
 export const voucherInput = formOf<Omit<Voucher, 'id' | 'no' | 'status' | 'created' | 'je'>>()(voucherFields);
 export const voucher = formOf<Voucher>()({
   ...voucherFields,
-  id: text.min(1),
-  no: text,
+  id,
+  no: code,
   status: z.enum(['posted', 'cancelled', 'editing']),
-  created: text,
+  created: moment,
   je: text,
 });
 
-const tracking = { bin: maybe.text, lot: maybe.text, exp: maybe.text, sns: z.array(text).nullish() };
+const tracking = { bin: maybe.text, lot: maybe.text, exp: maybe.lastDay, sns: z.array(text).nullish() };
 
 const stockFields = {
   kind: z.enum(['grn', 'dn', 'trn', 'adj']),
-  date: text,
+  date: day,
   wh: text,
   wh2: maybe.text,
   ct: maybe.text,
@@ -196,9 +196,9 @@ const stockFields = {
     formOf<StockDocLine>()({
       ...tracking,
       item: text,
-      qty: number,
-      cost: maybe.number,
-      value: maybe.number,
+      qty: amount,
+      cost: maybe.notNegative,
+      value: maybe.amount,
       bin2: maybe.text,
       picked: maybe.flag,
     }),
@@ -214,42 +214,42 @@ export const stockInput = formOf<Pick<StockDoc, keyof typeof stockFields>>()(sto
 export const stockDocument = formOf<StockDoc>()({
   ...approvable,
   ...stockFields,
-  id: text.min(1),
-  no: text,
+  id,
+  no: code,
   status: z.enum(['posted', 'cancelled']),
-  created: text,
+  created: moment,
   je: maybe.text,
-  total: number,
-  nth: maybe.number,
+  total: amount,
+  nth: maybe.count,
   verify: scanVerification.nullish(),
   handover: handover.nullish(),
 });
 
 export const stockMove = formOf<StockMove>()({
   ...tracking,
-  id: text.min(1),
+  id,
   doc: text,
-  date: text,
+  date: day,
   item: text,
   wh: text,
-  qty: number,
-  value: number,
+  qty: amount,
+  value: amount,
   receipt: maybe.text,
 });
 
 export const vatSettlement = formOf<VatSettlement>()({
-  id: text.min(1),
-  no: text,
-  from: text,
-  to: text,
-  date: text,
-  out: number,
-  inn: number,
-  net: number,
+  id,
+  no: code,
+  from: day,
+  to: day,
+  date: day,
+  out: amount,
+  inn: amount,
+  net: amount,
   je: text,
   status: z.literal('posted'),
   after: maybe.text,
-  filed: maybe.number,
+  filed: maybe.amount,
 });
 
 export const auditRecord = formOf<AuditRecord>()({ at: text, user: text, act: text, what: text, ref: text });

@@ -9,71 +9,69 @@ import { type Lease, LONGEST_TERM } from '../../src/extensions/leases/leases.rul
 import { LONGEST_SCHEDULE, type PrepaidSchedule } from '../../src/extensions/prepaid/prepaid.rules.ts';
 import type { RecurringEntry, RecurringLine } from '../../src/extensions/recurring/recurring.rules.ts';
 import type { ZakatItem, ZakatWorksheet } from '../../src/extensions/zakat/zakat.rules.ts';
-import { formOf, maybe, number, text } from './form.ts';
-
-const id = text.min(1);
+import { amount, blank, code, count, formOf, id, maybe, moment, month, notNegative, number, percentage, text } from './form.ts';
 
 export const recurringEntry = formOf<RecurringEntry>()({
   id,
-  code: text,
+  code,
   memo: text,
-  freq: maybe.number,
-  next: text,
-  count: maybe.number,
-  end: maybe.text,
+  freq: maybe.months,
+  next: blank.day,
+  count: maybe.count,
+  end: maybe.lastDay,
   eom: maybe.flag,
   auto: maybe.flag,
   active: maybe.flag,
-  day: maybe.number,
-  done: number,
-  last: maybe.text,
+  day: maybe.count,
+  done: count,
+  last: maybe.day,
   skipped: z.array(text).optional(),
-  lines: z.array(formOf<RecurringLine>()({ acc: text, note: text, dr: number, cr: number, proj: text })),
+  lines: z.array(formOf<RecurringLine>()({ acc: text, note: text, dr: amount, cr: amount, proj: text })),
 });
 
 export const cashForecastItem = formOf<CashForecastItem>()({
   id,
   desc: text,
-  date: text,
+  date: blank.day,
   rep: z.enum(['n', 'w', 'm']),
-  amt: number,
-  end: text,
+  amt: amount,
+  end: blank.lastDay,
 });
 
-const zakatItems = z.array(formOf<ZakatItem>()({ id: maybe.text, desc: text, amt: number }));
+const zakatItems = z.array(formOf<ZakatItem>()({ id: maybe.text, desc: text, amt: amount }));
 
 export const zakatWorksheet = formOf<ZakatWorksheet>()({
   adds: zakatItems,
   deds: zakatItems,
-  own: maybe.number,
+  own: maybe.percentage,
   je: maybe.text,
-  base: maybe.number,
-  due: maybe.number,
+  base: maybe.amount,
+  due: maybe.amount,
 });
 
-const blankable = z.union([number, z.literal('')]).optional();
+const blankable = z.union([amount, z.literal('')]).optional();
 
 export const consolidation = formOf<ConsolidationConfig>()({
   cos: z.record(text, formOf<GroupCompany>()({ on: maybe.flag, own: blankable, cr: blankable, ar: blankable })),
-  adj: z.array(formOf<ConsolidationAdjustment>()({ id, note: text, code: text, dr: number, cr: number })),
+  adj: z.array(formOf<ConsolidationAdjustment>()({ id, note: text, code, dr: amount, cr: amount })),
 });
 
 const entriesByMonth = z.record(text, text);
 
 export const lease = formOf<Lease>()({
   id,
-  code: text,
+  code,
   desc: text,
   ct: text,
-  start: text,
+  start: blank.day,
   months: number.int().min(1).max(LONGEST_TERM),
-  pay: number,
+  pay: notNegative,
   freq: z.enum(['m', 'q', 'y']),
   timing: z.enum(['begin', 'end']),
-  rate: number,
+  rate: percentage,
   exempt: z.enum(['', 'short', 'low']),
-  idc: number,
-  prepaid: number,
+  idc: notNegative,
+  prepaid: notNegative,
   cash: text,
   expAcc: text,
   cc: text,
@@ -85,15 +83,15 @@ export const lease = formOf<Lease>()({
 
 export const prepaidSchedule = formOf<PrepaidSchedule>()({
   id,
-  no: text,
+  no: code,
   ar: text,
   pacc: text,
   eacc: text,
-  amount: number,
-  start: text,
+  amount: notNegative,
+  start: month,
   months: number.int().min(1).max(LONGEST_SCHEDULE),
   proj: text,
   done: entriesByMonth,
   status: z.enum(['active', 'void']),
-  created: text,
+  created: moment,
 });

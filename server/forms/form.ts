@@ -1,12 +1,78 @@
 import { z } from 'zod';
+import {
+  AMOUNT,
+  CODE,
+  COUNT,
+  DAY,
+  DAYS,
+  LAST_DAY,
+  type Meaning,
+  MOMENT,
+  MONTH,
+  MONTHS,
+  NOT_NEGATIVE,
+  PERCENTAGE,
+  TIME,
+  YEARLY_DAY,
+} from '../../src/ledger/values.ts';
 
 /** Building blocks of forms. The compiler checks that a form matches the type of its record. */
 
+/** Values with a meaning. What doesn't fit is refused with its sentence, unless the record was stored with it. */
+const withMeaning = <V>(form: z.ZodType<V>, { fits, ar, en }: Meaning<V>): z.ZodType<V> =>
+  form.refine(fits, { params: { ar, en } });
+
+/** The same, or an empty text: fields of the page that are left empty. */
+const orBlank = (form: z.ZodType<string>, kind: Meaning<string>): z.ZodType<string> =>
+  withMeaning(form, { ...kind, fits: (value) => value === '' || kind.fits(value) });
+
+/** Any text, such as a name or a note. */
 export const text = z.string();
-export const number = z.number();
 export const flag = z.boolean();
-/** A text, a number or a flag that may be missing. Pages take null for missing. */
-export const maybe = { text: text.nullish(), number: number.nullish(), flag: flag.nullish() };
+/** Any finite number, such as a position on the map. */
+export const number = z.number();
+
+export const id = withMeaning(text.min(1), CODE);
+export const code = withMeaning(text, CODE);
+/** A day that the record can't do without. In other fields, `blank.day` and `maybe.day`, it may be missing. */
+export const day = withMeaning(text, DAY);
+export const month = withMeaning(text, MONTH);
+/** A month and a day, such as the first of a financial year. */
+export const yearlyDay = withMeaning(text, YEARLY_DAY);
+export const moment = orBlank(text, MOMENT);
+export const blank = {
+  day: orBlank(text, DAY),
+  lastDay: orBlank(text, LAST_DAY),
+  month: orBlank(text, MONTH),
+  time: orBlank(text, TIME),
+};
+
+/** An amount of money or a quantity that may be negative. */
+export const amount = withMeaning(number, AMOUNT);
+export const notNegative = withMeaning(number, NOT_NEGATIVE);
+export const percentage = withMeaning(number, PERCENTAGE);
+export const months = withMeaning(number, MONTHS);
+export const days = withMeaning(number, DAYS);
+export const count = withMeaning(number, COUNT);
+
+/** Values that may be missing. Pages take null for missing. */
+export const maybe = {
+  text: text.nullish(),
+  flag: flag.nullish(),
+  number: number.nullish(),
+  code: code.nullish(),
+  day: blank.day.nullish(),
+  lastDay: blank.lastDay.nullish(),
+  month: blank.month.nullish(),
+  moment: moment.nullish(),
+  time: blank.time.nullish(),
+  amount: amount.nullish(),
+  notNegative: notNegative.nullish(),
+  percentage: percentage.nullish(),
+  months: months.nullish(),
+  days: days.nullish(),
+  count: count.nullish(),
+};
 
 /** Optional values may also be null. */
 type Taken<V> = undefined extends V ? V | null : V;

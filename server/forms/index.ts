@@ -1,18 +1,20 @@
 import { z } from 'zod';
 import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
+import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
 import { listOf, membersOf } from '../../src/kernel/state.ts';
+import type { Named } from '../../src/kernel/texts.ts';
 import { type AnyRecord, keyIn, type ListName, type RecordOf } from '../../src/ledger/books.ts';
 import { COLLECTIONS, collectionOf } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
-import { badRequest, type Refusal } from '../refusals.ts';
+import { badRequest, Refusal } from '../refusals.ts';
 import { type Refused, refusedChange } from '../rules/upload-rules.ts';
 import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './assets-and-payroll.ts';
 import { bankLine, bankRule, bankStatement } from './bank.ts';
 import { bkClose, bkDoc, bkFiling, bkMsg, bkReport, bkSettings } from './bookkeeping.ts';
 import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
 import { cashForecastItem, consolidation, lease, prepaidSchedule, recurringEntry, zakatWorksheet } from './extensions.ts';
-import { flag, partOf, text } from './form.ts';
+import { amount, flag, partOf, text } from './form.ts';
 import {
   attendanceMonth,
   department,
@@ -152,7 +154,7 @@ const MEMBERS: { [K in Exclude<keyof CompanyData, ListName>]-?: z.ZodType<Compan
   demo: flag,
   hrSet: hrSettings.optional(),
   budgets: z.record(text, budget).optional(),
-  repTargets: z.record(text, z.record(text, z.number())).optional(),
+  repTargets: z.record(text, z.record(text, amount)).optional(),
   tsAlloc: z.record(text, text).optional(),
   zakat: z.record(text, zakatWorksheet).optional(),
   bkSet: bkSettings.optional(),
@@ -162,34 +164,58 @@ const MEMBERS: { [K in Exclude<keyof CompanyData, ListName>]-?: z.ZodType<Compan
 const formFor = (forms: object, name: string): z.ZodType | undefined =>
   Object.hasOwn(forms, name) ? (forms as Record<string, z.ZodType>)[name] : undefined;
 
-/** Why a record or member can't be stored, if there is a reason. */
-function faultIn(forms: object, name: string, value: unknown): Refusal | undefined {
-  const form = formFor(forms, name);
-  if (!form || value === undefined) return undefined;
-  return form.safeParse(value).success ? checkSize(value, forms === RECORDS) : badRequest();
+type Issue = z.core.$ZodIssue;
+
+const issuesIn = (forms: object, name: string, value: unknown): readonly Issue[] =>
+  value === undefined ? [] : (formFor(forms, name)?.safeParse(value).error?.issues ?? []);
+
+/** The value that an issue is about, with the names of its place: lines may have moved. */
+function subjectOf({ path }: Issue, value: unknown): string {
+  const subject = path.reduce((part, name) => (part as Record<PropertyKey, unknown> | undefined)?.[name], value);
+  return cjs([path.filter((name) => typeof name === 'string'), subject]);
 }
 
-const recordFault = (list: string, record: object | undefined): Refusal | undefined => faultIn(RECORDS, list, record);
-const memberFault = (name: string, value: unknown): Refusal | undefined => faultIn(MEMBERS, name, value);
+/** The sentence for a value that no page takes, such as a date in the year 1447. */
+function refusalOfValue(issue: Issue): Refusal | undefined {
+  const { ar, en } = (issue.code === 'custom' && (issue.params as Required<Named>)) || {};
+  return ar && en ? new Refusal(422, ar, en) : undefined;
+}
+
+/** Why a record or member can't be stored: the first issue that isn't accepted. */
+function faultIn(forms: object, name: string, value: unknown, accepts: (issue: Issue) => boolean): Refusal | undefined {
+  const issue = issuesIn(forms, name, value).find((found) => !accepts(found));
+  return issue && (refusalOfValue(issue) ?? badRequest());
+}
+
+const sizeFault = (forms: object, name: string, value: unknown): Refusal | undefined =>
+  formFor(forms, name) && value !== undefined ? checkSize(value, forms === RECORDS) : undefined;
+
+/** The same for a change. What was stored before is accepted again: earlier releases took it. */
+function faultOfChange(forms: object, name: string, before: unknown, after: unknown): Refusal | undefined {
+  let known: Set<string> | undefined;
+  const accepts = (issue: Issue): boolean => {
+    known ??= new Set(issuesIn(forms, name, before).map((former) => subjectOf(former, before)));
+    return known.has(subjectOf(issue, after));
+  };
+  const tooLarge = sizeFault(forms, name, after);
+  return faultIn(forms, name, after, accepts) ?? (tooLarge && sizeFault(forms, name, before) ? undefined : tooLarge);
+}
 
 const isKnown = (name: string): boolean => name === 'audit' || Object.hasOwn(MEMBERS, name) || !!collectionOf(name);
 
-/**
- * The records of an upload with a wrong form, or that are too large. A record that was already stored with a fault is
- * accepted.
- */
+/** The records of an upload with a wrong form, or that are too large. */
 export function misshapen({ records, members, audit }: Changeset): Refused[] {
   const refused: Refused[] = [];
   for (const change of records) {
-    const error = recordFault(change.list, change.after);
-    if (error && !recordFault(change.list, change.before)) refused.push(refusedChange(change, error));
+    const error = faultOfChange(RECORDS, change.list, change.before, change.after);
+    if (error) refused.push(refusedChange(change, error));
   }
   for (const { name, before, after } of members) {
-    const error = isKnown(name) ? memberFault(name, after) : badRequest();
-    if (error && !(isKnown(name) && memberFault(name, before))) refused.push({ c: name, id: '', error });
+    const error = isKnown(name) ? faultOfChange(MEMBERS, name, before, after) : badRequest();
+    if (error) refused.push({ c: name, id: '', error });
   }
   for (const record of audit) {
-    const error = recordFault('audit', record);
+    const error = faultOfChange(RECORDS, 'audit', undefined, record);
     if (error) refused.push({ c: 'audit', id: '', error });
   }
   return refused;
@@ -210,12 +236,18 @@ export const companyForm = partOf<CompanyData>(ENVELOPE);
 export const withKnownMembers = (doc: CompanyData): CompanyData =>
   Object.fromEntries(Object.entries(doc).filter(([name]) => isKnown(name))) as unknown as CompanyData;
 
-/** The records of a whole document that have a wrong form or are there twice. */
+/**
+ * The records of a whole document that have a wrong form or are there twice. Books that are restored may hold values that
+ * were taken once.
+ */
 export function misshapenIn(doc: CompanyData): Refused[] {
   const refused: Refused[] = [];
   const refuse = (c: string, id = '', error = badRequest()): unknown => refused.push({ c, id, error });
+  const wasTaken = (issue: Issue): boolean => !!refusalOfValue(issue);
   for (const [name, value] of Object.entries(doc)) {
-    const error = TENANT_MEMBERS.includes(name) ? undefined : memberFault(name, value);
+    const error = TENANT_MEMBERS.includes(name)
+      ? undefined
+      : (faultIn(MEMBERS, name, value, wasTaken) ?? sizeFault(MEMBERS, name, value));
     if (error) refuse(name, '', error);
   }
   for (const { name } of [...COLLECTIONS, { name: 'audit' }]) {
@@ -224,7 +256,7 @@ export function misshapenIn(doc: CompanyData): Refused[] {
     const seen = new Set<string>();
     for (const record of listOf<AnyRecord>(doc, name)) {
       const key = name === 'audit' ? String(seen.size) : keyIn(name, record);
-      const error = recordFault(name, record);
+      const error = faultIn(RECORDS, name, record, wasTaken) ?? sizeFault(RECORDS, name, record);
       if (error || seen.size === seen.add(key).size) refuse(name, key, error);
     }
   }

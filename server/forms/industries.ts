@@ -17,39 +17,56 @@ import type {
   StorageRates,
   StorageSku,
 } from '../../src/industries/storage/storage-records.rules.ts';
-import { flag, formOf, maybe, number, text } from './form.ts';
+import {
+  amount,
+  blank,
+  code,
+  count,
+  day,
+  days,
+  flag,
+  formOf,
+  id,
+  maybe,
+  moment,
+  month,
+  months,
+  notNegative,
+  percentage,
+  text,
+} from './form.ts';
 import { handover } from './warehouse.ts';
 
-const named = { id: text.min(1), code: text, ar: text, en: text, active: flag };
+const named = { id, code, ar: text, en: text, active: flag };
 
 const temperature = z.enum(['ambient', 'chilled', 'frozen']);
-const byTemperature = formOf<ByTemperature>()({ ambient: number, chilled: number, frozen: number });
+const byTemperature = formOf<ByTemperature>()({ ambient: amount, chilled: amount, frozen: amount });
 
-export const storageZone = formOf<StorageZone>()({ ...named, temp: temperature, range: text, cap: number });
+export const storageZone = formOf<StorageZone>()({ ...named, temp: temperature, range: text, cap: amount });
 
-const prices = { rates: byTemperature, handIn: number, handOut: number, min: number };
+const prices = { rates: byTemperature, handIn: amount, handOut: amount, min: amount };
 
 export const storageSettings = formOf<StorageSettings>()(prices);
 
-export const storageRates = formOf<StorageRates>()({ id: text.min(1), ct: text, ...prices });
+export const storageRates = formOf<StorageRates>()({ id, ct: text, ...prices });
 
 export const storageSku = formOf<StorageSku>()({
   ...named,
   ct: text,
-  barcode: text,
+  barcode: code,
   unit: text,
-  perPallet: number,
+  perPallet: notNegative,
   temp: temperature,
   expiry: flag,
 });
 
 export const storageDocument = formOf<StorageDoc>()({
-  id: text.min(1),
-  no: text,
+  id,
+  no: code,
   kind: z.enum(['in', 'out']),
   status: z.enum(['draft', 'posted', 'cancelled']),
   ct: text,
-  date: text,
+  date: blank.day,
   zone: text,
   ref: text,
   plate: text,
@@ -57,43 +74,50 @@ export const storageDocument = formOf<StorageDoc>()({
   tempC: text,
   notes: text,
   lines: z.array(
-    formOf<StorageDocLine>()({ sku: text, qty: number, pallets: number, lot: text, exp: text, lpns: z.array(text).nullish() }),
+    formOf<StorageDocLine>()({
+      sku: text,
+      qty: amount,
+      pallets: amount,
+      lot: text,
+      exp: blank.lastDay,
+      lpns: z.array(text).nullish(),
+    }),
   ),
-  created: text,
-  postedAt: maybe.text,
+  created: moment,
+  postedAt: maybe.moment,
   by: maybe.text,
   byName: maybe.text,
   cancelNote: maybe.text,
-  turn: maybe.number,
+  turn: maybe.count,
   palUndone: maybe.flag,
   handover: handover.nullish(),
 });
 
 export const storageBill = formOf<StorageBill>()({
-  id: text.min(1),
-  no: text,
+  id,
+  no: code,
   ct: text,
-  ym: text,
+  ym: month,
   pd: byTemperature,
-  inP: number,
-  outP: number,
-  total: number,
+  inP: amount,
+  outP: amount,
+  total: amount,
   sale: text,
   status: z.enum(['open', 'void']),
-  at: text,
+  at: moment,
   by: text,
   after: maybe.text,
-  turn: maybe.number,
+  turn: maybe.count,
 });
 
 export const clubPlan = formOf<ClubPlan>()({
   ...named,
-  months: number,
-  days: number,
-  price: number,
+  months,
+  days,
+  price: notNegative,
   tax: text,
-  freeze: number,
-  visits: number,
+  freeze: days,
+  visits: count,
 });
 
 export const clubSettings = formOf<ClubSettings>()({ deferred: maybe.flag });
@@ -102,76 +126,76 @@ export const clubMember = formOf<ClubMember>()({
   ...named,
   phone: text,
   gender: z.enum(['m', 'f']),
-  birth: text,
+  birth: blank.day,
   idNo: text,
   email: text,
   notes: text,
   ct: text,
-  joined: text,
+  joined: blank.day,
 });
 
 export const clubSubscription = formOf<ClubSubscription>()({
-  id: text.min(1),
-  no: text,
+  id,
+  no: code,
   member: text,
   plan: text,
-  start: text,
-  baseEnd: text,
-  price: number,
-  disc: number,
+  start: day,
+  baseEnd: day,
+  price: amount,
+  disc: percentage,
   tax: text,
   status: z.enum(['active', 'cancelled']),
-  freezes: z.array(formOf<ClubFreeze>()({ from: text, to: text, days: number, by: text })),
+  freezes: z.array(formOf<ClubFreeze>()({ from: day, to: day, days, by: text })),
   def: flag,
   renewOf: text,
   sale: text,
-  nth: number,
-  at: text,
+  nth: count,
+  at: moment,
   by: text,
-  cancelled: maybe.text,
+  cancelled: maybe.day,
 });
 
-export const clubVisit = formOf<ClubVisit>()({ id: text.min(1), member: text, sub: text, at: text, by: text });
+export const clubVisit = formOf<ClubVisit>()({ id, member: text, sub: text, at: moment, by: text });
 
 export const clubRecognition = formOf<ClubRecognition>()({
-  id: text.min(1),
-  ym: text,
-  date: text,
-  amount: number,
+  id,
+  ym: month,
+  date: day,
+  amount,
   je: text,
-  lines: z.array(formOf<RecognisedShare>()({ sub: text, amt: number })),
+  lines: z.array(formOf<RecognisedShare>()({ sub: text, amt: amount })),
   status: z.literal('posted'),
-  nth: number,
-  at: text,
+  nth: count,
+  at: moment,
   by: text,
 });
 
 const contractLine = formOf<ServiceContractLine>()({
   desc: text,
-  qty: number,
-  price: number,
+  qty: amount,
+  price: amount,
   tax: text,
   acc: text,
-  disc: maybe.number,
+  disc: maybe.percentage,
 });
 
 export const serviceContract = formOf<ServiceContract>()({
-  id: text.min(1),
-  no: text,
+  id,
+  no: code,
   ct: text,
   title: text,
-  start: text,
-  end: text,
+  start: day,
+  end: blank.lastDay,
   cycle: z.enum(['m', 'q', 's', 'y']),
   advance: flag,
   auto: flag,
   lines: z.array(contractLine),
   notes: text,
   status: z.enum(['active', 'paused', 'ended']),
-  billed: number,
-  last: maybe.text,
-  next: text,
-  until: maybe.text,
-  open: z.array(text).nullish(),
-  created: text,
+  billed: count,
+  last: maybe.day,
+  next: blank.day,
+  until: maybe.day,
+  open: z.array(day).nullish(),
+  created: moment,
 });

@@ -10,14 +10,12 @@ import type {
   StudyProduct,
 } from '../../src/management/studies/studies.rules.ts';
 import type { TimesheetEntry } from '../../src/management/timesheets/timesheets.rules.ts';
-import { flag, formOf, maybe, number, text } from './form.ts';
-
-const id = text.min(1);
+import { amount, blank, code, day, flag, formOf, id, maybe, moment, number, text } from './form.ts';
 
 export const timesheetEntry = formOf<TimesheetEntry>()({
   id,
   emp: text,
-  date: text,
+  date: day,
   proj: text,
   hrs: number.min(0).max(24),
   st: z.enum(['draft', 'ok']),
@@ -26,28 +24,28 @@ export const timesheetEntry = formOf<TimesheetEntry>()({
 
 export const billOfMaterials = formOf<BillOfMaterials>()({
   id,
-  code: text,
+  code,
   item: text,
-  out: number,
-  labour: number,
-  ovh: number,
-  lines: z.array(formOf<BillOfMaterialsLine>()({ item: text, qty: number })),
+  out: amount,
+  labour: amount,
+  ovh: amount,
+  lines: z.array(formOf<BillOfMaterialsLine>()({ item: text, qty: amount })),
   active: flag,
 });
 
 export const productionOrder = formOf<ProductionOrder>()({
   id,
-  no: text,
+  no: code,
   bom: text,
-  qty: number,
+  qty: amount,
   wh: text,
-  date: text,
+  date: blank.day,
   status: z.enum(['draft', 'posted', 'cancelled']),
   item: maybe.text,
-  mat: maybe.number,
-  conv: maybe.number,
-  ovh: maybe.number,
-  total: maybe.number,
+  mat: maybe.amount,
+  conv: maybe.amount,
+  ovh: maybe.amount,
+  total: maybe.amount,
   iss: maybe.text,
   rcv: maybe.text,
   cj: maybe.text,
@@ -55,66 +53,66 @@ export const productionOrder = formOf<ProductionOrder>()({
 });
 
 const claimLine = formOf<ExpenseClaimLine>()({
-  date: text,
+  date: blank.day,
   desc: text,
   acc: text,
-  amt: number,
-  vat: number,
+  amt: amount,
+  vat: amount,
   proj: text,
   cc: maybe.text,
 });
 
 export const expenseClaim = formOf<ExpenseClaim>()({
   id,
-  no: text,
+  no: code,
   emp: text,
-  date: text,
+  date: blank.day,
   via: z.enum(['cur', 'cust']),
   note: text,
   lines: z.array(claimLine),
   status: z.enum(['draft', 'sub', 'ok', 'rej']),
   je: maybe.text,
-  at: maybe.text,
+  at: maybe.moment,
   by: maybe.text,
 });
 
-export const projectBudgetLine = formOf<ProjectBudgetLine>()({ acc: text, amt: number });
+export const projectBudgetLine = formOf<ProjectBudgetLine>()({ acc: text, amt: amount });
 
 export const projectTask = formOf<ProjectTask>()({
   id,
   name: text,
   owner: maybe.text,
-  start: maybe.text,
-  end: maybe.text,
-  w: maybe.number,
-  prog: maybe.number,
-  bill: maybe.number,
+  start: maybe.day,
+  end: maybe.lastDay,
+  w: maybe.amount,
+  prog: maybe.amount,
+  bill: maybe.amount,
   ms: maybe.flag,
 });
 
 export const projectVariation = formOf<ProjectVariation>()({
   id,
-  no: text,
-  date: text,
+  no: code,
+  date: blank.day,
   st: z.enum(['pend', 'ok', 'rej']),
   desc: text,
-  amt: number,
-  cost: number,
+  amt: amount,
+  cost: amount,
 });
 
 export const costCentre = formOf<CostCentre>()({
   id,
-  code: text,
+  code,
   ar: text,
   en: maybe.text,
   parent: maybe.text,
   kind: z.enum(['dept', 'branch', 'activity', 'service', 'project']),
   mgr: maybe.text,
-  budget: maybe.number,
+  budget: maybe.amount,
   active: maybe.flag,
 });
 
-const studyNumber = z.union([number, z.literal('')]);
+const studyNumber = z.union([amount, z.literal('')]);
 
 export const feasibilityStudy = formOf<FeasibilityStudy>()({
   id,
@@ -149,6 +147,6 @@ export const feasibilityStudy = formOf<FeasibilityStudy>()({
   lr: studyNumber,
   lt: studyNumber,
   lg: studyNumber,
-  at: text,
+  at: moment,
   proj: maybe.text,
 });

@@ -9,11 +9,11 @@ import type {
   Project,
   Warehouse,
 } from '../../src/ledger/records.ts';
-import { flag, formOf, maybe, text } from './form.ts';
+import { amount, code, flag, formOf, id, maybe, months, text } from './form.ts';
 import { employeeDocument } from './hr.ts';
 import { projectBudgetLine, projectTask, projectVariation } from './management.ts';
 
-const names = { id: text.min(1), code: text, ar: text, en: text, active: maybe.flag };
+const names = { id, code, ar: text, en: text, active: maybe.flag };
 
 export const account = formOf<Account>()({
   code: text.min(1),
@@ -53,8 +53,8 @@ export const contact = formOf<Contact>()({
   naAdditional: maybe.text,
   naUnit: maybe.text,
   naShort: maybe.text,
-  terms: maybe.number,
-  limit: maybe.number,
+  terms: maybe.days,
+  limit: maybe.amount,
   iban: maybe.text,
   whtCat: maybe.text,
   rep: maybe.text,
@@ -75,12 +75,12 @@ export const employee = formOf<Employee>()({
   dept: maybe.text,
   proj: maybe.text,
   cc: maybe.text,
-  basic: maybe.number,
-  housing: maybe.number,
-  transport: maybe.number,
-  other: maybe.number,
-  hire: maybe.text,
-  end: maybe.text,
+  basic: maybe.notNegative,
+  housing: maybe.notNegative,
+  transport: maybe.notNegative,
+  other: maybe.amount,
+  hire: maybe.day,
+  end: maybe.lastDay,
   iban: maybe.text,
   gosi: maybe.flag,
   gosiNew: maybe.flag,
@@ -88,11 +88,11 @@ export const employee = formOf<Employee>()({
   dependants: maybe.flag,
   accs: formOf<NonNullable<Employee['accs']>>()({ cur: maybe.text, adv: maybe.text, cust: maybe.text }).nullish(),
   gender: z.enum(['M', 'F', '']).nullish(),
-  birth: maybe.text,
+  birth: maybe.day,
   idNo: maybe.text,
-  idExpiry: maybe.text,
+  idExpiry: maybe.lastDay,
   passportNo: maybe.text,
-  passportExpiry: maybe.text,
+  passportExpiry: maybe.lastDay,
   phone: maybe.text,
   email: maybe.text,
   deptId: maybe.text,
@@ -101,12 +101,12 @@ export const employee = formOf<Employee>()({
   site: maybe.text,
   remote: maybe.flag,
   contractType: z.enum(['unlimited', 'limited']).nullish(),
-  contractEnd: maybe.text,
-  probationEnd: maybe.text,
+  contractEnd: maybe.lastDay,
+  probationEnd: maybe.day,
   docs: z.array(employeeDocument).nullish(),
-  annualDays: maybe.number,
-  leaveOpen: maybe.number,
-  leaveOpenDate: maybe.text,
+  annualDays: maybe.days,
+  leaveOpen: maybe.days,
+  leaveOpenDate: maybe.day,
   settled: maybe.text,
 });
 
@@ -114,14 +114,14 @@ export const project = formOf<Project>()({
   ...names,
   ct: maybe.text,
   cc: maybe.text,
-  start: maybe.text,
-  end: maybe.text,
-  value: maybe.number,
-  budget: maybe.number,
+  start: maybe.day,
+  end: maybe.lastDay,
+  value: maybe.amount,
+  budget: maybe.amount,
   kind: z.enum(['fixed', 'remeasure', 'costplus', 'internal']).nullish(),
   mgr: maybe.text,
-  ret: maybe.number,
-  prog: maybe.number,
+  ret: maybe.amount,
+  prog: maybe.amount,
   bl: z.array(projectBudgetLine).nullish(),
   tasks: z.array(projectTask).nullish(),
   vo: z.array(projectVariation).nullish(),
@@ -136,15 +136,15 @@ export const item = formOf<Item>()({
   tax: maybe.text,
   unit: maybe.text,
   unitAr: maybe.text,
-  price: maybe.number,
-  cost: maybe.number,
+  price: maybe.amount,
+  cost: maybe.amount,
   revAcc: maybe.text,
   expAcc: maybe.text,
-  reorder: maybe.number,
-  barcode: maybe.text,
-  packs: z.array(formOf<NonNullable<Item['packs']>[number]>()({ code: text, qty: z.number(), name: maybe.text })).nullish(),
+  reorder: maybe.amount,
+  barcode: maybe.code,
+  packs: z.array(formOf<NonNullable<Item['packs']>[number]>()({ code, qty: amount, name: maybe.text })).nullish(),
   track: maybe.text,
-  shelf: maybe.number,
+  shelf: maybe.days,
 });
 
 export const warehouse = formOf<Warehouse>()({ ...names, city: maybe.text });
@@ -154,7 +154,7 @@ export const assetCategory = formOf<AssetCategory>()({
   assetAcc: text,
   accAcc: text,
   expAcc: text,
-  life: z.number(),
+  life: months,
   perAsset: maybe.flag,
 });
 

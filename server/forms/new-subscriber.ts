@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { TenantRecord } from '../../src/kernel/state.ts';
 import { allPerms } from '../../src/ledger/rights.ts';
 import type { ApprovalRule, Role } from '../../src/tenancy/roles.rules.ts';
-import { flag, formOf, maybe, number, text } from './form.ts';
+import { flag, formOf, maybe, moment, notNegative, text } from './form.ts';
 import { approvalType } from './workflow.ts';
 
 /** The forms of a new subscriber, with its roles and approval rules. */
@@ -18,7 +18,7 @@ export const role = formOf<Role>()({
 export const approvalRule = formOf<ApprovalRule>()({
   type: approvalType,
   enabled: flag,
-  min: number,
+  min: notNegative,
   roles: z.array(text),
 });
 
@@ -28,17 +28,17 @@ export const tenantRecord = formOf<Omit<TenantRecord, 'users'>>()({
   ar: text,
   en: text,
   contact: z.object({ name: text, email: text, phone: text }),
-  companies: z.array(formOf<TenantRecord['companies'][number]>()({ id: text, ar: text, en: text, created: text })),
-  created: text,
+  companies: z.array(formOf<TenantRecord['companies'][number]>()({ id: text, ar: text, en: text, created: moment })),
+  created: moment,
   notes: text,
   internal: maybe.flag,
   country: maybe.text,
   vat: maybe.text,
   activity: maybe.text,
-  price: maybe.number,
+  price: maybe.notNegative,
   allowModules: maybe.flag,
   bkPlan: maybe.text,
   bkAcct: maybe.text,
   bkAcctName: maybe.text,
-  bkSince: maybe.text,
+  bkSince: maybe.day,
 });

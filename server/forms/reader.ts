@@ -1,14 +1,14 @@
 import { z } from 'zod';
 import type { AiReadLine, AiReadResult } from '../../src/intake/ai/ai-calls.rules.ts';
 import type { AiDocument, AiDraft, AiDraftLine } from '../../src/intake/reader/reader.rules.ts';
-import { flag, formOf, maybe, number, text } from './form.ts';
+import { amount, count, flag, formOf, maybe, moment, text } from './form.ts';
 
 const readLine = formOf<AiReadLine>()({
   desc: maybe.text,
-  qty: maybe.number,
-  unit_price: maybe.number,
-  total: maybe.number,
-  vat_rate: maybe.number,
+  qty: maybe.amount,
+  unit_price: maybe.amount,
+  total: maybe.amount,
+  vat_rate: maybe.amount,
 });
 
 const reading = formOf<AiReadResult>()({
@@ -22,22 +22,22 @@ const reading = formOf<AiReadResult>()({
   date: maybe.text,
   due_date: maybe.text,
   currency: maybe.text,
-  subtotal: maybe.number,
-  vat_amount: maybe.number,
-  vat_rate: maybe.number,
-  total: maybe.number,
+  subtotal: maybe.amount,
+  vat_amount: maybe.amount,
+  vat_rate: maybe.amount,
+  total: maybe.amount,
   lines: z.array(readLine).nullish(),
   account_code: maybe.text,
   is_fixed_asset: maybe.flag,
   summary_ar: maybe.text,
   questions_ar: z.array(text).nullish(),
-  confidence: maybe.number,
+  confidence: maybe.amount,
 });
 
 const draftLine = formOf<AiDraftLine>()({
   desc: text,
-  qty: number,
-  price: number,
+  qty: amount,
+  price: amount,
   tax: text,
   acc: text,
   asset: flag,
@@ -58,19 +58,19 @@ const draft = formOf<AiDraft>()({
 
 export const aiDocument = formOf<AiDocument>()({
   id: text.min(1),
-  at: text,
+  at: moment,
   by: text,
   byName: text,
   name: text,
   status: z.enum(['new', 'ready', 'failed', 'done', 'dismissed']),
   att: text,
-  size: number,
+  size: count,
   res: reading.nullish(),
-  readAt: maybe.text,
+  readAt: maybe.moment,
   readBy: maybe.text,
   err: maybe.text,
   dr: draft.nullish(),
   out: z.looseObject({ t: z.enum(['sale', 'bill']), id: text, no: text }).nullish(),
-  doneAt: maybe.text,
+  doneAt: maybe.moment,
   src: z.looseObject({ k: text, ref: text }).nullish(),
 });

@@ -8,7 +8,22 @@ import type {
   GosiSettings,
   TaxCode,
 } from '../../src/ledger/records.ts';
-import { flag, formOf, maybe, number, text } from './form.ts';
+import {
+  amount,
+  blank,
+  code,
+  day,
+  days,
+  flag,
+  formOf,
+  id,
+  maybe,
+  moment,
+  notNegative,
+  percentage,
+  text,
+  yearlyDay,
+} from './form.ts';
 import { clubSettings, storageSettings } from './industries.ts';
 import { tillSettings } from './trading.ts';
 
@@ -28,18 +43,18 @@ const identity = formOf<CompanyIdentity>()({
   country: text,
 });
 
-const taxCode = formOf<TaxCode>()({ code: text, ar: text, en: text, rate: number, buy: maybe.flag, rc: maybe.flag });
+const taxCode = formOf<TaxCode>()({ code, ar: text, en: text, rate: percentage, buy: maybe.flag, rc: maybe.flag });
 
 const gosi = formOf<GosiSettings>()({
-  saudiEe: number,
-  saudiEr: number,
-  otherEr: number,
-  otherEe: maybe.number,
-  cap: number,
-  min: maybe.number,
+  saudiEe: percentage,
+  saudiEr: percentage,
+  otherEr: percentage,
+  otherEe: maybe.percentage,
+  cap: amount,
+  min: maybe.amount,
   base: maybe.text,
   bhEos: maybe.flag,
-  saving: formOf<NonNullable<GosiSettings['saving']>>()({ on: flag, rate: maybe.number, from: maybe.text }).nullish(),
+  saving: formOf<NonNullable<GosiSettings['saving']>>()({ on: flag, rate: maybe.percentage, from: maybe.day }).nullish(),
 });
 
 const band = z.enum(['auto', 'image', 'blank']).nullish();
@@ -52,19 +67,19 @@ const branding = formOf<Part<'brand'>>()({
   footer: maybe.text,
   hdrMode: band,
   hdrImg: maybe.text,
-  hdrH: maybe.number,
+  hdrH: maybe.amount,
   ftrMode: band,
   ftrImg: maybe.text,
-  ftrH: maybe.number,
+  ftrH: maybe.amount,
   hideTq: maybe.flag,
 });
 
-const savedRate = z.object({ date: text, rate: number });
+const savedRate = z.object({ date: blank.day, rate: notNegative });
 const currency = formOf<Part<'fx'>['list'][number]>()({
-  code: text,
+  code,
   ar: text,
   en: text,
-  rate: number,
+  rate: notNegative,
   on: flag,
   past: z.array(savedRate).optional(),
 });
@@ -72,9 +87,9 @@ const currency = formOf<Part<'fx'>['list'][number]>()({
 export const settings = formOf<CompanySettings>()({
   company: identity,
   currency: text,
-  fyStart: text,
-  lockDate: text,
-  paymentTerms: number,
+  fyStart: yearlyDay,
+  lockDate: blank.day,
+  paymentTerms: days,
   costing: z.enum(['avg', 'fifo']).nullish(),
   onboardDone: flag.nullish(),
   taxes: z.array(taxCode),
@@ -82,25 +97,25 @@ export const settings = formOf<CompanySettings>()({
   prefixes: z.record(text, text),
   comp: formOf<ComplianceSettings>()({
     vatFreq: z.enum(['q', 'm']).nullish(),
-    target: z.union([number, z.literal('')]).nullish(),
+    target: z.union([amount, z.literal('')]).nullish(),
     custom: z
-      .array(formOf<CustomObligation>()({ id: text.min(1), ar: text, en: text, due: text, repeat: z.enum(['', 'm', 'y']) }))
+      .array(formOf<CustomObligation>()({ id, ar: text, en: text, due: blank.day, repeat: z.enum(['', 'm', 'y']) }))
       .nullish(),
     done: z.record(text, text).nullish(),
   }).nullish(),
   allowAdminSelf: maybe.flag,
   permVEdit: z.literal(1).nullish(),
   brand: branding.nullish(),
-  fx: formOf<Part<'fx'>>()({ list: z.array(currency), at: text }).nullish(),
+  fx: formOf<Part<'fx'>>()({ list: z.array(currency), at: moment }).nullish(),
   activity: maybe.text,
   addons: z.array(text).nullish(),
   lowStockAlert: maybe.flag,
   wms: storageSettings.nullish(),
   club: clubSettings.nullish(),
-  qtDays: maybe.number,
+  qtDays: maybe.days,
   qtTerms: maybe.text,
   pos: tillSettings.nullish(),
-  cf: formOf<Part<'cf'>>()({ min: number, odue: number }).nullish(),
+  cf: formOf<Part<'cf'>>()({ min: amount, odue: amount }).nullish(),
   wa: formOf<Part<'wa'>>()({ inv: maybe.text, rem: maybe.text }).nullish(),
   pay: formOf<Part<'pay'>>()({ acc: text }).nullish(),
   bc: formOf<Part<'bc'>>()({
@@ -115,4 +130,9 @@ export const settings = formOf<CompanySettings>()({
 
 type Budget = NonNullable<CompanyData['budgets']>[string];
 
-export const budget = formOf<Budget>()({ fy: text, lines: z.record(text, z.array(number).length(12)), at: text, cc: maybe.text });
+export const budget = formOf<Budget>()({
+  fy: day,
+  lines: z.record(text, z.array(amount).length(12)),
+  at: moment,
+  cc: maybe.text,
+});

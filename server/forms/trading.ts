@@ -7,30 +7,30 @@ import type { LeadNote, Opportunity } from '../../src/trading/pipeline/leads.rul
 import type { PriceList, PriceListRow } from '../../src/trading/prices/price-lists.rules.ts';
 import type { SalesRep } from '../../src/trading/reps/sales-reps.rules.ts';
 import type { PosPayment, PosSettings } from '../../src/trading/till/till.rules.ts';
-import { flag, formOf, maybe, number, text } from './form.ts';
+import { amount, blank, code, count, flag, formOf, id, maybe, moment, notNegative, percentage, text } from './form.ts';
 
 export const priceList = formOf<PriceList>()({
-  id: text.min(1),
-  code: text,
+  id,
+  code,
   ar: text,
   en: text,
-  adj: number,
-  from: text,
-  to: text,
+  adj: amount,
+  from: blank.day,
+  to: blank.lastDay,
   active: flag,
-  rows: z.array(formOf<PriceListRow>()({ item: text, min: number, price: number })),
+  rows: z.array(formOf<PriceListRow>()({ item: text, min: notNegative, price: notNegative })),
 });
 
 export const landedCost = formOf<LandedCost>()({
-  id: text.min(1),
-  no: text,
-  date: text,
+  id,
+  no: code,
+  date: blank.day,
   grns: z.array(text),
-  nth: z.array(number),
+  nth: z.array(count),
   basis: z.enum(['value', 'qty', 'eq']),
-  costs: z.array(formOf<ImportCost>()({ d: text, acc: text, amt: number })),
-  total: number,
-  lines: z.array(formOf<LandedLine>()({ item: text, wh: text, share: number, stock: number, sold: number })),
+  costs: z.array(formOf<ImportCost>()({ d: text, acc: text, amt: amount })),
+  total: amount,
+  lines: z.array(formOf<LandedLine>()({ item: text, wh: text, share: amount, stock: amount, sold: amount })),
   je: text,
   status: z.enum(['posted', 'cancelled']),
 });
@@ -38,24 +38,24 @@ export const landedCost = formOf<LandedCost>()({
 const orderLine = formOf<OrderLine>()({
   item: text,
   desc: text,
-  qty: number,
-  price: number,
-  disc: number,
+  qty: amount,
+  price: amount,
+  disc: percentage,
   tax: text,
   acc: maybe.text,
   proj: maybe.text,
 });
 
 export const order = formOf<Order>()({
-  id: text.min(1),
-  no: text,
+  id,
+  no: code,
   kind: z.enum(['qt', 'so', 'po']),
   status: z.enum(['draft', 'sent', 'accepted', 'rejected', 'ordered', 'received', 'invoiced', 'billed', 'closed', 'cancelled']),
-  at: text,
+  at: moment,
   by: text,
   ct: text,
-  date: text,
-  valid: text,
+  date: blank.day,
+  valid: blank.day,
   proj: text,
   ref: text,
   notes: text,
@@ -73,67 +73,67 @@ export const paymentLink = formOf<PaymentLink>()({
   id: text,
   url: text,
   status: text,
-  amount: number,
-  at: text,
+  amount,
+  at: moment,
   by: text,
-  paid: maybe.number,
-  fee: maybe.number,
-  paidAt: maybe.text,
+  paid: maybe.amount,
+  fee: maybe.amount,
+  paidAt: maybe.moment,
   payment: maybe.text,
   posted: maybe.text,
 });
 
 export const reminder = formOf<Reminder>()({
-  id: text.min(1),
+  id,
   ct: text,
   doc: maybe.text,
   docs: z.array(text).nullish(),
-  at: text,
+  at: moment,
   by: text,
   via: z.literal('wa'),
   kind: z.enum(['inv', 'rem']),
 });
 
-export const tillPayment = formOf<PosPayment>()({ cash: number, card: number, recv: number, change: number, by: text });
+export const tillPayment = formOf<PosPayment>()({ cash: amount, card: amount, recv: amount, change: amount, by: text });
 
 export const tillSettings = formOf<Partial<PosSettings>>()({
   wh: maybe.text,
   cash: maybe.text,
   card: maybe.text,
-  width: maybe.number,
+  width: maybe.amount,
   neg: maybe.flag,
   footer: maybe.text,
 });
 
 export const salesRep = formOf<SalesRep>()({
-  id: text.min(1),
-  code: text,
+  id,
+  code,
   ar: text,
   en: text,
   phone: text,
   email: text,
   region: text,
   emp: text,
-  comm: number,
+  comm: percentage,
   active: flag,
 });
 
 export const opportunity = formOf<Opportunity>()({
-  id: text.min(1),
+  id,
   co: text,
   name: text,
   phone: text,
   email: text,
   src: z.enum(['ref', 'web', 'social', 'event', 'call', 'tender', 'other']),
   stage: z.enum(['new', 'contact', 'qual', 'prop', 'nego', 'won', 'lost']),
-  value: number,
-  prob: z.union([number, z.literal('')]),
+  value: amount,
+  prob: z.union([percentage, z.literal('')]),
   nextAct: text,
-  nextDate: text,
+  nextDate: blank.day,
   lostWhy: text,
-  created: text,
+  created: moment,
   owner: text,
-  notes: z.array(formOf<LeadNote>()({ id: maybe.text, at: text, by: text, t: text })),
-  closed: maybe.text,
+  notes: z.array(formOf<LeadNote>()({ id: maybe.text, at: moment, by: text, t: text })),
+  closed: maybe.day,
   ct: maybe.text,
 });

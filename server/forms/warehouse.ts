@@ -4,28 +4,28 @@ import type { Bin } from '../../src/warehouse/bins.rules.ts';
 import type { CountScan, StockCount } from '../../src/warehouse/counts/counts.rules.ts';
 import type { Handover, ScanVerification } from '../../src/warehouse/handover/handover.rules.ts';
 import type { Pallet } from '../../src/warehouse/pallets.rules.ts';
-import { flag, formOf, maybe, number, text } from './form.ts';
+import { amount, blank, code, flag, formOf, id, maybe, moment, text } from './form.ts';
 
-export const storageBin = formOf<Bin>()({ id: text.min(1), wh: text, code: text, note: maybe.text, active: maybe.flag });
+export const storageBin = formOf<Bin>()({ id, wh: text, code, note: maybe.text, active: maybe.flag });
 
 const countRow = z.object({
   item: text,
   bin: text,
   lot: text,
-  exp: text,
-  book: number,
-  cnt: number,
+  exp: blank.lastDay,
+  book: amount,
+  cnt: amount,
   miss: z.array(text),
   extra: z.array(text),
-  diff: number,
-  cost: number,
-  val: number,
+  diff: amount,
+  cost: amount,
+  val: amount,
 });
 
 export const stockCount = formOf<StockCount>()({
-  id: text.min(1),
-  no: text,
-  date: text,
+  id,
+  no: code,
+  date: blank.day,
   wh: text,
   cat: text,
   note: text,
@@ -33,52 +33,52 @@ export const stockCount = formOf<StockCount>()({
   zero: maybe.flag,
   byBin: flag,
   status: z.enum(['open', 'review', 'pending', 'posted', 'cancelled']),
-  at: text,
+  at: moment,
   by: text,
   byName: text,
-  closedAt: maybe.text,
-  postedAt: maybe.text,
-  scans: maybe.number,
+  closedAt: maybe.moment,
+  postedAt: maybe.moment,
+  scans: maybe.count,
   differences: z.array(countRow).nullish(),
   adj: maybe.text,
 });
 
 export const countScan = formOf<CountScan>()({
-  id: text.min(1),
+  id,
   cnt: text,
-  at: text,
+  at: moment,
   by: text,
   byName: text,
   item: text,
-  qty: number,
+  qty: amount,
   bin: maybe.text,
   lot: text,
-  exp: text,
+  exp: blank.lastDay,
   sn: maybe.text,
 });
 
 export const storagePallet = formOf<Pallet>()({
-  id: text.min(1),
-  lpn: text,
+  id,
+  lpn: code,
   doc: text,
   ct: text,
   sku: text,
   lot: text,
-  exp: text,
+  exp: blank.lastDay,
   zone: text,
-  qty: number,
+  qty: amount,
   status: z.enum(['in', 'out', 'void']),
-  inDate: text,
+  inDate: blank.day,
   out: maybe.text,
-  outDate: maybe.text,
+  outDate: maybe.day,
 });
 
 export const scanVerification = formOf<ScanVerification>()({
-  at: text,
+  at: moment,
   by: text,
   byName: text,
   ok: flag,
-  res: z.array(z.object({ item: text, lot: text, exp: number, got: number })),
+  res: z.array(z.object({ item: text, lot: text, exp: amount, got: amount })),
 });
 
 export const handover = formOf<Handover>()({
@@ -86,32 +86,32 @@ export const handover = formOf<Handover>()({
   idno: text,
   mobile: text,
   sig: text,
-  at: text,
+  at: moment,
   by: text,
   byName: text,
 });
 
 export const assetAudit = formOf<AssetAudit>()({
-  id: text.min(1),
-  no: text,
-  date: text,
+  id,
+  no: code,
+  date: blank.day,
   loc: text,
   note: text,
   status: z.enum(['open', 'closed']),
-  at: text,
+  at: moment,
   by: text,
   byName: text,
-  closedAt: maybe.text,
-  scans: maybe.number,
-  result: z.object({ expected: number, found: number, missing: z.array(text), moved: z.array(text) }).nullish(),
+  closedAt: maybe.moment,
+  scans: maybe.count,
+  result: z.object({ expected: amount, found: amount, missing: z.array(text), moved: z.array(text) }).nullish(),
 });
 
 export const assetScan = formOf<AssetScan>()({
-  id: text.min(1),
+  id,
   aud: text,
   asset: text,
   loc: text,
-  at: text,
+  at: moment,
   by: text,
   byName: text,
 });

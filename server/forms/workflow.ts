@@ -3,17 +3,17 @@ import type { Named } from '../../src/kernel/texts.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import type { ApprovalRequest } from '../../src/tenancy/approvals/requests.rules.ts';
 import { stockInput, voucherInput } from './documents.ts';
-import { formOf, maybe, number, text } from './form.ts';
+import { amount, code, count, formOf, id, maybe, moment, text } from './form.ts';
 
 export const attachment = formOf<Attachment>()({
-  id: text.min(1),
+  id,
   k: text,
   ref: text.nullable(),
   name: text,
   type: text,
-  size: number,
-  orig: number,
-  at: text,
+  size: count,
+  orig: count,
+  at: moment,
   by: text,
   byName: text,
   note: text,
@@ -23,21 +23,21 @@ export const attachment = formOf<Attachment>()({
 export const approvalType = z.enum(['sale', 'cn', 'rcpt', 'bill', 'pay', 'grn', 'dn', 'trn', 'adj', 'jv', 'payroll']);
 
 export const approvalRequest = formOf<ApprovalRequest>()({
-  id: text.min(1),
-  no: text,
+  id,
+  no: code,
   type: approvalType,
-  amount: number,
+  amount,
   desc: text,
   ref: text.nullable(),
   payload: z.union([voucherInput, stockInput]).nullish() as z.ZodType<unknown>,
   editor: maybe.text,
   by: text,
-  at: text,
+  at: moment,
   status: z.enum(['pending', 'approved', 'rejected', 'withdrawn']),
   roles: z.array(text).nullable(),
   reason: z.enum(['rule', 'perm']),
   decidedBy: maybe.text,
-  decidedAt: maybe.text,
+  decidedAt: maybe.moment,
   note: maybe.text,
   result: maybe.text,
   people: z.record(text, formOf<Required<Named>>()({ ar: text, en: text })).nullish(),

@@ -57,7 +57,7 @@ test('a customer sees the own balance, what is overdue, and where each invoice c
     const late = sale(invoice('cust', '2026-01-07', '2026-02-07'));
     // Whoever may write invoices can write any address into them.
     if (late) keep(late).pay = { ...forged };
-    return invoice('cust', '2026-01-08', '2999-01-01');
+    return invoice('cust', '2026-01-08', '2199-01-01');
   });
   await page.exchange();
   const { id, url } = await admin.call('POST /api/pay/link', { company, sale: payable, amount: 115 });
@@ -68,7 +68,7 @@ test('a customer sees the own balance, what is overdue, and where each invoice c
   expect(seen).toMatchObject({ balance: 230, overdue: 115, decimals: 2, currency: 'SAR', customer: { name_en: 'cust' } });
   const open = [
     ['2026-02-07', 115, undefined],
-    ['2999-01-01', 115, url],
+    ['2199-01-01', 115, url],
   ];
   expect(seen.open.map(({ due, balance, pay }) => [due, balance, pay])).toEqual(open);
   expect(seen.paid.map(({ date, total }) => [date, total])).toEqual([['2026-01-05', 115]]);

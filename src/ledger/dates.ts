@@ -30,9 +30,12 @@ function utc(date: string): number {
   return time;
 }
 
-/** Whether a text is a valid date as YYYY-MM-DD. */
+/**
+ * Whether a text is a valid date as YYYY-MM-DD. Years outside of 1900 to 2199 are typos, or from the Hijri calendar: the
+ * year 1447 began in 2025.
+ */
 export const isDay = (text: string): boolean =>
-  /^\d{4}-\d\d-\d\d$/.test(text) && new Date(utc(text)).toJSON()?.slice(0, 10) === text;
+  /^(19|2[01])\d\d-\d\d-\d\d$/.test(text) && new Date(utc(text)).toJSON()?.slice(0, 10) === text;
 
 /** What people enter as the end of something that has none. */
 export const NO_END = '9999-12-31';
@@ -83,8 +86,8 @@ export const byExpiry = (a: { exp?: string }, b: { exp?: string }): number => (a
 
 export const ymOf = (date: string): string => date.slice(0, 7);
 
-/** Whether a text is a month, such as 2026-07. A year that is only half typed, such as 0026, is refused. */
-export const isMonth = (text: string): boolean => /^(19|[2-9]\d)\d{2}-(0[1-9]|1[0-2])$/.test(text);
+/** Whether a text is a month of the same years, such as 2026-07. */
+export const isMonth = (text: string): boolean => /^(19|2[01])\d\d-(0[1-9]|1[0-2])$/.test(text);
 
 /** A month as a number. The difference of two counts the months between them. */
 export const ymIdx = (ym: string): number => Number(ym.slice(0, 4)) * 12 + Number(ym.slice(5, 7)) - 1;

@@ -1,9 +1,11 @@
 import { atomic } from '../kernel/atomic.ts';
 import { GATE } from '../kernel/state.ts';
-import { errMsg, fail, TErr } from '../kernel/texts.ts';
-import { fieldsRead, settleRead } from '../kernel/typed.ts';
+import { errMsg, fail, type Named, TErr } from '../kernel/texts.ts';
+import { type Field, fieldsRead, settleRead } from '../kernel/typed.ts';
+import { AMOUNT, LAST_DAY, type Meaning, MONTH } from '../ledger/values.ts';
 import { save } from '../tenancy/stores.ts';
 import { closeModal } from './dialog.ts';
+import { figure } from './fields.ts';
 import { refresh } from './frame.ts';
 import { clearError, merr, toast } from './messages.ts';
 
@@ -47,12 +49,23 @@ function markEmpty(): void {
   field?.focus({ preventScroll: form?.id === 'view' });
 }
 
-/** Refuses a date of which only a part was typed: for the page it is an empty field. */
-function checkDates(): void {
-  const incomplete = [...fieldsRead().keys()].find((field) => field.validity.badInput);
-  if (!incomplete) return;
-  incomplete.focus();
-  fail('أكمل التاريخ', 'Complete the date');
+/** Why no record takes what a field holds, if there is a reason. A date of which only a part was typed counts as empty. */
+function faultIn(field: Field): Named | undefined {
+  if (field.validity.badInput) return { ar: 'أكمل التاريخ', en: 'Complete the date' };
+  const refused = (kind: Meaning<string>): Named | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
+  if (field.type === 'date') return refused(LAST_DAY);
+  if (field.type === 'month') return refused(MONTH);
+  return field.inputMode === 'decimal' && !AMOUNT.fits(figure(field.value)) ? AMOUNT : undefined;
+}
+
+/** Refuses an operation as long as a field that it reads, or that hands its input over as it is typed, has such a value. */
+function checkFields(): void {
+  for (const field of [...fieldsRead().keys(), ...document.querySelectorAll<Field>('#root [data-on]')]) {
+    const { ar, en } = faultIn(field) ?? {};
+    if (!ar || !en) continue;
+    field.focus();
+    fail(ar, en);
+  }
 }
 
 /**
@@ -65,7 +78,7 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
   try {
     const result = atomic(() => {
       const result = run();
-      checkDates();
+      checkFields();
       return result;
     });
     completed++;

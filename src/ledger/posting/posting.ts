@@ -14,7 +14,7 @@ import { reversalLines } from './document-entries.ts';
 
 /** Refuses an invalid date, also one with a half-typed year, and a date in the locked period. */
 export function checkDate(date: string): void {
-  if (!isDay(date) || date < '1900') fail('التاريخ غير صالح', 'Invalid date');
+  if (!isDay(date)) fail('التاريخ غير صالح', 'Invalid date');
   const lock = S.settings.lockDate;
   if (lock && date <= lock)
     fail(
