@@ -110,8 +110,16 @@ export const wage = ({ basic, housing, transport, other }: Employee): number =>
 export const activeOn = ({ active, hire, end }: Employee, date: string): boolean =>
   active !== false && (!hire || hire <= date) && (!end || end >= date);
 
-/** Years of service, first and last day included. */
-export const service = ({ hire }: Employee, date: string): number => serviceDays(hire, date) / 365;
+/** Nobody works for a company for more days than these. */
+const LONGEST_SERVICE = 70 * 366;
+
+/** Whether the hire date can't be right, such as one of the Hijri calendar: 1447 began in 2025. */
+export const hasWrongHire = ({ hire }: Employee, date: string): boolean =>
+  !!hire && (!isDate(hire) || serviceDays(hire, date) > LONGEST_SERVICE);
+
+/** Years of service, first and last day included; none with a wrong hire date. */
+export const service = (employee: Employee, date: string): number =>
+  hasWrongHire(employee, date) ? 0 : serviceDays(employee.hire, date) / 365;
 
 /** Years of service up to today, or to the last day of somebody who has left. */
 export const served = (employee: Employee, today: string): number =>

@@ -75,6 +75,7 @@ describe('employee data', () => {
     ['SA', { nat: '', idExpiry: '' }, ['bad nat', 'warn idExpiry']],
     ['SA', { idNo: '2123456787', iban: '' }, ['bad idNo', 'bad iban']],
     ['SA', { nat: 'IN' }, ['warn idNo']],
+    ['SA', { hire: '1447-05-01' }, ['bad hire']],
     ['SA', { idExpiry: TODAY, contractType: 'limited', contractEnd: TODAY }, []],
     ['SA', { idExpiry: '2026-05-09', contractType: 'limited', contractEnd: '2026-05-09' }, ['bad idExpiry', 'bad contractEnd']],
     ['SA', { basic: 0, housing: 3999, gosi: false }, ['warn gosi', 'bad basic', 'info basic']],

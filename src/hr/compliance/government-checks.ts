@@ -53,7 +53,7 @@ export interface ComplianceIssue {
   sev: 'bad' | 'warn' | 'info';
   t: string;
   /** The field that it concerns. */
-  k: 'nat' | 'idNo' | 'iban' | 'idExpiry' | 'contractEnd' | 'gosi' | 'basic';
+  k: 'nat' | 'hire' | 'idNo' | 'iban' | 'idExpiry' | 'contractEnd' | 'gosi' | 'basic';
 }
 
 type Finding = readonly [found: unknown, sev: ComplianceIssue['sev'], field: ComplianceIssue['k'], ar: string, en: string];
@@ -93,7 +93,10 @@ export function gvIssues(employee: Employee, today: string): ComplianceIssue[] {
   const id = plain(employee.idNo);
   const isLimited = contractType === 'limited';
   return [
-    ...found([[!nat, 'bad', 'nat', 'الجنسية غير مسجلة', 'Nationality missing']]),
+    ...found([
+      [!nat, 'bad', 'nat', 'الجنسية غير مسجلة', 'Nationality missing'],
+      [HC.hasWrongHire(employee, today), 'bad', 'hire', 'تاريخ المباشرة غير صحيح', 'The hire date is wrong'],
+    ]),
     ...found(idFindings(employee, id, ksa)).slice(0, 1),
     ...found(ibanFindings(ibanClean(employee.iban), ksa)).slice(0, 1),
     ...found([

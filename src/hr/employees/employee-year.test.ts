@@ -187,6 +187,14 @@ test('what is repaid in cash is left out of payrolls, of the settlement and of w
   expectSoundBooks();
 });
 
+test.each(['1447-05-01', '1900-01-01', '01/05/2021'])('hired on %s: no award or leave comes of it', (hire) => {
+  open('SA', 9000);
+  Object.assign(person(), { hire, leaveOpenDate: '' });
+  expect([awardsAt('2026-06-30')[0]?.amt, HC.balance(S, person(), '2026-06-30').accrued]).toEqual([0, 0]);
+  for (const work of [() => runProvision('2026-06'), () => saveSettlement(resignation)])
+    expect(refusal(work)).toBe(`First correct the hire date of Salem: ${hire}`);
+});
+
 describe('a final settlement', () => {
   beforeEach(() => open('SA', 9000));
 

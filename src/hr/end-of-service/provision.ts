@@ -2,11 +2,11 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
+import { fail, L, ltr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { bal, eachLine } from '../../ledger/balances/balances.ts';
 import { addDays, isMonth, monLabel, monthEnd } from '../../ledger/dates.ts';
-import { openBooks, role } from '../../ledger/lookups.ts';
+import { employee, openBooks, role } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
@@ -34,6 +34,13 @@ export function awardsAt(date: string): EosRun['lines'] {
       const lastDay = person.end && person.end < date ? person.end : date;
       return { emp: person.id, amt: HC.eosb(S, person, lastDay, 'end').amount };
     });
+}
+
+/** Refuses to calculate an award from a hire date that can't be right. */
+export function checkHire(person: Employee | undefined, date: string): void {
+  if (!person || !HC.hasWrongHire(person, date)) return;
+  const { ar, en, hire = '' } = person;
+  fail(`صحّح أولاً تاريخ مباشرة ${ar || en}: ${ltr(hire)}`, `First correct the hire date of ${en || ar}: ${hire}`);
 }
 
 /** The provision in the books, up to a date. */
@@ -72,9 +79,11 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
     fail('تم ترحيل مخصص هذا الشهر', "This month's provision is already posted");
   if (last && last.period > period) fail('يوجد مخصص مرحّل لشهر لاحق', 'A later month is already posted');
 
+  const date = monthEnd(period);
+  const lines = awardsAt(date);
+  for (const { emp } of lines) checkHire(employee(emp), date);
+
   return atomic(() => {
-    const date = monthEnd(period);
-    const lines = awardsAt(date);
     const target = sum(lines, ({ amt }) => amt);
     const prev = provisionAt(date);
     const run: EosRun = {

@@ -18,7 +18,7 @@ import type { FinalSettlement } from '../records.rules.ts';
 import { eosAcc } from './end-of-service-account.ts';
 import { hasAmounts, settlementLines } from './end-of-service-entry.rules.ts';
 import { checkUnsettled } from './end-of-service-limits.rules.ts';
-import { provisionLeft } from './provision.ts';
+import { checkHire, provisionLeft } from './provision.ts';
 import { advancesOwed, type SettlementInput, settlementFigures } from './settlement-figures.rules.ts';
 
 /** Final settlements: what an employee gets when the employment ends. */
@@ -53,6 +53,7 @@ export const saveSettlement = operation('saveSettlement', (input: SettlementInpu
   const person = employee(input.emp);
   if (!person || !HC.isDate(input.date)) fail('اختر الموظف وتاريخ آخر يوم', 'Choose the employee and last day');
   if (person.hire && input.date < person.hire) fail('آخر يوم قبل تاريخ المباشرة', 'The last day is before the hire date');
+  checkHire(person, input.date);
   checkUnsettled(person.id);
 
   const { factor: _, ...figures } = settlementFigures(S, person, input);

@@ -3,7 +3,7 @@ import { addDays, datesFrom, daysBetween } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { roundTo } from '../../ledger/money.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
-import { addYears, country, dow, hcFail, hcSum, isDate, number, r2, service, set } from '../basics.rules.ts';
+import { addYears, country, dow, hasWrongHire, hcFail, hcSum, isDate, number, r2, service, set } from '../basics.rules.ts';
 import type { HrRequest, Leave } from '../records.rules.ts';
 import { LT, own } from '../tables.rules.ts';
 
@@ -61,7 +61,7 @@ export function rate(d: CompanyData, employee: Employee): { base: number; after5
 /** Annual leave accrued up to a date. */
 export function accrued(d: CompanyData, employee: Employee, date: string): number {
   const { hire, end, leaveOpenDate } = employee;
-  if (!hire) return 0;
+  if (!hire || hasWrongHire(employee, date)) return 0;
   const start = leaveOpenDate && leaveOpenDate > hire ? leaveOpenDate : hire;
   const stop = end && end < date ? end : date;
   if (stop < start) return 0;
