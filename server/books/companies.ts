@@ -20,7 +20,7 @@ import { continuedTrail } from '../rules/trail-rules.ts';
 import { platformChanged } from '../stores.ts';
 import { newsSince } from './company-news.ts';
 import { beforeAndAfter, type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
-import { memberAt, mergePatch } from './patches.ts';
+import { basesOf, mergePatch } from './patches.ts';
 import { type CompanyRow, REMEMBERED, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
 
@@ -157,8 +157,7 @@ export function createCompanies(db: Database) {
     const isUpdated = await updateTotals(tx, row, settings, async () => documentOf(await copies.read(tx, id)));
     if (isUpdated) books.forget();
 
-    const bases = new Map<string, unknown>();
-    for (const { k } of sent.patch.keys) bases.set(k, await memberAt(tx, id, k, sent.version));
+    const bases = await basesOf(tx, id, sent);
     const merged = await books.ask(() => mergePatch(sent.patch, books, bases));
     refuse(merged.refused, 'conflict');
     const judged = await judgeUpload(books, merged.changes, writer);

@@ -5,8 +5,10 @@ import type { CompanyPatch } from '../../src/cloud/merging/patch.rules.ts';
 import { type AnyRecord, joined, keyIn } from '../../src/ledger/books.ts';
 import { collectionOf } from '../../src/ledger/posting/collections.ts';
 import type { Queries } from '../database/database.ts';
+import { isKnown } from '../forms/index.ts';
 import { badRequest, conflict } from '../refusals.ts';
 import type { Refused } from '../rules/upload-rules.ts';
+import { refuse } from './judging.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
 
 /** Merges the patch of a page with the changes that others have stored since the page got its version. */
@@ -17,7 +19,7 @@ const byKey = (list: string, records: readonly AnyRecord[]): Records =>
   new Map(records.map((record) => [keyIn(list, record), record]));
 
 /** The value of a member in an earlier version of the document. Lists are put together from the rows of their records. */
-export async function memberAt(tx: Queries, company: string, name: string, version: number): Promise<unknown> {
+async function memberAt(tx: Queries, company: string, name: string, version: number): Promise<unknown> {
   const earlier = await tx.all<{ key: string; text: string }>`
     SELECT key, text FROM history WHERE company = ${company} AND member = ${name} AND until >= ${version} ORDER BY until DESC`;
   const present = await tx.all<{ key: string; text: string }>`
@@ -32,16 +34,28 @@ export async function memberAt(tx: Queries, company: string, name: string, versi
 /** Members that a patch must not replace. */
 const APART = ['audit', 'seq', 'created', 'v'];
 
+/** The members that a patch sends as a whole, with the values of the version that the page started from. */
+export async function basesOf(
+  tx: Queries,
+  company: string,
+  { patch: { keys }, version }: { patch: CompanyPatch; version: number },
+): Promise<ReadonlyMap<string, unknown>> {
+  const names = new Set(keys.map(({ k }) => k));
+  if (names.size < keys.length || APART.some((name) => names.has(name))) throw badRequest();
+  refuse(keys.filter(({ k }) => !isKnown(k)).map(({ k }) => ({ c: k, id: '', error: badRequest() })));
+  const bases = new Map<string, unknown>();
+  // Lists of records with an id are only sent when they are new.
+  for (const name of names) if (collectionOf(name)?.key !== 'id') bases.set(name, await memberAt(tx, company, name, version));
+  return bases;
+}
+
 interface Merged {
   changes: Changeset;
   /** Records that others have changed as well. */
   refused: Refused[];
 }
 
-/**
- * The changes that a patch makes to the current books. `bases` has the members that the patch sends as a whole, with the
- * values of the version that the page started from.
- */
+/** The changes that a patch makes to the current books. `bases` comes from `basesOf`. */
 export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: ReadonlyMap<string, unknown>): Merged {
   const records: RecordChange[] = [];
   const members: MemberChange[] = [];
@@ -58,7 +72,6 @@ export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: Reado
   }
 
   for (const { k, v } of patch.keys) {
-    if (APART.includes(k)) throw badRequest();
     const collection = collectionOf(k);
     if (collection?.key === 'code') {
       const [base, sent] = [bases.get(k), v].map((list) => byKey(k, (list ?? []) as AnyRecord[])) as [Records, Records];

@@ -58,4 +58,7 @@ test('what the page lets somebody do without rights in the ledger, the server ta
     done++;
   }
   expect(done).toBeGreaterThan(STEPS / 4);
+  await page.send();
+  const { seq } = page.books;
+  expect((await page.load()).books.seq).toEqual(seq);
 });

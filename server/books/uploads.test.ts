@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { CompanyUpload } from '../../src/cloud/contract.ts';
 import { merge3 } from '../../src/cloud/merging/merge.rules.ts';
 import { deleteLease, saveLease } from '../../src/extensions/leases/leases.ts';
 import { applyAddon } from '../../src/industries/ind.rules.ts';
@@ -620,15 +621,30 @@ describe('the audit trail and the counters', () => {
     expect(Date.parse(trail.at(-1)?.at ?? '')).toBeGreaterThanOrEqual(present);
   });
 
-  test('a counter rises by what the upload needs', async () => {
+  test('counters follow the numbers of the uploaded records, not what the page says', async () => {
     const page = await open('accountant');
-    const { jv = 0 } = page.books.seq;
-    page.work(receipt);
-    Object.assign(page.books.seq, { inv: Number.MAX_SAFE_INTEGER - 1, jv: jv + 1 });
-    await page.send();
-    const { seq } = await held();
-    expect(seq).toMatchObject({ jv: jv + 1 });
-    expect(seq['inv']).toBeLessThan(1000);
+    const { seq: before } = await held();
+    const numbers = ['INV-99999999999999999999', 'INV-99999999999999999999', 'INV-99999999999'];
+    page.work(() => {
+      receipt();
+      for (const no of numbers) Object.assign(issueSale(saleDraft()), { no, icv: 1e20 });
+    });
+    Object.assign(page.books.seq, { inv: 1e12, icv: 1e12, invented: 5 });
+    expect(await page.send()).toEqual([200]);
+    const { seq, sales } = await held();
+    const [jv, rv, icv] = [before['jv'] ?? 0, before['rv'] ?? 0, before['icv'] ?? 0];
+    expect(seq).toEqual({ ...before, jv: jv + 4, rv: rv + 1, icv: icv + 3 });
+    expect(sales.slice(-3).map((sale) => sale.icv)).toEqual([icv + 1, icv + 2, icv + 3]);
+  });
+
+  test.each([
+    ['the same member twice', ['budgets', 'budgets']],
+    ['the audit trail', ['audit']],
+    ['an invented member', ['invented']],
+  ])('an upload that names %s as a whole is refused', async (_, names) => {
+    const page = await open('admin');
+    const upload = page.upload() as Extract<CompanyUpload, { patch: unknown }>;
+    expect((await page.send({ ...upload, patch: { ...upload.patch, keys: names.map((k) => ({ k })) } }))[0]).toBe(422);
   });
 });
 

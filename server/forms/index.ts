@@ -201,7 +201,7 @@ function faultOfChange(forms: object, name: string, before: unknown, after: unkn
   return faultIn(forms, name, after, accepts) ?? (tooLarge && sizeFault(forms, name, before) ? undefined : tooLarge);
 }
 
-const isKnown = (name: string): boolean => name === 'audit' || Object.hasOwn(MEMBERS, name) || !!collectionOf(name);
+export const isKnown = (name: string): boolean => name === 'audit' || Object.hasOwn(MEMBERS, name) || !!collectionOf(name);
 
 /** The records of an upload with a wrong form, or that are too large. */
 export function misshapen({ records, members, audit }: Changeset): Refused[] {

@@ -304,7 +304,7 @@ export interface FinalSettlement {
 const modules = ['hr'] as const;
 COLLECTIONS.push(
   { name: 'departments', key: 'id', modules },
-  { name: 'leaves', key: 'id', numbered: 'no', modules, lasting: { additions: ['cancelledBy'] } },
+  { name: 'leaves', key: 'id', numbered: 'no', counters: ['lv'], modules, lasting: { additions: ['cancelledBy'] } },
   { name: 'attendance', key: 'id', modules },
   { name: 'shifts', key: 'id', modules },
   { name: 'workSites', key: 'id', modules },
@@ -318,6 +318,7 @@ COLLECTIONS.push(
     name: 'loans',
     key: 'id',
     numbered: 'no',
+    counters: ['ln'],
     modules,
     // Whoever approves the payment marks the advance as paid out.
     follows: (before: Loan | undefined, after: Loan | undefined, _: Books, books: Books) =>
@@ -328,6 +329,7 @@ COLLECTIONS.push(
     name: 'hrReqs',
     key: 'id',
     numbered: 'no',
+    counters: ['hrq'],
     // Whoever prints an approved letter completes its request.
     modules: (_, { type, status }) => (type === 'letter' && status === 'approved' ? ['hr', 'hr.view'] : ['hr']),
     gate: 'hr',
@@ -341,6 +343,7 @@ COLLECTIONS.push(
     name: 'eosRuns',
     key: 'id',
     numbered: 'no',
+    counters: ['eos'],
     modules,
     gate: 'hr',
     lasting: {},
@@ -351,6 +354,7 @@ COLLECTIONS.push(
     name: 'settlements',
     key: 'id',
     numbered: 'no',
+    counters: ['fs'],
     modules,
     gate: 'hr',
     lasting: {},

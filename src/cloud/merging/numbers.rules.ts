@@ -30,8 +30,9 @@ interface Renumbered {
  */
 export function renumber(changes: Changeset, books: Books, counters: NumberSeq): Renumbered {
   const accounts = recodeAccounts(changes, books);
-  const seq = advance(counters, changes);
-  const numbers = numberRecords(accounts.changes, books, seq);
+  const counterOf = counterFinder(changes, books, counters);
+  const seq = advance(counters, changes, counterOf);
+  const numbers = numberRecords(accounts.changes, books, seq, counterOf);
   const counts = countInvoices(accounts.changes, counters['icv'] ?? 0, seq);
   const barcodes = renewBarcodes(rename(accounts.changes, numbers, counts), books);
   return {
@@ -41,22 +42,58 @@ export function renumber(changes: Changeset, books: Books, counters: NumberSeq):
   };
 }
 
-/** How many numbers a page may have used for documents that it has deleted again. */
+/** How far a number may be ahead of its counter: the page has deleted documents again, or uploads the others later. */
 const SPARE = 100;
 
+interface Counter {
+  prefix: string;
+  /** The counters of the list with this prefix. */
+  names: string[];
+  count: number;
+}
+
 /**
- * Counters never go back. They rise only by what the upload needs, so that no upload can use up the company's numbers. The
- * count of invoices is left to `countInvoices`: a large change goes up in parts, and the first one has the last count.
+ * Returns a function that finds the counter from which a record got its number. Numbers that are far ahead of it were not
+ * counted. So no upload can use up the company's numbers.
  */
-function advance(counters: NumberSeq, { seq, records }: Changeset): NumberSeq {
-  const most = records.length && records.length + SPARE;
-  const { icv: _, ...others } = seq;
-  return Object.fromEntries(
-    [...new Set([...Object.keys(counters), ...Object.keys(others)])].map((key) => {
-      const present = counters[key] ?? 0;
-      return [key, Math.max(present, Math.min(others[key] ?? 0, present + most))];
-    }),
-  );
+const counterFinder =
+  ({ records }: Changeset, books: Books, counters: NumberSeq) =>
+  (list: string, number: string): Counter | undefined => {
+    const { prefixes } = books.settings;
+    const found = (collectionOf(list)?.counters ?? []).flatMap((name) => {
+      const prefix = prefixes[name] ?? `${name.toUpperCase()}-`;
+      const digits = number.startsWith(prefix) ? number.slice(prefix.length) : '';
+      const count = Number(digits);
+      const isNear = isCounted(digits) && count <= (counters[name] ?? 0) + records.length + SPARE;
+      return isNear ? [{ name, prefix, count }] : [];
+    });
+    // A prefix may end in digits, such as those of the year. The longest one that matches is the right one.
+    const [longest] = found.sort((a, b) => b.prefix.length - a.prefix.length);
+    const names = found.filter(({ prefix }) => prefix === longest?.prefix).map(({ name }) => name);
+    return longest && { ...longest, names };
+  };
+
+type CounterOf = ReturnType<typeof counterFinder>;
+
+function raise(seq: NumberSeq, { names, count }: Pick<Counter, 'names' | 'count'>): void {
+  for (const name of names) seq[name] = Math.max(seq[name] ?? 0, count);
+}
+
+/** The number or code that a change gives to a record, if it is a new one. */
+function newNumberOf({ list, before, after }: RecordChange): string | undefined {
+  const [earlier, present] = [before, after].map((record) => record && [...numbersOf(list, record)][0]);
+  return present && present !== earlier ? String(after?.[collectionOf(list)?.numbered ?? '']) : undefined;
+}
+
+/** The counters with the new numbers of an upload. Those that the page sends may have counted anything. */
+function advance(counters: NumberSeq, { records }: Changeset, counterOf: CounterOf): NumberSeq {
+  const seq = { ...counters };
+  for (const change of records) {
+    const number = newNumberOf(change);
+    const counter = number && counterOf(change.list, number);
+    if (counter) raise(seq, counter);
+  }
+  return seq;
 }
 
 interface NewNumber extends Renumbering {
@@ -64,45 +101,38 @@ interface NewNumber extends Renumbering {
 }
 
 /** New numbers by the record that gets them. Advances the counters, too. */
-function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Map<AnyRecord, NewNumber> {
+function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq, counterOf: CounterOf): Map<AnyRecord, NewNumber> {
   const numbers = new Map<AnyRecord, NewNumber>();
   const claimed = new Set<string>();
   /** The last new number of each row, by its beginning: others of the row follow it. */
   const given = new Map<string, number>();
-  const prefixOf = (counter: string): string => books.settings.prefixes[counter] ?? `${counter.toUpperCase()}-`;
-  const counts = (number: string, prefix: string): boolean => number.startsWith(prefix) && isCounted(number.slice(prefix.length));
-  const keyOf = (list: string, record: AnyRecord | undefined): string | undefined => record && [...numbersOf(list, record)][0];
-  for (const { list, before, after } of records) {
+  for (const change of records) {
+    const { list, after } = change;
     const field = collectionOf(list)?.numbered;
-    const key = keyOf(list, after);
-    if (!after || !field || !key || key === keyOf(list, before)) continue;
-    const isFree = (number: string): boolean => {
-      const wanted = keyOf(list, { ...after, [field]: number }) ?? '';
-      return !claimed.has(wanted) && !books.sum('numbers', wanted);
-    };
-    const from = String(after[field]);
+    const from = newNumberOf(change);
+    if (!after || !field || !from) continue;
+    const keyOf = (number: string): string => [...numbersOf(list, { ...after, [field]: number })][0] ?? '';
+    const isFree = (number: string): boolean => !claimed.has(keyOf(number)) && !books.sum('numbers', keyOf(number));
     let to = from;
     if (!isFree(from)) {
-      // A prefix may end in digits, such as those of the year. The longest one that matches is the right one.
-      const fitting = Object.keys(seq)
-        .map(prefixOf)
-        .filter((prefix) => counts(from, prefix));
-      const prefix = fitting.sort((a, b) => b.length - a.length)[0];
-      const counting = Object.keys(seq).filter((name) => prefixOf(name) === prefix);
+      const { prefix, names = [] } = counterOf(list, from) ?? {};
       const row = joined(list, from.replace(/\d+$/, ''));
-      const last = Math.max(given.get(row) ?? 0, ...counting.map((name) => seq[name] ?? 0));
+      const last = Math.max(given.get(row) ?? 0, ...names.map((name) => seq[name] ?? 0));
       const next = nextFree(from, isFree, last, prefix);
       given.set(row, next.n);
-      for (const name of counting) seq[name] = next.n;
+      raise(seq, { names, count: next.n });
       to = next.code;
       numbers.set(after, { from, to, c: list, field });
     }
-    claimed.add(keyOf(list, { ...after, [field]: to }) ?? '');
+    claimed.add(keyOf(to));
   }
   return numbers;
 }
 
-/** Invoices and credit notes share the counter `icv`. Gives new values by record, where others have used the old ones. */
+/**
+ * Invoices and credit notes share the counter `icv`. Gives new values by record, where others have used the old ones, or
+ * where these are far ahead: a large change goes up in parts, and the first one may have later counts.
+ */
 function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Map<AnyRecord, number> {
   const counts = new Map<AnyRecord, number>();
   const issued = records.flatMap(({ list, before, after }) =>
@@ -111,10 +141,11 @@ function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Ma
   let count = last;
   for (const sale of issued.sort((a, b) => Number(a['icv']) - Number(b['icv']))) {
     const own = Number(sale['icv']);
-    if (own <= count) counts.set(sale, count + 1);
-    count = Math.max(own, count + 1);
+    const isUsual = Number.isInteger(own) && own > count && own <= last + issued.length + SPARE;
+    count = isUsual ? own : count + 1;
+    if (!isUsual) counts.set(sale, count);
   }
-  if (issued.length) seq['icv'] = Math.max(seq['icv'] ?? 0, count);
+  if (issued.length) seq['icv'] = count;
   return counts;
 }
 

@@ -116,6 +116,7 @@ COLLECTIONS.push(
     name: 'clubSubs',
     key: 'id',
     numbered: 'no',
+    counters: ['ms'],
     modules: ['sales'],
     lasting: { changes: ['start', 'baseEnd', 'freezes', 'nth'], additions: ['cancelled'] },
   },

@@ -56,7 +56,7 @@ declare module '../../ledger/records.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'contracts', key: 'id', numbered: 'no', modules: ['sales'] });
+COLLECTIONS.push({ name: 'contracts', key: 'id', numbered: 'no', counters: ['con'], modules: ['sales'] });
 NAMED['contacts']?.push(['contracts', 'ct']);
 ACCOUNTS_IN.push(['contracts', 'lines.acc']);
 

@@ -115,12 +115,13 @@ COLLECTIONS.push(
     name: 'wmsDocs',
     key: 'id',
     numbered: 'no',
+    counters: ['wr', 'wd'],
     modules: ['inv'],
     gate: 'inv',
     lasting: { additions: ['handover', 'turn', 'cancelNote', 'palUndone'] },
   },
   { name: 'wmsRates', key: 'id', modules: ['inv'], unposted: true },
-  { name: 'wmsBills', key: 'id', numbered: 'no', modules: ['sales'], lasting: {} },
+  { name: 'wmsBills', key: 'id', numbered: 'no', counters: ['wb'], modules: ['sales'], lasting: {} },
 );
 
 NAMED['contacts']?.push(['wmsSkus', 'ct'], ['wmsDocs', 'ct'], ['wmsRates', 'ct'], ['wmsBills', 'ct']);

@@ -45,6 +45,8 @@ export interface Collection {
   key: 'id' | 'code';
   /** The field that holds the document number or the code, which is unique in the list. */
   numbered?: 'no' | 'code';
+  /** The counters in `seq` from which records get this number. */
+  counters?: readonly string[];
   /** Who may change the records, by the record's kind or another field if needed. */
   modules: Modules | ((kind: string, record: Readonly<Record<string, unknown>>) => Modules);
   /**
@@ -124,6 +126,7 @@ export const COLLECTIONS: Collection[] = [
     name: 'assets',
     key: 'id',
     numbered: 'code',
+    counters: ['fa'],
     modules: ['assets', 'purch'],
     gate: 'assets',
     isThrough: ({ status }: FixedAsset) => status === 'disposed',
@@ -139,11 +142,20 @@ export const COLLECTIONS: Collection[] = [
     entries: ['je', 'dispJe'],
     entryLines: assetEntries,
   },
-  { name: 'entries', key: 'id', numbered: 'no', modules: ['gl'], gate: 'gl', lasting: { additions: ['reversedBy'] } },
+  {
+    name: 'entries',
+    key: 'id',
+    numbered: 'no',
+    counters: ['jv'],
+    modules: ['gl'],
+    gate: 'gl',
+    lasting: { additions: ['reversedBy'] },
+  },
   {
     name: 'sales',
     key: 'id',
     numbered: 'no',
+    counters: ['inv', 'cn', 'ob'],
     modules: ['sales'],
     gate: 'sales',
     lasting: { changes: ['pay'], additions: ['order'] },
@@ -155,6 +167,7 @@ export const COLLECTIONS: Collection[] = [
     name: 'bills',
     key: 'id',
     numbered: 'no',
+    counters: ['bill'],
     modules: ['purch'],
     gate: 'purch',
     lasting: { additions: ['order'] },
@@ -166,6 +179,7 @@ export const COLLECTIONS: Collection[] = [
     name: 'vouchers',
     key: 'id',
     numbered: 'no',
+    counters: ['rv', 'pv'],
     // Human resources pays out advances.
     modules(kind, { loan }) {
       const module = kind === 'pay' ? 'purch' : 'sales';
@@ -183,6 +197,7 @@ export const COLLECTIONS: Collection[] = [
     name: 'stockDocs',
     key: 'id',
     numbered: 'no',
+    counters: ['grn', 'dn', 'trn', 'adj'],
     // Bills change the goods receipts that they bill, and sales at the till create deliveries.
     modules: (kind) => (kind === 'grn' ? ['inv', 'purch'] : kind === 'dn' ? ['inv', 'sales'] : ['inv']),
     gate: 'inv',
@@ -198,6 +213,7 @@ export const COLLECTIONS: Collection[] = [
     name: 'depRuns',
     key: 'id',
     numbered: 'no',
+    counters: ['dep'],
     modules: ['assets'],
     gate: 'assets',
     lasting: {},
@@ -217,6 +233,7 @@ export const COLLECTIONS: Collection[] = [
     name: 'payrolls',
     key: 'id',
     numbered: 'no',
+    counters: ['pr'],
     modules: ['hr'],
     gate: 'hr',
     lasting: { changes: ['gosiInv', 'wpsAt'] },
@@ -228,6 +245,7 @@ export const COLLECTIONS: Collection[] = [
     name: 'vatReturns',
     key: 'id',
     numbered: 'no',
+    counters: ['vat'],
     modules: ['gl'],
     gate: 'gl',
     lasting: {},

@@ -64,6 +64,7 @@ COLLECTIONS.push({
   name: 'claims',
   key: 'id',
   numbered: 'no',
+  counters: ['exp'],
   modules: ['hr'],
   gate: 'hr',
   lasting: {},

@@ -106,6 +106,7 @@ COLLECTIONS.push(
     name: 'prodOrders',
     key: 'id',
     numbered: 'no',
+    counters: ['mo'],
     modules: ['inv'],
     gate: 'inv',
     postersCancel: true,

@@ -38,7 +38,7 @@ declare module '../../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'requests', key: 'id', numbered: 'no', modules: ANY_MODULE });
+COLLECTIONS.push({ name: 'requests', key: 'id', numbered: 'no', counters: ['apr'], modules: ANY_MODULE });
 
 /** A waiting request holds the receipt, payment or stock document that it will post. */
 const inRequest = (path: string): Place => ['requests', `payload.${path}`, ({ status }) => status === 'pending'];

@@ -94,6 +94,7 @@ COLLECTIONS.push({
   name: 'landed',
   key: 'id',
   numbered: 'no',
+  counters: ['lc'],
   modules: ['inv'],
   gate: 'inv',
   postersCancel: true,

@@ -88,6 +88,7 @@ COLLECTIONS.push({
   name: 'orders',
   key: 'id',
   numbered: 'no',
+  counters: ['qt', 'so', 'po'],
   modules: (kind) => [kind === 'po' ? 'purch' : 'sales'],
   follows: followsReceipt,
   unposted: true,

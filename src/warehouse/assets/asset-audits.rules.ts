@@ -43,7 +43,7 @@ declare module '../../kernel/state.ts' {
 }
 
 COLLECTIONS.push(
-  { name: 'assetAudits', key: 'id', numbered: 'no', modules: ['assets'] },
+  { name: 'assetAudits', key: 'id', numbered: 'no', counters: ['aa'], modules: ['assets'] },
   // People of other departments help to scan.
   { name: 'assetScans', key: 'id', modules: ANY_MODULE, unposted: true, author: 'by' },
 );

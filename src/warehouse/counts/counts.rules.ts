@@ -79,6 +79,7 @@ COLLECTIONS.push(
     name: 'counts',
     key: 'id',
     numbered: 'no',
+    counters: ['sc'],
     modules: ['inv'],
     lasting: { isPosted: ({ status }: StockCount) => status === 'posted' },
   },
