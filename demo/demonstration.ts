@@ -6,7 +6,7 @@ import { BANK } from '../src/assistant/demo-company/demo-documents.rules.ts';
 import { defaultPlans } from '../src/bookkeeping/packages.rules.ts';
 import { indPrep } from '../src/industries/activities.rules.ts';
 import type { AiReadResult } from '../src/intake/ai/ai-calls.rules.ts';
-import { approveLine } from '../src/intake/bank/bank-posting.ts';
+import { bPost } from '../src/intake/bank/bank-posting.ts';
 import { aiDraft } from '../src/intake/reader/reader-draft.ts';
 import { newDocument } from '../src/intake/reader/reader-reading.ts';
 import { keep } from '../src/kernel/atomic.ts';
@@ -247,7 +247,7 @@ const REQUESTS: Readonly<Record<string, () => void>> = {
 
 /** Links the lines of the bank statement with what the books have already. */
 function reconcile(): void {
-  for (const line of S.bankLines) if (line.sug?.kind === 'match') approveLine(line);
+  for (const line of S.bankLines) if (line.sug?.kind === 'match') bPost(line);
 }
 
 /** Employees who sign in to the portal. */

@@ -8,6 +8,11 @@ import { saveMember } from '../../src/industries/club/club-members.ts';
 import { sellSubscription } from '../../src/industries/club/club-subscriptions.ts';
 import { checkIn } from '../../src/industries/club/club-visits.ts';
 import { applyAddon } from '../../src/industries/ind.rules.ts';
+import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
+import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
+import { storeSuggestions, suggestionsFor } from '../../src/intake/bank/bank-matching.ts';
+import { bPost, install as installBank } from '../../src/intake/bank/bank-posting.ts';
+import { saveRule } from '../../src/intake/bank/bank-saved-rules.ts';
 import { keep } from '../../src/kernel/atomic.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
 import { completed } from '../../src/kernel/steps.ts';
@@ -33,16 +38,14 @@ import { demo } from '../testing/testing.ts';
 
 installPayroll();
 installAdvances();
+installBank();
 const server = await demo();
 await server.withoutApprovals();
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
 
 async function open(role: 'admin' | 'cfo'): Promise<SyncedPage> {
   const somebody = await server.as(role);
-  const page = await new SyncedPage(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
-  // A page has them from the subscriber's own store.
-  Object.assign(page.books, { roles: defaultRoles(), approvalRules: [] });
-  return page;
+  return new SyncedPage(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
 }
 
 const saveHeader = (code: string, parent = '5', known = '') =>
@@ -69,8 +72,11 @@ const repay = (id: string, amount: number) => () =>
 const unknownPay = (period: string): string =>
   `Unpaid leave or a pay item of Salem in ${period} was recorded and the payroll posted at the same time. Check both and try again`;
 
+/** Gives the page what it has from the subscriber's own store. */
+const signIn = () => Object.assign(S, { roles: defaultRoles(), approvalRules: [] });
+
 const importFile = (kind: string, text: string) => (): number => {
-  Object.assign(S, { roles: defaultRoles(), approvalRules: [] });
+  signIn();
   return completed(impRun(pendingImport(kind, '', [{ name: '', rows: bCSV(text) }])));
 };
 const OLD_INVOICES =
@@ -84,6 +90,7 @@ const receive = (item: string) => () =>
 
 const [first, second] = [await open('admin'), await open('cfo')];
 first.work(() => {
+  signIn();
   applyAddon(S, 'club');
   S.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-900', ar: 'مورد', en: 'Supplier', active: true } as Contact);
   S.employees.push({ id: 'E1', code: 'E-900', ar: 'سالم', en: 'Salem', basic: 6000, hire: '2026-01-01', active: true });
@@ -165,6 +172,33 @@ test('one upload can take back the last goods of an item and then move it to ano
   });
   await first.exchange();
   expect([first.lost, store('I3').cat, checkBooks(first.books)]).toEqual([[], 'OTHER', []]);
+});
+
+test('two people post bank lines of one rule while the lines are matched again, and no payment is lost', async () => {
+  const line = (day: number): BankLine => S.bankLines.find(({ amt }) => amt === -day) as BankLine;
+  first.work(() => {
+    const drafts = [1, 2, 3, 4].map((day) => ({ date: `2026-03-0${day}`, desc: 'STC', ref: '', amt: -day }));
+    addStatement(newLines('1102', drafts), { name: 'march.csv' });
+    saveRule(line(1), 'stc', { kind: 'expense', acc: '5206' });
+    storeSuggestions(completed(suggestionsFor(S.bankLines)));
+  });
+  for (const page of [first, second]) await page.exchange();
+
+  first.work(() => {
+    signIn();
+    bPost(line(1));
+    for (const day of [2, 3]) keep(line(day)).sug = { kind: 'expense', acc: '5202', src: 'rule' };
+  });
+  second.work(() => {
+    signIn();
+    bPost(line(2));
+    keep(line(3)).sug = { kind: 'expense', acc: '5208', src: 'user' };
+    bPost(line(3));
+  });
+  for (const page of [first, second, first]) await page.exchange();
+
+  expect([first.lost, second.lost]).toEqual([[], []]);
+  expect(first.books.bankLines.map(({ status }) => status)).toEqual(['done', 'done', 'done', 'open']);
 });
 
 test('two people record leave at the same moment: the second stands if the balance allows it', async () => {

@@ -62,7 +62,6 @@ export const bankLine = formOf<BankLine>()({
 
 export const bankRule = formOf<BankRule>()({
   id,
-  n: count,
   kw: text,
   dir: z.enum(['in', 'out']).nullish(),
   kind: text,

@@ -213,6 +213,9 @@ export function rebase(theirs: CompanyData, changesets: readonly Changeset[], me
 
 type Fields = Readonly<Record<string, unknown>>;
 
+/** Whether a user has chosen how a bank line enters the books. Matching lines again replaces only other suggestions. */
+const isChosen = (suggestion: unknown): boolean => isRecord(suggestion) && suggestion['src'] === 'user';
+
 /** The fields of a value, or the records of a list by their ids. Other values have no parts. */
 function partsOf(value: unknown): Fields | undefined {
   if (isRecArr(value)) return Object.fromEntries(value.map((record) => [record.id, record]));
@@ -230,7 +233,8 @@ function mergeFields(before: Fields = {}, after: Fields | undefined, theirs: Fie
   for (const name of Object.keys({ ...before, ...after })) {
     const [earlier, mine, other] = [before[name], after[name], theirs[name]];
     if (same(earlier, mine)) continue;
-    if (same(other, earlier) || same(other, mine)) {
+    if (name === 'sug' && isChosen(other) && !isChosen(mine)) continue;
+    if (same(other, earlier) || same(other, mine) || name === 'sug') {
       if (name in after) merged[name] = mine;
       else delete merged[name];
       continue;

@@ -60,10 +60,10 @@ function hasState({ list, after = {} }: RecordChange): boolean {
 }
 
 /**
- * Fields that a posted document gets later and that don't affect its other fields: the check of its goods, and the
- * signature. They are merged with other changes to the document.
+ * Fields that don't affect the others of a posted record: the check of its goods, the signature, and what is suggested for
+ * a bank line. They are merged with other changes to the record.
  */
-const LATER = ['verify', 'handover'];
+const LATER = ['verify', 'handover', 'sug'];
 
 const isLater = (before: AnyRecord | undefined, after: AnyRecord | undefined): boolean =>
   !!before &&

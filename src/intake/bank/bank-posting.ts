@@ -114,13 +114,6 @@ export function bPost(line: Readonly<BankLine>): { id: string } | Filed {
   return sug.kind === 'match' ? matchEntry(line, sug.je) : postAsVoucher(line, sug);
 }
 
-/** Posts a line and counts the use of the rule that has suggested it. */
-export function approveLine(line: Readonly<BankLine>): void {
-  const rule = S.bankRules.find(({ id }) => id === line.sug?.rule);
-  bPost(line);
-  if (rule) keep(rule).n += 1;
-}
-
 interface Approved {
   posted: number;
   waiting: number;

@@ -17,8 +17,16 @@ export function saveRule({ amt }: Readonly<BankLine>, typed: string, { kind = ''
   const fields = { kw, dir, kind, ct, acc, at: nowISO(), by: CURU?.username ?? '' } as const;
   const same = S.bankRules.find((rule) => rule.dir === dir && bNorm(rule.kw) === text);
   if (same) Object.assign(keep(same), fields);
-  else keep(S.bankRules).push({ id: `BR${uid()}`, n: 0, ...fields } satisfies BankRule);
+  else keep(S.bankRules).push({ id: `BR${uid()}`, ...fields } satisfies BankRule);
   audit('create', 'bank rule', kw);
+}
+
+/** How many posted lines have followed each rule. Counting on the rules would make colleagues who use the same one conflict. */
+export function usesOfRules(): ReadonlyMap<string, number> {
+  const uses = new Map<string, number>();
+  for (const { status, sug } of S.bankLines)
+    if (status === 'done' && sug?.rule) uses.set(sug.rule, (uses.get(sug.rule) ?? 0) + 1);
+  return uses;
 }
 
 export function deleteRule(id: string): void {

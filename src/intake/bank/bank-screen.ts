@@ -11,7 +11,7 @@ import { save } from '../../tenancy/stores.ts';
 import { install as ai } from './bank-ai.ts';
 import { bankForm } from './bank-form.ts';
 import { install as importDialog } from './bank-import-dialog.ts';
-import { approveConfident, approveLine, bLine, linesOf, setIgnored } from './bank-posting.ts';
+import { approveConfident, bLine, bPost, linesOf, setIgnored } from './bank-posting.ts';
 import { install as routeDialog } from './bank-route-dialog.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
 import { deleteRule } from './bank-saved-rules.ts';
@@ -44,7 +44,7 @@ export function install(): void {
   VIEWS.add({ bankrec: bankView });
   FORMS.add({ bankrec: bankForm });
   ACT.add('gl.create', {
-    bkok: (button) => withLine(button, approveLine, L('تم الترحيل', 'Posted')),
+    bkok: (button) => withLine(button, bPost, L('تم الترحيل', 'Posted')),
     bkpostready: (button) => attempt(button, postConfident),
     bkign: (button) => withLine(button, (line) => setIgnored(line, true)),
     bkunign: (button) => withLine(button, (line) => setIgnored(line, false)),

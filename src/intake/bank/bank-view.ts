@@ -15,6 +15,7 @@ import { lineTable } from './bank-line-table.ts';
 import { linesOf } from './bank-posting.ts';
 import { lastBalance } from './bank-reconciliation.ts';
 import { bRecHTML } from './bank-reconciliation-view.ts';
+import { usesOfRules } from './bank-saved-rules.ts';
 import { isConfident, kindName } from './bank-suggestion.ts';
 
 /** The screen "Bank & reconciliation": one bank account at a time. */
@@ -54,7 +55,7 @@ function figures(account: string, lines: readonly Readonly<BankLine>[]): Html {
   `;
 }
 
-const ruleTable = (): Html =>
+const ruleTable = (uses = usesOfRules()): Html =>
   tbl<Readonly<BankRule>>(
     [
       { h: L('إذا احتوى البيان على', 'When the narrative contains'), f: ({ kw }) => html`<b dir="auto">${kw}</b>` },
@@ -66,7 +67,7 @@ const ruleTable = (): Html =>
         h: L('يُرحّل إلى', 'Post to'),
         f: ({ kind, ct, acc }) => `${kindName(kind)} · ${ct ? nm(contact(ct)) : accLabel(acc)}`,
       },
-      { h: L('مرات الاستخدام', 'Used'), n: true, f: ({ n }) => html`<span class="num">${n}</span>` },
+      { h: L('مرات الاستخدام', 'Used'), n: true, f: ({ id }) => html`<span class="num">${uses.get(id) ?? 0}</span>` },
       {
         h: '',
         f: ({ id }) => iconButton('bkruledel', ico('trash', 15), L('حذف', 'Delete'), html` data-id="${id}"`),

@@ -99,8 +99,6 @@ export type BankLineLink =
 /** A routing that a user has saved for lines whose narrative contains a keyword. */
 export interface BankRule {
   id: string;
-  /** How many times it was used. */
-  n: number;
   kw: string;
   /** Without a direction it applies to money in and out. */
   dir?: 'in' | 'out';

@@ -18,10 +18,10 @@ import type { BankLine, BankSuggestion, StatementLineDraft } from './bank.rules.
 import { addStatement, newLines, sortOut } from './bank-import.ts';
 import { bKw } from './bank-keywords.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
-import { approveConfident, approveLine, bPost, install, setIgnored } from './bank-posting.ts';
+import { approveConfident, bPost, install, setIgnored } from './bank-posting.ts';
 import { bRecData } from './bank-reconciliation.ts';
 import { candidatesFor, draftOf, routingOf } from './bank-routing.ts';
-import { saveRule } from './bank-saved-rules.ts';
+import { saveRule, usesOfRules } from './bank-saved-rules.ts';
 
 const BANK = '1102';
 const CASH = '1101';
@@ -167,9 +167,9 @@ describe('suggestions', () => {
     saveRule(line, 'stc', { kind: 'expense', acc: '5206' });
     saveRule(line, ' STC Pay ', { kind: 'expense', acc: '5202' });
     saveRule(line, 'stc pay', { kind: 'expense', acc: '5201' });
-    expect(S.bankRules.map(({ kw, dir, acc, n }) => [kw, dir, acc, n])).toEqual([
-      ['stc', 'out', '5206', 0],
-      ['stc pay', 'out', '5201', 0],
+    expect(S.bankRules.map(({ kw, dir, acc }) => [kw, dir, acc])).toEqual([
+      ['stc', 'out', '5206'],
+      ['stc pay', 'out', '5201'],
     ]);
     expect([suggested(-10, 'STC PAY 123')?.acc, suggested(-10, 'COSTCO')?.acc, suggested(10, 'STC')?.acc]).toEqual([
       '5201',
@@ -237,7 +237,7 @@ describe('posting', () => {
     const other = billOf(500, 'N-4418');
     as('accountant');
     const [paid] = imported([{ amt: -37_000, desc: 'N-4417' }]);
-    approveLine(paid as BankLine);
+    bPost(paid as BankLine);
     as('cfo');
     const request = S.requests[0];
     expect([request?.amount, paid?.sug?.alloc]).toEqual([37_500, [{ doc: foreign.id, amt: 37_500 }]]);
@@ -368,12 +368,12 @@ describe('posting', () => {
     expect(S.bankLines.map(({ status }) => status)).toEqual(['done', 'open', 'done', 'open']);
   });
 
-  test('the use of a rule is counted with each line that is approved by itself', () => {
+  test('the uses of a rule are counted', () => {
     const [first] = imported([{ amt: -10, desc: 'x' }]) as [BankLine];
     saveRule(first, 'stc', { kind: 'expense', acc: '5206' });
     const [second] = imported([{ amt: -12, desc: 'STC' }]) as [BankLine];
-    approveLine(second);
-    expect(S.bankRules[0]?.n).toBe(1);
+    bPost(second);
+    expect(usesOfRules()).toEqual(new Map([[S.bankRules[0]?.id, 1]]));
   });
 });
 
