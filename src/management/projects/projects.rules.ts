@@ -1,5 +1,4 @@
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
-import { addUnique } from '../../ledger/rules/unique-keys.ts';
 
 /** The cost budget of a project on one expense account. */
 export interface ProjectBudgetLine {
@@ -63,13 +62,3 @@ declare module '../../ledger/records.ts' {
 
 NAMED['employees']?.push(['projects', 'mgr']);
 ACCOUNTS_IN.push(['projects', 'bl.acc']);
-
-/** Two drafts for the same difference would record the revenue twice. */
-addUnique(
-  'revenue adjustment',
-  { entries: ({ revenueOf, status }) => (revenueOf && status === 'draft' ? [revenueOf] : []) },
-  () => ({
-    ar: 'أعد مستخدم آخر قيد تسوية إيراد هذا المشروع',
-    en: "Another user has prepared this project's revenue adjustment",
-  }),
-);

@@ -272,7 +272,7 @@ describe('revenue by stage of completion', () => {
         () => adjust(asset),
         () => adjust(asset),
       ),
-    ).toEqual(['revenue adjustment']);
+    ).toEqual(['once']);
     const draft = adjust(asset);
     expect(refusal(() => adjust(asset))).toMatch('already hold a draft adjustment');
     deleteDraft(draft.id);

@@ -38,6 +38,7 @@ export function adjustRevenue(id: string, { revenue, balance, date }: Accounts):
   const metrics = pmMetrics(stored);
   if (!needsAdjustment(metrics)) fail('لا يوجد فرق يحتاج إلى تسوية', 'There is no difference to adjust');
 
+  const nth = S.entries.filter(({ revenueOf }) => revenueOf === id).length + 1;
   const amount = Math.abs(metrics.adj);
   const side = (acc: string, isDebit: boolean, proj = ''): JournalLine => ({
     acc,
@@ -55,7 +56,7 @@ export function adjustRevenue(id: string, { revenue, balance, date }: Accounts):
       ref: stored.code,
       lines: isAsset(metrics) ? [side(balance, true), side(revenue, false, id)] : [side(revenue, true, id), side(balance, false)],
     });
-    keep(draft).revenueOf = id;
-    return draft;
+    // Of two people who record the same difference, the second one is refused, also after the first entry is posted.
+    return Object.assign(keep(draft), { revenueOf: id, once: `revenue ${id} ${nth}` });
   });
 }
