@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { recordAgain } from '../../src/hr/leave/leave-again.ts';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
 import { install as installAdvances, newLoan, payOutLoan } from '../../src/hr/pay/advances.ts';
-import { addPayItem } from '../../src/hr/pay/pay-items.ts';
+import { addPayItem, deletePayItem } from '../../src/hr/pay/pay-items.ts';
 import { install as installPayroll } from '../../src/hr/pay/payroll-link.ts';
 import { saveMember } from '../../src/industries/club/club-members.ts';
 import { sellSubscription } from '../../src/industries/club/club-subscriptions.ts';
@@ -22,11 +22,12 @@ import { saveBill } from '../../src/ledger/documents/bills.ts';
 import { cancelVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { employee } from '../../src/ledger/lookups.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
-import { postEntry } from '../../src/ledger/posting/posting.ts';
-import type { Contact, Employee, FixedAsset, Item } from '../../src/ledger/records.ts';
+import { postDraft, postEntry } from '../../src/ledger/posting/posting.ts';
+import type { Contact, Employee, FixedAsset, Item, Project } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { refusal } from '../../src/ledger/testing/testing.ts';
+import { adjustRevenue } from '../../src/management/projects/revenue-adjustment.ts';
 import { impRun, pendingImport } from '../../src/output/import/import.ts';
 import { bCSV } from '../../src/output/workbooks/table-file.ts';
 import { removeAccount, saveAccount } from '../../src/shell/accounts/accounts.ts';
@@ -55,13 +56,15 @@ const note = (text: string) => () => {
   const [lead] = S.leads;
   if (lead) saveLead(lead, text, lead.id);
 };
-const spend = (date: string) => {
+const spend = (date: string, proj = '') => {
   const lines = [
-    { acc: '5202', dr: 5 },
+    { acc: '5202', dr: 5, proj },
     { acc: '1102', cr: 5 },
   ];
   return postEntry({ date, lines });
 };
+
+const adjust = () => postDraft(adjustRevenue('P1', { revenue: '4101', balance: '1106', date: todayISO() }).id);
 
 const unpaid = (date: string) => recordLeave({ emp: 'E1', type: 'unpaid', from: date, to: date, note: '' });
 const pay = (period: string) => postPayroll(preparePayroll(period).id);
@@ -95,8 +98,11 @@ first.work(() => {
   S.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-900', ar: 'مورد', en: 'Supplier', active: true } as Contact);
   S.employees.push({ id: 'E1', code: 'E-900', ar: 'سالم', en: 'Salem', basic: 6000, hire: '2026-01-01', active: true });
   S.employees.push({ id: 'E2', code: 'E-901', ar: 'عمر', en: 'Omar', basic: 6000, hire: '2026-08-01', active: true });
+  addPayItem({ emp: 'E1', period: '2026-07', kind: 'earn', type: 'bonus', amount: 5 });
   advance('E1', 900, '2026-06');
   advance('E2', 300, '2027-06');
+  S.projects.push({ id: 'P1', code: 'P-900', ar: 'برج', en: 'Tower', kind: 'fixed', value: 100, budget: 10 } as Project);
+  spend(todayISO(), 'P1');
   for (const id of ['I1', 'I2']) S.items.push({ id, code: id, ar: 'أنبوب', en: 'Pipe', type: 'stock', cat: 'GEN' });
   S.itemCats.push({ id: 'OTHER', code: 'OTHER', ar: 'آخر', en: 'Other', invAcc: '1106', cogsAcc: '', revAcc: '', adjAcc: '' });
   for (const code of ['591', '592', '593', '594']) saveHeader(code);
@@ -139,8 +145,10 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['post a payroll and record unpaid leave', () => pay('2026-03'), () => unpaid('2026-03-02'), unknownPay('2026-03')],
   ['record unpaid leave and post the payroll', () => unpaid('2026-04-02'), () => pay('2026-04'), unknownPay('2026-04')],
   ['post a payroll and give a bonus', () => pay('2026-05'), () => addPayItem({ emp: 'E1', period: '2026-05', kind: 'earn', type: 'bonus', amount: 5 }), unknownPay('2026-05')],
+  ['delete a bonus and post its payroll', () => deletePayItem(S.payItems.find(({ period }) => period === '2026-07')?.id ?? ''), () => pay('2026-07'), 'A bonus or deduction in this payroll was deleted at the same time. Recalculate the payroll'],
   ['recover an advance by payroll and in cash', () => pay('2026-06'), repay('E1', 900), 'Repayments of Salem exceed what is left of the advances by 900.00'],
   ['repay an advance and cancel its payment', repay('E2', 300), () => cancelVoucher(S.vouchers.find(({ loan, amount }) => loan && amount === 300)?.id ?? ''), 'Repayments of Omar exceed what is left of the advances by 300.00'],
+  ['record the same revenue of a project', adjust, adjust, 'This entry has already been made'],
   ['import the same open invoices', importFile('openinv', OLD_INVOICES), importFile('openinv', OLD_INVOICES), 'This entry has already been made'],
   ['import the same opening stock', importFile('items', OLD_STOCK), importFile('items', OLD_STOCK), 'This entry has already been made'],
   ['import the same store orders', importFile('orders', STORE_ORDERS), importFile('orders', STORE_ORDERS), 'Order 7 has already been imported'],

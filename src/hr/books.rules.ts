@@ -76,6 +76,21 @@ addBookRule('deducted leave', {
   },
 });
 
+/** A bonus or penalty that a payroll has paid stands until the payroll is cancelled. */
+addBookRule('paid pay item', {
+  changesOnly: true,
+  touches: { payItems: ({ id }) => [id], payrolls: ({ items = [] }) => items },
+  check(id, books) {
+    const by = books.sum('pay items paid', id);
+    if (!by || books.find('payItems', id)) return undefined;
+    return {
+      ar: 'حُذفت مكافأة أو خصم يشمله مسير الرواتب في الوقت نفسه. أعد احتساب المسير',
+      en: 'A bonus or deduction in this payroll was deleted at the same time. Recalculate the payroll',
+      by,
+    };
+  },
+});
+
 /** The months of an unpaid leave whose payroll takes notice of it. */
 function unpaidMonths({ status, paid, from, to, late = [] }: Readonly<Leave>): string[] {
   if (status !== 'approved' || paid !== false || !isDate(from) || !isDate(to) || daysBetween(from, to) >= LONGEST) return [];

@@ -56,7 +56,10 @@ export function install(): void {
     const gaps = gapsText(run);
     const posted = earlier(id);
     const changes = posted.lines.map(({ emp }) => [emp, openBooks.sum('pay changes', joined(emp, posted.period))] as const);
-    keep(posted).known = Object.fromEntries(changes.filter(([, count]) => count));
+    const record = keep(posted);
+    record.known = Object.fromEntries(changes.filter(([, count]) => count));
+    // The user knows of items that were deleted before. One that is deleted at this moment stops the posting.
+    if (record.items) record.items = record.items.filter((item) => openBooks.find('payItems', item));
     if (gaps) GATE.msg = `${L('تم ترحيل المسير.', 'Payroll posted.')} ${gaps}`;
     return posted;
   });
