@@ -94,7 +94,7 @@ export async function createApp({
   offsite: store,
   page,
   site,
-  isThread,
+  writeTurn,
   hashCost = 15,
   ai: model,
   gateway = GATEWAY,
@@ -102,7 +102,7 @@ export async function createApp({
   webhooksAnywhere,
   ...options
 }: AppOptions) {
-  const db = await openDatabase(data, database, isThread);
+  const db = await openDatabase(data, database, writeTurn);
   const mail = createMail(data, options);
   const schedule = createSchedule(db, (job, error) => logError(job, error as Error));
   const errors = createErrorLog({ db, mail, schedule });
@@ -124,7 +124,7 @@ export async function createApp({
     proxies: new BlockList(),
     placeHeaders: PLACE_HEADERS,
     ...options,
-    ...(!isThread && {
+    ...(!writeTurn && {
       threads: createThreads(db, {
         data,
         database,
@@ -215,7 +215,7 @@ export async function createApp({
   }
 
   app.onError(answerTo);
-  if (!isThread) await schedule.start().catch((error) => logError('schedule', error));
+  if (!writeTurn) await schedule.start().catch((error) => logError('schedule', error));
   const close = async (): Promise<void> => {
     await schedule.stop();
     await db.close();

@@ -5,6 +5,7 @@ import type { Context, Hono } from 'hono';
 import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Gate, Reply, SessionKind } from '../src/cloud/contract.ts';
 import type { Right } from '../src/ledger/rights.ts';
+import { addressOf } from './base/addresses.ts';
 import { textsOfReply } from './base/json.ts';
 import { createQueue } from './base/queue.ts';
 import type { Database } from './database/database.ts';
@@ -46,7 +47,7 @@ export async function gateOf(server: Server, account: Account): Promise<Gate | u
   return !account.two_step && (await twoStepDemand(server, account)) ? 'mfa' : undefined;
 }
 
-/** Compression uses the same threads as file access. Each account is a lane, so that its downloads can't take all of them. */
+/** Compression uses the same threads as file access. Each account or address is a lane, so that its downloads can't take all of them. */
 const compressionTurn = createQueue({ atOnce: 1000, perLane: 4, waiting: 1000 });
 
 /** Sends JSON text. Company documents are compressed to a tenth, outside of the main thread. */
@@ -121,6 +122,8 @@ interface Rule<E extends keyof Endpoints, A> {
   compressed?: true;
   /** The milliseconds that a large body may take; without it, `LONGEST_MS`. */
   longest?: number;
+  /** The work waits for the AI model or mail servers. The main thread does it, as it would keep a thread from others. */
+  waits?: true;
   /** `work` reads the body itself, as a stream of any length. */
   stream?: true;
 }
@@ -224,17 +227,17 @@ export function endpoints(app: Hono, server: Server) {
       const head = { account: account as never, id: c.req.param('id') ?? '', c };
       if (!text.safeParse(head.id).success) throw notYours();
       const most = typeof rule.most === 'function' ? await rule.most(head) : (rule.most ?? 100_000);
-      const lane = account?.tenant ?? account?.id ?? '';
+      const lane = account?.tenant ?? account?.id ?? addressOf(c, server.proxies);
       const answer = async (bytes: Uint8Array<ArrayBuffer>): Promise<Response> => {
         const isCompressed = !!rule.compressed && c.req.header('Content-Encoding') === 'gzip';
-        if (rule.body && server.threads && (isCompressed || bytes.length > QUICK))
+        if (rule.body && server.threads && !rule.waits && (isCompressed || bytes.length > QUICK))
           return server.threads(c, bytes, lane, rule.longest);
         // The parsed body goes on, not the copy that zod makes: the order of its members counts.
         const body = rule.body && parseJson(isCompressed ? decompressed(bytes, most) : bytes);
         if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
         const inCompany = rule.right ? await companyOf(server.db, rule, head, body as Body<E>) : ({} as InCompany);
         const reply = await work({ ...head, ...inCompany, body: body as Body<E>, bytes });
-        return reply instanceof Response ? reply : send(c, textsOfReply(reply), account?.id ?? '');
+        return reply instanceof Response ? reply : send(c, textsOfReply(reply), account?.id ?? lane);
       };
       return rule.stream ? answer(new Uint8Array()) : withBody(c, { most, lane }, answer);
     });

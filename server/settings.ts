@@ -5,6 +5,7 @@ import { EMAIL_RE } from '../src/tenancy/passwords.rules.ts';
 import type { ModelSettings } from './ai/model.ts';
 import type { OffsiteSettings } from './backup/offsite.ts';
 import { networksFrom } from './base/addresses.ts';
+import type { WriteTurn } from './database/write-turn.ts';
 import type { SiteSettings } from './website/site.ts';
 
 /** The settings, which come from environment variables. The README lists them. */
@@ -60,8 +61,8 @@ export interface AppOptions extends Partial<Omit<Settings, 'port' | 'host' | 'si
   page?: string;
   /** The public website. */
   site?: SiteSettings;
-  /** The app runs in a worker thread for a single request: without threads of its own and without scheduled jobs. */
-  isThread?: boolean;
+  /** Set in a worker thread, which answers a single request: without threads of its own and without scheduled jobs. */
+  writeTurn?: WriteTurn;
 }
 
 /** Ends the process with a sentence that tells the administrator what to change. */

@@ -1,7 +1,9 @@
 import { availableParallelism } from 'node:os';
 import { getHeapStatistics } from 'node:v8';
+import { MessageChannel, type MessagePort } from 'node:worker_threads';
 import { createQueue } from './base/queue.ts';
 import type { Database } from './database/database.ts';
+import { giveTurns } from './database/write-turn.ts';
 import type { Server } from './endpoint.ts';
 import { busy, outOfMemory } from './refusals.ts';
 import type { AppOptions } from './settings.ts';
@@ -21,6 +23,8 @@ export const LONGEST_MS = 120_000;
 export interface ThreadWork {
   options: AppOptions;
   request: { url: string; method: string; headers: Record<string, string>; body: Uint8Array<ArrayBuffer> };
+  /** Where the thread asks for its turns to write. */
+  turns: MessagePort;
 }
 
 export interface ThreadAnswer {
@@ -29,10 +33,12 @@ export interface ThreadAnswer {
   body: ArrayBuffer;
 }
 
-async function answerOf(work: ThreadWork, longest: number): Promise<Response> {
+async function answerOf(db: Database, asked: Omit<ThreadWork, 'turns'>, longest: number): Promise<Response> {
+  const { port1, port2: turns } = new MessageChannel();
+  giveTurns(port1, db.handOver);
+  const workerData: ThreadWork = { ...asked, turns };
   // Transfer the body: copying it would block the main thread.
-  const transferList = [work.request.body.buffer];
-  const thread = startThread('thread', { workerData: work, resourceLimits, transferList });
+  const thread = startThread('thread', { workerData, resourceLimits, transferList: [asked.request.body.buffer, turns] });
   let timer: NodeJS.Timeout | undefined;
   try {
     const { status, headers, body } = await new Promise<ThreadAnswer>((resolve, reject) => {
@@ -49,10 +55,10 @@ async function answerOf(work: ThreadWork, longest: number): Promise<Response> {
 }
 
 export function createThreads(db: Database, options: AppOptions): Server['threads'] {
-  /** Lanes are subscribers. `rest` leaves the database to others when one of them keeps sending large bodies. */
+  /** Lanes are subscribers or addresses. `rest` leaves the threads to others when one of them keeps sending large bodies. */
   const threadTurn = createQueue({ atOnce: THREADS, perLane: 1, rest: 2, waiting: 50 });
   return ({ req }, body, lane, longest = LONGEST_MS) => {
     const request = { url: req.url, method: req.method, headers: req.header(), body };
-    return threadTurn(lane, () => db.handOver(() => answerOf({ options, request }, longest)));
+    return threadTurn(lane, () => answerOf(db, { options, request }, longest));
   };
 }

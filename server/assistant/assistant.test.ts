@@ -1,10 +1,11 @@
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { ChatReply, ModelTurn, ToolCall } from '../../src/widget/chat.rules.ts';
+import { TENANT } from '../testing/seed.ts';
 import { type Asked, type StandInReply, says, startStandIn } from '../testing/stand-in-model.ts';
 import { demo, told } from '../testing/testing.ts';
 
 let asked: Asked['body'][] = [];
-let replies: StandInReply[] = [];
+let replies: (StandInReply | Promise<StandInReply>)[] = [];
 const standIn = await startStandIn(({ body }) => {
   asked.push(body);
   return replies.shift() ?? says('?');
@@ -54,6 +55,23 @@ const replyTo = async (...args: Parameters<typeof chat>): Promise<ChatReply> => 
 
 const use = (id: string, name: string, input: ToolCall['input'] = {}) => ({ type: 'tool_use', id, name, input }) as const;
 const result = (id: string) => ({ type: 'tool_result', tool_use_id: id, content: '{"ok":true}' }) as const;
+
+test('long conversations that wait for the model keep nobody from saving, not even large changes', async () => {
+  const admin = await server.as('admin');
+  const { store, version } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  let answer = (_: StandInReply): void => {};
+  const later = new Promise<StandInReply>((resolve) => {
+    answer = resolve;
+  });
+  replies = Array(4).fill(later);
+  const long = Array.from({ length: 10 }, (): ModelTurn => ({ role: 'user', content: 'x'.repeat(50_000) }));
+  const conversations = replies.map(() => chat(long, onSite, visitor));
+  await expect.poll(() => asked.length).toBe(4);
+  const large = new TextEncoder().encode(JSON.stringify({ ...store, version }) + ' '.repeat(500_000));
+  expect(await told(admin.ask('PUT', `/api/tenants/${TENANT}/store`, large))).toEqual([200]);
+  answer(says('Hello'));
+  for (const conversation of conversations) expect((await conversation).status).toBe(200);
+});
 
 test('tool calls and their results travel as the model server writes them', async () => {
   replies = [calls('Let me look.', ['c1', 'find_document', '{"number":"INV-1","sql":"x"}'], ['c2', 'company_status', ''])];

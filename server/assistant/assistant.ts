@@ -68,7 +68,7 @@ function ticketText({ name, email, phone, note, messages, screen }: SupportTicke
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, ai, mail, proxies, support } = server;
 
-  endpoint('POST /api/support/chat', { for: null, body: chatForm, most: LARGEST }, async ({ account, body, c }) => {
+  endpoint('POST /api/support/chat', { for: null, body: chatForm, most: LARGEST, waits: true }, async ({ account, body, c }) => {
     const tools = !body.tools ? [] : body.ctx ? APP_TOOLS : SITE_TOOLS;
     const messages = messagesOf(body.messages, tools);
     const model = account ? ai.forCompany(account.tenant ?? account.id) : ai.forVisitor(addressOf(c, proxies));
@@ -78,19 +78,23 @@ export function install(endpoint: Endpoint, server: Server): void {
     return reply;
   });
 
-  endpoint('POST /api/support/ticket', { for: null, body: ticketForm, most: LARGEST }, async ({ account, body, c }) => {
-    if (!body.name.trim()) fail('اكتب اسمك', 'Enter your name');
-    if (!EMAIL_RE.test(body.email.trim())) fail('اكتب بريداً إلكترونياً صحيحاً', 'Enter a valid email address');
-    if ((await countWithin(db, `tickets ${addressOf(c, proxies)}`, HOUR)) > MOST_TICKETS) throw tooMany();
+  endpoint(
+    'POST /api/support/ticket',
+    { for: null, body: ticketForm, most: LARGEST, waits: true },
+    async ({ account, body, c }) => {
+      if (!body.name.trim()) fail('اكتب اسمك', 'Enter your name');
+      if (!EMAIL_RE.test(body.email.trim())) fail('اكتب بريداً إلكترونياً صحيحاً', 'Enter a valid email address');
+      if ((await countWithin(db, `tickets ${addressOf(c, proxies)}`, HOUR)) > MOST_TICKETS) throw tooMany();
 
-    const subject = 'ترقل: محادثة تحتاج فريق الدعم · Tarqel: a conversation for the support team';
-    const ticket = ticketText(body, account);
-    try {
-      await (support ? mail(support, subject, ticket) : mailOperators(server, subject, ticket));
-    } catch (error) {
-      console.error('Support ticket', error);
-      throw busy();
-    }
-    return {};
-  });
+      const subject = 'ترقل: محادثة تحتاج فريق الدعم · Tarqel: a conversation for the support team';
+      const ticket = ticketText(body, account);
+      try {
+        await (support ? mail(support, subject, ticket) : mailOperators(server, subject, ticket));
+      } catch (error) {
+        console.error('Support ticket', error);
+        throw busy();
+      }
+      return {};
+    },
+  );
 }

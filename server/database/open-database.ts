@@ -3,6 +3,7 @@ import { badRequest } from '../refusals.ts';
 import type { Database, Queries, Rows, Statements, Value } from './database.ts';
 import { openPostgres } from './postgres.ts';
 import { openSqlite } from './sqlite.ts';
+import type { WriteTurn } from './write-turn.ts';
 
 /** Refuses NUL characters: PostgreSQL can't store them, and some functions of SQLite end a text there. */
 function checkValues(values: readonly Value[]): void {
@@ -47,8 +48,8 @@ function checked({ all, get, run }: Statements, check: () => void = () => {}): S
 }
 
 /** Opens the PostgreSQL database at an address, or the SQLite file in the data folder. */
-export async function openDatabase(folder: string, url?: string, isThread = false): Promise<Database> {
-  const engine = await (url ? openPostgres(url, isThread) : openSqlite(folder));
+export async function openDatabase(folder: string, url?: string, turnOfThread?: WriteTurn): Promise<Database> {
+  const engine = await (url ? openPostgres(url, !!turnOfThread) : openSqlite(folder, turnOfThread));
 
   const isSource = import.meta.url.endsWith('.ts');
   /** The transaction of the running code. Only checked in tests, as it would slow the built server down by a tenth. */

@@ -1,5 +1,6 @@
 import { copyFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { MessageChannel } from 'node:worker_threads';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { expect, test, vi } from 'vitest';
 import { nowISO } from '../../src/kernel/clock.ts';
@@ -8,13 +9,39 @@ import { createApp } from '../app.ts';
 import { Page } from '../testing/page.ts';
 import { fill, type SignIn, TENANT, visitor } from '../testing/seed.ts';
 import { newStorage } from '../testing/testing.ts';
+import type { Queries } from './database.ts';
 import { openDatabase } from './open-database.ts';
+import { askForTurns, giveTurns } from './write-turn.ts';
 
 test('what has been answered is on the disk, also after a power cut', async () => {
   const { data } = await newStorage();
   const db = await openDatabase(data);
   const pragmas = await Promise.all([db.get`PRAGMA journal_mode`, db.get`PRAGMA synchronous`]);
   expect(pragmas).toEqual([{ journal_mode: 'wal' }, { synchronous: 2 }]);
+  await db.close();
+});
+
+test('a thread and the server write in turns, and a thread that dies gives its turn back', async () => {
+  const { data } = await newStorage();
+  const db = await openDatabase(data);
+  const { port1, port2 } = new MessageChannel();
+  giveTurns(port1, db.handOver);
+  const ofThread = await openDatabase(data, undefined, askForTurns(port2));
+  const events: string[] = [];
+  const add = (to: Queries, name: string): Promise<unknown> =>
+    to.run`INSERT INTO offsite (store, name) VALUES ('', ${name})`.then(() => events.push(name));
+
+  let saved: Promise<unknown> | undefined;
+  await ofThread.atomic(async (tx) => {
+    await add(tx, 'thread');
+    saved = add(db, 'server');
+    await add(tx, 'thread again');
+  });
+  await saved;
+  expect(events).toEqual(['thread', 'thread again', 'server']);
+
+  void ofThread.atomic(() => new Promise((resolve) => void resolve(port2.close())).then(() => new Promise(() => {})));
+  await add(db, 'after its end');
   await db.close();
 });
 

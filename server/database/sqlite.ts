@@ -4,6 +4,7 @@ import { oneAtATime } from '../../src/kernel/one-at-a-time.ts';
 import { refuse } from '../settings.ts';
 import type { Engine, Statements, Value } from './database.ts';
 import { migrate, SCHEMA_VERSION } from './schema.ts';
+import type { WriteTurn } from './write-turn.ts';
 
 /** The only file that uses the SQLite package, which has the interface of `node:sqlite`. */
 
@@ -12,6 +13,8 @@ type Connection = InstanceType<typeof DatabaseSync>;
 function connect(file: string): Connection {
   const connection = new DatabaseSync(file, { timeout: 5000 });
   connection.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
+  // A large import leaves a large log behind. It would keep its size.
+  connection.exec('PRAGMA journal_size_limit = 50000000');
   return connection;
 }
 
@@ -45,11 +48,11 @@ function inTurns(statements: Statements): Statements {
 const isRead = (text: TemplateStringsArray): boolean => /^\s*SELECT\b/.test(text[0] as string);
 
 /** One connection runs all transactions, one after the other. A second one reads committed data at the same time. */
-export async function openSqlite(folder: string): Promise<Engine> {
+export async function openSqlite(folder: string, turnOfThread?: WriteTurn): Promise<Engine> {
   const file = join(folder, 'tarqel.db');
   const writer = connect(file);
   const writing = statementsOn(writer);
-  const queue = oneAtATime();
+  const queue: WriteTurn = turnOfThread ?? oneAtATime();
 
   const atomic: Engine['atomic'] = (work) =>
     queue(async () => {
@@ -101,8 +104,10 @@ export async function openSqlite(folder: string): Promise<Engine> {
     // The thread writes through a connection of its own, and SQLite allows only one writer at a time.
     handOver: queue,
     async close() {
-      await queue(() => {});
+      await queue(async () => {});
       reader.close();
+      // The thread would hold up the others with what follows.
+      if (turnOfThread) return writer.close();
       // Write the log (WAL) into the main file, so that a copy of the file has all changes. `close` doesn't do it while
       // prepared statements exist.
       try {

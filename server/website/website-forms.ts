@@ -117,7 +117,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('GET /api/demo/taken', { for: null }, async () => ({ taken: await takenSlots(db) }));
 
-  endpoint('POST /api/careers', { for: null, body: applicantForm, most: 1.4 * LARGEST_CV }, async ({ body, c }) => {
+  endpoint('POST /api/careers', { for: null, body: applicantForm, most: 1.4 * LARGEST_CV, waits: true }, async ({ body, c }) => {
     await checkVisitor(server, c, body);
     const { lang, cv, city, exp, link, message } = body;
     const contact = reachable(body);
