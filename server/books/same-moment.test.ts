@@ -84,6 +84,8 @@ const importFile = (kind: string, text: string) => (): number => {
 };
 const OLD_INVOICES =
   'type,party,invoice_no,date,due,amount\nsupplier,S-900,N-1,2026-06-01,,100\nsupplier,S-900,N-2,2026-06-01,,100';
+const CUSTOMERS = 'code,name,phone\nC-901,Maha,0550001202\n,Huda,0550001203';
+const SERVICES = 'name,type\nCutting,service\nPainting,service';
 const STORE_ORDERS = 'order,date,customer,phone,total\n7,2026-06-01,Sara,0550001201,115';
 const OLD_STOCK = 'code,name,type,opening_qty,opening_cost,warehouse\nTAPE,Tape,stock,5,10,WH-01';
 
@@ -103,7 +105,7 @@ first.work(() => {
   advance('E2', 300, '2027-06');
   S.projects.push({ id: 'P1', code: 'P-900', ar: 'برج', en: 'Tower', kind: 'fixed', value: 100, budget: 10 } as Project);
   spend(todayISO(), 'P1');
-  for (const id of ['I1', 'I2']) S.items.push({ id, code: id, ar: 'أنبوب', en: 'Pipe', type: 'stock', cat: 'GEN' });
+  for (const id of ['I1', 'I2']) S.items.push({ id, code: id, ar: `أنبوب ${id}`, en: 'Pipe', type: 'stock', cat: 'GEN' });
   S.itemCats.push({ id: 'OTHER', code: 'OTHER', ar: 'آخر', en: 'Other', invAcc: '1106', cogsAcc: '', revAcc: '', adjAcc: '' });
   for (const code of ['591', '592', '593', '594']) saveHeader(code);
   saveAccount({ code: '5999', parent: '5', type: 'expense', ar: 'x', en: 'x', postable: true, active: true, cash: false });
@@ -151,6 +153,8 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['record the same revenue of a project', adjust, adjust, 'This entry has already been made'],
   ['import the same open invoices', importFile('openinv', OLD_INVOICES), importFile('openinv', OLD_INVOICES), 'This entry has already been made'],
   ['import the same opening stock', importFile('items', OLD_STOCK), importFile('items', OLD_STOCK), 'This entry has already been made'],
+  ['import the same customers', importFile('customers', CUSTOMERS), importFile('customers', CUSTOMERS), undefined],
+  ['import the same services', importFile('items', SERVICES), importFile('items', SERVICES), undefined],
   ['import the same store orders', importFile('orders', STORE_ORDERS), importFile('orders', STORE_ORDERS), 'Order 7 has already been imported'],
   ['lock a period and post into it', () => { S.settings.lockDate = '2026-01-31'; }, () => spend('2026-01-15'), 'The period is locked through 2026-01-31. Cannot post on 2026-01-15'],
 ])('two people %s at the same moment', async (_, one, other, refused) => {
@@ -160,6 +164,8 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   for (const page of [first, second, first]) await page.exchange();
   expect([first.lost, [...new Set(second.lost.splice(0).map(({ reason }) => reason?.en))]]).toEqual([[], refused ? [refused] : []]);
   expect([checkBooks(first.books), first.books.leads, first.books.accounts.length]).toEqual([[], second.books.leads, second.books.accounts.length]);
+  const names = [...first.books.contacts, ...first.books.items].map(({ ar }) => ar);
+  expect(new Set(names).size).toBe(names.length);
 });
 
 test('unpaid leave can be recorded after the payroll, and the payroll posted again after it', async () => {

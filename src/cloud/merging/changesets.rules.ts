@@ -178,7 +178,7 @@ export function rebase(theirs: CompanyData, changesets: readonly Changeset[], me
     const records = set.records.map((change): RecordChange | undefined => {
       const now = indexOf(change.list).get(keyOf(change));
       if (same(now, change.before) || same(now, change.after)) return { ...change, before: now };
-      // Both sides can only add the same record when its id is fixed, like that of the customer without a name.
+      // Both sides can only add the same record when its id is fixed, as in imported lists.
       const isCommon = !!now && addsMaster(change);
       const merged = merges(change, now) && (mergeFields(change.before, change.after, now) ?? (isCommon ? now : undefined));
       return merged ? { ...change, before: now, after: merged } : undefined;

@@ -1,3 +1,5 @@
+import { hashOfTexts } from '../../kernel/hash.ts';
+
 /** Hashes with which page and server compare their records and documents. */
 
 /** The compact JSON text of a value; the empty text for an absent one. */
@@ -8,18 +10,6 @@ export const same = (a: unknown, b: unknown): boolean => a === b || cjs(a) === c
 
 /** A deep copy through JSON: members that are undefined are left out. */
 export const cclone = <T>(value: T): T => (value == null ? value : JSON.parse(cjs(value)));
-
-/** 32-bit FNV-1a over the 16-bit code units of the joined texts. */
-export function hashOfTexts(texts: Iterable<string>): string {
-  // A signed number, as in the loop: changing its internal type there would make it three times slower.
-  let hash = 0x811c9dc5 | 0;
-  let length = 0;
-  for (const text of texts) {
-    length += text.length;
-    for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 0x01000193);
-  }
-  return `${(hash >>> 0).toString(36)}:${length}`;
-}
 
 export const hashOf = (value: unknown): string => hashOfTexts([cjs(value)]);
 

@@ -1,8 +1,9 @@
+import { hashOfTexts } from '../../kernel/hash.ts';
 import { listOf, membersOf } from '../../kernel/state.ts';
 import { AUDIT_LONGEST } from '../../ledger/audit.ts';
 import { keyIn } from '../../ledger/books.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../../ledger/records.ts';
-import { cjs, hashOfTexts } from './hash.rules.ts';
+import { cjs } from './hash.rules.ts';
 
 /** The changes to a company document, record by record, so that the server can apply them to a newer version of it. */
 export interface CompanyPatch {

@@ -1,15 +1,14 @@
 import { append } from '../../kernel/atomic.ts';
-import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { vatCheck, vatNumber } from '../../ledger/countries.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { type ImportedRow, type ImportTemplate, importTemplate, numbering } from './import-kind.ts';
-import { once } from './import-rows.ts';
+import { importedId, once } from './import-rows.ts';
 
 type NewContact = ImportedRow &
-  Required<Pick<Contact, 'code' | 'ar' | 'en' | 'vat' | 'cr' | 'phone' | 'email' | 'city' | 'terms' | 'iban'>>;
+  Required<Pick<Contact, 'id' | 'code' | 'ar' | 'en' | 'vat' | 'cr' | 'phone' | 'email' | 'city' | 'terms' | 'iban'>>;
 
 export const contactsOf = (kind: Contact['kind']): Contact[] => S.contacts.filter((contact) => contact.kind === kind);
 
@@ -76,6 +75,7 @@ const template = (
         once(seen, code || vat || ar);
         const terms = row.amount('terms') || (kind === 'customer' ? S.settings.paymentTerms : 30);
         return {
+          id: importedId('contacts', kind, code, vat, ar),
           code: code || (known ? '' : free()),
           ar,
           en: row.text('en'),
@@ -93,7 +93,7 @@ const template = (
     *post(rows) {
       for (const { iban, i: _, ...party } of rows) {
         yield;
-        append(S.contacts, { ...party, id: uid(), kind, active: true, ...(iban && { iban }) });
+        append(S.contacts, { ...party, kind, active: true, ...(iban && { iban }) });
       }
     },
   });

@@ -1,6 +1,5 @@
 import { append } from '../../kernel/atomic.ts';
 import { html } from '../../kernel/html.ts';
-import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { role } from '../../ledger/lookups.ts';
@@ -14,12 +13,12 @@ import { M } from '../../shell/cells.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, bcTaken } from '../item-barcodes.rules.ts';
 import { type ImportedRow, importTemplate, numbering } from './import-kind.ts';
-import { byCodeOrName, type FileRow } from './import-rows.ts';
+import { byCodeOrName, type FileRow, importedId } from './import-rows.ts';
 import { detailsCheck } from './opening-details.ts';
 
 interface NewItem
   extends ImportedRow,
-    Required<Pick<Item, 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat'>> {
+    Required<Pick<Item, 'id' | 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat'>> {
   /** The existing item; only its opening stock is imported. */
   known?: Item;
   qty: number;
@@ -55,8 +54,8 @@ function unitCost(row: FileRow, qty: number): number {
 /** The price before VAT. */
 const netPrice = (price: number, gross: boolean): number => (gross ? r4(price / (1 + tax('S').rate / 100)) : price);
 
-function createItem({ code, ar, en, type, unit, price, cost, cat }: NewItem, barcode: string): Item {
-  const item: Item = { id: uid(), code, ar, en, type, unit, unitAr: unit, price, cost, cat, tax: 'S', active: true, barcode };
+function createItem({ id, code, ar, en, type, unit, price, cost, cat }: NewItem, barcode: string): Item {
+  const item: Item = { id, code, ar, en, type, unit, unitAr: unit, price, cost, cat, tax: 'S', active: true, barcode };
   append(S.items, item);
   return item;
 }
@@ -181,6 +180,7 @@ export const itemsImport = importTemplate<NewItem>({
           L(`تصنيف غير معروف: ${category}، يُستخدم ${nm(general)}`, `Unknown category ${category}: takes ${nm(general)}`),
       ].filter(Boolean);
       return {
+        id: importedId('items', row.code('code'), ar, barcode),
         code,
         ar,
         en: row.text('en'),

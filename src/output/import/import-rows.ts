@@ -1,6 +1,10 @@
+import { hashOfTexts } from '../../kernel/hash.ts';
+import { uid } from '../../kernel/random.ts';
 import { fail, withoutMarks } from '../../kernel/texts.ts';
 import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
+import { joined } from '../../ledger/books.ts';
 import { isDay } from '../../ledger/dates.ts';
+import { openBooks } from '../../ledger/lookups.ts';
 import type { CellContent } from '../workbooks/workbook-reader.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
 import { bDate, bDigits, bNorm, bTime, type DateOrder, dateOrder } from './written-values.rules.ts';
@@ -159,6 +163,16 @@ export function* tableRows(
 export function once(seen: Set<string>, key: string): void {
   if (seen.has(key)) fail('مكرر في الملف', 'Repeated in the file');
   seen.add(key);
+}
+
+/**
+ * The id of a record that is made from a row. It follows from what the row names, so that two people who import the same list
+ * at the same moment make the same records.
+ */
+export function importedId(list: 'contacts' | 'items', ...names: readonly string[]): string {
+  const text = joined(...names);
+  const id = [text, [...text].reverse().join('')].map((way) => hashOfTexts([way]).replace(':', '')).join('');
+  return openBooks.find(list, id) ? uid() : id;
 }
 
 /** The record with this code or name. */
