@@ -13,14 +13,17 @@ import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { disposeAsset } from '../../src/ledger/assets/disposal.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
+import { fxEnsureAcc } from '../../src/ledger/documents/exchange.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { acc, openBooks } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
+import { billLines } from '../../src/ledger/posting/bill-entry.ts';
 import { normLines, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
 import type {
   Account,
+  Bill,
   Contact,
   Employee,
   FixedAsset,
@@ -29,8 +32,11 @@ import type {
   JournalLine,
   Sale,
   StockDoc,
+  StockMove,
   Voucher,
+  Warehouse,
 } from '../../src/ledger/records.ts';
+import { xAcc } from '../../src/ledger/role-account.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals/approvals.ts';
 import { OPENING } from '../../src/tenancy/approvals/needed-approval.rules.ts';
@@ -137,11 +143,24 @@ function giveAway(): void {
   for (const line of sale.lines) line.price = 0;
   for (const line of entry.lines) Object.assign(line, { dr: 0, cr: 0 });
 }
-/** Adds a fee to a posted receipt, as no page does. */
-function addFee(voucher: Voucher, fee: number): void {
-  voucher.fee = fee;
-  const entry = S.entries.find(({ id }) => id === voucher.je);
-  if (entry) entry.lines = normLines(voucherLines(voucher, openBooks));
+/** Changes a posted document and its entry, as no page does. */
+function rewrite<D extends Voucher | Bill>(document: D, change: Partial<D>): void {
+  Object.assign(document, change);
+  const entry = S.entries.find(({ id }) => id === document.je);
+  const lines = 'method' in document ? voucherLines(document, openBooks) : billLines(document as Bill, openBooks);
+  if (entry) entry.lines = normLines(lines);
+}
+/** Receives a pipe for 50. `change` gets the receipt with its move. */
+function receive(change: (d: StockDoc, move: StockMove) => void): void {
+  const d = postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 1, cost: 50 }] });
+  change(d, S.moves.at(-1) as StockMove);
+}
+/** Moves a pipe to the other warehouse in a month that is locked. */
+function transferEarlier(): void {
+  const { lockDate } = S.settings;
+  S.settings.lockDate = '';
+  postStockDoc({ kind: 'trn', date: lockDate, wh: 'WH-01', wh2: 'WH-02', lines: [{ item: 'PIPE', qty: 1 }] });
+  S.settings.lockDate = lockDate;
 }
 /** Allocates costs, then takes them from another account. */
 function landFrom(account: string): void {
@@ -206,6 +225,9 @@ books.work(() => {
     { id: 'cust', kind: 'customer', code: 'C-1', ar: 'عميل', en: 'Customer' },
     { id: 'sup', kind: 'supplier', code: 'S-1', ar: 'مورد', en: 'Supplier' },
   );
+  S.warehouses.push({ ...(S.warehouses[0] as Warehouse), id: 'WH-02', code: 'WH-02' });
+  fxEnsureAcc();
+  xAcc('wht_pay', '21', 'liability', 'ضريبة استقطاع', 'Withholding tax');
   S.items.push({ id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: 'Pipe', type: 'stock' });
   S.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', basic: 6000 });
   postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 100, cost: 50 }] });
@@ -229,6 +251,7 @@ books.work(() => {
   addPayItem({ emp: 'e1', period: '2026-05', kind: 'earn', type: 'bonus', amount: 100 });
   postPayroll(preparePayroll('2026-05').id);
   preparePayroll('2026-06');
+  S.settings.lockDate = '2026-01-31';
   addStatement(newLines('1102', [{ date, desc: 'TRF FEE', ref: '', amt: -5.75 }]), { name: 'statement.csv' });
 });
 expect(await books.send({ version: books.version, data: books.books })).toEqual([200]);
@@ -299,6 +322,7 @@ const WAITING = 'The document is awaiting approval. Withdraw the request first';
 const OTHER = 'The posted document differs from the request that was approved';
 const UNTRUE = 'The request does not match its document or the present approval rules. Send the document again';
 const NO_DOCUMENT = 'belongs to no document that stands';
+const MOVES = 'Stock moves do not match document';
 const NOT_AUTHORISED = 'You are not authorised to approve this request';
 
 // biome-ignore format: a table
@@ -393,7 +417,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['hr', 'the account of an employee as one of the company', () => Object.assign(ofEmployee(), { emp: null }), NO_RIGHT],
   ['sales', 'a file in the name of the administrator', () => S.attachments.push({ ...file, by: 'admin' }), NO_RIGHT],
   ['sales', 'a receipt', () => receipt(10), NO_RIGHT],
-  ['accountant', 'a receipt of 10 with a fee of 90,000', () => addFee(receipt(10), 90_000), 'The bank fee must be lower than the amount of the voucher'],
+  ['accountant', 'a receipt of 10 with a fee of 90,000', () => rewrite(receipt(10), { fee: 90_000 }), 'The bank fee must be lower than the amount of the voucher'],
   ['sales', 'a sale at the till that nobody has paid', () => sellAtTill(1, 0), NO_RIGHT],
   ['sales', 'a sale at the till that is paid in part', () => sellAtTill(1, 40), NO_RIGHT],
   ['sales', 'a sale at the till with more money than it cost', () => sellAtTill(1, 900), NO_RIGHT],
@@ -432,6 +456,16 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'the reversal of a reversal', reverseTwice, NO_DOCUMENT],
   ['cfo', 'an entry of an unknown kind', () => reverseEntry(postEntry({ date, src: { t: 'x', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '1102', cr: 9 }] }).id), NO_DOCUMENT],
   ['cfo', 'a month of prepaid rent without its entry', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), 'has no entry'],
+
+  // Documents with other amounts or goods than they imply
+  ['accountant', 'a receipt of 10 that settles 100', () => rewrite(receipt(10), { fxAdj: 90 }), 'comes from no document in a foreign currency'],
+  ['accountant', 'a bill from which tax is withheld at no rate', () => rewrite(approveBill(bill(70).id), { wht: 20 }), 'is not that of its lines'],
+  ['store', 'a goods receipt of 50 with a total of 90,000', () => receive((d) => Object.assign(d, { total: 90_000 })), 'is not that of its lines'],
+  ['store', 'a goods receipt whose goods move later', () => receive((_, move) => Object.assign(move, { date: '9999-12-31' })), MOVES],
+  ['store', 'a goods receipt into another warehouse', () => receive((_, move) => Object.assign(move, { wh: 'WH-02' })), MOVES],
+  ['store', 'a goods receipt of more than its unit cost', () => receive((d) => { for (const line of d.lines) line.cost = 5; }), 'has a wrong quantity or value'],
+  ['store', 'goods that move without a document', () => S.moves.push({ ...(S.moves[0] as StockMove), id: 'x', doc: 'x' }), MOVES],
+  ['store', 'a transfer in a locked month', transferEarlier, 'The period is locked'],
 
   // What is posted already
   ['cfo', 'an asset that is sold and still there', () => Object.assign(sold(), { status: 'active' }), 'has no entry'],

@@ -41,9 +41,9 @@ const checkProgress: Check = ({ list, before, after }, { rights: { can } }) => {
 
 /**
  * A posted entry can't be edited. A new one has to match what its document posts, or the writer needs rights in the
- * ledger. Its date must not be in the locked period.
+ * ledger.
  */
-const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, lock, approved }) => {
+const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, approved }) => {
   if (change.list !== 'entries') return;
   const [before, after] = [change.before, change.after] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
   if (before?.status === 'posted' || after?.status !== 'posted') return;
@@ -60,10 +60,17 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, l
     (can('gl.cancel') && !!after.reversalOf) ||
     (can('gl.create') && isRevaluation(after, booksAfter));
   if (origin === 'manual' && !mayWrite) throw notYours();
-  if (after.date <= lock)
+};
+
+/** Nothing is posted into the locked period: neither entries nor stock moves, of which transfers have no entry. */
+const checkLock: Check = ({ list, before, after }, { lock }) => {
+  const isNew =
+    list === 'moves' ? !before : list === 'entries' && before?.['status'] !== 'posted' && after?.['status'] === 'posted';
+  const date = String(after?.['date']);
+  if (isNew && date <= lock)
     fail(
-      `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(after.date)}`,
-      `The period is locked through ${lock}. Cannot post on ${after.date}`,
+      `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(date)}`,
+      `The period is locked through ${lock}. Cannot post on ${date}`,
     );
 };
 
@@ -159,12 +166,12 @@ const checkAuthor: Check = ({ list, before, after }, { writer: { username } }) =
 
 /** A goods receipt counts as billed by a bill of its supplier, if it names one, and a delivery as invoiced by such an invoice. */
 const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
-  if (list !== 'stockDocs' || !before || !after) return;
-  for (const [field, owners] of [['billed', 'bills'] as const, ['invoiced', 'sales'] as const]) {
+  if (list !== 'stockDocs' || !after) return;
+  for (const [field, owners, kind] of [['billed', 'bills', 'grn'] as const, ['invoiced', 'sales', 'dn'] as const]) {
     const owner = String(after[field] ?? '');
-    if (!owner || owner === before[field]) continue;
+    if (!owner || owner === before?.[field]) continue;
     const document = booksAfter.find(owners, owner);
-    if (!document || (after['ct'] && document.ct !== after['ct'])) throw notYours();
+    if (!document || after['kind'] !== kind || (after['ct'] && document.ct !== after['ct'])) throw notYours();
   }
 };
 
@@ -182,6 +189,7 @@ const CHECKS: readonly Check[] = [
   checkProgress,
   checkDocument,
   checkEntry,
+  checkLock,
   checkAccount,
   checkEmployee,
   checkPaid,

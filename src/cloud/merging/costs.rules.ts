@@ -1,10 +1,9 @@
 import { type Books, type Change, keyIn, withChanges, withSettings } from '../../ledger/books.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
-import { stockLines } from '../../ledger/posting/stock-entry.ts';
+import { countedValue, stockLines } from '../../ledger/posting/stock-entry.ts';
 import type { JournalLine, LineInput, StockDoc, StockMove } from '../../ledger/records.ts';
 import type { OnHand } from '../../ledger/stock/fifo.ts';
 import { issueValue } from '../../ledger/stock/issue-value.ts';
-import { countedValue } from '../../ledger/stock/stock.ts';
 import type { Changeset } from './changesets.rules.ts';
 
 /**

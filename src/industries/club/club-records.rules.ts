@@ -1,4 +1,5 @@
 import { addSum, joined } from '../../ledger/books.ts';
+import { sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
@@ -129,6 +130,7 @@ COLLECTIONS.push(
     lasting: {},
     posts: ['club'],
     entryLines: recognitionEntry,
+    derived: ({ lines }: ClubRecognition) => ({ amount: sum(lines, ({ amt }) => amt) }),
     mustPost: () => true,
   },
 );

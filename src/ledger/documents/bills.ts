@@ -11,7 +11,7 @@ import { accLabel, assetCat, bill, contact, openBooks, role, stockDoc } from '..
 import { halfUnit, r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { faEnsure } from '../posting/asset-accounts.ts';
-import { billLines } from '../posting/bill-entry.ts';
+import { billLines, withheldBy } from '../posting/bill-entry.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import { checkLines, docTotals, lineCalc, withRates } from '../posting/lines.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
@@ -38,8 +38,8 @@ export function sameReference(entered: Pick<Bill, 'ct' | 'supRef'> & { id?: stri
 }
 
 /** The tax withheld from a bill. That of a draft follows from its rate. */
-export const withheldTax = ({ status, wht = 0, whtRate }: Readonly<Bill>, net: number): number =>
-  status === 'draft' ? r2((net * (Number(whtRate) || 0)) / 100) : wht;
+export const withheldTax = (document: Readonly<Bill>, net: number): number =>
+  document.status === 'draft' ? withheldBy(document, net) : (document.wht ?? 0);
 
 /** Creates a draft, or updates the one with the given id. */
 export const saveBill = operation(

@@ -6,6 +6,9 @@ import { faAssetAcc } from './asset-accounts.ts';
 import { gather } from './entry-lines.ts';
 import { docTotals, lineCalc } from './lines.ts';
 
+/** The tax to withhold from a net amount at the rate of the bill. */
+export const withheldBy = ({ whtRate }: Pick<Bill, 'whtRate'>, net: number): number => r2((net * (Number(whtRate) || 0)) / 100);
+
 /** The debits of a line: assets on the accounts that carry them, everything else on the line's account. */
 function debitsOf(line: BillLine, books: Books): Pick<LineInput, 'acc' | 'dr'>[] {
   const assets = ((line.asset && line.assets) || []).flatMap((id) => books.find('assets', id) ?? []);

@@ -1,21 +1,30 @@
 import { type CompanyData, membersOf } from '../../kernel/state.ts';
 import type { Books } from '../books.ts';
-import type { DepRun, FixedAsset, JournalEntry, LineInput, StockDoc, Voucher } from '../records.ts';
+import { sum } from '../money.ts';
+import type { Bill, DepRun, FixedAsset, JournalEntry, JournalLine, LineInput, StockDoc } from '../records.ts';
 import type { DocumentModule, ModuleOrRight } from '../rights.ts';
 import { additionLines, conversionLines, depreciationLines, disposalLines } from './asset-entry.ts';
-import { billLines } from './bill-entry.ts';
+import { billLines, withheldBy } from './bill-entry.ts';
 import { itemAccs } from './item-accounts.ts';
+import { docTotals } from './lines.ts';
 import { payrollLines } from './payroll-entry.ts';
 import { saleLines } from './sale-entry.ts';
-import { stockLines } from './stock-entry.ts';
+import { countedValue, type ImpliedMove, lineMoves, stockLines } from './stock-entry.ts';
 import { settlementLines } from './vat-entry.ts';
-import { voucherLines } from './voucher-entry.ts';
+import { formerEntries, voucherLines } from './voucher-entry.ts';
 
 /** An entry that a record posts, with the entry's id as stored on the record. */
 export interface DocumentEntry {
   je: string | undefined;
   date: string | undefined;
   lines: LineInput[];
+}
+
+/** An entry that a record had before it was corrected. It has at least these lines, as far as the record tells. */
+export interface FormerEntry {
+  je: string;
+  date: string;
+  lines: Partial<JournalLine>[];
 }
 
 /**
@@ -79,12 +88,16 @@ export interface Collection {
   movesMoney?: true;
   /** The fields that hold the ids of these entries; `je` by default. */
   entries?: readonly string[];
-  /** The ids of the entries that the record had before it was corrected. They are reversed. */
-  formerEntries?: (record: never) => readonly string[];
+  /** The entries that the record had before it was corrected. They are reversed. */
+  formerEntries?: (record: never) => readonly FormerEntry[];
   /** The entries of the record. Operations post these lines, and the server compares them with the uploaded entry. */
   entryLines?: (record: never, books: Books) => DocumentEntry[];
   /** For documents that move goods: the inventory accounts on which they would post now, by the categories of their items. */
   inventory?: (record: never, books: Books) => string[];
+  /** The stock moves of the record. Operations store them, and the rules compare them. A cancelled record has their mirror, too. */
+  moves?: (record: never) => ImpliedMove[];
+  /** Amounts of a posted record that follow from its other fields. */
+  derived?: (record: never) => Readonly<Record<string, number>>;
   /** Records that always have their entry. Others have none when their amounts cancel out. */
   mustPost?: (record: never) => boolean;
 }
@@ -173,6 +186,7 @@ export const COLLECTIONS: Collection[] = [
     lasting: { additions: ['order'] },
     posts: ['bill'],
     entryLines: posting(billLines),
+    derived: (bill: Bill) => ({ wht: bill.wht ? withheldBy(bill, docTotals(bill).net) : 0 }),
     mustPost: isFinal,
   },
   {
@@ -189,7 +203,7 @@ export const COLLECTIONS: Collection[] = [
     lasting: {},
     posts: ['voucher'],
     movesMoney: true,
-    formerEntries: ({ history = [] }: Voucher) => history.map(({ je }) => je),
+    formerEntries,
     entryLines: posting(voucherLines),
     mustPost: () => true,
   },
@@ -206,6 +220,8 @@ export const COLLECTIONS: Collection[] = [
     lasting: { changes: ['billed', 'invoiced', 'nth', 'verify'], additions: ['order', 'handover'] },
     posts: ['stock'],
     entryLines: posting(stockLines),
+    moves: (d: StockDoc) => d.lines.flatMap((line) => lineMoves(d, line)),
+    derived: ({ lines }: StockDoc) => ({ total: sum(lines, countedValue) }),
     inventory: ({ lines }: StockDoc, books) => lines.map(({ item }) => itemAccs(item, books).inv),
   },
   { name: 'moves', key: 'id', modules: ['inv'], lasting: {} },
@@ -219,6 +235,7 @@ export const COLLECTIONS: Collection[] = [
     lasting: {},
     posts: ['dep'],
     entryLines: posting(depreciationLines),
+    derived: ({ lines }: DepRun) => ({ total: sum(lines, ({ amt }) => amt) }),
     mustPost: ({ total }: DepRun) => total > 0,
   },
   {
@@ -298,7 +315,7 @@ export function scheduledEntries(list: string, record: Readonly<Record<string, u
 export function entriesOf(list: string, record: Readonly<Record<string, unknown>>): string[] {
   const former = collectionOf(list)?.formerEntries?.(record as never) ?? [];
   const present = entryFields(list).flatMap((field) => (record[field] ? [String(record[field])] : []));
-  return [...present, ...former, ...scheduledEntries(list, record)];
+  return [...present, ...former.map(({ je }) => je), ...scheduledEntries(list, record)];
 }
 
 /** Sources of entries without a document. They need rights in the ledger and are reversed in the journal. */

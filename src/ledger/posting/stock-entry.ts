@@ -2,13 +2,27 @@ import { fail } from '../../kernel/texts.ts';
 import type { Books } from '../books.ts';
 import { role } from '../lookups.ts';
 import { r2 } from '../money.ts';
-import type { LineInput, StockDoc, StockDocLine } from '../records.ts';
+import type { LineInput, StockDoc, StockDocLine, StockMove } from '../records.ts';
 import { gather } from './entry-lines.ts';
 import { type ItemAccounts, itemAccs } from './item-accounts.ts';
 
 /** Whether a line adds stock at a given cost. */
 export const comesIn = ({ kind }: Pick<StockDoc, 'kind'>, { qty }: Pick<StockDocLine, 'qty'>): boolean =>
   kind === 'grn' || (kind === 'adj' && qty > 0);
+
+/** A stock move that a record implies. */
+export type ImpliedMove = Pick<StockMove, 'item' | 'wh' | 'qty' | 'value'>;
+
+/** The stock moves of a line. A transfer takes the goods out of one warehouse, then brings them into the other. */
+export function lineMoves(d: Pick<StockDoc, 'kind' | 'wh' | 'wh2'>, { item, ...line }: StockDocLine): ImpliedMove[] {
+  const sign = comesIn(d, line) ? 1 : -1;
+  const [qty, value] = [sign * Math.abs(line.qty), sign * (line.value ?? 0)];
+  const move = { item, wh: d.wh, qty, value };
+  return d.kind === 'trn' ? [move, { item, wh: d.wh2 ?? '', qty: -qty, value: -value }] : [move];
+}
+
+/** A line's share in the total of its document. Negative for shortages. */
+export const countedValue = (line: StockDocLine): number => (line.qty > 0 ? 1 : -1) * (line.value ?? 0);
 
 /** The offset account of an adjustment. Refuses cash accounts: an adjustment moves no money. */
 function offsetOf({ adjAcc }: StockDoc, accounts: ItemAccounts, books: Books): string {

@@ -2,6 +2,7 @@ import type { Books } from '../books.ts';
 import { role } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import type { LineInput, Voucher } from '../records.ts';
+import type { FormerEntry } from './collections.ts';
 import { counterLinesOf } from './dues.ts';
 import { side } from './entry-lines.ts';
 
@@ -46,3 +47,10 @@ export function voucherLines(voucher: Readonly<Voucher>, books: Books): LineInpu
       : []),
   ];
 }
+
+/** The entries that a voucher had before it was corrected, as far as its history tells. */
+export const formerEntries = ({ kind, history = [] }: Readonly<Voucher>): FormerEntry[] =>
+  history.map(({ je, date, method, amount, ct, counterAcc }) => {
+    const lines = [{ acc: method, ...side(amount, kind === 'rcpt') }, ct ? { ct } : { acc: counterAcc }];
+    return { je, date, lines };
+  });

@@ -7,7 +7,9 @@ import {
   collectionPosting,
   entriesOf,
   entryFields,
+  type FormerEntry,
   isDraft,
+  isPosted,
   MANUAL,
   scheduledEntries,
   schedulesPosting,
@@ -119,6 +121,14 @@ function needsEntry(list: string, record: AnyRecord, field: string): boolean | u
 
 const isCancelled = ({ status }: AnyRecord): boolean => status === 'cancelled' || status === 'void';
 
+/** Whether an entry is the one that a record had before it was corrected, and is reversed. */
+const isFormer = ({ date, lines }: FormerEntry, entry: JournalEntry | undefined): boolean =>
+  !!entry?.reversedBy &&
+  entry.date === date &&
+  lines.every((line) =>
+    entry.lines.some((posted) => Object.entries(line).every(([name, value]) => posted[name as keyof JournalLine] === value)),
+  );
+
 const sourceOf = ({ t }: EntrySource): Collection | undefined => collectionPosting(t) ?? schedulesPosting(t);
 
 /** Whether a list has documents or schedules that post entries. */
@@ -156,7 +166,7 @@ addBookRule('entry', {
     const former = collectionOf(list)?.formerEntries?.(record as never) ?? [];
     if (
       entryFields(list).every(isSound) &&
-      former.every((je) => ownEntry(je)?.reversedBy) &&
+      former.every((entry) => isFormer(entry, ownEntry(entry.je))) &&
       scheduledEntries(list, record).every(ownEntry)
     )
       return undefined;
@@ -186,6 +196,21 @@ addBookRule('source', {
       ar: `القيد ${entry.no} لا يخص أي مستند قائم`,
       en: `Entry ${entry.no} belongs to no document that stands`,
     };
+  },
+});
+
+/** The amounts of a posted record that have another value than follows from its other fields. */
+addBookRule('derived', {
+  touches: (list) => (collectionOf(list)?.derived ? ({ id }) => [joined(list, String(id))] : undefined),
+  check(key, books) {
+    const [list, id] = parted(key) as [ListName, string];
+    const record = books.find(list, id) as AnyRecord | undefined;
+    if (!isPosted(list, record)) return undefined;
+    const derived = Object.entries(collectionOf(list)?.derived?.(record as never) ?? {});
+    const by = Math.max(...derived.map(([field, amount]) => Math.abs(Number(record[field] ?? 0) - amount)));
+    if (by <= halfUnit()) return undefined;
+    const no = record['no'] || id;
+    return { ar: `إجمالي المستند ${no} لا يطابق بنوده`, en: `The total of ${no} is not that of its lines`, by };
   },
 });
 

@@ -66,6 +66,20 @@ addBookRule('allocation', {
   },
 });
 
+/** Exchange differences come of documents in a foreign currency. They can't settle more than these without money. */
+addBookRule('exchange difference', {
+  touches: { vouchers: ({ id, fxAdj }) => (fxAdj ? [id] : []) },
+  check(id, books) {
+    const { no, status, fxAdj = 0, alloc = [] } = books.find('vouchers', id) ?? {};
+    const settled = sum(alloc, ({ doc, amt }) => ((books.find('sales', doc) ?? books.find('bills', doc))?.fc ? amt : 0));
+    if (status !== 'posted' || !fxAdj || settled > Math.max(0, fxAdj)) return undefined;
+    return {
+      ar: `فرق العملة في السند ${no} لا يأتي من مستند بعملة أجنبية`,
+      en: `The exchange difference of voucher ${no} comes from no document in a foreign currency`,
+    };
+  },
+});
+
 addBookRule('fee', {
   touches: { vouchers: ({ id }) => [id] },
   check(id, books) {

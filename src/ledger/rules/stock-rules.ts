@@ -1,9 +1,9 @@
-import { addSum, joined, parted } from '../books.ts';
-import { fmtQ, SAME_QTY } from '../money.ts';
-import { EXEMPT } from '../posting/collections.ts';
-import { documentOf, REVERSAL } from '../posting/reversal.ts';
+import { type AnyRecord, addSum, joined, type ListName, parted } from '../books.ts';
+import { fmtQ, halfUnit, r2, SAME_QTY, sum } from '../money.ts';
+import { COLLECTIONS, collectionOf, EXEMPT } from '../posting/collections.ts';
+import { documentOf, isReversal, REVERSAL } from '../posting/reversal.ts';
 import { comesIn } from '../posting/stock-entry.ts';
-import type { StockDoc, StockMove } from '../records.ts';
+import type { StockDoc, StockDocLine, StockMove } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
 
 /** Stock doesn't fall below zero, and stock moves match the stock documents. */
@@ -59,46 +59,72 @@ addBookRule('stock item', {
   },
 });
 
-/** The moves that belong to a document, with their reversal if it is cancelled. */
-function* movesOf(d: Readonly<StockDoc>): Generator<Pick<StockMove, 'doc' | 'item' | 'wh' | 'qty' | 'value'>> {
-  for (const { item, qty, value = 0 } of d.lines) {
-    const sign = comesIn(d, { qty }) ? 1 : -1;
-    const move = { doc: d.id, item, wh: d.wh, qty: sign * Math.abs(qty), value: sign * value };
-    const moves = d.kind === 'trn' ? [move, { ...move, wh: d.wh2 ?? '', qty: -move.qty, value: -move.value }] : [move];
-    yield* moves;
-    if (d.status === 'cancelled')
-      for (const move of moves) yield { ...move, doc: d.id + REVERSAL, qty: -move.qty, value: -move.value };
-  }
+/** Where and when a document moves an item. A cancellation has a date of its own. */
+const placeOf = ({ doc, item, wh, date }: Pick<StockMove, 'doc' | 'item' | 'wh' | 'date'>): string =>
+  joined(doc, item, wh, isReversal(doc) ? '' : date);
+
+/** Reads the moves that the records of a list imply, with their reversal if the record is cancelled. */
+function impliedMoves(list: string): ((record: AnyRecord) => Omit<StockMove, 'id'>[]) | undefined {
+  const movesOf = collectionOf(list)?.moves;
+  return (
+    movesOf &&
+    ((record) => {
+      const [doc, date] = [String(record['id']), String(record['date'])];
+      const moves = movesOf(record as never).map((move) => ({ ...move, doc, date }));
+      if (record['status'] !== 'cancelled') return moves;
+      return [...moves, ...moves.map((move) => ({ ...move, doc: doc + REVERSAL, qty: -move.qty, value: -move.value }))];
+    })
+  );
 }
 
-const placeOf = ({ doc, item, wh }: Pick<StockMove, 'doc' | 'item' | 'wh'>): string => joined(doc, item, wh);
-
-/** Expected less actual moves by document, item and warehouse. Must be zero. */
-addSum('unmoved quantity', {
-  *stockDocs(d) {
-    for (const move of movesOf(d)) yield [placeOf(move), move.qty];
-  },
-  moves: (move) => [[placeOf(move), -move.qty]],
-});
-addSum('unmoved value', {
-  *stockDocs(d) {
-    for (const move of movesOf(d)) yield [placeOf(move), move.value];
-  },
-  moves: (move) => [[placeOf(move), -move.value]],
-});
+/** Expected less actual moves by document, item, warehouse and date. Must be zero. */
+const unmoved =
+  (of: 'qty' | 'value') =>
+  (list: string): ((record: AnyRecord) => [key: string, amount: number][]) | undefined => {
+    if (list === 'moves') return (record) => [[placeOf(record as unknown as StockMove), -Number(record[of])]];
+    const implied = impliedMoves(list);
+    return implied && ((record) => implied(record).map((move) => [placeOf(move), move[of]]));
+  };
+addSum('unmoved quantity', unmoved('qty'));
+addSum('unmoved value', unmoved('value'));
 
 addBookRule('stock', {
-  touches: {
-    stockDocs: (d) => [...movesOf(d)].map(placeOf),
-    moves: (move) => [placeOf(move)],
+  touches(list) {
+    if (list === 'moves') return (record) => [placeOf(record as unknown as StockMove)];
+    const implied = impliedMoves(list);
+    return implied && ((record) => implied(record).map(placeOf));
   },
   check(key, books) {
     const by = Math.max(Math.abs(books.sum('unmoved quantity', key)), Math.abs(books.sum('unmoved value', key)));
     if (by < SAME_QTY) return undefined;
-    const [doc = ''] = parted(key);
-    // Moves of other documents, such as landed costs, are not checked here.
-    const d = books.find('stockDocs', documentOf(doc));
-    return d && { ar: `حركات المخزون لا تطابق المستند ${d.no}`, en: `Stock moves do not match document ${d.no}`, by };
+    const id = documentOf(parted(key)[0] ?? '');
+    const documents = COLLECTIONS.flatMap(({ name, moves }) => (moves && books.find(name as ListName, id)) || []);
+    const { no = '' } = (documents[0] ?? {}) as { no?: string };
+    return { ar: `حركات المخزون لا تطابق المستند ${no}`, en: `Stock moves do not match document ${no}`, by };
+  },
+});
+
+/** How far the value of a received line may be from its quantity and unit cost. A receipt takes over the total of its bill. */
+const roundingOn = ({ billed, lines }: Readonly<StockDoc>, line: StockDocLine): number =>
+  billed && line === lines.at(-1) ? sum(lines, ({ qty }) => qty * 0.00005 + 2 * halfUnit()) : halfUnit();
+
+/** Only adjustments take goods out with a negative quantity, and what comes in has the value of its unit cost. */
+function isSound(d: Readonly<StockDoc>, line: StockDocLine): boolean {
+  const { qty, cost = 0, value = 0 } = line;
+  if (!qty) return d.kind === 'adj';
+  if (value < 0 || (qty < 0 && d.kind !== 'adj')) return false;
+  return !comesIn(d, line) || Math.abs(value - r2(qty * cost)) <= roundingOn(d, line);
+}
+
+addBookRule('stock line', {
+  touches: { stockDocs: ({ id }) => [id] },
+  check(id, books) {
+    const d = books.find('stockDocs', id);
+    if (!d || d.lines.every((line) => isSound(d, line))) return undefined;
+    return {
+      ar: `كميات المستند ${d.no} أو قيمها غير صالحة`,
+      en: `Document ${d.no} has a wrong quantity or value`,
+    };
   },
 });
 

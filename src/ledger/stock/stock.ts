@@ -12,7 +12,7 @@ import { fmtQ, r2, r4, SAME_QTY, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { REVERSAL } from '../posting/reversal.ts';
-import { comesIn, stockLines } from '../posting/stock-entry.ts';
+import { comesIn, countedValue, lineMoves, stockLines } from '../posting/stock-entry.ts';
 import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
 import { accountOfGoods, receiptsOf, roundingOf } from './awaited-goods.ts';
 import type { OnHand } from './fifo.ts';
@@ -104,9 +104,6 @@ const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking 
   };
 };
 
-/** A line's share in the total of its document. Negative for shortages. */
-export const countedValue = (line: StockDocLine): number => (line.qty > 0 ? 1 : -1) * (line.value ?? 0);
-
 /** Posted goods receipts without a supplier bill, or posted deliveries without an invoice. */
 export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
   S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && !d.invoiced);
@@ -167,10 +164,8 @@ function valueLine(d: StockDoc, line: StockDocLine): void {
 }
 
 function moveLine(d: StockDoc, line: StockDocLine): void {
-  const move = (whId: string, sign: 1 | -1, destination = false): void =>
-    addMove(d.id, d.date, line.item, whId, sign * Math.abs(line.qty), sign * (line.value ?? 0), mvx(line, destination));
-  move(d.wh, comesIn(d, line) ? 1 : -1);
-  if (d.kind === 'trn') move(d.wh2 ?? '', 1, true);
+  for (const [n, { item, wh, qty, value }] of lineMoves(d, line).entries())
+    addMove(d.id, d.date, item, wh, qty, value, mvx(line, n > 0));
 }
 
 const memoOf = (d: StockDoc): string => {

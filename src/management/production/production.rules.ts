@@ -114,6 +114,7 @@ COLLECTIONS.push(
     posts: ['mfg'],
     entries: ['cj', 'rj'],
     entryLines: orderEntries,
+    derived: ({ mat = 0, conv = 0 }: ProductionOrder) => ({ total: r2(mat + conv) }),
     inventory: ({ item }: ProductionOrder, books) => [itemAccs(item, books).inv],
   },
 );

@@ -1,10 +1,10 @@
-import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
-import { halfUnit, r2 } from '../../ledger/money.ts';
+import { type Books, joined } from '../../ledger/books.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { gather } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
-import { documentOf, REVERSAL } from '../../ledger/posting/reversal.ts';
-import type { Account, LineInput, StockMove } from '../../ledger/records.ts';
+import { documentOf } from '../../ledger/posting/reversal.ts';
+import type { Account, LineInput } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
@@ -101,6 +101,8 @@ COLLECTIONS.push({
   lasting: {},
   posts: ['landed'],
   entryLines: (record: LandedCost, books) => [{ je: record.je, date: record.date, lines: landedLines(record, books) }],
+  moves: ({ lines }: LandedCost) => lines.map(({ item, wh, stock }) => ({ item, wh, qty: 0, value: stock })),
+  derived: ({ costs }: LandedCost) => ({ total: sum(costs, ({ amt }) => amt) }),
   inventory: ({ lines }: LandedCost, books) => lines.map(({ item }) => itemAccs(item, books).inv),
   mustPost: () => true,
 });
@@ -130,36 +132,16 @@ addBookRule('landed cost account', {
   },
 });
 
-const placeOf = ({ doc, item, wh }: Pick<StockMove, 'doc' | 'item' | 'wh'>): string => joined(doc, item, wh);
-
-/** What the allocation adds to the stock value, and takes back once it is cancelled. */
-function* valuesOf({ id, lines, status }: Readonly<LandedCost>): Generator<[place: string, value: number]> {
-  for (const { item, wh, stock } of lines) {
-    yield [placeOf({ doc: id, item, wh }), stock];
-    if (status === 'cancelled') yield [placeOf({ doc: id + REVERSAL, item, wh }), -stock];
-  }
-}
-
-addSum('landed value', { landed: valuesOf });
-
-/** The stock moves have the values of the allocation: it is not cancelled twice. */
-addBookRule('landed costs', {
-  touches: {
-    *landed(record) {
-      for (const [place] of valuesOf(record)) yield place;
-    },
-    moves: (move) => [placeOf(move)],
-  },
-  check(place, books) {
-    const [doc = ''] = parted(place);
+/** The added value belongs to the units of these goods receipts. */
+addBookRule('landed receipt', {
+  touches: { moves: ({ id, receipt }) => (receipt ? [id] : []) },
+  check(id, books) {
+    const { doc = '', receipt = '' } = books.find('moves', id) ?? {};
     const record = books.find('landed', documentOf(doc));
-    if (!record) return undefined;
-    const by = Math.abs(books.sum('landed value', place) + books.sum('unmoved value', place));
-    if (by <= halfUnit()) return undefined;
+    if (!receipt || record?.grns.includes(receipt)) return undefined;
     return {
-      ar: `حركات المخزون لا تطابق توزيع التكاليف ${record.no}`,
-      en: `Stock moves do not match landed costs ${record.no}`,
-      by,
+      ar: `حركة المخزون ليست على سند استلام من توزيع التكاليف ${record?.no ?? ''}`,
+      en: `The stock move is for no goods receipt of landed costs ${record?.no ?? ''}`,
     };
   },
 });

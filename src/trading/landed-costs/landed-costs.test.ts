@@ -175,7 +175,7 @@ test('two people: the same costs are posted once and cancelled once', () => {
       () => cancelLandedCosts(id),
       () => cancelLandedCosts(id),
     ),
-  ).toEqual(expect.arrayContaining(['reversal', 'landed costs']));
+  ).toEqual(expect.arrayContaining(['reversal', 'stock']));
 });
 
 test('two people: costs are not added to goods that somebody else delivers meanwhile', () => {

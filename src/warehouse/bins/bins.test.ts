@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
-import { addMove } from '../../ledger/stock/stock.ts';
+import { addMove, postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { binsOf } from '../tracking/slots.ts';
 import { type BinRange, binGenCodes, createBin, createBins, deactivateBin, deleteBin } from './bins.ts';
@@ -67,7 +67,8 @@ test('a bin with stock stays in use; one with movements is never deleted', () =>
 
 test('two people at once', () => {
   createBin('WH-01', 'A', '');
-  const receive = () => put('A', 'PIPE', 1);
+  const lines = [{ item: 'PIPE', qty: 1, cost: 0, bin: 'A' }];
+  const receive = () => postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines });
   const create = () => createBin('WH-01', 'B', '');
   expect(refusedAfter(create, create)).toEqual(['bin']);
   expect(refusedAfter(receive, () => deleteBin(bin('A')))).toEqual(['bin']);

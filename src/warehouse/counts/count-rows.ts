@@ -2,9 +2,10 @@ import { S } from '../../kernel/state.ts';
 import { joined } from '../../ledger/books.ts';
 import { item as itemById, stockDoc } from '../../ledger/lookups.ts';
 import { r2, r4, SAME_QTY } from '../../ledger/money.ts';
+import { countedValue } from '../../ledger/posting/stock-entry.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { averageOf } from '../../ledger/stock/issue-value.ts';
-import { countedValue, outValue, stockMap } from '../../ledger/stock/stock.ts';
+import { outValue, stockMap } from '../../ledger/stock/stock.ts';
 import { byCode, type SerialLocation, type SlotBalance, serialsAt, slotMap, textOrder } from '../tracking/slots.ts';
 import type { CountRow, CountScan, StockCount } from './counts.rules.ts';
 
