@@ -1,6 +1,7 @@
 import { addSum, joined, parted } from '../ledger/books.ts';
 import { SAME_QTY } from '../ledger/money.ts';
 import { COLLECTIONS } from '../ledger/posting/collections.ts';
+import { isReversal } from '../ledger/posting/reversal.ts';
 import { addBookRule } from '../ledger/rules/book-rules.ts';
 import { NAMED } from '../ledger/rules/references.ts';
 
@@ -44,9 +45,14 @@ addBookRule('bin', {
 
 // Stock may come back into an inactive bin: a cancelled delivery returns to where it was taken from.
 addBookRule('inactive bin', {
-  touches: { bins: ({ wh, code }) => [joined(wh, code)] },
-  check: (key, books) =>
-    books.sum('inactive bins', key) && books.sum('in bin', key) > SAME_QTY
-      ? { ar: 'الموقع به رصيد. انقل الرصيد أولاً', en: 'The bin holds stock. Move it first' }
-      : undefined,
+  touches: {
+    bins: ({ wh, code }) => [joined(wh, code)],
+    moves: ({ wh, bin, qty, doc }) => (bin && qty > 0 && !isReversal(doc) ? [joined(wh, bin)] : []),
+  },
+  check(key, books) {
+    const by = books.sum('in bin', key);
+    if (!books.sum('inactive bins', key) || by <= SAME_QTY) return undefined;
+    const code = parted(key)[1] ?? '';
+    return { ar: `الموقع ${code} موقوف وبه رصيد`, en: `Bin ${code} is deactivated, but holds stock`, by };
+  },
 });

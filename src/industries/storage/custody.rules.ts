@@ -43,6 +43,27 @@ addBookRule('custody', {
   },
 });
 
+/** Documents by item, and by item and client. */
+addSum('client item documents', {
+  *wmsDocs({ ct, lines }) {
+    for (const { sku } of lines) for (const key of [sku, joined(sku, ct)]) yield [key, 1];
+  },
+});
+
+addBookRule('client of an item', {
+  touches: { wmsSkus: ({ id }) => [id], wmsDocs: ({ lines }) => lines.map(({ sku }) => sku) },
+  check(id, books) {
+    const sku = books.find('wmsSkus', id);
+    const by = sku ? books.sum('client item documents', id) - books.sum('client item documents', joined(id, sku.ct)) : 0;
+    if (!sku || by <= 0) return undefined;
+    return {
+      ar: `الصنف ${sku.ar} نُقل إلى عميل آخر وعليه أذونات للعميل السابق`,
+      en: `${sku.en || sku.ar} has moved to another client, but the former one has receipts or dispatches of it`,
+      by,
+    };
+  },
+});
+
 /** Whether the invoice of a storage bill still charges for its month: it was not deleted, nor credited in full. */
 export function isBilled(bill: Readonly<StorageBill>, books: Pick<Books, 'find' | 'sum'>): boolean {
   const invoice = books.find('sales', bill.sale);

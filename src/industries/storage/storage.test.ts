@@ -337,6 +337,13 @@ describe('two people at the same time', () => {
     expect(checkBooks(S)).toEqual([]);
   });
 
+  test('receive the first goods of an item and move it to another client', () => {
+    const receive = () => move('in', 'dates', '2026-06-01', 'Z1', 1);
+    const moveItem = () => saveSku('dates-box', { ...(S.wmsSkus[0] as (typeof S.wmsSkus)[0]), ct: 'spices', code: 'NEW' });
+    const rule = ['client of an item'];
+    expect([refusedAfter(receive, moveItem), refusedAfter(moveItem, receive)]).toEqual([rule, rule]);
+  });
+
   test('give two items of a client the same code', () => {
     const add = () => saveSku('', { ...(S.wmsSkus[0] as (typeof S.wmsSkus)[0]), code: 'NEW', barcode: '123' });
     expect(twice(add)).toEqual(['client item barcode', 'client item code']);

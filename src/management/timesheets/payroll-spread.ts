@@ -3,7 +3,6 @@ import { fail } from '../../kernel/texts.ts';
 import { entry, payrollRun } from '../../ledger/lookups.ts';
 import { cancelPayroll } from '../../ledger/payroll/payroll.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
-import { SPREAD } from './timesheets.rules.ts';
 
 /** Keeps a payroll from being cancelled while an entry spreads it over projects. */
 
@@ -16,7 +15,11 @@ export function spreadEntry(month: string): Readonly<JournalEntry> | undefined {
 export function install(): void {
   cancelPayroll.wrap('spread over projects', (earlier) => (id) => {
     const run = payrollRun(id);
-    if (run?.status === 'posted' && spreadEntry(run.period)) fail(SPREAD.ar, SPREAD.en);
+    if (run?.status === 'posted' && spreadEntry(run.period))
+      fail(
+        'رواتب هذا الشهر موزعة على المشاريع. اعكس قيد التوزيع أو احذف مسودته أولاً',
+        "This month's payroll is spread over projects. Reverse the allocation entry or delete its draft first",
+      );
     earlier(id);
   });
 }

@@ -55,16 +55,17 @@ addUnique('payroll spread', { entries: spreadMonth }, (month) => ({
   en: `The payroll of ${month} is already spread over projects`,
 }));
 
-/** Why a payroll can't be cancelled: the entry would leave salaries on the projects that are no longer in the books. */
-export const SPREAD = {
-  ar: 'رواتب هذا الشهر موزعة على المشاريع. اعكس قيد التوزيع أو احذف مسودته أولاً',
-  en: "This month's payroll is spread over projects. Reverse the allocation entry or delete its draft first",
-};
-
 addSum('posted payrolls', { payrolls: ({ status, period }) => (status === 'posted' ? [[period, 1]] : []) });
 
+/** The entry would leave salaries on the projects that are no longer in the books. */
 addBookRule('payroll of a spread', {
   touches: { payrolls: ({ period }) => [period], entries: spreadMonth },
   check: (month, books) =>
-    books.sum('payroll spread', month) && !books.sum('posted payrolls', month) ? { ...SPREAD, by: 1 } : undefined,
+    books.sum('payroll spread', month) && !books.sum('posted payrolls', month)
+      ? {
+          ar: `أُلغي مسير رواتب ${month} ووُزّع على المشاريع في الوقت نفسه`,
+          en: `The payroll of ${month} was cancelled and spread over projects at the same time`,
+          by: 1,
+        }
+      : undefined,
 });

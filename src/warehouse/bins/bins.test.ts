@@ -74,4 +74,5 @@ test('two people at once', () => {
   expect(refusedAfter(receive, () => deleteBin(bin('A')))).toEqual(['bin']);
   expect(refusedAfter(() => deleteBin(bin('A')), receive)).toEqual(['bin']);
   expect(refusedAfter(receive, () => deactivateBin(bin('A')))).toEqual(['inactive bin']);
+  expect(refusedAfter(() => deactivateBin(bin('A')), receive)).toEqual(['inactive bin']);
 });
