@@ -196,6 +196,12 @@ const file = {
   note: '',
   thumb: '',
 };
+/** Credits an invoice as if the credit note brought the balance from another system. */
+function creditOpening(): void {
+  const note = newCreditNoteFrom(S.sales[0]?.id ?? '');
+  for (const line of note.lines) line.acc = '3102';
+  issueSale(saveSale({ ...note, opening: true }).id);
+}
 /** Posts an entry as if it brought balances from another system. */
 const callOpening = (ref: string) => () => postDraft(Object.assign(journal('5202', '1102', 900), { opening: true, ref }).id);
 /** Writes 900 off a customer's debt in the name of an invoice: reversed twice, the entry counts again. */
@@ -361,6 +367,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     () => Object.assign(postVoucher(payment(60_000, { ct: '', lines: [{ acc: '3102', amt: 60_000 }] })), { opening: true }),
     UNAPPROVED,
   ],
+  ['accountant', 'a credit note called an opening balance', creditOpening, UNAPPROVED],
+  ['sales', 'an opening balance', () => Object.assign(invoice(900), { opening: true }), NO_RIGHT],
   ['cfo', 'an own journal entry called an opening balance', callOpening(''), UNAPPROVED],
   ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
@@ -461,7 +469,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a receipt of 10 that settles 100', () => rewrite(receipt(10), { fxAdj: 90 }), 'comes from no document in a foreign currency'],
   ['accountant', 'a bill from which tax is withheld at no rate', () => rewrite(approveBill(bill(70).id), { wht: 20 }), 'is not that of its lines'],
   ['store', 'a goods receipt of 50 with a total of 90,000', () => receive((d) => Object.assign(d, { total: 90_000 })), 'is not that of its lines'],
-  ['store', 'a goods receipt whose goods move later', () => receive((_, move) => Object.assign(move, { date: '9999-12-31' })), MOVES],
+  ['store', 'a goods receipt whose goods move later', () => receive((_, move) => Object.assign(move, { date: '2026-08-31' })), MOVES],
   ['store', 'a goods receipt into another warehouse', () => receive((_, move) => Object.assign(move, { wh: 'WH-02' })), MOVES],
   ['store', 'a goods receipt of more than its unit cost', () => receive((d) => { for (const line of d.lines) line.cost = 5; }), 'has a wrong quantity or value'],
   ['store', 'goods that move without a document', () => S.moves.push({ ...(S.moves[0] as StockMove), id: 'x', doc: 'x' }), MOVES],

@@ -105,6 +105,12 @@ const checkEmployee: Check = ({ list, before, after }, { booksAfter }) => {
 const isScheduled = ({ src, status, reversalOf }: JournalEntry): boolean =>
   status === 'posted' && !reversalOf && MANUAL.includes(src?.t ?? '') && src?.t !== 'manual';
 
+/** Opening balances of customers and suppliers are imported with the right to write in the ledger. */
+const checkOpening: Check = ({ list, before, after }, { rights: { can } }) => {
+  const isOpening = ['sales', 'bills'].includes(list) && !!after?.['opening'];
+  if (isOpening && !before?.['opening'] && !can('gl.create')) throw notYours();
+};
+
 /** Receipts, payments and manual entries have approvals of their own. */
 const checkPaid: Check = ({ list, before, after }, { booksAfter, writer }) => {
   if (list === 'entries' && !before && isScheduled(after as unknown as JournalEntry))
@@ -192,6 +198,7 @@ const CHECKS: readonly Check[] = [
   checkLock,
   checkAccount,
   checkEmployee,
+  checkOpening,
   checkPaid,
   checkItem,
   checkLanded,

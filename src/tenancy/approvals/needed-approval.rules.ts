@@ -62,18 +62,27 @@ addSum('trial balances', {
   },
 });
 
+/** Whether an invoice or bill is nothing but a balance: it has no VAT, and neither goods nor another invoice stand behind it. */
+function isBalance(document: Readonly<Sale | Bill>, account: string): boolean {
+  const { kind, orig, dn, grn, wht } = document as Partial<Sale & Bill>;
+  const { vat, rcv } = docTotals(document);
+  return kind !== 'cn' && !orig && !dn && !grn && !wht && !vat && !rcv && document.lines.every(({ acc }) => acc === account);
+}
+
 /** Balances brought from another system were approved there. They are offset by the account for opening balances. */
 function isOpening(list: string, record: AnyRecord, books: Books): boolean {
-  const { opening, adjAcc, lines } = record as { opening?: boolean; adjAcc?: string; lines: { acc: string; qty: number }[] };
   const account = books.role('opening');
-  if (!opening || !account) return false;
-  if (list === 'stockDocs') return adjAcc === account && lines.every(({ qty }) => qty > 0);
-  if (list === 'entries') {
-    const entry = record as unknown as JournalEntry;
-    const isOfParty = entry.lines.length === 2 && lines.some(({ acc }) => acc === account) && entry.lines.some(({ ct }) => ct);
-    return isOfParty || (entry.ref === OPENING && books.sum('trial balances', '') === Number(isTrialBalance(entry)));
+  if (!record['opening'] || !account) return false;
+  if (list === 'sales' || list === 'bills') return isBalance(record as unknown as Sale | Bill, account);
+  if (list === 'stockDocs') {
+    const { adjAcc, countId, mfg, lines } = record as unknown as StockDoc;
+    return adjAcc === account && !countId && !mfg && lines.every(({ qty }) => qty > 0);
   }
-  return ['sales', 'bills'].includes(list) && lines.every(({ acc }) => acc === account);
+  if (list !== 'entries') return false;
+  const entry = record as unknown as JournalEntry;
+  const { lines } = entry;
+  const isOfParty = lines.length === 2 && lines.some(({ acc }) => acc === account) && lines.some(({ ct }) => ct);
+  return isOfParty || (entry.ref === OPENING && books.sum('trial balances', '') === Number(isTrialBalance(entry)));
 }
 EXEMPT.push(isOpening);
 
