@@ -627,7 +627,7 @@ describe('the audit trail and the counters', () => {
     const numbers = ['INV-99999999999999999999', 'INV-99999999999999999999', 'INV-99999999999'];
     page.work(() => {
       receipt();
-      for (const no of numbers) Object.assign(issueSale(saleDraft()), { no, icv: 1e20 });
+      for (const no of numbers) Object.assign(issueSale(saleDraft()), { no, icv: 900_000 });
     });
     Object.assign(page.books.seq, { inv: 1e12, icv: 1e12, invented: 5 });
     expect(await page.send()).toEqual([200]);

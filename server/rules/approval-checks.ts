@@ -1,12 +1,15 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
-import { cjs } from '../../src/cloud/merging/hash.rules.ts';
+import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined } from '../../src/ledger/books.ts';
-import { r2 } from '../../src/ledger/money.ts';
-import { isPosted } from '../../src/ledger/posting/collections.ts';
-import { counterLinesOf } from '../../src/ledger/posting/dues.ts';
+import { withheldTax } from '../../src/ledger/documents/bills.ts';
+import { counterLine, REPLACED } from '../../src/ledger/documents/vouchers.ts';
+import { r2, r4, sum } from '../../src/ledger/money.ts';
+import { collectionOf, isPosted } from '../../src/ledger/posting/collections.ts';
+import { docTotals, withRates } from '../../src/ledger/posting/lines.ts';
+import { journalLine } from '../../src/ledger/posting/posting.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
-import type { DocCurrency, StockDoc, Voucher } from '../../src/ledger/records.ts';
+import type { Bill, BillLine, JournalEntry, PayrollRun, Sale, SaleLine, StockDoc, Voucher } from '../../src/ledger/records.ts';
 import { type GatedList, movementOf, needsNewApproval, ruleFor } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import {
   type ApprovalRequest,
@@ -42,80 +45,98 @@ export const approvedIn = (changes: readonly RecordChange[]): Context['approved'
 export const approvalOf = ({ list, after }: RecordChange, { approved }: Context): ApprovalRequest | undefined =>
   approved.get(joined(list, String(after?.['id'])));
 
-const read = (record: object, ...names: string[]): unknown[] =>
-  names.map((name) => {
-    const value = (record as AnyRecord)[name] || '';
-    return typeof value === 'number' ? r2(value) : value;
-  });
-
-/** Adds up the quantities of equal lines: posting splits them by lot and bin. */
+/** Adds up the quantities of equal lines: posting values issues, and splits lines by lot and bin. */
 function quantities(document: Readonly<StockDoc>): unknown {
   const totals = new Map<string, number>();
   for (const line of document.lines) {
-    const key = joined(line.item, comesIn(document, line) ? String(line.cost) : '');
-    totals.set(key, r2((totals.get(key) ?? 0) + line.qty));
+    const { qty, value, bin, bin2, lot, exp, sns, picked, cost = 0, ...others } = line;
+    const key = cjs(filled({ ...others, cost: comesIn(document, line) && cost }));
+    totals.set(key, r4((totals.get(key) ?? 0) + qty));
   }
   return [...totals].sort();
 }
 
-const linesOf = (record: object, names: readonly string[]): unknown[] =>
-  (record as { lines: object[] }).lines.map((line) => read(line, ...names));
+/** The fields that posting sets on each kind of record, whatever the approver saw. */
+const SET: Record<GatedList, readonly string[]> = {
+  sales: ['issuedAt', 'icv', 'uuid'],
+  bills: [],
+  vouchers: ['created', 'edited', 'editedBy', 'history'],
+  stockDocs: ['created', 'total'],
+  entries: ['at'],
+  payrolls: ['known'],
+};
+const SET_ON_ALL = ['id', 'no', 'status', 'je', 'pending', 'rejectNote', 'approvedBy'];
 
-/** What a document in a foreign currency had before conversion. */
-function inCurrency({ fc }: AnyRecord): unknown {
-  const { lines = [], ...currency } = (fc ?? {}) as Partial<DocCurrency>;
-  return fc ? [read(currency, 'cur', 'rate'), linesOf({ lines }, ['desc', 'qty', 'price', 'disc'])] : null;
-}
-
-/** The content that an approver sees. Posting may add other fields to the record, but must not change these. */
-const CONTENT: Record<GatedList, (record: never) => unknown> = {
-  sales: (sale: AnyRecord) => [
-    read(sale, 'kind', 'ct', 'date', 'due', 'proj', 'cc', 'orig', 'dn', 'ref', 'notes'),
-    linesOf(sale, ['item', 'desc', 'qty', 'price', 'disc', 'tax', 'acc', 'proj', 'cc']),
-    inCurrency(sale),
-  ],
-  bills: (bill: AnyRecord) => [
-    read(bill, 'ct', 'supRef', 'date', 'due', 'proj', 'cc', 'grn', 'whtRate', 'ref', 'notes'),
-    linesOf(bill, ['desc', 'qty', 'price', 'disc', 'tax', 'acc', 'proj', 'cc', 'asset', 'assetCat', 'life']),
-    inCurrency(bill),
-  ],
-  vouchers: (stored: Voucher) => {
-    // Payments from a bank statement or a payment link settle what is open when they are approved.
-    const voucher = stored.bankLine || stored.payFor ? { ...stored, fxAdj: 0, alloc: [] } : stored;
-    return [
-      read(voucher, 'kind', 'date', 'ct', 'method', 'payee', 'memo', 'ref', 'fee', 'fxAdj'),
-      read(voucher, 'payroll', 'gosiFor', 'vatFor', 'spentBy', 'bankLine', 'pos', 'payFor', 'loan'),
-      movementOf('vouchers', voucher)?.amount,
-      counterLinesOf(voucher).map((line) => read(line, 'acc', 'amt', 'proj')),
-      (voucher.alloc ?? []).map((part) => read(part, 'doc', 'amt')).filter(([, amount]) => amount),
-    ];
+/** What posting works out, on a record that isn't posted yet. A posted one stays as it is. */
+const WORKED_OUT: Record<GatedList, (record: never) => object> = {
+  sales: keepRates,
+  bills(bill: Bill) {
+    const kept = keepRates(bill);
+    return {
+      ...kept,
+      lines: kept.lines.map(({ assets, ...line }) => line),
+      wht: Math.max(0, withheldTax(bill, docTotals(bill).net)),
+    };
   },
-  stockDocs: (document: StockDoc) => [
-    read(document, 'kind', 'date', 'wh', 'wh2', 'ct', 'proj', 'memo', 'adjAcc', 'countId', 'mfg', 'opening'),
-    quantities(document),
-  ],
-  entries: (entry: AnyRecord) => [
-    read(entry, 'date', 'memo', 'ref', 'autoRev'),
-    linesOf(entry, ['dr', 'cr', 'acc', 'ct', 'proj', 'cc', 'note']).filter(
-      (line) => (line as unknown[])[0] || (line as unknown[])[1],
-    ),
-  ],
-  payrolls: (run: AnyRecord) => [
-    read(run, 'period', 'date'),
-    linesOf(run, ['emp', 'gross', 'gosiEe', 'gosiEr', 'ded', 'itax', 'net', 'dept', 'proj', 'cc']),
-  ],
+  vouchers(voucher: Voucher) {
+    const { ct, lines, fxAdj, alloc, bankLine, payFor } = voucher;
+    const own = !ct && lines?.length ? lines.map(counterLine) : undefined;
+    // Payments from a bank statement or a payment link settle what is open when they are approved.
+    const settles = !bankLine && !payFor;
+    return {
+      ...voucher,
+      ...(own && { lines: own, counterAcc: own[0]?.acc }),
+      amount: own ? sum(own, ({ amt }) => amt) : r2(voucher.amount),
+      fxAdj: settles && r2(fxAdj ?? 0),
+      alloc: settles && (alloc ?? []).map(({ doc, amt }) => ({ doc, amt: r2(amt) })).filter(({ amt }) => amt),
+    };
+  },
+  stockDocs: (document: StockDoc) => ({
+    ...document,
+    lines: quantities(document),
+    // The bill of a goods receipt says where its goods are.
+    ...(document.kind === 'grn' && { adjAcc: '' }),
+  }),
+  entries: (entry: JournalEntry) => ({ ...entry, lines: entry.lines.map(journalLine).filter(({ dr, cr }) => dr || cr) }),
+  payrolls: (run: PayrollRun) => ({ ...run, lines: run.lines.map(({ loans, ...line }) => line) }),
 };
 
-const sameContent = (list: string, some: object, other: object): boolean =>
-  cjs(CONTENT[list as GatedList](some as never)) === cjs(CONTENT[list as GatedList](other as never));
+function keepRates<D extends Sale | Bill>(document: D): D {
+  const { lines, fc } = document;
+  return { ...document, lines: withRates<SaleLine | BillLine>(lines), ...(fc && { fc: { ...fc, lines: withRates(fc.lines) } }) };
+}
+
+/** A value in one order, without empty parts: a missing field means the same as an empty one. */
+function filled(value: unknown): unknown {
+  if (Array.isArray(value)) return value.length ? value.map(filled) : undefined;
+  if (typeof value !== 'object') return value || undefined;
+  const parts = Object.entries(value ?? {}).map(([name, part]) => [name, filled(part)] as const);
+  const present = parts.filter(([, part]) => part !== undefined).sort(([a], [b]) => (a < b ? -1 : 1));
+  return present.length ? Object.fromEntries(present) : undefined;
+}
+
+/** Whether a posted record is what the approver saw. Whatever can be added to it later can be there already. */
+function isAsShown(list: GatedList, shown: object, posted: object): boolean {
+  const { changes = [], additions = [] } = collectionOf(list)?.lasting ?? {};
+  const later = [...changes, ...additions];
+  const [before, after] = [shown, posted].map((record) => filled(WORKED_OUT[list](record as never)) as AnyRecord) as [
+    AnyRecord,
+    AnyRecord,
+  ];
+  return Object.keys({ ...before, ...after }).every(
+    (name) =>
+      [...SET_ON_ALL, ...SET[list]].includes(name) ||
+      (later.includes(name) && before[name] === undefined) ||
+      same(before[name], after[name]),
+  );
+}
 
 const isWaiting = (id: unknown, books: Books): boolean => books.find('requests', String(id))?.status === 'pending';
 
 /** A draft can't be changed while its approval request is pending. */
-export const checkWaiting: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+export const checkWaiting: Check = ({ before }, { booksBefore, booksAfter }) => {
   const pending = before?.['pending'];
-  if (!before || !pending || !isWaiting(pending, booksBefore) || !isWaiting(pending, booksAfter)) return;
-  if (!after || isPosted(list, after) || after['pending'] !== pending || !sameContent(list, before, after))
+  if (pending && isWaiting(pending, booksBefore) && isWaiting(pending, booksAfter))
     fail('المستند بانتظار الاعتماد. اسحب الطلب أولاً', 'The document is awaiting approval. Withdraw the request first');
 };
 
@@ -124,10 +145,13 @@ export const checkWaiting: Check = ({ list, before, after }, { booksBefore, book
  * a request to correct a receipt or payment names it.
  */
 function checkShown({ list, before, after }: RecordChange, { id, payload }: ApprovalRequest, books: Books): void {
-  const shown = (payload as AnyRecord | null) ?? (isWaiting(id, books) && before);
-  const corrected = payload && (payload as AnyRecord)['id'];
+  const requested = payload as AnyRecord | null;
+  const corrected = requested?.['id'];
   const isOther = corrected ? corrected !== after?.['id'] : isPosted(list, before);
-  if (isOther || (shown && !sameContent(list, shown, after as object)))
+  // What a correction doesn't replace stays on the voucher.
+  const kept = corrected ? { ...before, ...Object.fromEntries(REPLACED.map((name) => [name, undefined])) } : {};
+  const shown = requested ? { ...kept, ...requested } : isWaiting(id, books) && before;
+  if (isOther || (shown && !isAsShown(list as GatedList, shown, after as object)))
     fail('المستند المرحّل يختلف عن الطلب المعتمد', 'The posted document differs from the request that was approved');
 }
 
@@ -168,7 +192,7 @@ function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: 
   const { id, type, amount, ref, payload, roles, status } = request;
   const { list } = RTYPES[type];
   const record = hasDrafts(type) ? booksAfter.find(list, ref ?? '') : (payload as object | null);
-  if (!record || !!payload === hasDrafts(type)) return false;
+  if (!record || !!payload === hasDrafts(type) || (payload && (payload as AnyRecord)['kind'] !== type)) return false;
   if (hasDrafts(type) && status === 'pending' && (record as AnyRecord)['pending'] !== id) return false;
   const movement = movementOf(list, record);
   // The value of a stock document is only known when it is posted.

@@ -141,7 +141,7 @@ function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Ma
   let count = last;
   for (const sale of issued.sort((a, b) => Number(a['icv']) - Number(b['icv']))) {
     const own = Number(sale['icv']);
-    const isUsual = Number.isInteger(own) && own > count && own <= last + issued.length + SPARE;
+    const isUsual = own > count && own <= last + issued.length + SPARE;
     count = isUsual ? own : count + 1;
     if (!isUsual) counts.set(sale, count);
   }

@@ -22,6 +22,14 @@ export type VoucherInput = Partial<Voucher> & Pick<Voucher, 'kind' | 'date' | 'm
 const isReceipt = (kind: Voucher['kind']): boolean => kind === 'rcpt';
 const noun = (kind: Voucher['kind']): string => (isReceipt(kind) ? 'receipt' : 'payment');
 
+/** A counter line as it is stored. */
+export const counterLine = ({ acc, amt, memo, proj }: VoucherLine): VoucherLine => ({
+  acc,
+  amt: r2(amt),
+  memo: (memo ?? '').slice(0, 200),
+  proj: proj ?? '',
+});
+
 /** The counter lines of a voucher without a party, checked one by one. */
 function counterLines(voucher: VoucherInput, amount: number): VoucherLine[] {
   const given: VoucherLine[] = voucher.lines?.length
@@ -38,9 +46,9 @@ function counterLines(voucher: VoucherInput, amount: number): VoucherLine[] {
       );
     if (line.acc === voucher.method)
       fail('الحساب المقابل لا يمكن أن يكون نفس حساب النقدية', 'Counter account cannot be the same cash account');
-    const amt = r2(line.amt);
-    if (!(amt > 0)) fail(`مبلغ البند ${n} يجب أن يكون أكبر من صفر`, `Line ${n} amount must be greater than zero`);
-    return { acc: line.acc, amt, memo: (line.memo ?? '').slice(0, 200), proj: line.proj ?? '' };
+    const stored = counterLine(line);
+    if (!(stored.amt > 0)) fail(`مبلغ البند ${n} يجب أن يكون أكبر من صفر`, `Line ${n} amount must be greater than zero`);
+    return stored;
   });
 }
 
@@ -160,7 +168,7 @@ function editedBy({ id }: VoucherInput): Readonly<Voucher> | undefined {
 }
 
 /** Fields that an edit removes when the corrected voucher doesn't have them. */
-const REPLACED = ['ct', 'counterAcc', 'lines', 'alloc', 'fxAdj', 'proj', 'fee', 'payee', 'memo', 'ref'] as const;
+export const REPLACED = ['ct', 'counterAcc', 'lines', 'alloc', 'fxAdj', 'proj', 'fee', 'payee', 'memo', 'ref'] as const;
 
 function replaceVoucher(edited: Readonly<Voucher>, corrected: Voucher): Voucher {
   const record = keep(edited);

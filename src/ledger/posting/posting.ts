@@ -35,22 +35,32 @@ export const cancelDate = (document: { date: string }, date: string = todayISO()
 
 const money = (value: unknown): number => r2(Number(value) || 0);
 
+/** A line in the form of the journal. */
+export const journalLine = ({ acc = '', dr, cr, proj, cc, ct, note }: Partial<JournalLine>): JournalLine => ({
+  acc,
+  dr: money(dr),
+  cr: money(cr),
+  proj: proj || '',
+  cc: cc || '',
+  ct: ct || '',
+  note: note || '',
+});
+
 /** Checks the lines of an entry and returns them in the form of the journal, without empty ones. */
 export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[] {
   const kept: JournalLine[] = [];
-  for (const line of lines) {
-    const dr = money(line.dr);
-    const cr = money(line.cr);
+  for (const given of lines) {
+    const line = journalLine(given);
+    const { acc: code, dr, cr } = line;
     if (!dr && !cr) continue;
     if (dr < 0 || cr < 0) fail('لا يسمح بمبالغ سالبة في القيد', 'Negative amounts are not allowed in a journal line');
     if (dr && cr) fail('كل سطر إما مدين أو دائن', 'Each line must be either debit or credit');
-    const code = line.acc ?? '';
     const account = acc(code);
     if (!account) fail(`حساب غير موجود: ${code}`, `Unknown account: ${code}`);
     if (!account.postable)
       fail(`لا يمكن الترحيل على حساب رئيسي: ${accLabel(code)}`, `Cannot post to a header account: ${accLabel(code)}`);
     if (account.active === false) fail(`الحساب موقوف: ${accLabel(code)}`, `Account is inactive: ${accLabel(code)}`);
-    kept.push({ acc: code, dr, cr, proj: line.proj || '', cc: line.cc || '', ct: line.ct || '', note: line.note || '' });
+    kept.push(line);
   }
   if (kept.length < 2) fail('القيد يحتاج سطرين على الأقل', 'An entry needs at least two lines');
   const dr = sum(kept, (line) => line.dr);
