@@ -9,7 +9,7 @@ import { listOf, type User } from '../../src/kernel/state.ts';
 import type { Books, ListName } from '../../src/ledger/books.ts';
 import type { AuditRecord, CompanyData, CompanySettings, StockMove } from '../../src/ledger/records.ts';
 import { JsonText } from '../base/json.ts';
-import { type Copy, createCopies, documentOf, listIn, textsOf, textsOfMembers } from '../database/company-copies.ts';
+import { type Copy, createCopies, documentOf, listIn, REMEMBERED, textsOf, textsOfMembers } from '../database/company-copies.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { checkLists, misshapenIn, withKnownMembers } from '../forms/index.ts';
 import { conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
@@ -21,7 +21,7 @@ import { platformChanged } from '../stores.ts';
 import { newsSince } from './company-news.ts';
 import { beforeAndAfter, type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
 import { basesOf, mergePatch } from './patches.ts';
-import { type CompanyRow, REMEMBERED, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
+import { type CompanyRow, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
 
 /**

@@ -1,8 +1,8 @@
 import type { CompanyNews } from '../../src/cloud/merging/patch.rules.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { AuditRecord } from '../../src/ledger/records.ts';
+import { REMEMBERED } from '../database/company-copies.ts';
 import type { Queries } from '../database/database.ts';
-import { REMEMBERED } from './record-rows.ts';
 import { ITSELF } from './stored-books.ts';
 
 interface NewsRow {

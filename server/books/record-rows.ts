@@ -7,7 +7,7 @@ import { type AnyRecord, joined, keyIn } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData, CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
 import { inBatches } from '../database/batches.ts';
-import { PLACE_OF_MEMBER } from '../database/company-copies.ts';
+import { PLACE_OF_MEMBER, REMEMBERED } from '../database/company-copies.ts';
 import type { Queries } from '../database/database.ts';
 import { UNEXPLAINED_TOTAL, unexplained } from '../rules/trail-rules.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
@@ -18,8 +18,6 @@ import { basisOfTotals, changedTotals, countTotals, putTotals, type Total } from
  * Deleted records stay as rows with an empty text for a while, so that open pages learn of the deletion.
  */
 
-/** Number of past versions kept for merging. */
-export const REMEMBERED = 2000;
 /** Older versions are deleted every so many versions. */
 const TIDIED_EVERY = 64;
 
@@ -47,18 +45,14 @@ interface Row {
   value: unknown;
 }
 
-/** Stands for the present place of an existing record. */
-const SAME_PLACE = -1;
-
+/** Stores rows. What was there before keeps its place, also after it was deleted: copies know records by their places. */
 async function put({ tx, company, version }: Place, rows: readonly Row[]): Promise<void> {
   await inBatches(
     rows,
     (batch) => tx.run`
       INSERT INTO record (company, member, key, place, version, text)
       VALUES ${batch.map(({ member, key, place, value }) => [company, member, key, place, version, cjs(value)])}
-      ON CONFLICT (company, member, key) DO UPDATE SET
-        place = CASE WHEN excluded.place = ${SAME_PLACE} THEN record.place ELSE excluded.place END,
-        version = excluded.version, text = excluded.text`,
+      ON CONFLICT (company, member, key) DO UPDATE SET version = excluded.version, text = excluded.text`,
   );
 }
 
@@ -72,7 +66,7 @@ function rowsOf(books: StoredBooks, { records, members, audit }: Changeset): Row
   };
   const rows: Row[] = [];
   for (const { list, before, after } of records) {
-    const place = before ? SAME_PLACE : newPlace(list);
+    const place = before ? -1 : newPlace(list);
     if (place === 0) rows.push({ member: list, key: ITSELF, place: PLACE_OF_MEMBER, value: [] });
     rows.push({ member: list, key: keyIn(list, (after ?? before) as AnyRecord), place, value: after });
   }

@@ -110,6 +110,19 @@ async function held(): Promise<CompanyData> {
   return books;
 }
 
+test('a record that is deleted and then added again is in the books once', async () => {
+  const page = await open('admin');
+  const again = { id: 'again', kind: 'customer', code: 'C-AGAIN', ar: 'عميل', en: '' } as const;
+  page.books.contacts.unshift({ ...again });
+  await page.send();
+  await page.load();
+  page.books.contacts = page.books.contacts.filter(({ id }) => id !== again.id);
+  await page.send();
+  page.books.contacts.push({ ...again });
+  await page.send();
+  expect((await held()).contacts.filter(({ id }) => id === again.id)).toEqual([again]);
+});
+
 describe('several people at once', () => {
   test('keep everything they do, each number once', async () => {
     const pages = await Promise.all([open('admin'), open('cfo'), open('accountant')]);

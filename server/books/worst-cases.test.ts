@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import type { User } from '../../src/kernel/state.ts';
 import { emptyCompany } from '../../src/ledger/company.ts';
 import type { CompanyData, JournalEntry, Voucher } from '../../src/ledger/records.ts';
+import type { Opportunity } from '../../src/trading/pipeline/leads.rules.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { Page } from '../testing/page.ts';
 import { TENANT } from '../testing/seed.ts';
@@ -9,16 +10,19 @@ import { demo } from '../testing/testing.ts';
 
 /** The worst that somebody can send, by the work that it makes for the server, whatever the machine takes for it. */
 
-const work = vi.hoisted(() => ({ statements: 0 }));
+/** The statements, and the characters of the largest answer to one. */
+const work = vi.hoisted(() => ({ statements: 0, largest: 0 }));
 
 vi.mock('../database/open-database.ts', async (original) => {
   const { openDatabase, ...others } = await original<typeof import('../database/open-database.ts')>();
   const counted = <Q extends Queries>(queries: Q): Q => {
     const counting =
-      <A extends unknown[], R>(statement: (...parts: A) => R) =>
-      (...parts: A): R => {
+      <A extends unknown[], R>(statement: (...parts: A) => Promise<R>) =>
+      async (...parts: A): Promise<R> => {
         work.statements++;
-        return statement(...parts);
+        const answer = await statement(...parts);
+        work.largest = Math.max(work.largest, JSON.stringify(answer)?.length ?? 0);
+        return answer;
       };
     return { ...queries, all: counting(queries.all), get: counting(queries.get), run: counting(queries.run) };
   };
@@ -88,6 +92,13 @@ const reversed = many<JournalEntry>(1000, (n) => ({
 
 type Change = (books: CompanyData) => unknown;
 
+/** A sales lead whose notes have so many characters. */
+const lead = (n: number, length: number): Opportunity => ({
+  ...{ id: `L${n}`, co: 'Customer', name: '', phone: '', email: '', src: 'web', stage: 'new', value: 0, prob: '', nextAct: '' },
+  ...{ nextDate: '', lostWhy: '', created: date, owner: 'admin' },
+  notes: many(length / 50_000, () => ({ at: date, by: 'admin', t: 'x'.repeat(50_000) })),
+});
+
 interface WorstCase {
   stored?: Change;
   /** What somebody else has sent just before. */
@@ -147,4 +158,11 @@ test.each(Object.entries(CASES))('%s', async (name, { stored, earlier, sent, ans
   work.statements = 0;
   expect(await page.send(upload)).toEqual(answer);
   expect(work.statements).toBeLessThan(most);
+});
+
+test('a company with long notes is read in parts, of which none holds up others', async () => {
+  const notes = 2e6;
+  const page = await opened('Cnotes1', (books) => (books.leads = many(10, (n) => lead(n, notes))));
+  expect(page.books.leads).toHaveLength(10);
+  expect(work.largest).toBeLessThan(3 * notes);
 });

@@ -32,7 +32,7 @@ test('a large company that changes while it is read in parts is read as it is af
     async all<T>(text: TemplateStringsArray, ...values: Parameters<Queries['all']>[1][]): Promise<T[]> {
       const rows = await db.all<T>(text, ...values);
       // After the first sales have been read, one of them changes, and another is added.
-      if (text.join().includes('string_agg') && ++parts === 2) {
+      if (text.join().includes('SELECT member, place, text') && ++parts === 2) {
         await put(db, 'sales', 0, 2, { id: 'changed' });
         await put(db, 'sales', SALES, 2, { id: 'added' });
         await db.run`UPDATE company SET version = 2`;

@@ -5,20 +5,24 @@ import type { Queries } from './database.ts';
 
 /**
  * A cache of company documents, as JSON texts. When the version in the database is newer than the cached one, only the
- * changed chunks are read again. So it doesn't matter which server has changed the document.
+ * changed records are read again. So it doesn't matter which server has changed the document.
  */
 
-/** Records per chunk. The statement below contains the number as text, so that both engines use integer division. */
+/** Records per chunk. */
 const CHUNK = 256;
 /** The place of a member's own row: one chunk before its records. */
 export const PLACE_OF_MEMBER = -CHUNK;
+
+/** The number of past versions that are kept for merging. What was deleted before is no longer known. */
+export const REMEMBERED = 2000;
 
 /** The largest number of characters in the cache. A parsed document takes about five bytes per character. */
 const MEMORY = Math.max(40e6, getHeapStatistics().heap_size_limit / 20);
 
 interface Chunk {
-  text: string;
-  /** The parsed text, once the document has been read. */
+  /** By place. Empty where a record was deleted. */
+  texts: string[];
+  /** The parsed records, once the document has been read. */
   records?: unknown[];
 }
 
@@ -34,15 +38,18 @@ export interface Copy {
 
 const EMPTY = { version: -1, members: new Map(), size: 0 };
 
-/** The chunks that contain records. Empty when the member is not a list, or an empty one. */
+const textsIn = (chunk: Chunk | undefined): string[] => chunk?.texts.filter(Boolean) ?? [];
+
+/** The chunks of a list. None when the member is not a list, or an empty one. */
 const recordChunks = (chunks: ReadonlyMap<number, Chunk>): Chunk[] =>
-  [...chunks].flatMap(([n, chunk]) => (n >= 0 && chunk.text ? [chunk] : []));
+  [...chunks].flatMap(([n, chunk]) => (n >= 0 ? [chunk] : []));
 
 /** The JSON text of each member, in parts, so that large documents aren't copied before they are sent. */
 export const textsOfMembers = ({ members }: Copy): [name: string, texts: string[]][] =>
   [...members].map(([name, chunks]) => {
-    const texts = recordChunks(chunks).flatMap(({ text }, n) => (n ? [',', text] : [text]));
-    return [name, texts.length ? ['[', ...texts, ']'] : [chunks.get(-1)?.text ?? 'null']];
+    const texts = recordChunks(chunks).flatMap(textsIn);
+    const parts = texts.flatMap((text, n) => (n ? [',', text] : [text]));
+    return [name, texts.length ? ['[', ...parts, ']'] : textsIn(chunks.get(-1))];
   });
 
 export const textsOf = (copy: Copy): string[] => [
@@ -52,7 +59,7 @@ export const textsOf = (copy: Copy): string[] => [
 ];
 
 function parsed(chunk: Chunk): unknown[] {
-  chunk.records ??= JSON.parse(`[${chunk.text}]`) as unknown[];
+  chunk.records ??= JSON.parse(`[${textsIn(chunk).join(',')}]`) as unknown[];
   return chunk.records;
 }
 
@@ -65,64 +72,88 @@ export const documentOf = ({ members }: Copy): CompanyData =>
   Object.fromEntries(
     [...members].map(([name, chunks]) => {
       const records = recordChunks(chunks).flatMap(parsed);
-      return [name, records.length ? records : parsed(chunks.get(-1) ?? { text: 'null' })[0]];
+      return [name, records.length ? records : parsed(chunks.get(-1) as Chunk)[0]];
     }),
   ) as unknown as CompanyData;
 
-interface ChunkRow {
+interface Row {
   member: string;
-  chunk: number;
-  /** Null when all of its records have been deleted. */
-  text: string | null;
+  place: number;
+  /** Empty when the record was deleted. */
+  text: string;
 }
 
-function withChunks(copy: Copy, rows: readonly ChunkRow[], version: number): Copy {
+function withRows(copy: Copy, rows: readonly Row[], version: number): Copy {
   const members = new Map([...copy.members].map(([name, chunks]) => [name, new Map(chunks)]));
+  const changed = new Set<Chunk>();
   let { size } = copy;
-  for (const { member, chunk, text } of rows) {
+  for (const { member, place, text } of rows) {
     const chunks = members.get(member) ?? new Map<number, Chunk>();
-    size += (text?.length ?? 0) - (chunks.get(chunk)?.text.length ?? 0);
-    members.set(member, chunks.set(chunk, { text: text ?? '' }));
+    members.set(member, chunks);
+    const n = Math.floor(place / CHUNK);
+    let chunk = chunks.get(n);
+    if (!chunk || !changed.has(chunk)) {
+      chunk = { texts: [...(chunk?.texts ?? [])] };
+      changed.add(chunk);
+      chunks.set(n, chunk);
+    }
+    const { texts } = chunk;
+    const at = place - n * CHUNK;
+    while (texts.length < at) texts.push('');
+    size += text.length - (texts[at]?.length ?? 0);
+    texts[at] = text;
   }
-  for (const [name, chunks] of members) if (!chunks.get(-1)?.text) members.delete(name);
+  for (const [name, chunks] of members) if (!textsIn(chunks.get(-1)).length) members.delete(name);
   return { ...copy, version, members, size };
 }
 
-/** Places whose records are read at once, so that other requests get their turn in between. */
-const AT_ONCE = 16 * CHUNK;
+/** Places and bytes that are read at once, so that other requests get their turn in between, and memory for what they need. */
+const PLACES = 4096;
+const BYTES = 4e6;
 
 /**
- * Reads a large company in parts; of a smaller one, nothing. Others may change the company meanwhile: the copy has the
- * version from before, so that everything newer is read again.
+ * Reads many changes in parts; of fewer, nothing. Others may change the company meanwhile: the copy has the version from
+ * before, so that everything newer is read again.
  */
 async function readInParts(queries: Queries, id: string, copy: Copy, version: number): Promise<Copy | undefined> {
-  const lists = await queries.all<{ member: string; last: number; records: number }>`
-    SELECT member, max(place) AS last, count(*) AS records FROM record WHERE company = ${id} GROUP BY member ORDER BY member`;
-  if (lists.reduce((sum, { records }) => sum + records, 0) <= AT_ONCE) return undefined;
-  const rows: ChunkRow[] = [];
-  for (const { member, last } of lists)
-    for (let from = PLACE_OF_MEMBER; from <= last; from += AT_ONCE)
+  const lists = await queries.all<{ member: string; first: number; last: number; records: number; bytes: number }>`
+    WITH changed AS MATERIALIZED (
+      SELECT member, place, octet_length(text) AS bytes FROM record WHERE company = ${id} AND version > ${copy.version}
+    )
+    SELECT member, min(place) AS first, max(place) AS last, count(*) AS records, sum(bytes) AS bytes
+    FROM changed GROUP BY member ORDER BY member`;
+  const total = (count: 'records' | 'bytes'): number => lists.reduce((sum, list) => sum + list[count], 0);
+  if (total('records') <= PLACES && total('bytes') <= BYTES) return undefined;
+  const rows: Row[] = [];
+  for (const { member, first, last } of lists)
+    for (let from = first; from <= last; ) {
+      const next = from + PLACES;
+      // One record may have more bytes than that.
+      const part = await queries.get<{ last: number | null }>`
+        SELECT coalesce(max(CASE WHEN bytes <= ${BYTES} THEN place END), min(place)) AS last
+        FROM (
+          SELECT place, sum(octet_length(text)) OVER (ORDER BY place) AS bytes FROM record
+          WHERE company = ${id} AND member = ${member} AND place >= ${from} AND place < ${next} AND version > ${copy.version}
+        ) AS sizes`;
+      const to = part?.last ?? next - 1;
       rows.push(
-        ...(await queries.all<ChunkRow>`
-          SELECT member, place / 256 AS chunk, string_agg(text, ',' ORDER BY place) AS text FROM record
-          WHERE company = ${id} AND member = ${member} AND place >= ${from} AND place < ${from + AT_ONCE} AND text <> ''
-          GROUP BY member, place / 256 ORDER BY place / 256`),
+        ...(await queries.all<Row>`
+          SELECT member, place, text FROM record
+          WHERE company = ${id} AND member = ${member} AND place >= ${from} AND place <= ${to} AND version > ${copy.version}
+          ORDER BY place`),
       );
-  return withChunks(copy, rows, version);
+      from = to + 1;
+    }
+  return withRows(copy, rows, version);
 }
 
-/** Reads the chunks that have changed since the copy was made, in one statement, so that they are of the same version. */
+/** Reads the records that have changed since the copy was made, in one statement, so that they are of the same version. */
 async function refreshed(queries: Queries, id: string, copy: Copy, version: number): Promise<Copy> {
-  const rows = await queries.all<ChunkRow & { version: number }>`
-    SELECT company.version, changed.member, changed.chunk,
-      (SELECT string_agg(text, ',' ORDER BY place) FROM record
-        WHERE company = ${id} AND member = changed.member AND text <> ''
-          AND place >= changed.chunk * 256 AND place < (changed.chunk + 1) * 256) AS text
-    FROM company
-    JOIN (SELECT DISTINCT member, place / 256 AS chunk FROM record WHERE company = ${id} AND version > ${copy.version}) AS changed
-      ON company.id = ${id}
-    ORDER BY changed.member, changed.chunk`;
-  return withChunks(copy, rows, rows[0]?.version ?? version);
+  const rows = await queries.all<Row & { latest: number }>`
+    SELECT company.version AS latest, record.member, record.place, record.text FROM company
+    JOIN record ON record.company = company.id AND record.version > ${copy.version}
+    WHERE company.id = ${id} ORDER BY record.member, record.place`;
+  return withRows(copy, rows, rows[0]?.latest ?? version);
 }
 
 export function createCopies() {
@@ -144,13 +175,15 @@ export function createCopies() {
     const row = await queries.get<Pick<Copy, 'version' | 'created'> & { replaced: number }>`
       SELECT version, created, replaced FROM company WHERE id = ${id}`;
     const { version, created, replaced } = row ?? { version: 0, created: '', replaced: 0 };
-    const isUsable = cached?.created === created && cached.version >= replaced && cached.version <= version;
+    const oldest = Math.max(replaced, version - REMEMBERED);
+    const isUsable = cached?.created === created && cached.version >= oldest && cached.version <= version;
     const known = isUsable ? cached : { ...EMPTY, created };
-    const large = isUsable ? undefined : await readInParts(queries, id, known, version);
+    const isCurrent = known.version === version;
+    const large = isCurrent ? undefined : await readInParts(queries, id, known, version);
     // The company may have been changed or replaced since.
     if (large) return read(queries, id, large);
 
-    const latest = known.version === version ? known : await refreshed(queries, id, known, version);
+    const latest = isCurrent ? known : await refreshed(queries, id, known, version);
     queries.afterCommit(() => keep(id, latest));
     return latest;
   }
