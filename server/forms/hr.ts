@@ -181,6 +181,7 @@ export const finalSettlement = formOf<FinalSettlement>()({
   covered: maybe.amount,
   leaveDays: days,
   leaveAmt: amount,
+  leaves: maybe.count,
   salDays: days,
   salAmt: amount,
   add: amount,

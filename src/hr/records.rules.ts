@@ -285,6 +285,8 @@ export interface FinalSettlement {
   covered?: number;
   leaveDays: number;
   leaveAmt: number;
+  /** How many leaves the employee had at posting. No more can be recorded while the settlement stands. */
+  leaves?: number;
   salDays: number;
   salAmt: number;
   add: number;

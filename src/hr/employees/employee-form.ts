@@ -182,6 +182,16 @@ function checkManager({ mgr }: Entered<Employee>, id: string): void {
     fail('اختيار المدير يسبب حلقة في الهيكل التنظيمي', 'This manager choice creates a loop in the reporting line');
 }
 
+/** The last working day of a settled employee is that of the settlement. */
+function checkEnd({ end = '' }: Entered<Employee>, id: string): void {
+  const stored = employee(id);
+  if (stored?.settled && end !== (stored.end ?? ''))
+    fail(
+      'تاريخ انتهاء الخدمة من المخالصة النهائية. ألغِ المخالصة أولاً',
+      'The end of service date is that of the final settlement. Cancel the settlement first',
+    );
+}
+
 MASTER.employee = masterKind<Employee>('employee', {
   coll: 'employees',
   one: ['موظف', 'employee'],
@@ -193,6 +203,7 @@ MASTER.employee = masterKind<Employee>('employee', {
   fields: () => [...identityFields(), ...jobFields(), ...payFields(), ...leaveFields()],
   validate(entered, id) {
     checkPay(entered);
+    checkEnd(entered, id);
     checkSaudiId(entered);
     checkIban(entered);
     checkManager(entered, id);

@@ -15,13 +15,16 @@ import { reverseEntry } from '../../ledger/posting/posting.ts';
 import type { PayLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { MASTER } from '../../shell/master-data/master.ts';
 import { importClockFile } from '../attendance/attendance.ts';
 import { awardsAt, cancelProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
-import { cancelSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
+import { cancelSettlement, deleteSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
 import * as HC from '../hc.rules.ts';
+import { recordLeave } from '../leave/leaves.ts';
 import { cancelLoan, install as installAdvances, newLoan, payOutLoan } from '../pay/advances.ts';
 import { addPayItem } from '../pay/pay-items.ts';
 import { install as installPayroll, recalcPayroll } from '../pay/payroll-link.ts';
+import './employee-form.ts';
 
 /** A year of one employee, from the ordinary month to the final settlement. */
 
@@ -67,6 +70,7 @@ const payOut = (date: string, amount = owned()[0] ?? 0) =>
   postVoucher({ kind: 'pay', date, method: '1102', amount, counterAcc: person().accs?.cur ?? '', spentBy: 'e1' });
 
 const resignation = { emp: 'e1', date: '2026-12-31', reason: 'resign', salDays: 0, add: 0, ded: 0 };
+const takeLeave = () => recordLeave({ emp: 'e1', type: 'annual', from: '2026-07-05', to: '2026-07-09', note: '' });
 
 /** Every entry is balanced and says what its document says. */
 function expectSoundBooks(): void {
@@ -223,6 +227,26 @@ describe('a final settlement', () => {
   });
 });
 
+test('a final settlement pays the leave that is left, and ends the employment until it is cancelled', () => {
+  open('SA', 9000);
+  const settle = () => saveSettlement({ ...resignation, date: '2026-07-31' });
+  const draft = settle();
+  takeLeave();
+  expect(refusal(() => postSettlement(draft.id))).toMatch('leave balance has changed');
+  deleteSettlement(draft.id);
+
+  const posted = postSettlement(settle().id);
+  expect(draft.leaveDays - posted.leaveDays).toBe(5);
+  const leave = { emp: 'e1', type: 'unpaid', note: '' };
+  for (const day of ['2026-07-20', '2026-08-02'])
+    expect(refusal(() => recordLeave({ ...leave, from: day, to: day }))).toMatch('settlement of this employee is posted');
+  const save = (end: string) => MASTER.employee.validate({ ...person(), end }, 'e1');
+  expect(refusal(() => save(''))).toMatch('Cancel the settlement first');
+  save('2026-07-31');
+  cancelSettlement(posted.id);
+  save('');
+});
+
 test('provisions are posted month by month, and only the last one can be cancelled', () => {
   open('SA', 9000);
   const [may, june] = ['2026-05', '2026-06'].map((period) => runProvision(period));
@@ -288,7 +312,8 @@ describe('two people at once', () => {
   const payAll = () => payOut('2026-07-31');
   const cancelPayment = () => cancelVoucher(S.loans.find(({ id }) => id === owed())?.disb ?? '');
 
-  const repayInCash = () => post('2026-07-20', '1101', person().accs?.adv ?? '', 900);
+  const repayInCash = () =>
+    postVoucher({ kind: 'rcpt', date: '2026-07-20', method: '1101', amount: 900, counterAcc: person().accs?.adv ?? '' });
 
   test('cannot pay out the same settlement', () => {
     open('SA', 9000);
@@ -302,6 +327,9 @@ describe('two people at once', () => {
     ['recover an advance by payroll and settlement', () => payMonth('2026-07'), settle, 'advance'],
     ['recover an advance that is repaid in cash', repayInCash, () => payMonth('2026-07'), 'advance account'],
     ['settle an advance that is repaid in cash', repayInCash, settle, 'advance account'],
+    ['repay in cash what the settlement has taken', settle, repayInCash, 'advance repaid'],
+    ['settle with somebody who takes leave', takeLeave, settle, 'settled leave'],
+    ['take leave that is settled', settle, takeLeave, 'settled leave'],
     ['recover an advance whose payment is cancelled', cancelPayment, () => payMonth('2026-07'), 'advance'],
     ['post provisions of two months', () => runProvision('2026-06'), () => runProvision('2026-07'), 'provision'],
     ['settle with the same employee', settle, settle, 'settlement'],

@@ -36,4 +36,33 @@ export const checkUnsettled = addUnique(
   }),
 );
 
+addSum('leaves recorded', { leaves: ({ emp }) => [[emp, 1]] });
+
+// Settlements from before this was recorded say nothing about leaves.
+addSum('leaves settled', {
+  *settlements({ status, emp, leaves }) {
+    if (status === 'posted' && typeof leaves === 'number') yield [emp, leaves];
+  },
+});
+addSum('settlements with leaves', {
+  *settlements({ status, emp, leaves }) {
+    if (status === 'posted' && typeof leaves === 'number') yield [emp, 1];
+  },
+});
+
+/** A settlement pays the leave that is left. Leave that is taken at the same moment would be paid, too. */
+addBookRule('settled leave', {
+  touches: { leaves: ({ emp }) => [emp], settlements: ({ emp }) => [emp] },
+  check(id, books) {
+    const by = books.sum('settlements with leaves', id) && books.sum('leaves recorded', id) - books.sum('leaves settled', id);
+    if (by <= 0) return undefined;
+    const { ar = '', en = ar } = books.find('employees', id) ?? {};
+    return {
+      ar: `سُجلت إجازة لـ${ar} ورُحّلت مخالصته النهائية في الوقت نفسه. راجعهما ثم أعد المحاولة`,
+      en: `Leave of ${en || ar} was recorded and the final settlement posted at the same time. Check both and try again`,
+      by,
+    };
+  },
+});
+
 NAMED['employees']?.push(['eosRuns', 'lines.emp']);

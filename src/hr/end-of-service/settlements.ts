@@ -65,6 +65,10 @@ export const saveSettlement = operation('saveSettlement', (input: SettlementInpu
   return draft;
 });
 
+/** Whether leave was taken or cancelled since the draft was saved. */
+const leaveChanged = (draft: Readonly<FinalSettlement>, person: Employee): boolean =>
+  settlementFigures(S, person, draft).leaveDays !== draft.leaveDays;
+
 const advancesChanged = ({ emp, loans }: Readonly<FinalSettlement>): boolean =>
   JSON.stringify(advancesOwed(S, emp)) !== JSON.stringify(loans.map(({ id, amt }) => ({ id, amt })));
 
@@ -77,6 +81,11 @@ export const postSettlement = operation('postSettlement', (id: string): FinalSet
       'تغيرت سلف الموظف منذ حفظ المسودة. احذفها وأعد إعداد المخالصة',
       "The employee's advances have changed since the draft was saved. Delete it and prepare the settlement again",
     );
+  if (leaveChanged(draft, person))
+    fail(
+      'تغير رصيد إجازات الموظف منذ حفظ المسودة. احذفها وأعد إعداد المخالصة',
+      "The employee's leave balance has changed since the draft was saved. Delete it and prepare the settlement again",
+    );
   const { date, eos } = draft;
   checkSalaryDays(person, draft);
   checkDate(date);
@@ -86,7 +95,8 @@ export const postSettlement = operation('postSettlement', (id: string): FinalSet
     const covered = r2(Math.min(eos, Math.max(0, provisionLeft(date))));
     if (eos > covered) eosAcc();
     const no = nextNo('fs');
-    const posted = Object.assign(keep(draft), { no, covered, endBefore: person.end ?? '', status: 'posted' as const });
+    const leaves = openBooks.sum('leaves recorded', person.id);
+    const posted = Object.assign(keep(draft), { no, covered, leaves, endBefore: person.end ?? '', status: 'posted' as const });
     if (hasAmounts(posted))
       posted.je = postEntry({
         date,
