@@ -289,3 +289,15 @@ test('the end of a term follows its start until it is typed', async ({ page }) =
   await page.getByLabel('Start date').fill('2026-07-01');
   await expect(page.getByLabel('End date')).toHaveValue('2026-07-31');
 });
+
+test('a year of the Hijri calendar is refused at its field, and the input stays', async ({ page }) => {
+  await openBooks(page, 'employees');
+  await button(page, 'New employee').first().click();
+  await page.getByLabel('Name (Arabic)').fill('سالم');
+  await page.getByLabel('Basic salary').fill('9000');
+  await page.getByLabel('Hire date').fill('1447-01-01');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('alert')).toContainText('Enter a Gregorian date');
+  await expect(page.getByLabel('Hire date')).toBeFocused();
+  await expect(page.getByLabel('Name (Arabic)')).toHaveValue('سالم');
+});

@@ -55,6 +55,12 @@ export const months = withMeaning(number, MONTHS);
 export const days = withMeaning(number, DAYS);
 export const count = withMeaning(number, COUNT);
 
+const OTHER_WORD = { ar: 'اختر من القائمة', en: 'Choose from the list' };
+
+/** One of the words that a list of the page offers, by the table with their labels. */
+export const wordOf = (table: object): z.ZodType<string> =>
+  withMeaning(text, { ...OTHER_WORD, fits: (word) => Object.hasOwn(table, word) });
+
 /** Values that may be missing. Pages take null for missing. */
 export const maybe = {
   text: text.nullish(),

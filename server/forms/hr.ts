@@ -15,13 +15,30 @@ import type {
   Shift,
   WorkSite,
 } from '../../src/hr/records.rules.ts';
+import { DOCS, EOS_R, LT, REQ } from '../../src/hr/tables.rules.ts';
 import type { HrSettings } from '../../src/ledger/records.ts';
 import { loanAllocation } from './assets-and-payroll.ts';
-import { amount, blank, code, day, days, formOf, id, maybe, moment, month, months, notNegative, number, text } from './form.ts';
+import {
+  amount,
+  blank,
+  code,
+  day,
+  days,
+  formOf,
+  id,
+  maybe,
+  moment,
+  month,
+  months,
+  notNegative,
+  number,
+  text,
+  wordOf,
+} from './form.ts';
 
 export const employeeDocument = formOf<EmployeeDocument>()({
   id,
-  type: text,
+  type: wordOf(DOCS),
   no: maybe.code,
   issue: maybe.day,
   expiry: maybe.lastDay,
@@ -42,7 +59,7 @@ export const leave = formOf<Leave>()({
   id,
   no: code,
   emp: text,
-  type: text,
+  type: wordOf(LT),
   from: day,
   to: day,
   days,
@@ -145,7 +162,7 @@ export const hrRequest = formOf<HrRequest>()({
   id,
   no: code,
   emp: text,
-  type: text,
+  type: wordOf(REQ),
   created: moment,
   mgr: maybe.text,
   status: z.enum(['mgr', 'hr', 'approved', 'rejected', 'cancelled', 'done']),
@@ -174,7 +191,7 @@ export const finalSettlement = formOf<FinalSettlement>()({
   no: code,
   emp: text,
   date: day,
-  reason: text,
+  reason: wordOf(EOS_R),
   years: amount,
   wage: amount,
   eos: amount,

@@ -343,6 +343,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a payment of 50,000 less a fee of 45,000', () => { postVoucher(payment(50_000)).fee = -45_000; }, "This figure can't be negative"],
   ['accountant', 'an invoice draft that is due in the year 2999', () => { Object.assign(invoice(10), { due: '2999-01-01' }); }, 'Enter a Gregorian date between'],
   ['accountant', 'a bill draft with more than computers add up', () => { Object.assign(bill(10).lines[0] as object, { price: 1e16 }); }, 'A figure can be up to'],
+  ['accountant', 'a receipt from a supplier', () => { const receipt = postVoucher({ ...payment(10), kind: 'rcpt', ct: 'cust' }); receipt.ct = 'sup'; for (const line of S.entries.at(-1)?.lines ?? []) if (line.ct) line.ct = 'sup'; }, 'that this field does not offer'],
   ['hr', 'somebody hired in the Hijri year 1447', () => { Object.assign(S.employees[0] as object, { hire: '1447-01-01' }); }, 'Enter a Gregorian date between'],
   ['accountant', 'a car for 50,000 from the bank', () => buyCar(50_000), PAYS],
   ['accountant', 'a bill of 60,000', () => approveBill(bill(60_000).id), UNAPPROVED],

@@ -16,7 +16,7 @@ import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { isLockedMonth } from '../month-run.ts';
 import { tellRun } from '../run-result.ts';
-import { type Instalment, type PrepaidSchedule, ppDone, ppDue, ppLeft, ppPosted } from './prepaid.rules.ts';
+import { holdsPrepaid, type Instalment, type PrepaidSchedule, ppDone, ppDue, ppLeft, ppPosted } from './prepaid.rules.ts';
 import { createPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
 
 /** The screen of prepaid expenses. */
@@ -106,7 +106,7 @@ function prepaidView(): ViewResult {
 }
 
 function scheduleDialog(): void {
-  const assets = postableAccounts(({ type }) => type === 'asset');
+  const assets = postableAccounts(holdsPrepaid);
   const usual = assets.find(({ code }) => code === '1105') ?? assets[0];
   openModal({
     title: L('جدول مصروف مقدم', 'Prepaid expense schedule'),
@@ -118,16 +118,7 @@ function scheduleDialog(): void {
           'full',
           true,
         )}
-        ${fld(
-          L('حساب المصروفات المقدمة', 'Prepaid account'),
-          sel(
-            'pp_p',
-            OPT.accs(({ type }) => type === 'asset'),
-            usual?.code,
-          ),
-          '',
-          true,
-        )}
+        ${fld(L('حساب المصروفات المقدمة', 'Prepaid account'), sel('pp_p', OPT.accs(holdsPrepaid), usual?.code), '', true)}
         ${fld(
           L('حساب المصروف', 'Expense account'),
           sel(

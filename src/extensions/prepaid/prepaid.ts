@@ -12,7 +12,7 @@ import { nextCode } from '../../ledger/numbers.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import { instalments } from '../instalments.ts';
 import { isLockedMonth, untilRefused } from '../month-run.ts';
-import { type Instalment, LONGEST_SCHEDULE, type PrepaidSchedule, ppDue, ppLeft } from './prepaid.rules.ts';
+import { holdsPrepaid, type Instalment, LONGEST_SCHEDULE, type PrepaidSchedule, ppDue, ppLeft } from './prepaid.rules.ts';
 
 /** Creating schedules of prepaid costs, and posting their instalments. */
 
@@ -23,7 +23,8 @@ export function createPrepaid(input: PrepaidInput): Readonly<PrepaidSchedule> {
   const expense = acc(eacc);
   if (!ar) fail('البيان مطلوب', 'Description is required');
   if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
-  if (!acc(pacc)?.postable) fail('اختر حساب المصروفات المقدمة', 'Choose the prepaid account');
+  const prepaid = acc(pacc);
+  if (!prepaid?.postable || !holdsPrepaid(prepaid)) fail('اختر حساب المصروفات المقدمة', 'Choose the prepaid account');
   if (!expense?.postable || expense.type !== 'expense') fail('اختر حساب المصروف', 'Choose the expense account');
   if (!isMonth(start)) fail('اختر أول شهر', 'Choose the first month');
   if (!(Number.isInteger(months) && months >= 1 && months <= LONGEST_SCHEDULE))

@@ -4,6 +4,7 @@ import { r2 } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale, SaleLine } from '../../ledger/records.ts';
+import { offer } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 
@@ -59,6 +60,8 @@ declare module '../../ledger/records.ts' {
 COLLECTIONS.push({ name: 'contracts', key: 'id', numbered: 'no', counters: ['con'], modules: ['sales'] });
 NAMED['contacts']?.push(['contracts', 'ct']);
 ACCOUNTS_IN.push(['contracts', 'lines.acc']);
+offer({ in: ['contracts', 'ct'], of: 'contacts', fits: ({ kind }) => kind === 'customer', needed: true });
+offer({ in: ['contracts', 'lines.acc'], of: 'accounts', fits: ({ type }) => type === 'revenue' });
 
 /** The months of each billing cycle. */
 export const CYC = {

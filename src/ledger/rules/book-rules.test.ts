@@ -159,7 +159,7 @@ test.each<[string, string[], () => Pair]>([
     ['source'],
     () => twice(issueSale.bind(null, saveSale({ ct: 'cust', date, lines: [{ ...line, acc: '4101' }] }).id)),
   ],
-  ['a supplier is deleted and billed', ['reference'], () => [() => S.contacts.splice(1, 1), () => bill()]],
+  ['a supplier is deleted and billed', ['offer', 'reference'], () => [() => S.contacts.splice(1, 1), () => bill()]],
   ['an asset is bought for a category that gets accounts by asset', ['asset accounts'], () => [convert, buyMachine]],
   ['a category gets accounts by asset while one is bought for it', ['asset accounts'], () => [buyMachine, convert]],
   [

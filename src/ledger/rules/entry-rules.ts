@@ -94,6 +94,19 @@ addBookRule('money', {
   },
 });
 
+/** What customers owe and suppliers are owed is posted in their names. */
+addBookRule('name', {
+  touches: { entries: ({ id }) => [id] },
+  check(id, books) {
+    const { no, status, src, lines = [] } = books.find('entries', id) ?? {};
+    if (status !== 'posted' || !src || !collectionPosting(src.t)) return undefined;
+    const isNameless = ({ acc, ct }: JournalLine): boolean =>
+      !ct && ['ar', 'ap'].includes(books.find('accounts', acc)?.role ?? '');
+    if (!lines.some(isNameless)) return undefined;
+    return { ar: `القيد ${no} على عميل أو مورد بلا اسم`, en: `Entry ${no} names no customer or supplier` };
+  },
+});
+
 addBookRule('reversal', {
   touches: { entries: ({ id, reversedBy, reversalOf }) => [id, reversedBy, reversalOf].filter((key) => key !== undefined) },
   check(id, books) {

@@ -80,12 +80,16 @@ function eachAt(value: unknown, path: readonly string[], at: number, take: (id: 
   else if (typeof value === 'object') eachAt((value as AnyRecord)[path[at] as string], path, at + 1, take);
 }
 
-/** The ids that a record holds in such a field. */
-function namesIn(record: AnyRecord | undefined, [, path, counts]: Place): unknown[] {
-  const names: unknown[] = [];
-  if (record && (counts?.(record) ?? true)) eachAt(record, path.split('.'), 0, (id) => names.push(id));
-  return names;
+/** All values of a record at a path such as `lines.item`, without empty ones. */
+export function valuesAt(record: AnyRecord, path: string): unknown[] {
+  const values: unknown[] = [];
+  eachAt(record, path.split('.'), 0, (value) => values.push(value));
+  return values;
 }
+
+/** The ids that a record holds in such a field. */
+const namesIn = (record: AnyRecord, [, path, counts]: Place): unknown[] =>
+  (counts?.(record) ?? true) ? valuesAt(record, path) : [];
 
 /** Without entries: they have a rule of their own, and the accounts of drafts may not exist yet. */
 const accountPlaces = (): Place[] => ACCOUNTS_IN.filter(([list]) => list !== 'entries');

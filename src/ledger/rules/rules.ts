@@ -3,6 +3,7 @@ import './asset-rules.ts';
 import './cash-rules.ts';
 import './entry-rules.ts';
 import './hierarchy-rules.ts';
+import './offers.ts';
 import './period-rules.ts';
 import './references.ts';
 import './settlement-rules.ts';

@@ -5,6 +5,7 @@ import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import type { LineInput } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { offer } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 
 export interface ExpenseClaimLine {
@@ -75,6 +76,7 @@ COLLECTIONS.push({
 NAMED['employees']?.push(['claims', 'emp']);
 NAMED['projects']?.push(['claims', 'lines.proj']);
 ACCOUNTS_IN.push(['claims', 'lines.acc']);
+offer({ in: ['claims', 'lines.acc'], of: 'accounts', fits: ({ type }) => type === 'expense', needed: true });
 
 /** Claims settled from custody take no more than the employee holds. The payment into custody may be cancelled later. */
 addBookRule('employee custody', {

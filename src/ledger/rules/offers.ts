@@ -1,0 +1,91 @@
+import { type AnyRecord, type Books, joined, type ListName, parted, type RecordOf } from '../books.ts';
+import { isPosted } from '../posting/collections.ts';
+import type { Account, Contact } from '../records.ts';
+import { addBookRule } from './book-rules.ts';
+import { valuesAt } from './references.ts';
+
+/** What a posted record may name is what the page offers in its fields: an expense account, a supplier, an invoice. */
+
+interface Offer<L extends ListName = ListName, O extends ListName = ListName> {
+  /** The field, as list and path: `['sales', 'lines.acc']`. */
+  in: readonly [list: L, path: string];
+  /** The list whose records it names. */
+  of: O;
+  /** Which of them; all by default. */
+  fits?: (named: Readonly<RecordOf<O>>, record: Readonly<RecordOf<L>>) => boolean;
+  /** Whether the field can't be empty. */
+  needed?: true;
+}
+
+const offers = new Map<string, Offer[]>();
+
+/** Modules call it for the fields of their own lists. */
+export function offer<L extends ListName, O extends ListName>(field: Offer<L, O>): void {
+  const [list] = field.in;
+  offers.set(list, [...(offers.get(list) ?? []), field as unknown as Offer]);
+}
+
+const isCustomer = ({ kind }: Contact): boolean => kind === 'customer';
+const isSupplier = ({ kind }: Contact): boolean => kind === 'supplier';
+/** What customers owe and suppliers are owed is posted in their names, and money by receipts and payments. */
+const isOfParty = ({ role }: Account): boolean => role === 'ar' || role === 'ap';
+export const isLineAccount = (account: Account): boolean => !isOfParty(account) && !account.cash;
+const isNotOfParty = (account: Account): boolean => !isOfParty(account);
+
+offer({ in: ['sales', 'ct'], of: 'contacts', fits: isCustomer, needed: true });
+offer({ in: ['sales', 'lines.acc'], of: 'accounts', fits: isLineAccount });
+offer({ in: ['sales', 'orig'], of: 'sales' });
+offer({ in: ['bills', 'ct'], of: 'contacts', fits: isSupplier, needed: true });
+offer({ in: ['bills', 'lines.acc'], of: 'accounts', fits: isLineAccount });
+offer({
+  in: ['vouchers', 'ct'],
+  of: 'contacts',
+  fits: (contact, { kind }) => (kind === 'rcpt' ? isCustomer : isSupplier)(contact),
+});
+offer({ in: ['vouchers', 'counterAcc'], of: 'accounts', fits: isNotOfParty });
+offer({ in: ['vouchers', 'lines.acc'], of: 'accounts', fits: isNotOfParty });
+offer({ in: ['vouchers', 'payFor'], of: 'sales' });
+offer({ in: ['vouchers', 'history.ct'], of: 'contacts' });
+offer({ in: ['vouchers', 'history.counterAcc'], of: 'accounts' });
+offer({ in: ['vouchers', 'history.method'], of: 'accounts', fits: ({ cash }) => !!cash });
+offer({ in: ['vouchers', 'history.je'], of: 'entries' });
+offer({ in: ['stockDocs', 'billed'], of: 'bills' });
+offer({ in: ['stockDocs', 'invoiced'], of: 'sales' });
+offer({ in: ['moves', 'receipt'], of: 'stockDocs' });
+
+/** The values of a record that its fields don't offer. */
+function* wrongIn(list: string, record: AnyRecord, books: Books): Generator<unknown> {
+  for (const {
+    in: [, path],
+    of,
+    fits,
+    needed,
+  } of offers.get(list) ?? []) {
+    const values = valuesAt(record, path);
+    if (needed && !values.length) yield path;
+    for (const value of new Set(values)) {
+      const named = books.find(of, String(value));
+      if (!named || fits?.(named as never, record as never) === false) yield value;
+    }
+  }
+}
+
+addBookRule('offer', {
+  // Accounts and parties may change later.
+  changesOnly: true,
+  touches: (list) => (offers.has(list) ? (record) => [joined(list, String(record['id']))] : undefined),
+  check(key, books) {
+    const [list, id] = parted(key) as [ListName, string];
+    const record = books.find(list, id) as AnyRecord | undefined;
+    if (!record || !isPosted(list, record)) return undefined;
+    const by = [...wrongIn(list, record, books)].length;
+    const no = record['no'] || record['code'] || '';
+    return by
+      ? {
+          ar: `في ${no} حساب أو طرف أو مستند لا تقبله هذه الخانة`,
+          en: `${no} has an account, party or document that this field does not offer`,
+          by,
+        }
+      : undefined;
+  },
+});
