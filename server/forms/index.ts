@@ -45,7 +45,7 @@ import { billOfMaterials, costCentre, expenseClaim, feasibilityStudy, production
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
-import { checkSize } from './size.ts';
+import { checkNewSize, checkSize } from './size.ts';
 import { landedCost, opportunity, order, priceList, reminder, salesRep } from './trading.ts';
 import { assetAudit, assetScan, countScan, stockCount, storageBin, storagePallet } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
@@ -197,8 +197,7 @@ function faultOfChange(forms: object, name: string, before: unknown, after: unkn
     known ??= new Set(issuesIn(forms, name, before).map((former) => subjectOf(former, before)));
     return known.has(subjectOf(issue, after));
   };
-  const tooLarge = sizeFault(forms, name, after);
-  return faultIn(forms, name, after, accepts) ?? (tooLarge && sizeFault(forms, name, before) ? undefined : tooLarge);
+  return faultIn(forms, name, after, accepts) ?? checkNewSize(forms === RECORDS ? name : undefined, before, after);
 }
 
 export const isKnown = (name: string): boolean => name === 'audit' || Object.hasOwn(MEMBERS, name) || !!collectionOf(name);

@@ -1,11 +1,26 @@
 import { Refusal, tooLarge } from '../refusals.ts';
 
 /**
- * How large a record can be, as everybody who opens the company downloads it. Long notes have some thousand characters,
- * and the largest documents, such as stock counts of 20,000 lines, some megabytes.
+ * How large a record can be in characters, as everybody who opens the company downloads it. Long notes have some thousand
+ * characters, and the largest documents, such as stock counts of 20,000 lines, some megabytes.
  */
 const LONGEST_TEXT = 100_000;
-const LARGEST_RECORD = 10e6;
+const USUAL = 300_000;
+const WITH_LINES = 5e6;
+/** What earlier releases have taken. Members may hold pictures, such as the letterhead. */
+const LARGEST = 10e6;
+
+/** Lists whose records can have thousands of lines. A request for approval holds the document. */
+const LONG_LISTS = [
+  ...['entries', 'recurring', 'sales', 'bills', 'vouchers', 'orders', 'priceLists', 'requests'],
+  ...['stockDocs', 'counts', 'landed', 'boms', 'prodOrders', 'wmsDocs', 'wmsBills'],
+  ...['assetAudits', 'depRuns', 'conversions', 'payrolls', 'eosRuns', 'clubRecs', 'projects'],
+];
+
+const mostFor = (list: string | undefined): number => {
+  if (list === 'audit') return 10_000;
+  return !list ? LARGEST : LONG_LISTS.includes(list) ? WITH_LINES : USUAL;
+};
 
 const tooLong = (): Refusal =>
   new Refusal(
@@ -15,7 +30,7 @@ const tooLong = (): Refusal =>
   );
 
 /** Why a record or member is too large to be stored, if it is. Members may hold pictures, such as the logo, as text. */
-export function checkSize(record: unknown, hasShortTexts: boolean): Refusal | undefined {
+export function checkSize(record: unknown, hasShortTexts: boolean, most = LARGEST): Refusal | undefined {
   let [size, longest] = [0, 0];
   const measure = (value: unknown): void => {
     if (typeof value === 'string') {
@@ -30,5 +45,17 @@ export function checkSize(record: unknown, hasShortTexts: boolean): Refusal | un
   };
   measure(record);
   if (hasShortTexts && longest > LONGEST_TEXT) return tooLong();
-  return size > LARGEST_RECORD ? tooLarge(LARGEST_RECORD) : undefined;
+  return size > most ? tooLarge(most) : undefined;
+}
+
+/**
+ * Why a changed record of a list, or a changed member, is too large. What earlier releases have let grow stays usable, and
+ * may grow as far as it could then.
+ */
+export function checkNewSize(list: string | undefined, before: unknown, after: unknown): Refusal | undefined {
+  for (const most of [mostFor(list), LARGEST]) {
+    const refusal = checkSize(after, !!list, most);
+    if (!refusal || !checkSize(before, !!list, most)) return refusal;
+  }
+  return undefined;
 }
