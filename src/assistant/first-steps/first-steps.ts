@@ -1,5 +1,6 @@
 import { CO_ID, CURU, S, TEN } from '../../kernel/state.ts';
 import { role } from '../../ledger/lookups.ts';
+import { isManual } from '../../ledger/posting/collections.ts';
 import { can, canRoute } from '../../tenancy/rights.ts';
 
 /** The first steps of a new company, each tested on its books. */
@@ -20,9 +21,12 @@ export interface OnboardingStep {
   ok: boolean;
 }
 
+/** Whether balances were entered. Opening stock, invoices and assets have entries of their own. */
 function hasOpening(): boolean {
   const opening = role('opening');
-  return S.entries.some(({ status, lines }) => status === 'posted' && lines.some(({ acc }) => acc === opening));
+  return S.entries.some(
+    (entry) => entry.status === 'posted' && isManual(entry) && entry.lines.some(({ acc }) => acc === opening),
+  );
 }
 
 const STEPS: readonly [key: StepKey, route: string, isDone: () => boolean][] = [

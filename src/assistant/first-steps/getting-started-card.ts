@@ -108,8 +108,9 @@ export function card(): Html {
 export const install = (): void =>
   ACT.add(null, {
     obgo({ dataset }) {
-      // The first step asks for the company's details, whatever section was open before.
+      // The steps ask for the company's details and for users, whatever section and tab were open before.
       UI.set = 'company';
+      UI.tab['usr'] = 'users';
       go(dataset['r'] ?? '');
     },
     obask: ({ dataset }) => chat()?.ask(dataset['q'] ?? ''),

@@ -4,9 +4,10 @@ import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { CC, ctyP, vatCheck, vatNumber } from '../../ledger/countries.ts';
-import { isYearlyDay } from '../../ledger/dates.ts';
+import { isYearlyDay, todayISO } from '../../ledger/dates.ts';
 import type { CompanyIdentity } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
+import { confirmed } from '../dialog.ts';
 import { fld, inCell, inp, sel, v, vn } from '../fields.ts';
 import { finish } from '../guard.ts';
 import { ico } from '../icons.ts';
@@ -144,16 +145,28 @@ function lockPeriod(): void {
   audit('lock', 'period', date);
 }
 
+/** Asks before today is locked as well: the till would refuse every sale. */
+function mayLock(button: HTMLElement): boolean {
+  const date = v('f_lock');
+  const locksToday = date >= todayISO() && date !== S.settings.lockDate;
+  return (
+    !locksToday ||
+    confirmed(button, L('يشمل هذا اليوم: لن يُسجَّل أي بيع. إقفال؟', 'This includes today: no sale can be posted. Lock?'))
+  );
+}
+
 /** Saves all fields of the section, the lock date as well. Only its own button opens the periods again. */
-const saveFiscal = (): void =>
+function saveFiscal(button: HTMLElement): void {
+  if (!mayLock(button)) return;
   changeSettings('fiscal', SAVED(), () => {
     const start = v('f_fy');
     if (!isYearlyDay(start)) fail('الصيغة MM-DD مثل 01-01', 'Use MM-DD, e.g. 01-01');
     Object.assign(keep(S.settings), { fyStart: start, paymentTerms: vn('f_terms') });
     if (v('f_lock') !== (S.settings.lockDate || '')) lockPeriod();
   });
+}
 
-const lock = (): unknown => finish(lockPeriod, L('تم إقفال الفترة', 'Period locked'));
+const lock = (button: HTMLElement): unknown => mayLock(button) && finish(lockPeriod, L('تم إقفال الفترة', 'Period locked'));
 
 const unlock = (): unknown =>
   finish(

@@ -21,7 +21,7 @@ import { countList, countState, install as list } from './count-list.ts';
 import { cntRows, cntScans, isOff } from './count-rows.ts';
 import { cntScan, isRecorded, recordPending } from './count-scanning.ts';
 import type { CountRow, CountScan, StockCount } from './counts.rules.ts';
-import { cancelCount, cntOf, finishCount, postCount, reopenCount, undoScan } from './counts.ts';
+import { cancelCount, cntOf, finishCount, hasScans, postCount, reopenCount, undoScan } from './counts.ts';
 import '../scan/counting.css';
 
 /** The screen of a stock count: people scan, then somebody compares and posts. */
@@ -294,14 +294,16 @@ function buttons(count: Count): Html {
     <button class="btn ${classes}" data-a="${action}" data-id="${id}">${ico(icon, 16)}<span class="lbl">${caption}</span></button>
   `;
   const adjustment = stockDoc(count.adj);
+  const cancel = button('cntcancel', 'x', L('إلغاء الجلسة', 'Cancel session'), 'danger');
   return html`
     <button class="btn ghost wideonly" data-a="go" data-r="counts"><span class="lbl">${L('الجلسات', 'Sessions')}</span></button>
+    ${status === 'open' && !hasScans(id) && cancel}
     ${status === 'open' ? button('cntclose', 'check', L('إنهاء العد ومراجعة', 'Finish & review')) : printBtns('count', id)}
     ${
       status === 'review' &&
       html`
         ${button('cntreopen', 'undo', L('إعادة فتح', 'Reopen'))}
-        ${button('cntcancel', 'x', L('إلغاء الجلسة', 'Cancel session'), 'danger')}
+        ${cancel}
         ${button('cntpost', 'check', L('ترحيل التسوية', 'Post adjustment'), 'primary')}
       `
     }

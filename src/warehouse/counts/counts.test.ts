@@ -235,6 +235,13 @@ describe('posting', () => {
     expect(refusal(() => postCount(count.id))).toBe('Finish counting first');
   });
 
+  test('only a count without scans is cancelled before it is finished', () => {
+    const [empty, begun] = [start(), start({ wh: 'WH-02' })];
+    addScan(begun.id, { item: 'BOLT', qty: 5 });
+    cancelCount(empty.id);
+    expect([empty.status, refusal(() => cancelCount(begun.id))]).toEqual(['cancelled', 'Finish counting first']);
+  });
+
   test('a refusal leaves the count in review', () => {
     const count = start({ wh: 'WH-02' });
     takeCode('S1');

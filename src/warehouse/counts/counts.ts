@@ -73,9 +73,11 @@ export function undoScan(id: string): void {
   if (scan && scan.by === CURU?.username && cntOf(scan.cnt)?.status === 'open') keep(S.countScans).splice(at, 1);
 }
 
+export const hasScans = (id: string): boolean => S.countScans.some(({ cnt }) => cnt === id);
+
 export function finishCount(id: string): void {
   const count = countIn('open', id);
-  if (!S.countScans.some(({ cnt }) => cnt === id)) fail('لم يُمسح أي صنف بعد', 'Nothing has been scanned yet');
+  if (!hasScans(id)) fail('لم يُمسح أي صنف بعد', 'Nothing has been scanned yet');
 
   Object.assign(keep(count), { status: 'review', closedAt: nowISO() });
   audit('edit', 'stock count closed', count.no);
@@ -89,8 +91,9 @@ export function reopenCount(id: string): void {
   audit('edit', 'stock count reopened', count.no);
 }
 
+/** Cancels a count in review, or one in which nothing was scanned: that can't be finished. */
 export function cancelCount(id: string): void {
-  const count = countIn('review', id, NOT_FINISHED);
+  const count = countIn(hasScans(id) ? 'review' : 'open', id, NOT_FINISHED);
   keep(count).status = 'cancelled';
   audit('cancel', 'stock count', count.no);
 }
