@@ -68,10 +68,10 @@ export function addDays(date: string, days: number): string {
   return Number.isNaN(at) ? date : new Date(at).toISOString().slice(0, 10);
 }
 
-/** A century: a mistyped year must not list millions of days. */
-const MOST_DAYS = 36_600;
+/** Ten years: a mistyped year must not list millions of days. */
+const MOST_DAYS = 3660;
 
-/** Every date from the first to the last; none unless both are dates. */
+/** Every date from the first to the last, or of the first ten years; none unless both are dates. */
 export function* datesFrom(from: string, to: string): Generator<string> {
   if (!isDay(from) || !isDay(to)) return;
   const count = Math.min(daysBetween(from, to) + 1, MOST_DAYS);

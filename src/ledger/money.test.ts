@@ -55,7 +55,7 @@ test('the days between two dates end, whatever the dates are', () => {
   const days = (from: string, to: string): number => [...datesFrom(from, to)].length;
   expect([days('2024-02-28', '2024-03-01'), days('2026-03-01', '2026-02-28')]).toEqual([3, 0]);
   expect([days('2026-0-01', '2026-01-31'), days('2026-01-01', '2026'), days('', 'x')]).toEqual([0, 0, 0]);
-  expect(days('0026-01-01', '2026-01-01')).toBeLessThan(40_000);
+  expect(days('0026-01-01', '2026-01-01')).toBeLessThan(4000);
   const months = monthsBetween('2026-11', NO_END);
   expect([months[0], months.at(-1), monthsBetween('x', '2026-01')]).toEqual(['2026-11', '2199-12', []]);
   expect(monthsFrom('2026-01', 1e12).at(-1)).toBe('2125-12');

@@ -1,12 +1,15 @@
 import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
 
+/** The next value of a counter. One that can't be counted up begins again. */
+export const countUp = (last = 0): number => (Number.isSafeInteger(last + 1) ? last + 1 : 1);
+
 /**
  * The next document number of a numbering key. Call it after all checks or inside `atomic`, so that a refused
  * posting doesn't use up a number.
  */
 export function nextNo(key: string): string {
-  const counter = (S.seq[key] ?? 0) + 1;
+  const counter = countUp(S.seq[key]);
   keep(S.seq)[key] = counter;
   const prefix = Object.hasOwn(S.settings.prefixes, key) ? S.settings.prefixes[key] : `${key.toUpperCase()}-`;
   return prefix + String(counter).padStart(5, '0');

@@ -1,5 +1,10 @@
 import { balanceKey } from '../industries/storage/custody.rules.ts';
-import type { StorageDoc, StorageDocLine, StoredGoods } from '../industries/storage/storage-records.rules.ts';
+import {
+  MOST_PALLETS,
+  type StorageDoc,
+  type StorageDocLine,
+  type StoredGoods,
+} from '../industries/storage/storage-records.rules.ts';
 import { r4 } from '../ledger/money.ts';
 import { COLLECTIONS } from '../ledger/posting/collections.ts';
 
@@ -44,7 +49,7 @@ COLLECTIONS.push({ name: 'wmsPallets', key: 'id', modules: ['inv'] });
 
 /** The quantity on each pallet of a received line. The last one takes what is left. */
 export function palletQuantities({ qty, pallets }: Pick<StorageDocLine, 'qty' | 'pallets'>, perPallet = 0): number[] {
-  const count = Math.max(1, Math.ceil(pallets));
+  const count = Math.min(MOST_PALLETS, Math.max(1, Math.ceil(pallets)));
   const share = (index: number): number => {
     if (perPallet > 0 && perPallet * count >= qty) return perPallet;
     if (!Number.isInteger(qty)) return r4(qty / count);

@@ -100,7 +100,7 @@ export function bkPeriods(
   country: CountryProfile,
 ): BkPeriod[] {
   const periods: BkPeriod[] = [];
-  for (let year = Number(first.slice(0, 4)) - 1; year <= Number(last.slice(0, 4)) + 1; year++) {
+  for (let year = Math.max(1900, Number(first.slice(0, 4)) - 1); year <= Number(last.slice(0, 4)) + 1; year++) {
     const name = String(year).padStart(4, '0');
     if (kind === 'zakat') periods.push(fiscalYear(year, fyEnd));
     else if (kind === 'vat' && vatFreq === 'q') periods.push(...[1, 2, 3, 4].map((number) => quarter(name, number, country)));

@@ -64,7 +64,7 @@ export const isDue = (template: Template, date: string): boolean =>
 
 /** The date that follows the next one. Months that lack the day end earlier. */
 export function dateAfter({ next, freq, day, eom }: Pick<Template, 'next' | 'freq' | 'day' | 'eom'>): string {
-  const month = ymAdd(ymOf(next), freq || 1);
+  const month = ymAdd(ymOf(next), Math.max(1, Math.round(freq ?? 1)) || 1);
   const date = `${month}-${String(day || Number(next.slice(8))).padStart(2, '0')}`;
   return eom || date > monthEnd(month) ? monthEnd(month) : date;
 }

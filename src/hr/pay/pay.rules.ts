@@ -1,6 +1,7 @@
 import { datesFrom, monthEnd } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { DP3, roundTo } from '../../ledger/money.ts';
+import { countUp } from '../../ledger/numbers.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { type AttendanceSummary, attSum } from '../attendance/attendance.rules.ts';
 import { emp, hcSum, isDate, number, r2, set, wage } from '../basics.rules.ts';
@@ -202,7 +203,7 @@ export function nextNo(d: CompanyData, key: string, prefix = `${key.toUpperCase(
   const taken = new Set(lists.flatMap((list) => (list ?? []).map(({ no }) => no)));
   let no: string;
   do {
-    const count = (d.seq[key] ?? 0) + 1;
+    const count = countUp(d.seq[key]);
     d.seq[key] = count;
     no = (own(d.settings.prefixes, key) ?? prefix) + String(count).padStart(5, '0');
   } while (taken.has(no));

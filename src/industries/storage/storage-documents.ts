@@ -13,7 +13,7 @@ import { nextNo } from '../../ledger/numbers.ts';
 import { checkDate } from '../../ledger/posting/posting.ts';
 import { balanceKey, isBilled } from './custody.rules.ts';
 import { nextTurn, type StorageBalance, wAvail, wDoc, wSku, wStock, wZone } from './custody.ts';
-import type { StorageDoc, StorageDocLine } from './storage-records.rules.ts';
+import { MOST_PALLETS, type StorageDoc, type StorageDocLine } from './storage-records.rules.ts';
 
 /** Receipts and dispatches of client goods: saved as drafts, posted, cancelled. They post nothing in the books. */
 
@@ -43,6 +43,7 @@ function checkLine(document: Readonly<EnteredDoc>, line: Readonly<EnteredLine>, 
   if (!(qty > 0))
     fail(`الكمية في السطر ${number} يجب أن تكون أكبر من صفر`, `Quantity on line ${number} must be greater than zero`);
   if (pallets < 0) fail('عدد المنصات لا يكون سالباً', 'Pallets cannot be negative');
+  if (pallets > MOST_PALLETS) fail(`في السطر ${number} أكثر من 10,000 منصة`, `Line ${number} has more than 10,000 pallets`);
   if (document.kind === 'in' && sku.expiry && !line.exp)
     fail(`تاريخ الانتهاء مطلوب للصنف ${sku.ar}`, `Expiry is required for ${sku.en || sku.ar}`);
   return { ...line, qty, pallets };

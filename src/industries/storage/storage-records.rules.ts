@@ -35,6 +35,9 @@ export interface StorageSku {
   active: boolean;
 }
 
+/** The most pallets on a line: each one becomes a record. */
+export const MOST_PALLETS = 10_000;
+
 export interface StorageDocLine {
   sku: string;
   qty: number;

@@ -70,11 +70,19 @@ export const saveBill = operation(
     }),
 );
 
+/** The most assets that a line registers. */
+const MOST_ASSETS = 1000;
+
 /** Registers the assets that a line buys, one per unit. The last one takes the rounding difference. */
 function registerAssets(draft: Bill, line: BillLine): FixedAsset[] {
   const category = assetCat(line.assetCat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
   const { net } = lineCalc(line);
   const count = Math.max(1, Math.round(line.qty || 1));
+  if (count > MOST_ASSETS)
+    fail(
+      'يسجل السطر 1,000 أصل على الأكثر. أدخل الكمية 1 لتسجيلها أصلاً واحداً',
+      'A line registers up to 1,000 assets. Enter the quantity 1 to register them as one asset',
+    );
   const each = r2(net / count);
   return Array.from({ length: count }, (_, i) => {
     const asset = createAssetRecord({

@@ -1,5 +1,5 @@
 import type { CellContent, FileSheet } from './workbook-reader.ts';
-import { attribute, elements, plain } from './workbook-xml.ts';
+import { attribute, elements, LAST_COLUMN, LAST_ROW, numberIn, plain } from './workbook-xml.ts';
 
 /** Reads the sheets of OpenDocument spreadsheets. */
 
@@ -9,7 +9,7 @@ const textOf = (cell: string): string =>
     .map(([, text]) =>
       plain(
         text
-          .replace(/<s(\s[^>]*)?\/>/g, (tag) => ' '.repeat(Number(attribute(tag, 'c') ?? 1)))
+          .replace(/<s(\s[^>]*)?\/>/g, (tag) => ' '.repeat(numberIn(tag, 'c', 1000) || 1))
           .replace(/<(tab|line-break)[^>]*>/g, ' ')
           .replace(/<[^>]*>/g, ''),
       ),
@@ -30,11 +30,11 @@ function rowOf(cells: string): CellContent[] {
   const row: CellContent[] = [];
   let at = 0;
   for (const [tag, inner] of elements(cells, 'table-cell|covered-table-cell')) {
-    const times = Number(attribute(tag, 'number-columns-repeated') ?? 1);
+    const times = numberIn(tag, 'number-columns-repeated', LAST_COLUMN) || 1;
     const content = contentOf(tag, inner);
     // Blank cells are repeated up to the edge of the sheet.
     if (content !== '')
-      for (let column = at; column < at + times; column++) {
+      for (let column = at; column < Math.min(at + times, LAST_COLUMN); column++) {
         while (row.length < column) row.push('');
         row.push(content);
       }
@@ -51,14 +51,14 @@ export function* openDocumentSheets(xml: string): Generator<void, FileSheet[]> {
     let blank = 0;
     for (const [place, cells] of elements(inner, 'table-row')) {
       yield;
-      const times = Number(attribute(place, 'number-rows-repeated') ?? 1);
+      const times = numberIn(place, 'number-rows-repeated', LAST_ROW) || 1;
       const row = rowOf(cells);
       if (!row.length) {
         blank += times;
         continue;
       }
-      for (; blank; blank--) rows.push([]);
-      for (let i = 0; i < times; i++) rows.push(row);
+      for (; blank && rows.length < LAST_ROW; blank--) rows.push([]);
+      for (let i = 0; i < times && rows.length < LAST_ROW; i++) rows.push(row);
     }
     sheets.push({ name: attribute(tag, 'name') ?? '', rows });
   }

@@ -59,6 +59,13 @@ test.each<[name: string, content: BlobPart, rows: unknown[][]]>([
     ],
   ],
   ['xml.xls', XML, [[], ['', '5']]],
+  // Places that no sheet has.
+  [
+    'endless.ods',
+    zipSync({ 'content.xml': strToU8(ODS.replace('"2"', '"0.5"').replace('"1024"', '"9e99"')) }),
+    [[], ['0007', 1250.5, 1250.5, '', new Date('2026-01-05'), 'a  & b']],
+  ],
+  ['endless.xls', '<table><tr><td colspan="9e99">a</td></tr></table>', [['a', ...Array(16_383).fill('')]]],
 ])('reads %s', async (name, content, rows) => {
   expect((await bReadFile(new File([content], name))).map((sheet) => sheet.rows)).toEqual([rows]);
 });

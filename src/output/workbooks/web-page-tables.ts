@@ -1,4 +1,4 @@
-import { attribute, elements, plain } from './workbook-xml.ts';
+import { attribute, elements, LAST_COLUMN, LAST_ROW, numberIn, plain } from './workbook-xml.ts';
 
 /** Reads tables that programs save as a web page or as XML, under the name of an old workbook. */
 
@@ -10,11 +10,11 @@ const contentOf = (cell: string): string =>
 function rowOf(cells: string): string[] {
   const row: string[] = [];
   for (const [tag, inner] of elements(cells, 'td|th|cell')) {
-    const place = Number(attribute(tag, 'Index') ?? 0);
+    const place = numberIn(tag, 'Index', LAST_COLUMN);
     while (row.length < place - 1) row.push('');
     row.push(contentOf(inner));
-    const covered = Number(attribute(tag, 'colspan') ?? 1) - 1 + Number(attribute(tag, 'MergeAcross') ?? 0);
-    for (let i = 0; i < covered; i++) row.push('');
+    const covered = Math.max(0, numberIn(tag, 'colspan', LAST_COLUMN) - 1) + numberIn(tag, 'MergeAcross', LAST_COLUMN);
+    for (let i = 0; i < covered && row.length < LAST_COLUMN; i++) row.push('');
   }
   return row.some(Boolean) ? row : [];
 }
@@ -26,7 +26,7 @@ export function webPageSheets(text: string): { name: string; rows: string[][] }[
   return (sheets.length ? sheets : [['', xml] as const]).map(([tag, inner]) => {
     const rows: string[][] = [];
     for (const [place, cells] of elements(inner, 'tr|row')) {
-      const number = Number(attribute(place, 'Index') ?? 0);
+      const number = numberIn(place, 'Index', LAST_ROW);
       while (rows.length < number - 1) rows.push([]);
       rows.push(rowOf(cells));
     }

@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { fail } from '../../kernel/texts.ts';
 import { openDocumentSheets } from './open-document.ts';
-import { attribute, elements, plain } from './workbook-xml.ts';
+import { attribute, elements, LAST_COLUMN, LAST_ROW, numberIn, plain } from './workbook-xml.ts';
 
 /** Reads the cell values of workbooks: xlsx, xlsm and ods. */
 
@@ -87,12 +87,12 @@ function* rowsOf(xml: string, shared: Shared): Generator<void, CellContent[][]> 
   let number = 0;
   for (const [place, cells] of elements(xml, 'row')) {
     yield;
-    number = Number(attribute(place, 'r')) || number + 1;
+    number = numberIn(place, 'r', LAST_ROW) || number + 1;
     const row: CellContent[] = [];
     let at = -1;
     for (const [tag, inner] of elements(cells, 'c')) {
       const letters = /^[A-Z]+/.exec(attribute(tag, 'r') ?? '')?.[0];
-      at = letters ? columnOf(letters) : at + 1;
+      at = letters ? Math.min(columnOf(letters), LAST_COLUMN) : at + 1;
       const content = contentOf(tag, inner, shared);
       if (content === '') continue;
       while (row.length < at) row.push('');

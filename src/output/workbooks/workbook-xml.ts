@@ -14,6 +14,14 @@ export function attribute(tag: string, name: string): string | undefined {
   return undefined;
 }
 
+/** Where sheets end. A file may name places far beyond. */
+export const LAST_ROW = 1_048_576;
+export const LAST_COLUMN = 16_384;
+
+/** A whole number from an attribute, such as a place in a sheet; 0 without one. */
+export const numberIn = (tag: string, name: string, most: number): number =>
+  Math.floor(Math.min(Math.max(Number(attribute(tag, name)) || 0, 0), most));
+
 export type Element = readonly [attributes: string, inner: string, name: string];
 
 /** The elements with one of the names, separated by bars. An element may not contain another of the same name. */
