@@ -24,13 +24,18 @@ test.each([
 
 test('a compressed upload may hold five times the limit, and no more', async () => {
   const [sales, auditor] = [await server.as('sales'), await server.as('auditor')];
-  const send = (somebody: typeof sales, body: string) =>
-    told(somebody.ask('PUT', `/api/companies/${COMPANY}`, gzipSync(body), { 'Content-Encoding': 'gzip' }));
+  const send = (somebody: typeof sales, body: string, length = body.length) => {
+    const packed = gzipSync(body);
+    packed.writeUInt32LE(length, packed.length - 4);
+    return told(somebody.ask('PUT', `/api/companies/${COMPANY}`, packed, { 'Content-Encoding': 'gzip' }));
+  };
   const { data, version } = await sales.call('GET /api/companies/:id', undefined, COMPANY);
   const patch = { ops: [], keys: [], audit: [], seq: data?.seq };
   const upload = JSON.stringify({ version, books: data?.created, patch, expectHash: 'x'.repeat(900) });
   expect(await send(sales, `${' '.repeat(11 * MB)}${upload}`)).toEqual([200]);
   expect(await send(auditor, ' '.repeat(6 * MB))).toEqual([413, 'The data sent is too large. The limit is 5 MB']);
+  // One that hides its length is not unpacked any further.
+  expect(await send(auditor, `${' '.repeat(6 * MB)}${upload}`, MB)).toContain(422);
 });
 
 /** Adds a company that a thread stores, and returns its books. */

@@ -10,7 +10,7 @@ import { textsOfReply } from './base/json.ts';
 import { createQueue } from './base/queue.ts';
 import type { Database } from './database/database.ts';
 import { badRequest, noSession, notYours, passwordRequired, switchedOff, twoStepRequired } from './refusals.ts';
-import { decompressed, parseJson, withBody } from './request-body.ts';
+import { decompressed, parseJson, unpackedLength, withBody } from './request-body.ts';
 import { mayDo } from './rules/rights.ts';
 import type { Settings } from './settings.ts';
 import type { Account } from './sign-in/accounts.ts';
@@ -29,7 +29,15 @@ export interface Server
   /** The cost of hashing a password, see `hashSecret`. */
   hashCost: number;
   /** Handles requests with large bodies in worker threads; without it, the main thread handles them. */
-  threads?: (c: Context, body: Uint8Array<ArrayBuffer>, lane: string, longest?: number) => Promise<Response>;
+  threads?: (c: Context, body: Uint8Array<ArrayBuffer>, job: ThreadJob) => Promise<Response>;
+}
+
+/** A request for a worker thread. */
+interface ThreadJob {
+  lane: string;
+  /** The length of the text in the body, which may be compressed. */
+  length: number;
+  longest: number | undefined;
 }
 
 /** Who requires two-step verification of an account, if anybody does. */
@@ -118,7 +126,7 @@ interface Rule<E extends keyof Endpoints, A> {
   body?: ZodType<unknown, Body<E>>;
   /** The largest body in bytes; 100 kB without it. A function can refuse the call before its body is read. */
   most?: number | ((head: Head<A>) => Promise<number>);
-  /** Also takes bodies that are compressed with gzip. Threads decompress them. */
+  /** Also takes bodies that are compressed with gzip. */
   compressed?: true;
   /** The milliseconds that a large body may take; without it, `LONGEST_MS`. */
   longest?: number;
@@ -230,10 +238,11 @@ export function endpoints(app: Hono, server: Server) {
       const lane = account?.tenant ?? account?.id ?? addressOf(c, server.proxies);
       const answer = async (bytes: Uint8Array<ArrayBuffer>): Promise<Response> => {
         const isCompressed = !!rule.compressed && c.req.header('Content-Encoding') === 'gzip';
-        if (rule.body && server.threads && !rule.waits && (isCompressed || bytes.length > QUICK))
-          return server.threads(c, bytes, lane, rule.longest);
+        const length = isCompressed ? unpackedLength(bytes, most) : bytes.length;
+        if (rule.body && server.threads && !rule.waits && length > QUICK)
+          return server.threads(c, bytes, { lane, length, longest: rule.longest });
         // The parsed body goes on, not the copy that zod makes: the order of its members counts.
-        const body = rule.body && parseJson(isCompressed ? decompressed(bytes, most) : bytes);
+        const body = rule.body && parseJson(isCompressed ? decompressed(bytes, length) : bytes);
         if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
         const inCompany = rule.right ? await companyOf(server.db, rule, head, body as Body<E>) : ({} as InCompany);
         const reply = await work({ ...head, ...inCompany, body: body as Body<E>, bytes });

@@ -1,7 +1,7 @@
 import { gunzipSync } from 'node:zlib';
 import type { Context } from 'hono';
 import { createQueue } from './base/queue.ts';
-import { badRequest, tooLarge } from './refusals.ts';
+import { badRequest, busy, tooLarge } from './refusals.ts';
 
 /** The deepest nesting that a body may have. Company documents need fewer than ten levels. */
 const DEEPEST = 60;
@@ -10,12 +10,41 @@ const BYTES_PER_VALUE = 6;
 /** A body may always have so many values, however short they are. */
 const VALUES = 20_000;
 
-/** Only a few bodies of more bytes are read at the same time, so that they can't fill the memory. */
+/** Of larger bodies, in bytes, only a few arrive at the same time. */
 const LARGE = 1_000_000;
-/** Lanes are subscribers. */
-const largeBodyTurn = createQueue({ atOnce: 50, perLane: 4, waiting: 500 });
+/** Lanes are subscribers or addresses. A body that arrives slowly, or stops half-way, doesn't keep others waiting. */
+const largeBodyTurn = createQueue({ atOnce: 50, perLane: 4, waiting: 500, longest: 1000 });
 /** The connection is closed when a body that is too large goes on for so many bytes. */
 const DROPPED = 200e6;
+
+/** Bodies that take no memory worth counting. */
+const SHORT = 100_000;
+/** The bytes that all other bodies may take together, from their first part until their work is done. */
+const MEMORY = 300e6;
+
+interface Held {
+  lane: string;
+  bytes: number;
+  /** Ends a body that is still arriving. */
+  drop?: (() => void) | undefined;
+}
+
+/** In the order in which they began to arrive. */
+const held = new Set<Held>();
+let heldBytes = 0;
+
+/** Notes how much a body takes. Beyond the limit, the lane that takes most loses the one that has been arriving for longest. */
+function hold(one: Held, bytes: number): void {
+  heldBytes += bytes - one.bytes;
+  one.bytes = bytes;
+  if (heldBytes <= MEMORY) return;
+  const sizes = new Map<string, number>();
+  for (const { lane, bytes } of held) sizes.set(lane, (sizes.get(lane) ?? 0) + bytes);
+  const sizeOf = ({ lane }: Held): number => sizes.get(lane) ?? 0;
+  let first: Held | undefined;
+  for (const body of held) if (body.drop && (!first || sizeOf(body) > sizeOf(first))) first = body;
+  first?.drop?.();
+}
 
 /** Reads the body of a request and calls `work` with it. */
 export async function withBody<T>(
@@ -25,34 +54,65 @@ export async function withBody<T>(
 ): Promise<T> {
   const length = Number(c.req.header('Content-Length') ?? Number.POSITIVE_INFINITY);
   // For short bodies, this is faster than reading a stream.
-  if (length <= Math.min(most, LARGE)) return work(new Uint8Array(await c.req.raw.arrayBuffer()));
-  const readAndWork = async (): Promise<T> => work(await readBody(c, most));
+  if (length <= Math.min(most, SHORT)) return work(new Uint8Array(await c.req.raw.arrayBuffer()));
+  const readAndWork = async (): Promise<T> => {
+    const body: Held = { lane, bytes: 0 };
+    held.add(body);
+    try {
+      return await work(await readBody(c, most, body));
+    } finally {
+      hold(body, 0);
+      held.delete(body);
+    }
+  };
   return Math.min(most, length) > LARGE ? largeBodyTurn(lane, readAndWork) : readAndWork();
 }
 
-async function readBody(c: Context, most: number): Promise<Uint8Array<ArrayBuffer>> {
+async function readBody(c: Context, most: number, body: Held): Promise<Uint8Array<ArrayBuffer>> {
+  const reader = c.req.raw.body?.getReader();
   const chunks: Uint8Array[] = [];
   let length = 0;
+  let isDropped = false;
+  body.drop = () => {
+    isDropped = true;
+    chunks.length = 0;
+    body.drop = undefined;
+    hold(body, 0);
+    void reader?.cancel();
+  };
   // Browsers only read the answer after they have sent the whole body. So read and discard a body that is too large.
-  for await (const chunk of c.req.raw.body ?? []) {
-    length += chunk.length;
-    if (length <= most) chunks.push(chunk);
+  for (let part = await reader?.read(); part?.value && !isDropped; part = await reader?.read()) {
+    length += part.value.length;
+    if (length <= most) chunks.push(part.value);
     else chunks.length = 0;
-    if (length > Math.max(DROPPED, most)) break;
+    hold(body, length <= most ? length : 0);
+    if (length > Math.max(DROPPED, most)) body.drop?.();
   }
+  body.drop = undefined;
   if (length > most) throw tooLarge(most);
+  if (isDropped) throw busy();
   return Buffer.concat(chunks);
 }
 
 /** How much larger than the largest body the text in a compressed one may be. */
 const COMPRESSED = 5;
+/** The longest text in bytes, for the books of very large companies. Checking one takes up to eight times as much memory. */
+const LONGEST = 200e6;
 
-/** The content of a body that was compressed with gzip. */
-export function decompressed(body: Uint8Array, most: number): Uint8Array {
+/** The length of the text in a body that was compressed with gzip, which ends with it. Refuses one that is too long. */
+export function unpackedLength(body: Uint8Array, most: number): number {
+  const longest = Math.min(COMPRESSED * most, LONGEST);
+  const length = body.length < 4 ? 0 : new DataView(body.buffer, body.byteOffset + body.length - 4).getUint32(0, true);
+  if (length > longest) throw tooLarge(longest);
+  return length;
+}
+
+/** The text in a compressed body. It is never unpacked further than to the length that it names. */
+export function decompressed(body: Uint8Array, length: number): Uint8Array {
   try {
-    return gunzipSync(body, { maxOutputLength: COMPRESSED * most });
-  } catch (error) {
-    throw (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE' ? tooLarge(COMPRESSED * most) : badRequest();
+    return gunzipSync(body, { maxOutputLength: length, chunkSize: length + 64 });
+  } catch {
+    throw badRequest();
   }
 }
 

@@ -20,6 +20,9 @@ const resourceLimits = { maxOldGenerationSizeMb: getHeapStatistics().heap_size_l
 /** The longest time that a request may take, unless its endpoint allows more. */
 export const LONGEST_MS = 120_000;
 
+/** Longer texts, in bytes, are worked on one at a time: each takes up to eight times as much memory. */
+const HUGE = 20e6;
+
 export interface ThreadWork {
   options: AppOptions;
   request: { url: string; method: string; headers: Record<string, string>; body: Uint8Array<ArrayBuffer> };
@@ -57,8 +60,10 @@ async function answerOf(db: Database, asked: Omit<ThreadWork, 'turns'>, longest:
 export function createThreads(db: Database, options: AppOptions): Server['threads'] {
   /** Lanes are subscribers or addresses. `rest` leaves the threads to others when one of them keeps sending large bodies. */
   const threadTurn = createQueue({ atOnce: THREADS, perLane: 1, rest: 2, waiting: 50 });
-  return ({ req }, body, lane, longest = LONGEST_MS) => {
+  const hugeTurn = createQueue({ atOnce: 1, rest: 2, waiting: 20 });
+  return ({ req }, body, { lane, length, longest = LONGEST_MS }) => {
     const request = { url: req.url, method: req.method, headers: req.header(), body };
-    return threadTurn(lane, () => answerOf(db, { options, request }, longest));
+    const inTurn = length > HUGE ? hugeTurn : threadTurn;
+    return inTurn(lane, () => answerOf(db, { options, request }, longest));
   };
 }

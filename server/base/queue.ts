@@ -9,6 +9,8 @@ interface Limits {
   waiting: number;
   /** The pause of a lane after each job, as a multiple of the time that the job took. */
   rest?: number;
+  /** After so many milliseconds a job goes on without its place, and others start beside it. */
+  longest?: number;
 }
 
 interface Lane {
@@ -20,7 +22,7 @@ interface Lane {
  * Runs long work a few jobs at a time. Lanes, such as subscribers or addresses, take turns, so that many requests of one
  * don't delay the others. When too many jobs wait, the newest one of the longest lane is refused.
  */
-export function createQueue({ atOnce, perLane = atOnce, waiting, rest = 0 }: Limits) {
+export function createQueue({ atOnce, perLane = atOnce, waiting, rest = 0, longest }: Limits) {
   /** In the order in which they get their turn. */
   const lanes = new Map<string, Lane>();
   let running = 0;
@@ -60,13 +62,21 @@ export function createQueue({ atOnce, perLane = atOnce, waiting, rest = 0 }: Lim
       lane.running--;
       startNext();
     };
-    try {
-      return await work();
-    } finally {
+    let hasPlace = true;
+    const leave = (): void => {
+      if (!hasPlace) return;
+      hasPlace = false;
       running--;
       if (rest) setTimeout(endRest, rest * (performance.now() - started)).unref();
       else lane.running--;
       startNext();
+    };
+    const timer = longest && setTimeout(leave, longest);
+    try {
+      return await work();
+    } finally {
+      clearTimeout(timer);
+      leave();
     }
   };
 }
