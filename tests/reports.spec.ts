@@ -76,3 +76,21 @@ test('an account is opened from the trial balance, and an expense moves to anoth
   await page.getByLabel('من', { exact: true }).blur();
   await expect(page.locator('#view')).toContainText('2024-01-01 ← 2025-01-15');
 });
+
+test('a report is left by Back with an empty date', async ({ page }) => {
+  const errors: Error[] = [];
+  page.on('pageerror', (error) => errors.push(error));
+  await openBooks(page, 'dash');
+  await page.evaluate(() => {
+    location.hash = '#reports';
+  });
+  await page
+    .getByRole('button', { name: /Trial balance/ })
+    .first()
+    .click();
+  await page.getByLabel('To', { exact: true }).focus();
+  await page.keyboard.press('Delete');
+  await page.goBack();
+  await expect(page.locator('#report')).toHaveCount(0);
+  expect(errors).toEqual([]);
+});

@@ -118,8 +118,10 @@ function input(event: Event): void {
   if (event.type === 'input') answeredAt = Number.NEGATIVE_INFINITY;
   // While a year is being typed the value is a date of the year 0002, then 0020: wait for a full year or for blur.
   const typing = field.type === 'date' && field === document.activeElement && !/^(19|[2-9]\d)\d\d-/.test(field.value);
-  // A finished year 0026 is a typo for 2026; taking it would list two thousand years of months.
-  field.onblur = typing && !field.value.startsWith('0') ? () => input(event) : null;
+  // A finished year 0026 is a typo for 2026; taking it would list two thousand years of months. A field also loses the
+  // focus when its screen is left: then nobody takes the input any more.
+  const { route } = UI;
+  field.onblur = typing && !field.value.startsWith('0') ? () => UI.route === route && input(event) : null;
   if (typing) return;
   const [key, ...rest] = text(field.dataset?.['on']).split(':');
   const argument = rest.join(':');

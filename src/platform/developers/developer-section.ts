@@ -8,8 +8,8 @@ import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
 import { copyText } from '../../shell/downloads/deliver.ts';
 import { chk, fld, inp, put, sel, ticked, v } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
+import { attempt } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
-import { toast } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { button } from '../../shell/settings/settings.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -206,21 +206,11 @@ const showSecret = (title: string, warning: string, secret: string): void =>
     `,
   });
 
-const asked = new WeakSet<HTMLElement>();
-
-/** Runs a call to the server once for each press of a button; a refusal is shown as a message. */
-async function ask(from: HTMLElement, run: () => Promise<unknown>): Promise<void> {
-  if (asked.has(from)) return;
-  asked.add(from);
-  try {
+const change = (from: HTMLElement, run: () => Promise<unknown>): Promise<void> =>
+  attempt(from, async () => {
     await run();
     forgetLists();
-  } catch (error) {
-    toast(errMsg(error), true);
-  } finally {
-    asked.delete(from);
-  }
-}
+  });
 
 async function createKey(): Promise<void> {
   const scope = v('ak_scope') === 'read' ? 'read' : 'write';
@@ -250,11 +240,12 @@ async function createHook(): Promise<void> {
 
 export function install(): void {
   ACT.add('setup.manage', {
-    aknew: (element) => ask(element, createKey),
+    aknew: (element) => change(element, createKey),
     akdel: (element) =>
-      confirmed(element, L('تأكيد', 'Confirm')) && ask(element, () => call('DELETE /api/devkeys/:id', undefined, idOf(element))),
-    whnew: (element) => ask(element, createHook),
-    whdel: (element) => ask(element, () => call('DELETE /api/webhooks/:id', undefined, idOf(element))),
+      confirmed(element, L('تأكيد', 'Confirm')) &&
+      change(element, () => call('DELETE /api/devkeys/:id', undefined, idOf(element))),
+    whnew: (element) => change(element, createHook),
+    whdel: (element) => change(element, () => call('DELETE /api/webhooks/:id', undefined, idOf(element))),
   });
   ACT.add(null, {
     akcopy() {
