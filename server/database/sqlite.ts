@@ -81,6 +81,9 @@ export async function openSqlite(folder: string, turnOfThread?: WriteTurn): Prom
       if (version === SCHEMA_VERSION) return;
       await migrate(tx, version, async (script) => writer.exec(script));
       writer.exec(`PRAGMA user_version = ${SCHEMA_VERSION}`);
+    }).catch((error) => {
+      if (!/disk is full/.test(String(error))) throw error;
+      refuse(`The disk is full, and this release needs room to change the data in ${folder}. Free some space and start again.`);
     });
   const reader = connect(file);
   const reading = inTurns(statementsOn(reader));

@@ -38,6 +38,7 @@ test('values read by the format of their chart', () => {
     [0, '%', '0%'],
     [1.5, 'x', '1.5x'],
     [59.6, 'd', '60'],
+    [0.25, undefined, '0.25'],
     [1500, undefined, '1.5K'],
   ];
   expect(cases.map(([value, format]) => yfmt(value, format))).toEqual(cases.map(([, , text]) => text));

@@ -92,11 +92,12 @@ function scaleFromZero(most: number): AxisScale {
   return { lo: 0, hi, ticks: [0, 1, 2, 3, 4].map((i) => (hi * i) / 4) };
 }
 
-/** A value as axis label. */
+/** A value as axis label. The steps between amounts of less than 10 have decimals. */
 export function yfmt(value: number, format?: ChartFormat): string {
   if (format === '%') return `${(value * 100).toFixed(value && Math.abs(value) < 0.1 ? 1 : 0)}%`;
   if (format === 'x') return `${value.toFixed(1)}x`;
-  return format === 'd' ? String(Math.round(value)) : compact(value);
+  if (format === 'd') return String(Math.round(value));
+  return Math.abs(value) < 10 ? String(Number(value.toFixed(2))) : compact(value);
 }
 
 /** The area of a drawing that holds the values, and the range of its axis. */

@@ -19,6 +19,12 @@ const installed = new WeakSet<Part>();
 async function arrived<P extends Part>(load: Load<P>): Promise<P> {
   const part = await load().catch((error) => {
     console.error(error);
+    // After an update, the server no longer has the files of the release that the page was opened with.
+    if (navigator.onLine)
+      fail(
+        'تعذر تحميل هذه الشاشة. ربما حُدّث ترقل: حدّث الصفحة',
+        'Could not load this screen. Tarqel may have been updated: reload the page',
+      );
     return fail(
       'تعذر تحميل هذه الشاشة. تحقق من الاتصال بالإنترنت ثم حدّث الصفحة',
       'Could not load this screen. Check your internet connection, then reload the page',
