@@ -83,7 +83,8 @@ function representatives(chosen: string | undefined): readonly Option[] {
 
 function invoiceFields(record: Partial<Sale>): Html {
   const own = contact(record.ct)?.rep ?? '';
-  const chosen = record.rep ?? own;
+  // An invoice without one counts to the customer's.
+  const chosen = record.rep || own;
   const offered = representatives(chosen);
   const representative = sel('s_rep', offered, chosen, { ph: '—', follows: chosen === own });
   return html`

@@ -9,7 +9,7 @@ import { D, M } from '../../shell/cells.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
 import { figure, fld, inp, type Option, sel, ticked, v } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
-import { guard } from '../../shell/guard.ts';
+import { guard, succeeded } from '../../shell/guard.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
 import { seg } from '../../shell/tables/filters.ts';
@@ -195,7 +195,7 @@ function readFields(draft: BankRouteDraft): void {
   if (draft.mode === 'match') draft.je = v('be_je');
 }
 
-/** Saves the routing, which stays when the posting that follows is refused. */
+/** Saves the routing, which stays when its rule or the posting that follows is refused. */
 function saveRouting(post: boolean): void {
   const draft = UI.bked;
   if (!draft) return;
@@ -205,14 +205,14 @@ function saveRouting(post: boolean): void {
     () => {
       const line = openLine();
       if (line.status !== 'open') fail('الحركة مرحّلة من قبل', 'The line is already done');
-      const routing = routingOf(line, draft);
-      if (withRule) saveRule(line, v('be_kw'), routing);
-      keep(line).sug = routing;
+      keep(line).sug = routingOf(line, draft);
       return line;
     },
-    post ? undefined : L('تم الحفظ', 'Saved'),
+    post || withRule ? undefined : L('تم الحفظ', 'Saved'),
   );
   if (!line) return;
+  const saveItsRule = (): void => saveRule(line, v('be_kw'), line.sug ?? {});
+  if (withRule && !succeeded(saveItsRule, post ? undefined : L('تم الحفظ', 'Saved'))) return;
   const ended = !post || !!guard(() => bPost(line), L('تم الترحيل', 'Posted'));
   if (ended) closeModal();
   refresh();
