@@ -12,11 +12,12 @@ import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { disposeAsset } from '../../src/ledger/assets/disposal.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
+import { addDays } from '../../src/ledger/dates.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { fxEnsureAcc } from '../../src/ledger/documents/exchange.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
-import { acc, openBooks } from '../../src/ledger/lookups.ts';
+import { acc, openBooks, role } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { billLines } from '../../src/ledger/posting/bill-entry.ts';
 import { normLines, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
@@ -196,6 +197,15 @@ const file = {
   note: '',
   thumb: '',
 };
+/** Writes 900 off a customer's debt for a day, as if an exchange rate had changed. */
+function revalue(): void {
+  const [fx, ar] = [role('fx'), role('ar')];
+  const lines = [
+    { acc: fx, dr: 900 },
+    { acc: ar, ct: 'cust', cr: 900 },
+  ];
+  reverseEntry(postEntry({ date, ref: `FX-${date}`, src: { t: 'manual' }, lines }).id, addDays(date, 1));
+}
 /** Credits an invoice as if the credit note brought the balance from another system. */
 function creditOpening(): void {
   const note = newCreditNoteFrom(S.sales[0]?.id ?? '');
@@ -369,6 +379,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     UNAPPROVED,
   ],
   ['accountant', 'a credit note called an opening balance', creditOpening, UNAPPROVED],
+  ['accountant', 'a revaluation without documents in a foreign currency', revalue, UNAPPROVED],
   ['sales', 'an opening balance', () => Object.assign(invoice(900), { opening: true }), NO_RIGHT],
   ['cfo', 'an own journal entry called an opening balance', callOpening(''), UNAPPROVED],
   ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],

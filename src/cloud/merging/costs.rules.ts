@@ -1,3 +1,4 @@
+import { fail } from '../../kernel/texts.ts';
 import { type Books, type Change, keyIn, withChanges, withSettings } from '../../ledger/books.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
 import { countedValue, stockLines } from '../../ledger/posting/stock-entry.ts';
@@ -89,8 +90,13 @@ function valuedNow(document: StockDoc, moves: readonly StockMove[], stock: Stock
   if (issued.every((move, n) => move === moves[n])) return undefined;
   const valued = withValues(document, issued);
   const lines = stockLines(valued, books).map(journalLine);
-  // Goods that cost nothing have no entry, and the upload has one or none.
-  return !!lines.length === !!document.je ? { document: valued, moves: issued, lines } : undefined;
+  // Goods that cost nothing have no entry. The server adds none for those that cost something meanwhile.
+  if (lines.length && !document.je)
+    fail(
+      `تغيّرت تكلفة بضاعة السند ${document.no} في الوقت نفسه. أعد العملية`,
+      `The goods of ${document.no} have changed their cost at the same moment. Do it again`,
+    );
+  return lines.length || !document.je ? { document: valued, moves: issued, lines } : undefined;
 }
 
 /** The changes of an upload, with issues at what they cost after everything that is stored. `stored` gives all earlier moves. */

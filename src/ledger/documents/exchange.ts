@@ -9,7 +9,7 @@ import { addDays, daysBetween } from '../dates.ts';
 import { acc, bill, openBooks, role, sale } from '../lookups.ts';
 import { halfUnit, r2, r4 } from '../money.ts';
 import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
-import type { Bill, DocCurrency, JournalEntry, LineInput, Sale, VoucherAlloc } from '../records.ts';
+import type { Bill, DocCurrency, JournalEntry, JournalLine, LineInput, Sale, VoucherAlloc } from '../records.ts';
 import { openAccount } from '../role-account.ts';
 
 /**
@@ -205,14 +205,16 @@ export function fxRevalRows(date: string, rates: Readonly<Record<string, number>
 
 /**
  * Whether an entry revalues open balances, or reverses such an entry. Together, they cancel out, so the right to create
- * entries is enough for them.
+ * entries is enough for them. No rate changes a balance by more than its documents were worth.
  */
 export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): boolean {
   const { ref, date, lines, reversedBy } = books.find('entries', entry.reversalOf ?? '') ?? entry;
   const accounts = ['ar', 'ap', 'fx'].map((name) => books.role(name));
+  const isOfDocuments = ({ acc, ct, dr, cr }: JournalLine): boolean =>
+    acc === accounts[2] || dr + cr <= books.sum('foreign documents', ct);
   return (
     ref === `FX-${date}` &&
-    lines.every(({ acc }) => accounts.includes(acc)) &&
+    lines.every((line) => accounts.includes(line.acc) && isOfDocuments(line)) &&
     books.find('entries', reversedBy ?? '')?.date === addDays(date, 1)
   );
 }

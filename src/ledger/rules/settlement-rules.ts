@@ -66,6 +66,16 @@ addBookRule('allocation', {
   },
 });
 
+/** What documents in a foreign currency were worth when they were booked, by party. A cancelled one may have been revalued. */
+addSum('foreign documents', {
+  *sales(d) {
+    if (d.fc && d.status !== 'draft') yield [d.ct, docTotals(d).total];
+  },
+  *bills(d) {
+    if (d.fc && d.status !== 'draft') yield [d.ct, docTotals(d).total];
+  },
+});
+
 /** Exchange differences come of documents in a foreign currency. They can't settle more than these without money. */
 addBookRule('exchange difference', {
   touches: { vouchers: ({ id, fxAdj }) => (fxAdj ? [id] : []) },
