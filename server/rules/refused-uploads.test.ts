@@ -478,7 +478,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['cfo', 'a month of prepaid rent without its entry', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), 'has no entry'],
 
   // Documents with other amounts or goods than they imply
-  ['accountant', 'a receipt of 10 that settles 100', () => rewrite(receipt(10), { fxAdj: 90 }), 'comes from no document in a foreign currency'],
+  ['accountant', 'a receipt of 10 that settles 100', () => rewrite(receipt(10), { fxAdj: 90 }), 'An exchange difference only comes from settling'],
   ['accountant', 'a bill from which tax is withheld at no rate', () => rewrite(approveBill(bill(70).id), { wht: 20 }), 'is not that of its lines'],
   ['store', 'a goods receipt of 50 with a total of 90,000', () => receive((d) => Object.assign(d, { total: 90_000 })), 'is not that of its lines'],
   ['store', 'a goods receipt whose goods move later', () => receive((_, move) => Object.assign(move, { date: '2026-08-31' })), MOVES],

@@ -11,7 +11,7 @@ import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { DUES, duesOf, linksOf, paidOf, paidParts } from '../posting/dues.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
-import { HIGH_FEE, isFeeLower, voucherLines } from '../posting/voucher-entry.ts';
+import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, voucherLines } from '../posting/voucher-entry.ts';
 import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from '../records.ts';
 import { billBalance } from './bills.ts';
 import { fxEnsureAcc, realisedOn } from './exchange.ts';
@@ -127,6 +127,7 @@ export const postVoucher = operation(
       const difference = differenceOf({ ...voucher, amount, alloc });
       if (difference && !party)
         fail('فروق العملة تحتاج طرفاً وحساب فروق العملة', 'An FX difference needs a party and the FX account');
+      if (!isExchange({ fxAdj: difference, alloc }, openBooks)) fail(...NO_EXCHANGE);
       checkAlloc(voucher, alloc, amount + difference);
       if (difference) fxEnsureAcc();
 

@@ -1,6 +1,6 @@
 import type { Books } from '../books.ts';
 import { role } from '../lookups.ts';
-import { r2 } from '../money.ts';
+import { r2, sum } from '../money.ts';
 import type { LineInput, Voucher } from '../records.ts';
 import type { FormerEntry } from './collections.ts';
 import { counterLinesOf } from './dues.ts';
@@ -13,6 +13,18 @@ export const HIGH_FEE = [
 ] as const;
 
 export const isFeeLower = (fee: number | undefined, amount: number): boolean => !fee || r2(fee) < amount;
+
+/** Why an exchange difference is refused. */
+export const NO_EXCHANGE = [
+  'فرق العملة لا يأتي إلا من سداد مستند بعملة أجنبية',
+  'An exchange difference only comes from settling a document in a foreign currency',
+] as const;
+
+/** Whether a difference comes from the settled foreign documents. It can't settle them without any money. */
+export function isExchange({ fxAdj = 0, alloc = [] }: Pick<Voucher, 'fxAdj' | 'alloc'>, books: Books): boolean {
+  const settled = sum(alloc, ({ doc, amt }) => ((books.find('sales', doc) ?? books.find('bills', doc))?.fc ? amt : 0));
+  return !fxAdj || settled > Math.max(0, fxAdj);
+}
 
 /** The entry lines of a receipt. For a payment, debits and credits are swapped, except for the bank fee. */
 export function voucherLines(voucher: Readonly<Voucher>, books: Books): LineInput[] {

@@ -3,7 +3,7 @@ import { fmt, halfUnit, r2, SAME_QTY, sum, sumQty } from '../money.ts';
 import { DUES, type Due, duesOf } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
 import { isOfOther } from '../posting/same-party.ts';
-import { HIGH_FEE, isFeeLower } from '../posting/voucher-entry.ts';
+import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE } from '../posting/voucher-entry.ts';
 import { addBookRule } from './book-rules.ts';
 import { addUnique } from './unique-keys.ts';
 
@@ -76,17 +76,12 @@ addSum('foreign documents', {
   },
 });
 
-/** Exchange differences come of documents in a foreign currency. They can't settle more than these without money. */
 addBookRule('exchange difference', {
   touches: { vouchers: ({ id, fxAdj }) => (fxAdj ? [id] : []) },
   check(id, books) {
-    const { no, status, fxAdj = 0, alloc = [] } = books.find('vouchers', id) ?? {};
-    const settled = sum(alloc, ({ doc, amt }) => ((books.find('sales', doc) ?? books.find('bills', doc))?.fc ? amt : 0));
-    if (status !== 'posted' || !fxAdj || settled > Math.max(0, fxAdj)) return undefined;
-    return {
-      ar: `فرق العملة في السند ${no} لا يأتي من مستند بعملة أجنبية`,
-      en: `The exchange difference of voucher ${no} comes from no document in a foreign currency`,
-    };
+    const voucher = books.find('vouchers', id);
+    const [ar, en] = NO_EXCHANGE;
+    return voucher?.status !== 'posted' || isExchange(voucher, books) ? undefined : { ar, en };
   },
 });
 
