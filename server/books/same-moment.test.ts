@@ -7,6 +7,8 @@ import { install as installPayroll } from '../../src/hr/pay/payroll-link.ts';
 import { saveMember } from '../../src/industries/club/club-members.ts';
 import { sellSubscription } from '../../src/industries/club/club-subscriptions.ts';
 import { checkIn } from '../../src/industries/club/club-visits.ts';
+import type { ServiceContract } from '../../src/industries/contracts/contracts.rules.ts';
+import { conBillDue, saveContract } from '../../src/industries/contracts/contracts.ts';
 import { applyAddon } from '../../src/industries/ind.rules.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
@@ -17,7 +19,7 @@ import { keep } from '../../src/kernel/atomic.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
 import { completed } from '../../src/kernel/steps.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
-import { todayISO } from '../../src/ledger/dates.ts';
+import { addMonths, todayISO } from '../../src/ledger/dates.ts';
 import { saveBill } from '../../src/ledger/documents/bills.ts';
 import { cancelVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { employee } from '../../src/ledger/lookups.ts';
@@ -98,9 +100,21 @@ first.work(() => {
   signIn();
   applyAddon(S, 'club');
   S.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-900', ar: 'مورد', en: 'Supplier', active: true } as Contact);
+  S.contacts.push({ id: 'customer', kind: 'customer', code: 'C-900', ar: 'عميل', en: 'Customer', active: true } as Contact);
   S.employees.push({ id: 'E1', code: 'E-900', ar: 'سالم', en: 'Salem', basic: 6000, hire: '2026-01-01', active: true });
   S.employees.push({ id: 'E2', code: 'E-901', ar: 'عمر', en: 'Omar', basic: 6000, hire: '2026-08-01', active: true });
   addPayItem({ emp: 'E1', period: '2026-07', kind: 'earn', type: 'bonus', amount: 5 });
+  const contract = {
+    ct: 'customer',
+    title: 'x',
+    start: todayISO(),
+    end: '',
+    cycle: 'm',
+    advance: true,
+    auto: false,
+    notes: '',
+  } as const;
+  saveContract({ ...contract, lines: [{ desc: 'x', qty: 1, price: 5, tax: 'S', disc: 0, acc: '4101' }] });
   advance('E1', 900, '2026-06');
   advance('E2', 300, '2027-06');
   S.projects.push({ id: 'P1', code: 'P-900', ar: 'برج', en: 'Tower', kind: 'fixed', value: 100, budget: 10 } as Project);
@@ -144,6 +158,8 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['receive an item and make it a service', receive('I1'), () => { store('I1').type = 'service'; }, "Pipe is in stock, so it can't be a service"],
   ['receive an item and move it to a category with another account', receive('I2'), () => { store('I2').cat = 'OTHER'; }, 'The item has stock on account 1108, and the new category uses another account'],
   ['add notes to one opportunity', note('first'), note('second'), undefined],
+  ['bill a contract and change its notes', () => conBillDue(S.contracts[0] as ServiceContract), () => { keep(S.contracts[0] as ServiceContract).notes = 'x'; }, undefined],
+  ['change the notes of a contract and bill it', () => { keep(S.contracts[0] as ServiceContract).notes = 'y'; }, () => conBillDue(S.contracts[0] as ServiceContract, addMonths(todayISO(), 1)), undefined],
   ['post a payroll and record unpaid leave', () => pay('2026-03'), () => unpaid('2026-03-02'), unknownPay('2026-03')],
   ['record unpaid leave and post the payroll', () => unpaid('2026-04-02'), () => pay('2026-04'), unknownPay('2026-04')],
   ['post a payroll and give a bonus', () => pay('2026-05'), () => addPayItem({ emp: 'E1', period: '2026-05', kind: 'earn', type: 'bonus', amount: 5 }), unknownPay('2026-05')],

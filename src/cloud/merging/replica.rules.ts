@@ -55,8 +55,8 @@ export interface Taken {
 
 /** Whether the record can be posted or approved. That applies to the whole record, so its fields are not merged. */
 function hasState({ list, after = {} }: RecordChange): boolean {
-  // Master data is never posted: the status of a project only says whether it is closed.
-  return !Object.hasOwn(NAMED, list) && ('status' in after || 'st' in after);
+  // Master data and contracts are never posted: the status of a project only says whether it is closed.
+  return !Object.hasOwn(NAMED, list) && list !== 'contracts' && ('status' in after || 'st' in after);
 }
 
 /**
