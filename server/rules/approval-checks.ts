@@ -67,7 +67,7 @@ const SET: Record<GatedList, readonly string[]> = {
 };
 const SET_ON_ALL = ['id', 'no', 'status', 'je', 'pending', 'rejectNote', 'approvedBy'];
 
-/** What posting works out, on a record that isn't posted yet. A posted one stays as it is. */
+/** What posting works out anew. On a posted record, this changes nothing that posting hasn't done already. */
 const WORKED_OUT: Record<GatedList, (record: never) => object> = {
   sales: keepRates,
   bills(bill: Bill) {
@@ -101,8 +101,10 @@ const WORKED_OUT: Record<GatedList, (record: never) => object> = {
   payrolls: (run: PayrollRun) => ({ ...run, lines: run.lines.map(({ loans, ...line }) => line) }),
 };
 
+/** Gives a draft the tax rates that it will keep. */
 function keepRates<D extends Sale | Bill>(document: D): D {
-  const { lines, fc } = document;
+  const { status, lines, fc } = document;
+  if (status !== 'draft') return document;
   return { ...document, lines: withRates<SaleLine | BillLine>(lines), ...(fc && { fc: { ...fc, lines: withRates(fc.lines) } }) };
 }
 

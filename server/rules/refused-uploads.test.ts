@@ -21,6 +21,7 @@ import { acc, openBooks, role } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { billLines } from '../../src/ledger/posting/bill-entry.ts';
 import { normLines, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
+import { saleLines } from '../../src/ledger/posting/sale-entry.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
 import type {
   Account,
@@ -31,6 +32,8 @@ import type {
   ItemCategory,
   JournalEntry,
   JournalLine,
+  PayLine,
+  PayrollRun,
   Sale,
   StockDoc,
   StockMove,
@@ -314,6 +317,17 @@ const approveOther = (change: Partial<VoucherInput>) => () => {
   approveRequest(request.id);
   request.payload = payload;
 };
+/** Approves a draft, then changes what it has posted. */
+const approveThen = (type: 'sale' | 'payroll', change: (posted: never) => void) => () => {
+  const { result } = approveRequest(requestFor(type).id);
+  change((type === 'sale' ? S.sales : S.payrolls).find(({ id }) => id === result) as never);
+};
+/** Charges a tax that the draft doesn't have, in the invoice and in its entry. */
+function addTax(invoice: Sale): void {
+  for (const line of invoice.lines) line.rate = 15;
+  const entry = S.entries.find(({ id }) => id === invoice.je);
+  if (entry) entry.lines = normLines(saleLines(invoice, openBooks));
+}
 /** Files a request that says something else about its payment. */
 const fileAs = (said: Partial<ApprovalRequest>) => () => {
   const record = payment(9000, { fee: 8000 });
@@ -406,6 +420,15 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['cfo', 'the approved payment with another amount', approveOther({ amount: 90_000 }), OTHER],
   ['cfo', 'the approved payment on another account', approveOther({ ct: '', counterAcc: '5202' }), OTHER],
   ['cfo', 'the approved payment with a fee', approveOther({ fee: 500 }), OTHER],
+  ['cfo', 'the approved payment with a field that no rule knows', approveOther({ next: 5 } as object), OTHER],
+  ['cfo', 'the approved invoice with more tax', approveThen('sale', addTax), OTHER],
+  ['cfo', 'the approved invoice for a contract', approveThen('sale', (sale) => Object.assign(sale, { contract: 'x' })), OTHER],
+  [
+    'cfo',
+    'the approved payroll with other parts of a wage',
+    approveThen('payroll', ({ lines }: PayrollRun) => Object.assign(lines[0] as PayLine, { basic: 1, housing: 5999 })),
+    OTHER,
+  ],
   ['accountant', 'a request that hides the fee', fileAs({ amount: 9000 }), UNTRUE],
   ['accountant', 'a request for a receipt that pays', fileAs({ type: 'rcpt' }), UNTRUE],
   ['accountant', 'a request for colleagues to decide', fileAs({ roles: ['accountant'] }), UNTRUE],
@@ -424,6 +447,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     () => Object.assign(waiting().lines[0] as object, { price: 900_000 }),
     WAITING,
   ],
+  ['accountant', 'the invoice that waits, with other notes', () => Object.assign(waiting(), { notes: 'x' }), WAITING],
   ['accountant', 'the end of the invoice that waits', () => S.sales.splice(S.sales.indexOf(waiting()), 1), NO_RIGHT],
   ['cfo', 'the end of the invoice that waits', () => S.sales.splice(S.sales.indexOf(waiting()), 1), WAITING],
 
