@@ -19,6 +19,8 @@ test('a customer pays an invoice from the statement page, and the payment is pos
     await button(desk, 'Payments & messages').click();
     await desk.getByLabel('Secret key').fill('sk_test_0123456789abcdef');
     await button(desk, 'Save').click();
+    await desk.getByLabel('Password', { exact: true }).fill('tarqel2026');
+    await button(desk, 'Continue').click();
     await expect(desk.getByText('test mode')).toBeVisible();
 
     await desk.evaluate(() => {

@@ -210,7 +210,7 @@ test('every night there is a backup, also after a night without a server, and a 
 
 test('the console says what a restored server still lacks: its old key, and attachments until their folder is copied', async () => {
   const owner = await server.as('operator');
-  const key = { company: COMPANY, key: 'sk_test_0123456789abcdef' };
+  const key = { company: COMPANY, key: 'sk_test_0123456789abcdef', password: server.signIn('admin').password };
   const somebody = await server.as('admin');
   await somebody.call('PUT /api/pay/config', key);
   await attach('receipt2', new Uint8Array([7]), somebody);

@@ -6,7 +6,7 @@ import type { Renumbering } from '../../src/cloud/merging/numbers.rules.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
 import { slot } from '../../src/kernel/slot.ts';
 import { listOf, type User } from '../../src/kernel/state.ts';
-import type { Books, ListName } from '../../src/ledger/books.ts';
+import type { ListName } from '../../src/ledger/books.ts';
 import type { AuditRecord, CompanyData, CompanySettings, StockMove } from '../../src/ledger/records.ts';
 import { JsonText } from '../base/json.ts';
 import { type Copy, createCopies, documentOf, listIn, REMEMBERED, textsOf, textsOfMembers } from '../database/company-copies.ts';
@@ -19,7 +19,7 @@ import { guardDocument } from '../rules/service-guard.ts';
 import { continuedTrail } from '../rules/trail-rules.ts';
 import { platformChanged } from '../stores.ts';
 import { newsSince } from './company-news.ts';
-import { beforeAndAfter, type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
+import { type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
 import { basesOf, mergePatch } from './patches.ts';
 import { type CompanyRow, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
@@ -86,8 +86,8 @@ async function noteUpload(
 export function createCompanies(db: Database) {
   checkLists();
   const copies = createCopies();
-  /** Rules of modules for uploads. They throw to refuse one, and must be pure, as they may run more than once. */
-  const checks = slot<[change: Change & { writer: Writer; booksBefore: Books; booksAfter: Books }], void>();
+  /** Rules of modules for uploads. They throw to refuse one. */
+  const checks = slot<[change: Change & { tx: Queries }], Promise<void>>();
   /**
    * Called for every change, within the transaction that stores it: writes through `tx` are committed or rolled back
    * together with it. To read the changed books, await `written` first.
@@ -162,7 +162,7 @@ export function createCompanies(db: Database) {
     refuse(merged.refused, 'conflict');
     const judged = await judgeUpload(books, merged.changes, writer);
     const { changes, renum } = judged;
-    await books.ask(() => checks({ id, changes: changes.records, writer, ...beforeAndAfter(books, changes) }));
+    await Promise.all(checks({ id, changes: changes.records, tx }));
 
     const version = row.version + 1;
     await Promise.all([noteUpload(tx, id, sent, version, renum), store(tx, row, books, judged, writer)]);

@@ -104,9 +104,3 @@ export async function judgeUpload(books: StoredBooks, changes: Changeset, writer
   await books.ask(() => checkTrail(allowed.changes, books, writer));
   return judgeOwn(books, correctTimes(allowed.changes));
 }
-
-/** The books before and after a change, for the rules of modules. */
-export const beforeAndAfter = (books: StoredBooks, changes: Changeset): { booksBefore: Books; booksAfter: Books } => ({
-  booksBefore: books,
-  booksAfter: booksAfter(books, changes),
-});

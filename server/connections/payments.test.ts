@@ -2,7 +2,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { S, type User } from '../../src/kernel/state.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import type { Sale } from '../../src/ledger/records.ts';
+import type { PaymentLink } from '../../src/trading/collecting/payment-links.rules.ts';
 import { notYours } from '../refusals.ts';
+import { Page } from '../testing/page.ts';
 import { COMPANY } from '../testing/seed.ts';
 import { startGateway } from '../testing/stand-in-gateway.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
@@ -38,11 +40,17 @@ const askLink = (sale: string, amount = 115, somebody = admin) =>
 test('the key is checked by the gateway, and stored where nobody can read it', async () => {
   const sale = await invoice();
   expect(await askLink(sale)).toEqual([422, expect.stringContaining('not connected')]);
-  await admin.call('PUT /api/pay/config', { company, key: 'sk_live_of_another_shop' });
+  const { password } = server.signIn('admin');
+  for (const wrong of [undefined, 'wrong'])
+    expect(await told(admin.ask('PUT', '/api/pay/config', { company, key: KEY, password: wrong }))).toEqual([
+      422,
+      'Current password is incorrect',
+    ]);
+  await admin.call('PUT /api/pay/config', { company, key: 'sk_live_of_another_shop', password });
   expect(await askLink(sale)).toEqual([422, expect.stringContaining('does not accept the secret key')]);
 
   const config = { configured: true, masked: 'sk_test_…cdef', test: true };
-  expect(await admin.call('PUT /api/pay/config', { company, key: KEY })).toEqual(config);
+  expect(await admin.call('PUT /api/pay/config', { company, key: KEY, password })).toEqual(config);
   const read = await admin.ask('GET', `/api/pay/config?company=${company}`);
   expect(await read.json()).toEqual(config);
   expect(await textOfStorage(server.storage)).not.toContain(KEY);
@@ -57,6 +65,23 @@ test('an invoice has one link that can be paid, whoever asks and whatever the ba
   gateway.settle(first.id, 'expired');
   const renewed = await link(sale, 50);
   expect([renewed.id === first.id, renewed.amount]).toEqual([false, 50]);
+});
+
+test('an invoice takes no link but its own', async () => {
+  const [sale, other] = [await invoice(), await invoice()];
+  const { id, url, amount, at } = await link(sale);
+  const paymentLink: PaymentLink = { provider: 'moyasar', id, url, amount, at, status: 'initiated', by: 'admin' };
+  const send = async (to: string, more: Partial<PaymentLink> = {}): Promise<unknown> => {
+    const page = await new Page(admin, { id: 'admin', username: 'admin' } as User).load();
+    page.work(() => {
+      for (const sale of S.sales) if (sale.id === to) sale.pay = { ...paymentLink, ...more };
+    });
+    return page.send();
+  };
+  const refused = [422, 'The payment link is not of this invoice. Create it again'];
+  expect([await send(other), await send(sale, { url: 'https://pay.example/mine' })]).toEqual([refused, refused]);
+  expect([await send(sale), await send(sale, { status: 'paid' })]).toEqual([[200], [200]]);
+  expect(await send(sale, { url: 'https://pay.example/mine' })).toEqual(refused);
 });
 
 test('the status tells what was paid, in Saudi time, and nothing of other links', async () => {

@@ -7,6 +7,7 @@ import { fail, nm } from '../../src/kernel/texts.ts';
 import { saleBalance } from '../../src/ledger/documents/sales.ts';
 import { sale } from '../../src/ledger/lookups.ts';
 import { halfUnit } from '../../src/ledger/money.ts';
+import type { Sale } from '../../src/ledger/records.ts';
 import {
   checkCurrency,
   type GatewayConfig,
@@ -15,9 +16,12 @@ import {
   MOST_LINKS,
 } from '../../src/trading/collecting/payment-links.rules.ts';
 import { createQueue } from '../base/queue.ts';
+import { refuse } from '../books/judging.ts';
 import { type Endpoint, NOT_STAFF, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { number } from '../forms/form.ts';
 import { busy, Refusal, refusalOf } from '../refusals.ts';
+import type { Refused } from '../rules/upload-rules.ts';
+import { checkPassword } from '../sign-in/own-account.ts';
 import { GATEWAY_LIMIT_MS } from './payment-gateway.ts';
 
 /** Payment links of invoices. The key of the payment gateway stays on the server. */
@@ -36,6 +40,9 @@ const TURN_MS = 3 * GATEWAY_LIMIT_MS;
 const gatewayTurn = createQueue({ atOnce: 40, perLane: 8, waiting: 5000 });
 
 const noInvoice = (): never => fail('اختر فاتورة صادرة', 'Choose an issued invoice');
+
+const otherLink = (): Refusal =>
+  new Refusal(422, 'رابط الدفع ليس لهذه الفاتورة. أنشئه من جديد', 'The payment link is not of this invoice. Create it again');
 
 /** Refuses a payment link that doesn't fit the invoice in the open books. */
 function checkPayable(id: string, amount: number): string {
@@ -57,7 +64,9 @@ const config = (key: string | undefined): GatewayConfig => ({
   test: !!key?.startsWith('sk_test_'),
 });
 
-export function install(endpoint: Endpoint, { db, companies, gateway, secrets }: Server): void {
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, companies, gateway, secrets } = server;
+
   async function keyOf(company: string): Promise<string | undefined> {
     const row = await db.get<{ sealed: string }>`SELECT sealed FROM pay_key WHERE company = ${company}`;
     return row && secrets.open(row.sealed, company);
@@ -111,6 +120,20 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
     });
   });
 
+  /** Colleagues send the link to the customer, so it must be the one that the gateway has made for the invoice. */
+  companies.checks.add('payment links', async ({ id: company, changes, tx }) => {
+    const foreign: Refused[] = [];
+    for (const { list, before, after } of changes) {
+      const [former, link] = [before, after].map((record) => (list === 'sales' ? (record as Partial<Sale>)?.pay : undefined));
+      if (!link || (link.id === former?.id && link.url === former.url)) continue;
+      const id = String(after?.['id']);
+      const own = await tx.get`
+        SELECT 1 FROM pay_link WHERE company = ${company} AND sale = ${id} AND id = ${link.id} AND url = ${link.url}`;
+      if (!own) foreign.push({ c: list, id, error: otherLink() });
+    }
+    refuse(foreign);
+  });
+
   async function statusOf(company: string, key: string, id: string): Promise<LinkStatus> {
     const own = await db.get`SELECT 1 FROM pay_link WHERE company = ${company} AND id = ${id}`;
     const invoice = own ? await gateway.invoice(key, id) : undefined;
@@ -138,14 +161,16 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
 
   endpoint('GET /api/pay/config', { for: SIGNED_IN, right: 'open' }, async ({ company }) => config(await keyOf(company)));
 
-  const newKey = z.object({ company: text, key: z.string().max(200) });
-  endpoint('PUT /api/pay/config', { for: NOT_STAFF, right: 'setup.manage', body: newKey }, async ({ company, body }) => {
+  const newKey = z.object({ company: text, key: z.string().max(200), password: text.optional() });
+  endpoint('PUT /api/pay/config', { for: NOT_STAFF, right: 'setup.manage', body: newKey }, async ({ account, company, body }) => {
     const key = body.key.trim();
     if (key && !/^[\w-]{16,}$/.test(key))
       fail(
         'المفتاح السري غير صحيح. انسخه كاملاً من لوحة ميسر',
         'The secret key is not valid. Copy all of it from the Moyasar dashboard',
       );
+    // Customers pay to the account of the key.
+    if (key) await checkPassword(server, account, body.password ?? '');
     if (key)
       await db.run`INSERT INTO pay_key (company, sealed) VALUES (${company}, ${secrets.seal(key, company)})
         ON CONFLICT (company) DO UPDATE SET sealed = excluded.sealed`;

@@ -5,7 +5,6 @@ import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { sale } from '../../src/ledger/lookups.ts';
 import type { CustomerStatement } from '../../src/trading/collecting/customer-statement.rules.ts';
-import type { PaymentLink } from '../../src/trading/collecting/payment-links.rules.ts';
 import { notYours } from '../refusals.ts';
 import { COMPANY } from '../testing/seed.ts';
 import { startGateway } from '../testing/stand-in-gateway.ts';
@@ -18,9 +17,7 @@ const server = await demo({ gateway: gateway.url, url: 'https://books.example/' 
 const admin = await server.as('admin');
 const company = COMPANY;
 
-const forged: PaymentLink = {
-  ...{ provider: 'moyasar', id: 'forged', url: 'https://evil.example', status: 'initiated', amount: 1, at: '', by: 'admin' },
-};
+const paymentLink = { provider: 'moyasar', amount: 1, at: '', by: 'admin' } as const;
 
 let page: SyncedPage;
 /** An issued invoice of 115 riyals. */
@@ -37,7 +34,11 @@ beforeAll(async () => {
     S.contacts.push({ id: 'till', kind: 'customer', code: 'till', ar: 'نقدي', en: 'Cash', walkin: true });
   });
   await page.exchange();
-  await admin.call('PUT /api/pay/config', { company, key: 'sk_test_0123456789abcdef' });
+  await admin.call('PUT /api/pay/config', {
+    company,
+    key: 'sk_test_0123456789abcdef',
+    password: server.signIn('admin').password,
+  });
 });
 
 async function link(contact = 'cust', renew = false): Promise<string> {
@@ -54,9 +55,7 @@ test('a customer sees the own balance, what is overdue, and where each invoice c
     invoice('other', '2026-01-01');
     const alloc = [{ doc: invoice('cust', '2026-01-05'), amt: 115 }];
     postVoucher({ kind: 'rcpt', date: '2026-01-06', method: '1101', amount: 115, ct: 'cust', alloc });
-    const late = sale(invoice('cust', '2026-01-07', '2026-02-07'));
-    // Whoever may write invoices can write any address into them.
-    if (late) keep(late).pay = { ...forged };
+    invoice('cust', '2026-01-07', '2026-02-07');
     return invoice('cust', '2026-01-08', '2199-01-01');
   });
   await page.exchange();
@@ -77,7 +76,7 @@ test('a customer sees the own balance, what is overdue, and where each invoice c
   const setStatus = async (status: string): Promise<void> => {
     page.work(() => {
       const invoice = sale(payable);
-      if (invoice) keep(invoice).pay = { ...forged, id, status };
+      if (invoice) keep(invoice).pay = { ...paymentLink, id, url, status };
     });
     await page.exchange();
   };

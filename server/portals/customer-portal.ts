@@ -64,7 +64,7 @@ export function install(endpoint: Endpoint, { db, companies, secrets, proxies, u
       SELECT company, contact FROM portal_link WHERE hash = ${hashOf(id)}`;
     if (!link) throw endedLink();
     const { company, contact } = link;
-    // Only use links from the payment gateway, as users could store any address in an invoice.
+    // Only use links from the payment gateway, as restored books may hold any address.
     const pages = await db.all<{ sale: string; id: string; url: string; amount: number }>`
       SELECT sale, id, url, amount FROM pay_link WHERE company = ${company} AND id <> ''`;
     const bySale = new Map(pages.map((page) => [page.sale, page]));

@@ -128,6 +128,16 @@ test('a receipt from a bank statement settles the invoices that are open when it
   });
 });
 
+test('whom both rules name approves money from the bank to the cash box', async () => {
+  const { id, roles } = await does('accountant', () => {
+    const transfer: VoucherInput = { kind: 'pay', date, method: '1102', counterAcc: '1101', amount: 50 };
+    gate('vouchers', transfer, 'x', () => expect.fail('It was posted without an approval'));
+    return S.requests.at(-1) as ApprovalRequest;
+  });
+  expect(roles).toEqual(['hr']);
+  await does('hr', () => approveRequest(id));
+});
+
 test('an amount in thousandths can wait for an approval', async () => {
   const setCurrency = (currency: string) => does('admin', () => Object.assign(S.settings, { currency }));
   await setCurrency('OMR');

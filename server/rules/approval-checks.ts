@@ -199,7 +199,8 @@ function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: 
   const movement = movementOf(list, record);
   // The value of a stock document is only known when it is posted.
   const isTrue = movement?.type === type && (list === 'stockDocs' || r2(movement.amount) === amount);
-  return isTrue && (!roles || rules.some((rule) => rule.type === type && cjs(rule.roles) === cjs(roles)));
+  const known = [...rules.filter((rule) => rule.type === type), ruleFor(list, record, booksAfter, rules)];
+  return isTrue && (!roles || known.some((rule) => same(rule?.roles, roles)));
 }
 
 /**

@@ -240,6 +240,7 @@ const correctAs = (former: object) => () => {
 // A whole document is stored as it is: the company has traded before.
 const books = await open('admin');
 books.work(() => {
+  S.settings.permVEdit = 1;
   S.contacts.push(
     { id: 'cust', kind: 'customer', code: 'C-1', ar: 'عميل', en: 'Customer' },
     { id: 'sup', kind: 'supplier', code: 'S-1', ar: 'مورد', en: 'Supplier' },
@@ -369,6 +370,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a bill draft with more than computers add up', () => { Object.assign(bill(10).lines[0] as object, { price: 1e16 }); }, 'A figure can be up to'],
   ['accountant', 'a receipt from a supplier', () => { const receipt = postVoucher({ ...payment(10), kind: 'rcpt', ct: 'cust' }); receipt.ct = 'sup'; for (const line of S.entries.at(-1)?.lines ?? []) if (line.ct) line.ct = 'sup'; }, 'that this field does not offer'],
   ['hr', 'somebody hired in the Hijri year 1447', () => { Object.assign(S.employees[0] as object, { hire: '1447-01-01' }); }, 'Enter a Gregorian date between'],
+  ['accountant', '50,000 from the bank to the cash box, as a receipt', () => receipt(50_000, { ct: '', method: '1101', counterAcc: '1102' }), UNAPPROVED],
   ['accountant', 'a car for 50,000 from the bank', () => buyCar(50_000), PAYS],
   ['accountant', 'a bill of 60,000', () => approveBill(bill(60_000).id), UNAPPROVED],
   ['accountant', 'an invoice of 200,000', () => issueSale(invoice(200_000).id), UNAPPROVED],
@@ -431,6 +433,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ],
   ['accountant', 'a request that hides the fee', fileAs({ amount: 9000 }), UNTRUE],
   ['accountant', 'a request for a receipt that pays', fileAs({ type: 'rcpt' }), UNTRUE],
+  ['accountant', 'a request for goods that pays', fileAs({ type: 'adj' }), UNTRUE],
   ['accountant', 'a request for colleagues to decide', fileAs({ roles: ['accountant'] }), UNTRUE],
   ['accountant', 'a request in the name of somebody else', fileAs({ by: 'x' }), 'Request is not available'],
   ['accountant', 'the approval of an invoice of 150,000', approve('sale'), NOT_AUTHORISED],
@@ -483,6 +486,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a second bank account as one without money, though it has paid', () => Object.assign(acc('1110') as Account, { cash: false }), 'so it stays a cash/bank account'],
   ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],
   ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0] as Employee, { accs: { adv: '5202' } }), 'Account 5202 does not belong to this employee'],
+  ['sales', 'the rights of the finance manager as if they were new', () => { delete S.settings.permVEdit; }, NO_RIGHT],
   ['sales', 'the prices of storage', () => Object.assign(S.settings, { wms: { rates: { ambient: 0, chilled: 0, frozen: 0 }, handIn: 0, handOut: 0, min: 0 } }), NO_RIGHT],
   ['accountant', 'a month of prepaid rent that nobody has posted', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), NO_RIGHT],
   ['hr', 'a reminder to a customer', () => S.reminders.push({ id: 'x', ct: 'cust', kind: 'rem', at: '', by: 'hr', via: 'wa' }), NO_RIGHT],

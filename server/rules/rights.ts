@@ -86,7 +86,9 @@ function mayChangeSettings({ before, after }: MemberChange, { can, worksIn, fixe
   return (
     (can('setup.manage') || Object.keys({ ...earlier, ...later }).every((name) => isSame(name) || isOpen(name))) &&
     (!fixedAddons || ['activity', 'addons'].every(isSame)) &&
-    (can('users.manage') || !earlier['allowAdminSelf'] === !later['allowAdminSelf'])
+    (can('users.manage') || !earlier['allowAdminSelf'] === !later['allowAdminSelf']) &&
+    // Without it, the next page that opens the books would give the finance manager these rights again.
+    (!earlier['permVEdit'] || !!later['permVEdit'])
   );
 }
 

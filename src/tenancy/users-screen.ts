@@ -389,8 +389,8 @@ const rulesForm = (): Html => html`
   </div>
   <p class="hint">
     ${L(
-      'مبلغ 0 يعني أن كل مستند من هذا النوع يحتاج اعتماداً. لا يعتمد أحد غير مدير النظام طلباً أنشأه بنفسه.',
-      'An amount of 0 means every document of this type needs approval. Nobody but an administrator can ever approve their own request.',
+      'مبلغ 0 يعني أن كل مستند من هذا النوع يحتاج اعتماداً. نقل المال بين البنك والصندوق قبض وصرف معاً. لا يعتمد أحد غير مدير النظام طلباً أنشأه بنفسه.',
+      'An amount of 0 means every document of this type needs approval. Money moved between bank and cash is both a receipt and a payment. Nobody but an administrator can ever approve their own request.',
     )}
   </p>
 `;

@@ -3,6 +3,7 @@ import { type AnyRecord, addSum, type Books } from '../../ledger/books.ts';
 import { isRevaluation } from '../../ledger/documents/exchange.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { EXEMPT } from '../../ledger/posting/collections.ts';
+import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { payable } from '../../ledger/posting/payroll-entry.ts';
 import type { Bill, JournalEntry, JournalLine, LineInput, PayrollRun, Sale, StockDoc, Voucher } from '../../ledger/records.ts';
@@ -20,7 +21,7 @@ export interface Movement {
 export interface GatedRecords {
   sales: Pick<Sale, 'kind' | 'lines'>;
   bills: Pick<Bill, 'lines'>;
-  vouchers: Pick<Voucher, 'kind' | 'amount' | 'ct' | 'lines' | 'fee' | 'fxAdj'>;
+  vouchers: Pick<Voucher, 'kind' | 'amount' | 'ct' | 'lines' | 'counterAcc' | 'fee' | 'fxAdj'>;
   stockDocs: Pick<StockDoc, 'kind' | 'lines'>;
   entries: { lines: readonly Pick<JournalLine, 'dr'>[]; src?: JournalEntry['src'] };
   payrolls: Pick<PayrollRun, 'lines'>;
@@ -90,7 +91,17 @@ const isExempt = (list: string, record: object, books: Books): boolean =>
   EXEMPT.some((test) => test(list, record as AnyRecord, books)) ||
   (list === 'entries' && isRevaluation(record as JournalEntry, books));
 
-/** The rule that requires an approval for this record, if any. */
+/** What a receipt takes from the company's other cash and bank accounts, or a payment brings there. */
+function otherSide(voucher: GatedRecords['vouchers'], books: Books): Movement | undefined {
+  const own = counterLinesOf(voucher).filter(({ acc }) => books.find('accounts', acc)?.cash);
+  const amount = sum(own, ({ amt }) => r2(Number(amt) || 0));
+  return amount > 0 ? { type: voucher.kind === 'pay' ? 'rcpt' : 'pay', amount } : undefined;
+}
+
+/**
+ * The rule that requires an approval for this record, if any. Money moved between bank and cash is a receipt and a payment:
+ * if both rules cover it, those decide whom both name.
+ */
 export function ruleFor(
   list: string,
   record: object,
@@ -98,9 +109,13 @@ export function ruleFor(
   rules: readonly ApprovalRule[],
   movement = movementOf(list, record),
 ): ApprovalRule | undefined {
-  const rule = rules.find(({ type }) => type === movement?.type);
-  if (!movement || !rule?.enabled || movement.amount < (rule.min ?? 0)) return undefined;
-  return isExempt(list, record, books) ? undefined : rule;
+  const sides = [movement, list === 'vouchers' ? otherSide(record as GatedRecords['vouchers'], books) : undefined];
+  const [rule, other] = sides.flatMap((side) => {
+    const own = rules.find(({ type }) => type === side?.type);
+    return side && own?.enabled && side.amount >= (own.min ?? 0) ? [own] : [];
+  });
+  if (!rule || isExempt(list, record, books)) return undefined;
+  return other ? { ...rule, roles: rule.roles.filter((role) => other.roles.includes(role)) } : rule;
 }
 
 /** Whether the role may approve what the rule covers. */

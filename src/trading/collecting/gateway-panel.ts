@@ -10,6 +10,7 @@ import { toast } from '../../shell/messages.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT } from '../../shell/registries.ts';
 import { button, changeSettings, hint, row } from '../../shell/settings/settings.ts';
+import { withPassword } from '../../tenancy/own-password.ts';
 import { can } from '../../tenancy/rights.ts';
 import { api, CLOUD_ON } from '../../tenancy/server-calls.ts';
 import type { GatewayConfig } from './payment-links.rules.ts';
@@ -99,8 +100,8 @@ export function gatewayPanel(): Html {
   `;
 }
 
-async function sendKey(company: string, key: string): Promise<void> {
-  const config = await call('PUT /api/pay/config', { company, key });
+async function sendKey(company: string, key: string, password = ''): Promise<void> {
+  const config = await call('PUT /api/pay/config', { company, key, password });
   if (CO_ID === company) UI.payCfg = { company, config };
   // Drawing the section again keeps what is typed.
   put('py_key');
@@ -109,7 +110,11 @@ async function sendKey(company: string, key: string): Promise<void> {
 async function saveGateway(): Promise<void> {
   const company = CO_ID;
   const [key, account] = [raw('py_key').trim(), v('py_acc')];
-  if (key) await sendKey(company, key);
+  const send = async (password: string): Promise<true> => {
+    await sendKey(company, key, password);
+    return true;
+  };
+  if (key && !(await withPassword(send))) return;
   if (CO_ID !== company) return;
   changeSettings('payments', L('تم الحفظ', 'Saved'), () => {
     keep(S.settings).pay = { acc: account };

@@ -68,8 +68,8 @@ declare module '../../cloud/contract.ts' {
     'POST /api/pay/status': { body: { company: string; ids: string[] }; reply: { items: LinkStatus[] } };
     /** With `?company=` and its id. */
     'GET /api/pay/config': { reply: GatewayConfig };
-    /** An empty key removes the one that is stored. */
-    'PUT /api/pay/config': { body: { company: string; key: string }; reply: GatewayConfig };
+    /** An empty key removes the one that is stored, without the password. */
+    'PUT /api/pay/config': { body: { company: string; key: string; password?: string }; reply: GatewayConfig };
   }
 }
 
