@@ -38,6 +38,14 @@ test('human resources opens the portal to an employee, whose request comes back 
   await button(phone, 'Save').click();
   await expect(phone.getByRole('dialog')).toHaveCount(0);
 
+  // Back closes the dialog, then returns to the first tab.
+  await button(phone, 'My file').click();
+  await phone.goBack();
+  await expect(button(phone, 'Home')).toHaveAttribute('aria-current', 'page');
+  await button(phone, 'Request leave').click();
+  await phone.goBack();
+  await expect(phone.getByRole('dialog')).toHaveCount(0);
+
   await button(phone, 'Request leave').click();
   await phone.getByLabel('From').fill('2027-03-07');
   await phone.getByLabel('To', { exact: false }).last().fill('2027-03-09');

@@ -135,15 +135,21 @@ export const markSeen = (): void => history.replaceState(SEEN, '');
 /** Everything that can lie above a screen: dialogs, the menu, the photo viewer, the account picker, the camera. */
 const ABOVE = '#notice, #ov, .navopen, .viewer, .ap, .camera';
 
+export const isCovered = (): boolean => !!document.querySelector(ABOVE);
+
+/** Closes the topmost layer above the screen, as Escape does. Tells whether there was one. */
+export function closeLayer(): boolean {
+  if (!isCovered()) return false;
+  (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  return true;
+}
+
 /** Follows a change of the address: `go`, a link, Back, Forward or typing. */
 export function followAddress(): void {
-  if (document.querySelector(ABOVE)) {
-    (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
-    // On phones, Back closes the topmost layer.
-    if (history.state === SEEN || document.querySelector(ABOVE)) {
-      history.pushState(SEEN, '', `#${UI.route}`);
-      return;
-    }
+  // On phones, Back closes the topmost layer.
+  if (closeLayer() && (history.state === SEEN || isCovered())) {
+    history.pushState(SEEN, '', `#${UI.route}`);
+    return;
   }
   const route = routeInAddress();
   if (route !== UI.route && asksToLeave(() => go(route))) {

@@ -4,7 +4,7 @@ import { type Html, html, NONE } from '../../kernel/html.ts';
 import { morph } from '../../kernel/morph.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { mark } from '../../shell/cells.ts';
-import { render } from '../../shell/frame.ts';
+import { closeLayer, isCovered, render } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { langSwitch } from '../../shell/navigation.ts';
 import { applyLangTheme, isMobile, LAST_M } from '../../shell/preferences.ts';
@@ -112,6 +112,8 @@ export function begin(): void {
   writePointer({ k: 'emp' });
   render();
   document.addEventListener('visibilitychange', refreshShown);
+  document.addEventListener('click', holdBack);
+  addEventListener('popstate', goBack);
   // A turned phone may be as wide as a desktop page.
   addEventListener('resize', () => isMobile() !== LAST_M && render());
 }
@@ -121,6 +123,22 @@ function openTab(tab: string | undefined): void {
   ESS.punchMsg = undefined;
   render();
   scrollTo(0, 0);
+}
+
+/** The state of the history entry that keeps Back on the page. */
+const HELD = 'held';
+
+const holdBack = (): void => {
+  if (history.state !== HELD) history.pushState(HELD, '');
+};
+
+/** On phones, Back closes the dialog, then returns to the first tab, and only then leaves the page. */
+function goBack(): void {
+  if (!closeLayer()) {
+    if (ESS.tab === 'home') return history.back();
+    openTab('home');
+  }
+  if (isCovered() || ESS.tab !== 'home') holdBack();
 }
 
 async function signOut(): Promise<void> {
