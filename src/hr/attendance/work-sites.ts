@@ -168,7 +168,7 @@ async function fillPresentPosition(): Promise<void> {
   }
 }
 
-const degrees = (field: string): number => (v(field) ? Number(v(field)) : Number.NaN);
+const degrees = (field: string): number => (v(field) ? Number(v(field).replace('٫', '.')) : Number.NaN);
 
 const entered = (): Omit<WorkSite, 'id'> => ({
   ar: v('ws_ar'),

@@ -60,7 +60,7 @@ function punchView(d: CompanyData, employee: Employee, date: string) {
   const { start, end, grace, days, ar, en } = shiftOf(d, employee);
   const day = attRec(d, employee.id, date.slice(0, 7))?.days[date.slice(8)] ?? {};
   return {
-    allowed: settings.punch,
+    allowed: settings.punch && activeOn(employee, date),
     in: day.in ?? '',
     out: day.out ?? '',
     inSite: day.inSite ?? '',

@@ -9,6 +9,7 @@ import { pdfForm, printForm } from '../../output/print/print.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { IN_FRAME } from '../../shell/downloads/host.ts';
 import { area, fld, inp, type Option, sel, v } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
 import { succeeded } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT } from '../../shell/registries.ts';
@@ -91,7 +92,9 @@ async function issue({ dataset }: HTMLElement): Promise<void> {
     // Who may only read leaves the request open.
     issueLetter(emp, kind, mayChange() ? q : '');
   });
-  if (issued) await (m === 'print' ? printForm : pdfForm)('letter', form);
+  if (!issued) return;
+  refresh();
+  await (m === 'print' ? printForm : pdfForm)('letter', form);
 }
 
 export function install(): void {
