@@ -32,6 +32,7 @@ test('an action keeps the right with which it was announced', () => {
 
 test('a file that cannot be loaded is reported to the user, and the next click tries again', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
+  vi.stubGlobal('navigator', { onLine: false });
   let offline = true;
   const part = { install: () => ACT.add(null, { openlist: () => 'list' }) };
   actionsOnDemand(null, ['openlist'], () => (offline ? Promise.reject(new Error('offline')) : Promise.resolve(part)));

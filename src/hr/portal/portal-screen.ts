@@ -135,7 +135,10 @@ const holdBack = (): void => {
 /** On phones, Back closes the dialog, then returns to the first tab, and only then leaves the page. */
 function goBack(): void {
   if (!closeLayer()) {
-    if (ESS.tab === 'home') return history.back();
+    if (ESS.tab === 'home') {
+      history.back();
+      return;
+    }
     openTab('home');
   }
   if (isCovered() || ESS.tab !== 'home') holdBack();

@@ -48,6 +48,7 @@ export const saveBill = operation(
     atomic(() => {
       if (!contact(input.ct)) fail('اختر المورد', 'Choose a supplier');
       checkDate(input.date);
+      if (input.due && input.due < input.date) fail('تاريخ الاستحقاق قبل تاريخ الفاتورة', 'Due date is before the invoice date');
       const lines = input.lines.map((line) => {
         if (!line.asset) return line;
         const category = assetCat(line.assetCat) ?? fail('اختر فئة الأصل', 'Choose an asset category');

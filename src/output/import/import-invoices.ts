@@ -149,7 +149,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         ct,
         no,
         date,
-        due: row.date('due') || date,
+        // Other programs let an invoice be due before its date.
+        due: row.date('due') > date ? row.date('due') : date,
         amount,
         ...(imported[kind].has(invoice) && { skip: L('مستوردة من قبل', 'Already imported') }),
         ...(warn.length && { warn: warn.join(' · ') }),

@@ -25,7 +25,7 @@ import {
   tenantBal,
   toBill,
 } from './billing.ts';
-import { optionsOf, period } from './billing-parts.ts';
+import { optionsOf, period, subscriberName } from './billing-parts.ts';
 import { nextTerm, termEnd } from './renewal.rules.ts';
 
 /** The dialogs in which the operator bills a subscriber and records what it pays. */
@@ -168,12 +168,11 @@ export function enteredRenewal(id: string): () => SubscriptionInvoice {
 let seenBalance = 0;
 
 export function payForm(id: string, invoiceId = ''): void {
-  const tenant = subscriber(id);
   seenBalance = tenantBal(id);
   const invoice = BIL().invoices.find((invoice) => invoice.id === invoiceId);
   const owed = invoice ? bBal(invoice) : seenBalance;
   openModal({
-    title: html`${L('تسجيل تحصيل', 'Record payment')} · ${nm(tenant)}`,
+    title: html`${L('تسجيل تحصيل', 'Record payment')} · ${subscriberName({ tid: id })}`,
     body: html`
       <div class="fgrid">
         ${fld(L('التاريخ', 'Date'), inp('py_date', todayISO(), { type: 'date' }))}

@@ -3,7 +3,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { fact } from '../../shell/cells.ts';
 import { fld, inp, sel, v, vn } from '../../shell/fields.ts';
 import { pAudit, tenantRec } from '../../tenancy/stores.ts';
-import type { BookedDocument } from './billing.rules.ts';
+import { type BookedDocument, bTotals } from './billing.rules.ts';
 import { BIL, keepBIL, sellerAE } from './billing.ts';
 import { booksLink } from './own-books.ts';
 
@@ -102,7 +102,7 @@ function linkedBooks(tid: string): Html {
     <dl class="facts">
       ${fact(L('الشركة المحاسبية', 'Books company'), nm(tenant?.companies[0]))}
       ${fact(L('رقمها على المنصة', 'Platform ID'), html`<span class="num">${tenant?.code}</span>`)}
-      ${fact(L('فواتير مرحّلة', 'Invoices posted'), postedOf(invoices))}
+      ${fact(L('فواتير مرحّلة', 'Invoices posted'), postedOf(invoices.filter((invoice) => bTotals(invoice).total)))}
       ${fact(L('تحصيلات مرحّلة', 'Receipts posted'), postedOf(payments))}
       ${fact(
         L('آخر شهر اعتُرف بإيراده', 'Last month recognised'),

@@ -5,7 +5,7 @@ import { uid } from '../../kernel/random.ts';
 import { OWNER, PLAT, type PlatformStore, type TenantRecord } from '../../kernel/state.ts';
 import { fail, L, ltr, periodText } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
-import { pAudit } from '../../tenancy/stores.ts';
+import { pAudit, tenantRec } from '../../tenancy/stores.ts';
 import { subscriber } from '../subscribers.ts';
 import {
   bTotals,
@@ -270,7 +270,9 @@ export type PaymentOptions = Pick<SubscriptionPayment, 'amount' | 'date'> & {
 };
 
 export function recordSubPayment(tid: string, { date, method, ref, inv, ...options }: PaymentOptions): SubscriptionPayment {
-  const { code } = subscriber(tid);
+  // A subscriber that was deleted may still pay its invoices.
+  const isBilled = BIL().invoices.some((invoice) => invoice.tid === tid);
+  const code = isBilled ? (tenantRec(tid)?.code ?? tid) : subscriber(tid).code;
   const amount = cents(Number(options.amount) || 0);
   if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
   if (!isDate(date)) fail('التاريخ غير صالح', 'Invalid date');

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
-import { CURU, PLAT, S, type TenantRecord } from '../../kernel/state.ts';
+import { CURU, PLAT, type PlatformStore, S, type TenantRecord } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { role } from '../../ledger/lookups.ts';
@@ -84,6 +84,19 @@ test('a voided invoice takes its recognised revenue back', async () => {
   expect(invoice.bkVoid).toBe('CN-00001');
   expect(receipt.bkVoid).toBe(1);
   expect((await syncBooks()).n).toBe(0);
+});
+
+test('a subscriber that was deleted still pays its invoices', async () => {
+  const invoice = issue();
+  await syncBooks();
+  const { tenants } = PLAT as PlatformStore;
+  tenants.splice(
+    tenants.findIndex(({ id }) => id === SUBSCRIBER),
+    1,
+  );
+  recordSubPayment(SUBSCRIBER, { amount: 1380, date: '2026-07-15', inv: invoice.id });
+  expect(await syncBooks()).toMatchObject({ errs: [] });
+  expect(balances()?.[0]).toBe(0);
 });
 
 test('what was voided and entered again between two postings goes through at once', async () => {

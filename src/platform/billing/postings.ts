@@ -38,8 +38,12 @@ const saleFor = ({ id }: Pick<SubscriptionInvoice, 'id'>, kind: Sale['kind'] = '
 /** The voucher of a subscriber's receipt; it may be cancelled. */
 const voucherFor = ({ id }: SubscriptionPayment): Readonly<Voucher> | undefined => vouchersFor(S.vouchers, id)[0];
 
-const customerOf = (tid: string): string =>
-  booksContact(tenantRec(tid) ?? fail('لم يعد هذا المشترك موجوداً', 'This subscriber no longer exists')).id;
+/** The customer that stands for a subscriber. One that was deleted may still pay its invoices. */
+function customerOf(tid: string): string {
+  const tenant = tenantRec(tid);
+  const customer = tenant ? booksContact(tenant) : S.contacts.find(({ platTid }) => platTid === tid);
+  return customer?.id ?? fail('لم يعد هذا المشترك موجوداً', 'This subscriber no longer exists');
+}
 
 function checkCurrency(currency: string): void {
   if (currency !== S.settings.currency)
