@@ -9,7 +9,16 @@ import { listOf, type User } from '../../src/kernel/state.ts';
 import type { ListName } from '../../src/ledger/books.ts';
 import type { AuditRecord, CompanyData, CompanySettings, StockMove } from '../../src/ledger/records.ts';
 import { JsonText } from '../base/json.ts';
-import { type Copy, createCopies, documentOf, listIn, REMEMBERED, textsOf, textsOfMembers } from '../database/company-copies.ts';
+import {
+  type Copy,
+  createCopies,
+  documentInParts,
+  documentOf,
+  listIn,
+  REMEMBERED,
+  textsOf,
+  textsOfMembers,
+} from '../database/company-copies.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { checkLists, misshapenIn, withKnownMembers } from '../forms/index.ts';
 import { conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
@@ -221,16 +230,18 @@ export function createCompanies(db: Database) {
     }
   }
 
+  const read = async (id: string): Promise<CompanyData> => documentInParts(await copies.read(db, id));
+
   return {
     checks,
     stored,
     upload,
     replace,
     /** The whole document, read-only: it is shared. Use `change` for changes. */
-    read: async (id: string): Promise<CompanyData> => documentOf(await copies.read(db, id)),
+    read,
     members: (id: string, beginning: string): Promise<CompanyData> => membersOf(db, id, beginning),
     /** Runs operations that only read, with the books open, and returns their result. */
-    ask: async <T>(id: string, work: () => T): Promise<T> => reading(documentOf(await copies.read(db, id)), work),
+    ask: async <T>(id: string, work: () => T): Promise<T> => reading(await read(id), work),
     /**
      * The documents with which a user's page starts, first the one that it opens. Large books would hold it up, so it
      * fetches those when it opens them, and reads them in parts.
@@ -258,8 +269,10 @@ export function createCompanies(db: Database) {
      * For changes that the server makes itself. `work` runs the same operations as a page, with the books open. Stores
      * their changes and returns a copy of the result.
      */
-    change: <T>(id: string, writer: Writer, work: () => T): Promise<T> =>
-      db.atomic(async (tx) => {
+    async change<T>(id: string, writer: Writer, work: () => T): Promise<T> {
+      // Reading large books takes a while, and within the transaction nobody else could save.
+      await read(id);
+      return db.atomic(async (tx) => {
         const row = await lock(tx, id);
         const doc = documentOf(await copies.read(tx, id));
         await updateTotals(tx, row, doc.settings, async () => doc);
@@ -267,7 +280,8 @@ export function createCompanies(db: Database) {
         const books = storedBooks(tx, id);
         await store(tx, row, books, await judgeOwn(books, changes), writer);
         return result;
-      }),
+      });
+    },
 
     /** Adds a company without books; `replace` then stores them. */
     async enter(tx: Queries, id: string, tenant: string): Promise<void> {

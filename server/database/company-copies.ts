@@ -76,6 +76,23 @@ export const documentOf = ({ members }: Copy): CompanyData =>
     }),
   ) as unknown as CompanyData;
 
+/** Characters that are parsed at once. */
+const PARSED = 1e6;
+
+/** The same, with pauses in which other requests get their turn. */
+export async function documentInParts(copy: Copy): Promise<CompanyData> {
+  let length = 0;
+  for (const chunk of [...copy.members.values()].flatMap((chunks) => [...chunks.values()])) {
+    if (chunk.records) continue;
+    parsed(chunk);
+    length += textsIn(chunk).reduce((sum, text) => sum + text.length, 0);
+    if (length < PARSED) continue;
+    length = 0;
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+  return documentOf(copy);
+}
+
 interface Row {
   member: string;
   place: number;
