@@ -9,7 +9,7 @@ import { todayISO } from '../dates.ts';
 import { groupedBy } from '../groups.ts';
 import { contact, openBooks, role, sale, stockDoc } from '../lookups.ts';
 import { fmt, halfUnit, r2 } from '../money.ts';
-import { nextNo } from '../numbers.ts';
+import { freeAfter, nextNo } from '../numbers.ts';
 import { itemAccs } from '../posting/item-accounts.ts';
 import { checkLines, docTotals, withRates } from '../posting/lines.ts';
 import { cancelDate, checkDate, postEntry } from '../posting/posting.ts';
@@ -86,10 +86,8 @@ const numbered = groupedBy(({ no }: Readonly<Sale>) => [no]);
 /** The next free number. An invoice of the previous software keeps its own, by which the customer knows it. */
 function invoiceNo({ opening, ref }: Readonly<Sale>): string {
   const isFree = (no: string): boolean => !numbered(S.sales, no).some(({ kind }) => kind === 'inv');
-  if (opening && ref) {
-    // An invoice may come in several parts.
-    for (let no = ref, part = 2; ; no = `${ref}/${part++}`) if (isFree(no)) return no;
-  }
+  // An invoice may come in several parts.
+  if (opening && ref) return isFree(ref) ? ref : `${ref}/${freeAfter(1, (part) => isFree(`${ref}/${part}`))}`;
   for (;;) {
     const no = nextNo(opening ? 'ob' : 'inv');
     if (isFree(no)) return no;

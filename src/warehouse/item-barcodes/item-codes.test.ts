@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import type { Item, StockMove } from '../../ledger/records.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
+import { bcNextItemCode } from '../../output/item-barcodes.rules.ts';
 import { addPack, checkItemCodes, completeBarcode, linkCode } from './item-barcodes.ts';
 
 const item = (id: string, more: Partial<Item> = {}): Item => ({ id, code: id, ar: id, en: id, type: 'stock', ...more });
@@ -37,6 +38,12 @@ test('new items get consecutive barcodes, unless that is switched off', () => {
   S.settings.bc = { auto: false };
   completeBarcode(stored('PUMP'));
   expect([stored('LIDS').barcode, stored('PUMP').barcode]).toEqual(['2000000000022', undefined]);
+});
+
+test('after the last barcode, the first free one follows', () => {
+  const [last, first, second] = ['2099999999998', '2000000000008', '2000000000015'];
+  expect(bcNextItemCode([{ barcode: last }])).toBe(first);
+  expect(bcNextItemCode([{ barcode: last }, { barcode: first }])).toBe(second);
 });
 
 test('packs have units and a code of their own', () => {
