@@ -29,3 +29,15 @@ test('a scan that came too late for its count is named by its goods', () => {
   const [notice] = vi.mocked(announce).mock.lastCall ?? [];
   expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/Pipe × +3 .*Too late/);
 });
+
+test("a lost invoice is named without its number when a colleague's invoice has it by now", () => {
+  const before = openCompany();
+  const after = issueSale(
+    saveSale({ ct: 'cust', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price: 50, tax: 'S', acc: '4101' }] }).id,
+  );
+  setS({ ...before, sales: [{ ...after, id: 'other' }] });
+  tellLost([{ changeset: { records: [{ list: 'sales', after }], members: [], audit: [] } } as unknown as Lost], before);
+  const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+  expect(String(notice?.body)).toContain('Customer');
+  expect(String(notice?.body)).not.toContain('INV-00001');
+});

@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { replaceWords } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
 import { slot } from '../../kernel/slot.ts';
-import { S } from '../../kernel/state.ts';
+import { listOf, S } from '../../kernel/state.ts';
 import { errMsg, L, type Named, nm, TErr } from '../../kernel/texts.ts';
 import { type AnyRecord, withSettings } from '../../ledger/books.ts';
 import { sum } from '../../ledger/money.ts';
@@ -65,17 +65,27 @@ function goodsOf(list: string, record: Partial<StockDoc & StockDocLine>, { items
   return goods.length ? html.join(goods, L('، ', ', ')) : undefined;
 }
 
+/** The number or code of a record, unless a colleague's record has it by now: the lost one would seem to be there. */
+function numberOf({ list, after, before }: RecordChange, books: CompanyData): unknown {
+  const read = ({ no, code }: AnyRecord): unknown => no || code;
+  const record = after ?? before ?? {};
+  const present = S?.created === books.created ? S : books;
+  const isTaken = listOf<AnyRecord>(present, list).some(
+    (other) => other['id'] !== record['id'] && read(other) === read(record) && other['kind'] === record['kind'],
+  );
+  return isTaken ? undefined : read(record);
+}
+
 /** Describes a document by number or code, party or name, amount and goods. */
-function describe({ list, before, after }: RecordChange, books: CompanyData): Html {
+function describe(change: RecordChange, books: CompanyData): Html {
+  const { list, before, after } = change;
   const { contacts, employees } = books;
-  const record = (after ?? before ?? {}) as AnyRecord &
-    Named &
-    Record<'no' | 'code' | 'ct' | 'emp' | (typeof NAMING)[number], string>;
+  const record = (after ?? before ?? {}) as AnyRecord & Named & Record<'ct' | 'emp' | (typeof NAMING)[number], string>;
   const party = [...contacts, ...employees].find(({ id }) => id === record.ct || id === record.emp);
   const name = nm(record) || nm(party) || NAMING.map((field) => record[field]).find(Boolean);
   const amount = amountOf(list, record);
   const goods = goodsOf(list, record, books);
-  const parts: Piece[] = [record.no || record.code, name, amount !== undefined && M(amount), goods].filter(Boolean);
+  const parts: Piece[] = [numberOf(change, books) as string, name, amount !== undefined && M(amount), goods].filter(Boolean);
   return html.join(parts, ' · ');
 }
 
