@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, ltr } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances/balances.ts';
-import { taxOffice } from '../ledger/countries.ts';
+import { ctyP, taxOffice } from '../ledger/countries.ts';
 import { monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
@@ -70,7 +70,7 @@ function quarterTable(payable: number): Html {
       { h: L('ضريبة المخرجات', 'Output VAT'), n: true, f: (row) => M(row.boxes.outTotal) },
       { h: L('ضريبة المدخلات', 'Input VAT'), n: true, f: (row) => M(row.boxes.inTotal) },
       { h: L('الصافي', 'Net'), n: true, f: (row) => html`<b>${M(row.boxes.net)}</b>` },
-      { h: L('آخر موعد', 'Due by'), f: (row) => D(vatReturnDue(row.to)) },
+      ...(ctyP().vatDue ? [{ h: L('آخر موعد', 'Due by'), f: (row: Quarter) => D(vatReturnDue(row.to)) }] : []),
       { h: L('الحالة', 'Status'), f: (row) => stateCell(row, row.boxes.net, states) },
     ],
     rows,

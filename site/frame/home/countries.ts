@@ -45,8 +45,8 @@ const COUNTRIES: Readonly<Record<string, Country>> = {
     endOfService: ['أجر أساسي شهر عن كل سنة', 'One month’s basic wage for each year'],
     more: ['إقرار ضريبة الدخل', 'The income tax return'],
     note: [
-      'في الخدمة قبل أغسطس 2023 يستحق الموظف نصف شهر عن كل سنة من الثلاث الأولى. النظام يحسب شهراً كاملاً.',
-      'For service before August 2023, each of the first three years counts half a month. The system calculates a full one.',
+      'في الخدمة قبل أغسطس 2023 يستحق الموظف نصف شهر عن كل سنة من الثلاث الأولى. النظام يحسب شهراً كاملاً. اشتراك صاحب العمل عن غير العُمانيين يبدأ في الإعدادات من صفر: أدخل نسبته الحالية.',
+      'For service before August 2023, each of the first three years counts half a month. The system calculates a full one. The employer’s contribution for foreign staff starts at 0 in the settings: enter its present rate.',
     ],
   },
   QA: {
@@ -126,7 +126,7 @@ function panel(code: string, profile: CountryProfile, isFirst: boolean): Html {
       `
     : html`
         <p class="rate none">${words('بلا ضريبة قيمة مضافة', 'No VAT')}</p>
-        <p class="muted">${words('تُخفى الضريبة من الفواتير والتقارير', 'Tax is left out of invoices and reports')}</p>
+        <p class="muted">${words('الضريبة في الفواتير صفر، ولا إقرار يُقدَّم', 'VAT on invoices is 0, and no return is due')}</p>
       `;
   return html`
     <div class="cx-p" role="tabpanel" id="c-${code}" aria-labelledby="t-${code}"${!isFirst && html` hidden`}>

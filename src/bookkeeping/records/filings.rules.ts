@@ -135,6 +135,7 @@ export function schedule(doc: Readonly<CompanyData>, services: readonly string[]
     };
   };
   return kindsFor(services, settings)
+    .filter((kind) => kind !== 'vat' || country.vatDue)
     .flatMap((kind) =>
       bkPeriods(kind, settings, start, day, country)
         .filter(({ from, due }) => due >= start && from <= day)

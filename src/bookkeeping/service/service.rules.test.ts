@@ -107,6 +107,11 @@ describe('the filing calendar', () => {
     expect(together.filter(({ due }) => due === '2025-06-15').map(({ kind }) => kind)).toEqual(['gosi', 'zakat']);
   });
 
+  test('has no VAT returns in countries without VAT', () => {
+    const settings = { company: { country: 'KW' } };
+    expect(BK.schedule(books({ bkSet: { since: '2025-05-01' }, settings }), ['vat'], '2025-07-20')).toEqual([]);
+  });
+
   test('has withholding tax only for packages with entries or VAT', () => {
     const kinds = (services: string[]) => BK.kindsFor(services, BK.settingsOf(books({ bkSet: { wht: true } })));
     expect([kinds(['payroll']), kinds(['entry'])]).toEqual([['gosi'], ['wht']]);
