@@ -4,11 +4,12 @@ import { lsSchedule } from '../extensions/leases/lease-schedule.rules.ts';
 import { lsPosted } from '../extensions/leases/leases.rules.ts';
 import { lsAccs } from '../extensions/leases/leases.ts';
 import { withheldTaxes } from '../extensions/withholding/withholding-report.ts';
+import { zakatCalc } from '../extensions/zakat/zakat.ts';
 import { payDifferences } from '../hr/testing/random-pay.ts';
 import { seeded } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { ccActuals } from '../ledger/balances/centre-actuals.ts';
-import { addDays, monthEnd, ymOf } from '../ledger/dates.ts';
+import { addDays, fyStartFor, monthEnd, ymOf } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { invAccounts } from '../ledger/posting/item-accounts.ts';
 import { lineCalc } from '../ledger/posting/lines.ts';
@@ -17,6 +18,7 @@ import { checkBooks } from '../ledger/rules/check-books.ts';
 import { inTransit } from '../ledger/stock/awaited-goods.ts';
 import { reconcile } from '../ledger/testing/reconcile.ts';
 import { vatReturn } from '../ledger/vat/vat.ts';
+import { bgCompare } from '../management/budgets/budgets.ts';
 import { claimTot } from '../management/claims/claims.rules.ts';
 import type { Period } from '../reports/periods.ts';
 import { assetRegister } from '../reports/reports/asset-register.ts';
@@ -69,7 +71,9 @@ function differences(period: Period): Record<string, number> {
   const isIn = ({ date }: JournalEntry): boolean => date >= from && date <= to;
   const before = added(({ date }) => date < from);
   const end = added(({ date }) => date <= to);
-  const results = added((entry) => isIn(entry) && origin(entry).ref !== CLOSING);
+  const resultsFrom = (first: string, end: string) =>
+    added((entry) => entry.date >= first && entry.date <= end && origin(entry).ref !== CLOSING);
+  const results = resultsFrom(from, to);
   const ofBills = added((entry) => isIn(entry) && origin(entry).src?.t === 'bill');
   const taxed = added((entry) => isIn(entry) && origin(entry).src?.t !== 'vat');
 
@@ -87,8 +91,8 @@ function differences(period: Period): Record<string, number> {
   // A group of this company alone.
   const group = [...consolidate(from, to).T];
   const inGroup = (isAsked: (code: string) => boolean): number => sum(group, ([code, amount]) => (isAsked(code) ? amount : 0));
+  const [yearStart, last] = [fyStartFor(to), monthEnd(ymOf(to))];
   // Leased assets are not in the register.
-  const last = monthEnd(ymOf(to));
   const isOwned = (code: string): boolean => code.startsWith('12') && !ofRole('rou_asset', 'rou_accdep')(code);
   const found = {
     'trial balance, opening': sum(trial, ({ id, openDr, openCr }) => Math.abs(openDr - openCr - before((code) => code === id))),
@@ -100,6 +104,10 @@ function differences(period: Period): Record<string, number> {
     profit: profit.profit.now + results(ofType('revenue', 'expense')),
     'profit in ratios': snapshot.net - profit.profit.now,
     'operating profit in ratios': snapshot.opProfit - profit.operating.now,
+    'profit in budgets':
+      sum(bgCompare(yearStart, ymOf(to)), ({ a, act }) => (a.type === 'revenue' ? act : -act)) +
+      resultsFrom(yearStart, last)(ofType('revenue', 'expense')),
+    'profit for zakat': zakatCalc(to).pf + resultsFrom(yearStart, to)(ofType('revenue', 'expense')),
     'profit by cost centre': sum(centres, ({ rev, cost }) => rev - cost) - profit.profit.now,
     'consolidated position': inGroup(ofType('asset', 'liability')) - end(ofType('asset', 'liability')),
     'consolidated profit': inGroup(ofType('revenue', 'expense')) + profit.profit.now,

@@ -139,9 +139,8 @@ export const monLabel = (ym: string, withYear = false): string => {
 export const isYearlyDay = (text: string): boolean =>
   /^(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/.test(text) && addDays(`2025-${text}`, 0) === `2025-${text}`;
 
-/** The first day of the fiscal year that contains the date. */
-export function fyStartFor(date: string): string {
-  const start = S?.settings.fyStart || '01-01';
+/** The first day of the fiscal year that contains the date. The years of the open company start on its own day. */
+export function fyStartFor(date: string, start = S?.settings.fyStart || '01-01'): string {
   const candidate = `${date.slice(0, 4)}-${start}`;
   return candidate <= date ? candidate : `${String(Number(date.slice(0, 4)) - 1).padStart(4, '0')}-${start}`;
 }

@@ -19,17 +19,17 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { setClock } from '../../kernel/clock.ts';
 import { S, setCO_ID, setCURU, setTREC, type TenantRecord } from '../../kernel/state.ts';
 import { TErr } from '../../kernel/texts.ts';
-import { bal, balMap } from '../../ledger/balances/balances.ts';
-import { isResult } from '../../ledger/balances/journal.ts';
-import { addDays, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { balMap } from '../../ledger/balances/balances.ts';
+import { isResult } from '../../ledger/balances/closings.ts';
+import { addDays, fyStartFor, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
-import { item as itemOf, role } from '../../ledger/lookups.ts';
+import { entry as entryOf, item as itemOf, role } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { postDraft, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
-import type { CompanyData, Item } from '../../ledger/records.ts';
+import type { CompanyData, Item, JournalEntry } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { checkItemCategory } from '../../ledger/stock/stock-accounts.ts';
 import { anything, openBusyCompany } from '../../ledger/testing/random-operations.ts';
@@ -112,18 +112,37 @@ export function openWholeCompany(change: (d: CompanyData) => void = () => {}): v
   ldClr();
 }
 
-/** Moves all results up to a date to retained earnings. */
-function closeYear(date: string): unknown {
-  const balances = balMap({ to: date });
+/**
+ * Moves to equity what is left of the results up to the end of a year. An entry that comes early takes the results up to
+ * its own date.
+ */
+function closeYear(end: string, date: string, toReserve: number): unknown {
+  const last = date < end ? date : end;
+  const closes = (closing?: Readonly<JournalEntry>): boolean => closing?.ref === CLOSING;
+  const late = S.entries.filter(
+    (closing) => closing.date > last && (closes(closing) || closes(entryOf(closing.reversalOf ?? ''))),
+  );
+  const balances = balMap({ to: last });
   const lines = S.accounts
     .filter((account) => account.postable && isResult(account))
     .map(({ code }) => {
       const { dr, cr } = balances.get(code) ?? { dr: 0, cr: 0 };
-      return { acc: code, dr: Math.max(0, r2(cr - dr)), cr: Math.max(0, r2(dr - cr)) };
+      const closed = sum(
+        late.flatMap((entry) => entry.lines.filter(({ acc }) => acc === code)),
+        (line) => line.dr - line.cr,
+      );
+      const left = r2(dr - cr + closed);
+      return { acc: code, dr: Math.max(0, -left), cr: Math.max(0, left) };
     });
+  // Before the year ends, an entry on a single account would be a correction.
+  if (date < end && lines.filter(({ dr, cr }) => dr || cr).length < 2) return undefined;
   const profit = sum(lines, ({ dr, cr }) => dr - cr);
-  const retained = { acc: role('retained'), dr: Math.max(0, -profit), cr: Math.max(0, profit) };
-  return postEntry({ date, ref: CLOSING, src: { t: 'manual' }, lines: [...lines, retained] });
+  const reserve = r2(profit * toReserve);
+  const equity = [
+    { acc: '3104', amount: reserve },
+    { acc: role('retained'), amount: r2(profit - reserve) },
+  ].map(({ acc, amount }) => ({ acc, dr: Math.max(0, -amount), cr: Math.max(0, amount) }));
+  return postEntry({ date, ref: CLOSING, src: { t: 'manual' }, lines: [...lines, ...equity] });
 }
 
 /** One thing that somebody may do in a subsystem beside the ledger and human resources. */
@@ -328,7 +347,21 @@ function inSubsystems(random: () => number): () => unknown {
       const lines = [{ desc: 'x', qty: 1, price: money(), tax: 'RC', acc: '5204' }];
       saveBill({ ct: 'sup', date: date(), lines, whtCat: 'tech', whtRate: 5 });
     },
-    () => bal(role('retained')) || closeYear(pick(['2025-12-31', '2026-03-31', '2026-04-01'])),
+    () => {
+      const end = addDays(fyStartFor(today), -1);
+      const days = S.entries.some(({ ref }) => ref === CLOSING) ? [0, 1, 50] : [-20, 0, 1, 50];
+      closeYear(end, addDays(end, pick(days)), pick([0, 0.1]));
+    },
+    // Rent of last year that was posted to this one, and results of earlier software.
+    () => {
+      const amount = r2(money() / 100);
+      postEntry({ date: date(), lines: [entryLine(role('retained'), amount, 0), entryLine('5202', 0, amount)] });
+    },
+    () => {
+      const [costs, revenue] = [money(), money() + 1000];
+      const lines = [entryLine('5203', costs, 0), entryLine('4101', 0, revenue), entryLine(role('retained'), revenue - costs, 0)];
+      postEntry({ date: date(), lines });
+    },
   ]);
 }
 

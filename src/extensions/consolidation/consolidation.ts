@@ -1,5 +1,6 @@
 import { CO_ID, type CompanyData, S } from '../../kernel/state.ts';
-import { closingTest, isResult } from '../../ledger/balances/journal.ts';
+import { isResult } from '../../ledger/balances/closings.ts';
+import { closingEntries } from '../../ledger/balances/journal.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { booksOf } from '../../ledger/books.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
@@ -83,10 +84,10 @@ function cnBal(
   counts: (line: JournalLine) => boolean = () => true,
 ): Column {
   const balances: Column = new Map();
-  const isClosing = closingTest(doc.accounts);
+  const leftOut = from ? closingEntries(doc) : undefined;
   for (const entry of doc.entries) {
     const { status, date, lines } = entry;
-    if (status === 'draft' || date < from || date > to || (from && isClosing(entry))) continue;
+    if (status === 'draft' || date < from || date > to || leftOut?.has(entry)) continue;
     for (const line of lines) if (counts(line)) balances.set(line.acc, (balances.get(line.acc) ?? 0) + line.dr - line.cr);
   }
   return balances;

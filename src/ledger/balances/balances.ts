@@ -4,7 +4,7 @@ import { children, contact, nbOf, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
-import { add, closingTest, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
+import { type AddLines, add, closingEntries, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
 
 /** Which posted lines a query reads. */
 export interface LedgerFilter extends JournalPeriod {
@@ -36,9 +36,9 @@ export function lineCC(): (line: JournalLine) => string {
 export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o: LedgerFilter = {}): void {
   const { from, to, proj, ct, cc } = o;
   const centreOf = cc ? lineCC() : undefined;
-  const isLeftOut = countsClosing(o) ? undefined : closingTest();
+  const leftOut = countsClosing(o) ? undefined : closingEntries();
   for (const entry of S.entries) {
-    if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to) || isLeftOut?.(entry)) continue;
+    if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to) || leftOut?.has(entry)) continue;
     for (const line of entry.lines) {
       if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (centreOf && centreOf(line) !== cc)) continue;
       fn(line, entry);
@@ -68,12 +68,13 @@ export function balMaps<const P extends readonly (JournalPeriod & Pick<LedgerFil
   periods: P,
   cc = '',
 ): EachOf<P, BalanceMap> {
-  const totalsIn = journalTotals(`accounts ${cc}`, () => {
-    const centreOf = cc ? lineCC() : undefined;
+  const ofCentre = (): AddLines => {
+    const centreOf = lineCC();
     return (totals, lines) => {
-      for (const line of lines) if (!centreOf || centreOf(line) === cc) add(totals, line.acc, line.dr, line.cr);
+      for (const line of lines) if (centreOf(line) === cc) add(totals, line.acc, line.dr, line.cr);
     };
-  });
+  };
+  const totalsIn = cc ? journalTotals(`accounts ${cc}`, ofCentre) : journalTotals();
   const parents = parentCodes();
   return periods.map((period) => rollUp(totalsIn(period, countsClosing({ ...period, cc })), parents)) as EachOf<P, BalanceMap>;
 }

@@ -2,7 +2,8 @@ import { onKeep } from '../../kernel/atomic.ts';
 import { isDrawing } from '../../kernel/read-once.ts';
 import { type CompanyData, S } from '../../kernel/state.ts';
 import { monthEnd } from '../dates.ts';
-import type { Account, JournalEntry, JournalLine } from '../records.ts';
+import type { JournalEntry, JournalLine } from '../records.ts';
+import { type Closings, closingTest } from './closings.ts';
 
 /** Totals of the posted journal by month, from which the balances of any period are added up. */
 
@@ -22,18 +23,13 @@ export function add(totals: Totals, key: string, dr: number, cr: number): void {
   } else totals.set(key, { dr, cr });
 }
 
-export const isResult = ({ type }: Pick<Account, 'type'>): boolean => type === 'revenue' || type === 'expense';
-
-/** Returns a function that finds closing entries: they move results to retained earnings and have no other lines. */
-export function closingTest(accounts: readonly Account[] = S.accounts): (entry: Readonly<JournalEntry>) => boolean {
-  const retained = accounts.find((account) => account.role === 'retained')?.code;
-  const results = new Set(accounts.filter(isResult).map((account) => account.code));
-  return ({ lines }) =>
-    lines.some(({ acc }) => acc === retained) && lines.every(({ acc }) => acc === retained || results.has(acc));
-}
-
-/** The lists that decide on what follows from the journal. */
-const listsOf = ({ entries, accounts, projects }: CompanyData) => ({ entries, accounts, projects });
+/** What decides on everything that follows from the journal. */
+const basisOf = ({ entries, accounts, projects, settings }: CompanyData) => ({
+  entries,
+  accounts,
+  projects,
+  fyStart: settings.fyStart,
+});
 
 interface Reading {
   result: unknown;
@@ -42,7 +38,7 @@ interface Reading {
 }
 
 interface Drawn {
-  lists: ReturnType<typeof listsOf>;
+  basis: ReturnType<typeof basisOf>;
   readings: Map<string, Reading>;
   /** The drafts among the entries that were read. Posted entries keep their date and lines. */
   drafts: Set<object>;
@@ -54,20 +50,21 @@ let drawn: Drawn | undefined;
 // Any change but a further entry has the journal read again.
 onKeep((target, grows) => {
   if (!drawn) return;
-  const { lists, drafts } = drawn;
+  const { basis, drafts } = drawn;
   const isRead =
-    (target === lists.entries && !grows) ||
+    (target === basis.entries && !grows) ||
     drafts.has(target) ||
-    [lists.accounts, lists.projects].some((list: readonly object[]) => list === target || list.includes(target));
+    [basis.accounts, basis.projects].some((list: readonly object[]) => list === target || list.includes(target));
   if (isRead) drawn = undefined;
 });
 
 function journalOf(books: CompanyData): Drawn {
-  const lists = listsOf(books);
-  const { entries, accounts, projects } = drawn?.lists ?? {};
-  const isSame = entries === lists.entries && accounts === lists.accounts && projects === lists.projects;
+  const basis = basisOf(books);
+  const { entries, accounts, projects, fyStart } = drawn?.basis ?? {};
+  const isSame =
+    entries === basis.entries && accounts === basis.accounts && projects === basis.projects && fyStart === basis.fyStart;
   if (drawn && isSame && isDrawing) return drawn;
-  const journal = { lists, readings: new Map(), drafts: new Set<object>() };
+  const journal = { basis, readings: new Map(), drafts: new Set<object>() };
   if (isDrawing) drawn = journal;
   return journal;
 }
@@ -78,8 +75,9 @@ function fromEntries<R>(name: string, start: () => R, read: (result: R, entry: J
   const reading = readings.get(name) ?? { result: start(), upTo: 0 };
   readings.set(name, reading);
   const result = reading.result as R;
-  for (; reading.upTo < S.entries.length; reading.upTo++) {
-    const entry = S.entries[reading.upTo] as JournalEntry;
+  const { entries } = S;
+  for (; reading.upTo < entries.length; reading.upTo++) {
+    const entry = entries[reading.upTo] as JournalEntry;
     if (entry.status === 'draft') drafts.add(entry);
     read(result, entry);
   }
@@ -106,34 +104,40 @@ export const firstDate = (): string =>
     },
   ).date;
 
-/** Posted entries of a month. Those that close the results accounts are apart, as not every balance counts them. */
+/** Adds the lines of an entry to totals. */
+export type AddLines = (totals: Totals, lines: readonly JournalLine[]) => void;
+
 interface JournalMonth {
-  month: string;
+  /** The first and the last day. */
+  from: string;
+  to: string;
   entries: JournalEntry[];
   /** The totals of `entries`. */
   totals: Totals;
-  closings: JournalEntry[];
 }
-
-/** Adds the lines of an entry to totals. */
-type AddLines = (totals: Totals, lines: readonly JournalLine[]) => void;
 
 interface Journal {
+  /** The posted entries by month, without `closings`. */
   months: Map<string, JournalMonth>;
+  days: Map<string, JournalMonth>;
+  /** The entries that close a year, each with the last day that it closes. Not every balance counts them. */
+  closings: Closings;
   addLines: AddLines;
-  isClosing: (entry: Readonly<JournalEntry>) => boolean;
 }
 
-function addEntry({ months, isClosing, addLines }: Journal, entry: JournalEntry): void {
+function monthOf({ months, days }: Journal, date: string): JournalMonth {
+  const name = date.slice(0, 7);
+  const month = months.get(name) ?? { from: `${name}-01`, to: monthEnd(name), entries: [], totals: new Map() };
+  months.set(name, month);
+  days.set(date, month);
+  return month;
+}
+
+function addEntry(journal: Journal, entry: JournalEntry): void {
   if (entry.status !== 'posted') return;
-  const month = entry.date.slice(0, 7);
-  const found: JournalMonth = months.get(month) ?? { month, entries: [], totals: new Map(), closings: [] };
-  months.set(month, found);
-  if (isClosing(entry)) found.closings.push(entry);
-  else {
-    found.entries.push(entry);
-    addLines(found.totals, entry.lines);
-  }
+  const month = journal.days.get(entry.date) ?? monthOf(journal, entry.date);
+  month.entries.push(entry);
+  journal.addLines(month.totals, entry.lines);
 }
 
 /** Both dates are inclusive. */
@@ -142,25 +146,116 @@ export interface JournalPeriod {
   to?: string | undefined;
 }
 
+/** The months that lie within a period, and the entries of those that it only touches. */
+function partsOf({ months }: Journal, from: string, to: string): { whole: JournalMonth[]; entries: JournalEntry[] } {
+  const [whole, entries]: [JournalMonth[], JournalEntry[]] = [[], []];
+  for (const month of months.values()) {
+    if (month.to < from || month.from > to) continue;
+    if (month.from >= from && month.to <= to) whole.push(month);
+    else for (const entry of month.entries) if (entry.date >= from && entry.date <= to) entries.push(entry);
+  }
+  return { whole, entries };
+}
+
+const addByAccount: AddLines = (totals, lines) => {
+  for (const { acc, dr, cr } of lines) add(totals, acc, dr, cr);
+};
+
+/** The journal by account, with a function that reads the next entry. */
+interface AccountJournal extends Journal {
+  read: (entry: JournalEntry) => void;
+}
+
+/** Entries are read in the order of posting, so each of those that close a year meets the balances that it has closed. */
+function accountJournal({ accounts, settings }: CompanyData): AccountJournal {
+  const closings: Closings = new Map();
+  const journal: Journal = { months: new Map(), days: new Map(), closings, addLines: addByAccount };
+  /** The balances that entries were compared with, by period, and the last of their days. Later entries don't change them. */
+  const known = new Map<string, Map<string, number>>();
+  let knownUpTo = '';
+
+  const net = ({ dr, cr }: Sides = { dr: 0, cr: 0 }): number => dr - cr;
+
+  function balance(code: string, from: string, to: string): number {
+    const { whole, entries } = partsOf(journal, from, to);
+    const closed = [...closings].filter(([, day]) => day >= from && day <= to);
+    const rest: Totals = new Map();
+    for (const { lines } of [...entries, ...closed.map(([entry]) => entry)]) addByAccount(rest, lines);
+    return whole.reduce((total, { totals }) => total + net(totals.get(code)), net(rest.get(code)));
+  }
+
+  const dayClosedBy = closingTest(accounts, settings.fyStart, {
+    closings,
+    balanceOf: (code, from, to) => {
+      const balances = known.get(from + to) ?? new Map<string, number>();
+      known.set(from + to, balances);
+      if (to > knownUpTo) knownUpTo = to;
+      const amount = balances.get(code) ?? balance(code, from, to);
+      balances.set(code, amount);
+      return amount;
+    },
+    postedLater: ({ at }, from, to) => {
+      const { whole, entries } = partsOf(journal, from, to);
+      const later: Totals = new Map();
+      for (const list of [entries, ...whole.map((month) => month.entries)])
+        for (const entry of list) if (entry.at > at) addByAccount(later, entry.lines);
+      return (code) => net(later.get(code));
+    },
+  });
+
+  const read = (entry: JournalEntry): void => {
+    const day = entry.status === 'posted' && dayClosedBy(entry);
+    if (day) closings.set(entry, day);
+    else addEntry(journal, entry);
+    if (day || entry.date <= knownUpTo) {
+      known.clear();
+      knownUpTo = '';
+    }
+  };
+  return { ...journal, read };
+}
+
+const byAccount = (): Journal =>
+  fromEntries(
+    'accounts',
+    () => accountJournal(S),
+    ({ read }, entry) => read(entry),
+  );
+
+/** The entries that close a year. The results of a period, a project or a cost centre are what they were without them. */
+export function closingEntries(books: CompanyData = S): Closings {
+  if (books === S) return byAccount().closings;
+  const { closings, read } = accountJournal(books);
+  for (const entry of books.entries) read(entry);
+  return closings;
+}
+
+/** The journal by something else than accounts: `adder` makes the function that adds up lines, `name` tells it from others. */
+function journalBy(name: string, adder: () => AddLines): Journal {
+  const { closings } = byAccount();
+  return fromEntries<Journal>(
+    name,
+    () => ({ months: new Map(), days: new Map(), closings, addLines: adder() }),
+    (journal, entry) => !closings.has(entry) && addEntry(journal, entry),
+  );
+}
+
 /**
  * Returns a function that gives the totals of a period: the sum of its whole months, and of the entries in months that it
- * only touches. `adder` makes the function that adds up lines; `name` tells it from those of other callers.
+ * only touches. They are those of the accounts, or of what the arguments say.
  */
-export function journalTotals(name: string, adder: () => AddLines): (period: JournalPeriod, withClosings: boolean) => Totals {
-  const start = (): Journal => ({ months: new Map(), addLines: adder(), isClosing: closingTest() });
-  const { months, addLines } = fromEntries(`totals ${name}`, start, addEntry);
+export function journalTotals(
+  ...by: [] | Parameters<typeof journalBy>
+): (period: JournalPeriod, withClosings: boolean) => Totals {
+  const journal = by.length ? journalBy(...by) : byAccount();
+  const { closings, addLines } = journal;
   return ({ from, to }, withClosings) => {
+    const [start, end] = [from || '', to || '~'];
+    const { whole, entries } = partsOf(journal, start, end);
     const sums: Totals = new Map();
-    const addWithin = (entries: readonly JournalEntry[]): void => {
-      for (const { date, lines } of entries) if ((!from || date >= from) && (!to || date <= to)) addLines(sums, lines);
-    };
-    for (const { month, entries, totals, closings } of months.values()) {
-      if ((from && month < from.slice(0, 7)) || (to && month > to.slice(0, 7))) continue;
-      const isWhole = (!from || `${month}-01` >= from) && (!to || `${month}-31` <= to || to === monthEnd(month));
-      if (isWhole) for (const [key, { dr, cr }] of totals) add(sums, key, dr, cr);
-      else addWithin(entries);
-      if (withClosings) addWithin(closings);
-    }
+    for (const { totals } of whole) for (const [key, { dr, cr }] of totals) add(sums, key, dr, cr);
+    for (const { lines } of entries) addLines(sums, lines);
+    if (withClosings) for (const { date, lines } of closings.keys()) if (date >= start && date <= end) addLines(sums, lines);
     return sums;
   };
 }

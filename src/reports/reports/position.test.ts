@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { ccActuals, NO_CENTRE } from '../../ledger/balances/centre-actuals.ts';
 import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
@@ -87,4 +87,90 @@ test.each([
   expect(trialBalance(year).find(({ id }) => id === '3103')?.closeCr).toBe(atClose);
   reverseEntry(id, '2026-03-31');
   expect(at('2026-03-31')).toEqual([20, 700]);
+});
+
+/** Posts debits (positive) and credits (negative) by account. */
+const move = (date: string, amounts: Record<string, number>) =>
+  postEntry({
+    date,
+    lines: Object.entries(amounts).map(([acc, amount]) => ({ acc, [amount > 0 ? 'dr' : 'cr']: Math.abs(amount) })),
+  });
+
+const ALL = { 4101: 1000, 5202: -300, 5201: -200 };
+
+describe('entries between results and equity', () => {
+  test.each<[what: string, entries: [date: string, amounts: Record<string, number>][], profit2025: number, profit2026: number]>([
+    ['none', [], 500, 15],
+    ['the year is closed', [['2025-12-31', { ...ALL, 3103: -500 }]], 500, 15],
+    ['… and fills the statutory reserve', [['2025-12-31', { ...ALL, 3103: -450, 3101: -50 }]], 500, 15],
+    ['… in favour of the partners alone', [['2025-12-31', { ...ALL, 3104: -500 }]], 500, 15],
+    ['… in the new year', [['2026-03-20', { ...ALL, 3103: -500 }]], 500, 15],
+    ['… some days early', [['2025-12-28', { ...ALL, 3103: -500 }]], 500, 15],
+    [
+      '… by an entry each for revenue and expenses',
+      [
+        ['2026-01-05', { 4101: 1000, 3103: -1000 }],
+        ['2026-01-05', { 3103: 500, 5202: -300, 5201: -200 }],
+      ],
+      500,
+      15,
+    ],
+    [
+      '… before somebody posts into it',
+      [
+        ['2025-12-31', { ...ALL, 3103: -500 }],
+        ['2025-12-20', { 5203: 400, 1102: -400 }],
+      ],
+      100,
+      15,
+    ],
+    [
+      '… and again for what was posted since',
+      [
+        ['2025-12-31', { ...ALL, 3103: -500 }],
+        ['2025-12-20', { 5203: 400, 1102: -400 }],
+        ['2026-04-01', { 3103: 400, 5203: -400 }],
+      ],
+      100,
+      15,
+    ],
+    [
+      '… while a colleague posts a small bill',
+      [
+        ['2025-12-20', { 5203: 40, 1102: -40 }],
+        ['2025-12-31', { ...ALL, 3103: -500 }],
+      ],
+      460,
+      15,
+    ],
+    ['rent of last year is corrected', [['2026-03-01', { 3103: 50, 5202: -50 }]], 500, 65],
+    [
+      '… after the year was closed',
+      [
+        ['2025-12-31', { ...ALL, 3103: -500 }],
+        ['2026-03-01', { 3103: 5, 5202: -5 }],
+      ],
+      500,
+      20,
+    ],
+    ['zakat of the year before is taken out of the year', [['2025-12-31', { 3103: 200, 5201: -200 }]], 700, 15],
+    [
+      'results so far are entered against retained earnings',
+      [['2026-06-30', { 4101: -900, 5202: 200, 5210: 100, 3103: 600 }]],
+      500,
+      615,
+    ],
+  ])('%s', (_, entries, ...profits) => {
+    openCompany();
+    move('2025-05-01', { 1102: 500, 4101: -1000, 5202: 300, 5201: 200 });
+    move('2026-01-10', { 1102: 15, 4101: -20, 5202: 5 });
+    for (const [date, amounts] of entries) move(date, amounts);
+    const years = ['2025', '2026'].map((year) => ({ from: `${year}-01-01`, to: `${year}-12-31` }));
+    expect(years.map((year) => profitStatement(year).profit.now)).toEqual(profits);
+    expect(years.map(({ from, to }) => finSnap(from, to).net)).toEqual(profits);
+    for (const { to } of years) {
+      const position = financialPosition(to);
+      expect(position.totalAssets).toBe(position.totalEquity);
+    }
+  });
 });

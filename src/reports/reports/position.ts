@@ -2,7 +2,7 @@ import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { type BalanceMap, balMaps, profitFor, signed } from '../../ledger/balances/balances.ts';
-import { isResult } from '../../ledger/balances/journal.ts';
+import { isResult } from '../../ledger/balances/closings.ts';
 import { addDays, fyStartFor } from '../../ledger/dates.ts';
 import { acc, descendants, inCodeOrder } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
