@@ -6,7 +6,7 @@ import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
-import { saveJournalDraft } from '../../ledger/posting/posting.ts';
+import { reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
 import { settleVat } from '../../ledger/vat/vat.ts';
@@ -154,9 +154,19 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
 
 test('no payroll is missing before the books begin', () => {
   S.employees.push({ id: 'e', code: 'E', ar: '', en: 'E', basic: 100 });
-  post('2026-06-10', '1101', '3101', 5);
-  expect(found('2026-05', 'pay')).toEqual([]);
-  expect(found('2026-06', 'pay')).toHaveLength(1);
+  // The balances of earlier software, with an invoice that keeps its date, and a first attempt.
+  const lines = [{ desc: 'Balance', qty: 1, price: 300, tax: 'O', acc: '3102' }];
+  issueSale(saveSale({ ct: 'cust', date: '2026-03-20', opening: true, lines }).id);
+  const balances = post('2026-05-31', '1101', '3101', 5);
+  balances.opening = true;
+  reverseEntry(balances.id);
+  post('2026-05-31', '1102', '3102', 5);
+  const missing = (): string[] => ['2026-03', '2026-04', '2026-05', '2026-06'].filter((month) => found(month, 'pay').length);
+  expect(missing()).toEqual(['2026-06']);
+  post('2026-06-10', '5202', '1102', 5);
+  expect(missing()).toEqual(['2026-06']);
+  post('2026-04-10', '5202', '1102', 5);
+  expect(missing()).toEqual(['2026-04', '2026-05', '2026-06']);
 });
 
 test('deliveries without an invoice, and stock that was delivered before it came', () => {

@@ -5,11 +5,11 @@ import { contactBals, invGL } from '../../ledger/balances/balances.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { addDays, daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { referenceOf } from '../../ledger/documents/bills.ts';
-import { acc, accLabel, contact, item, role } from '../../ledger/lookups.ts';
+import { acc, accLabel, contact, item, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, SAME_QTY, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { Bill, DocTotals, StockDoc } from '../../ledger/records.ts';
+import type { Bill, DocTotals, JournalEntry, StockDoc } from '../../ledger/records.ts';
 import {
   inTransit,
   priceDifferences,
@@ -22,6 +22,7 @@ import {
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
 import { quartersDue } from '../../ledger/vat/vat-quarters.ts';
 import { cur } from '../../shell/cells.ts';
+import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import type { Severity } from './analysis-calls.rules.ts';
 import '../../intake/bank/bank.rules.ts';
 
@@ -311,9 +312,17 @@ function depreciation({ month }: CloseBooks): CloseFinding[] {
   ];
 }
 
+/** Whether a day is before the books begin. Balances of earlier software, and their reversals, may be dated before that. */
+function isBeforeBooks(day: string): boolean {
+  const account = openBooks.role('opening');
+  const isOpening = ({ opening, ref, reversalOf, lines }: Readonly<JournalEntry>): boolean =>
+    !!opening || ref === OPENING || !!reversalOf || lines.some(({ acc }) => acc === account);
+  return S.entries.some(({ date }) => date >= day) && S.entries.every((entry) => entry.date > day || isOpening(entry));
+}
+
 function payroll({ month, end }: CloseBooks): CloseFinding[] {
-  // Salaries from before the books begin were paid elsewhere.
-  if (S.entries.length && S.entries.every(({ date }) => date > end)) return [];
+  // The salaries were paid elsewhere.
+  if (isBeforeBooks(end)) return [];
   const active = S.employees.filter((employee) => empActiveIn(employee, month)).length;
   const runs = S.payrolls.filter(({ period, status }) => period === month && status !== 'cancelled');
   if (!active || runs.some(({ status }) => status === 'posted')) return [];
@@ -494,7 +503,7 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
 
 function vatSettlement({ month, end }: CloseBooks): CloseFinding[] {
   const isDue = !!ctyP().vatDue && Number(month.slice(5)) % 3 === 0;
-  const hasSold = S.sales.some(({ status, date }) => status === 'issued' && date <= end);
+  const hasSold = S.sales.some(({ status, date, opening }) => status === 'issued' && date <= end && !opening);
   const due = isDue && hasSold && quartersDue(addDays(end, 1))[0]?.to;
   if (!due) return [];
   return [
