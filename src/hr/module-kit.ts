@@ -41,6 +41,13 @@ export const deptOpts = (): Option[] => choices(S.departments);
 /** The employees who work here on a date. */
 export const activeEmps = (date = todayISO()): Employee[] => S.employees.filter((person) => HC.activeOn(person, date));
 
+/** Names the employees whose service can't be calculated. */
+export function wrongHires(today = todayISO()): Html | false {
+  const names = activeEmps(today).filter((person) => HC.hasWrongHire(person, today));
+  const text = L('صحّح تاريخ المباشرة لاحتساب مدة الخدمة: ', 'Correct the hire date to calculate the service of ');
+  return names.length > 0 && html`<p class="warn">${text}${names.map(nm).join(L('، ', ', '))}</p>`;
+}
+
 export const ymNow = (): string => ymOf(todayISO());
 
 /** The name of a kind of document. */

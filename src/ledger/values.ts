@@ -1,4 +1,4 @@
-import { isDay, isMonth, isYearlyDay, NO_END } from './dates.ts';
+import { CENTURY, isDay, isMonth, isYearlyDay, NO_END } from './dates.ts';
 
 /**
  * What the fields of records can hold. Pages refuse other input at the field, and the server refuses it in uploads, so
@@ -76,7 +76,7 @@ export const PERCENTAGE = meaning<number>(
 
 /** How many months or days something lasts: at most a century. */
 export const MONTHS = meaning<number>(
-  (months) => months >= 0 && months <= 1200,
+  (months) => months >= 0 && months <= CENTURY,
   'عدد الأشهر بين 0 و1200',
   'The number of months is between 0 and 1,200',
 );

@@ -14,7 +14,7 @@ import { ACT, act, idOf, ON, VIEWS, type ViewResult } from '../../shell/registri
 import { tabs } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { FILE_BUTTONS } from '../employees/employee-file.ts';
-import { empCell, ymNow } from '../module-kit.ts';
+import { empCell, wrongHires, ymNow } from '../module-kit.ts';
 import type { EosRun } from '../records.rules.ts';
 import { awardCalculator, calculatorChanged } from './award-calculator.ts';
 import { awardsAt, cancelProvision, lastProvision, provisionAt, runProvision } from './provision.ts';
@@ -80,6 +80,7 @@ function provisionTab(): Html {
   const isPosted = S.eosRuns.some((run) => run.status === 'posted' && run.period === month);
   const proposed = isPosted ? ymAdd(month, 1) : month;
   return html`
+    ${wrongHires()}
     ${provisionFigures()}
     <section class="panel">
       <header class="ph">

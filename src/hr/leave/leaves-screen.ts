@@ -15,7 +15,7 @@ import { fv, match, searchBox, segF, tabs } from '../../shell/tables/filters.ts'
 import { tbl } from '../../shell/tables/tables.ts';
 import { FILE_BUTTONS, FILE_TABS, hrProfile } from '../employees/employee-file.ts';
 import * as HC from '../hc.rules.ts';
-import { activeEmps, empCell } from '../module-kit.ts';
+import { activeEmps, empCell, wrongHires } from '../module-kit.ts';
 import type { Leave } from '../records.rules.ts';
 import { leaveCalendar } from './leave-calendar.ts';
 import { lvTable } from './leave-table.ts';
@@ -68,6 +68,7 @@ function balances(): Html {
       ${searchBox('leavebal')}
       <span class="hint">${L('الأرصدة حتى ', 'Balances as of ')}${D(today)}</span>
     </div>
+    ${wrongHires(today)}
     ${tbl(
       [
         { h: L('الموظف', 'Employee'), f: ({ id }) => empCell(id) },

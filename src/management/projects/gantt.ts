@@ -19,7 +19,7 @@ export const inOrder = <T extends { start?: string }>(tasks: readonly T[]): T[] 
 function span(project: Readonly<Project>, tasks: readonly DatedTask[]): { from: string; to: string } {
   const ends = [project.end, ...tasks.map(({ end }) => end)];
   const dates = [project.start, ...ends, ...tasks.map(({ start }) => start), ends.includes(NO_END) && todayISO()]
-    .filter((date): date is string => !!date && hasEnd(date) && isDay(date))
+    .filter((date): date is string => !!date && isDay(date))
     .sort();
   return { from: dates[0] ?? todayISO(), to: dates.at(-1) ?? todayISO() };
 }
