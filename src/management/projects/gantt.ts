@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { daysText, L } from '../../kernel/texts.ts';
-import { daysBetween, hasEnd, isDay, monLabel, monthsBetween, NO_END, todayISO } from '../../ledger/dates.ts';
+import { addDays, daysBetween, hasEnd, isDay, monLabel, monthsBetween, NO_END, todayISO } from '../../ledger/dates.ts';
 import type { Project } from '../../ledger/records.ts';
 import { opener } from '../../shell/cells.ts';
 import { emptyList } from '../../shell/tables/tables.ts';
@@ -18,7 +18,7 @@ export const inOrder = <T extends { start?: string }>(tasks: readonly T[]): T[] 
  */
 function span(project: Readonly<Project>, tasks: readonly DatedTask[]): { from: string; to: string } {
   const ends = [project.end, ...tasks.map(({ end }) => end)];
-  const dates = [project.start, ...ends, ...tasks.map(({ start }) => start), ends.includes(NO_END) && todayISO()]
+  const dates = [project.start, ...ends, ...tasks.map(({ start }) => start), ends.includes(NO_END) && addDays(todayISO(), 30)]
     .filter((date): date is string => !!date && isDay(date))
     .sort();
   return { from: dates[0] ?? todayISO(), to: dates.at(-1) ?? todayISO() };

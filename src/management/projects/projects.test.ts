@@ -341,8 +341,8 @@ test('what has no end goes on to the edge of the Gantt chart', () => {
     { id: 'b', name: 'Upkeep', start: '2026-04-11', end: NO_END },
   ];
   const { text } = gantt({ ...tower(), start: '2026-01-01', end: NO_END, tasks });
-  expect(text.match(/<i style="--x:/g)).toHaveLength(7);
-  expect(text).toContain('--x:50.00%;--w:50.00%');
+  expect(text.match(/<i style="--x:/g)).toHaveLength(8);
+  expect(text).toContain('--x:43.48%;--w:56.52%');
 });
 
 describe('editing', () => {
