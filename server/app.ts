@@ -109,7 +109,7 @@ export async function createApp({
   const offsite = store && createOffsite(db, store);
   const server: Server = {
     db,
-    companies: createCompanies(db),
+    companies: createCompanies(db, options.space),
     attempts: createAttempts(db),
     mail,
     ai: createAi(db, model),

@@ -24,7 +24,7 @@ import { companyFor, tenantRow } from './stores.ts';
  */
 export interface Server
   extends Pick<Settings, 'url' | 'proxies' | 'placeHeaders'>,
-    Partial<Pick<Settings, 'smtp' | 'whatsapp' | 'support' | 'signUpOff' | 'twoStepOptional'>> {
+    Partial<Pick<Settings, 'smtp' | 'space' | 'whatsapp' | 'support' | 'signUpOff' | 'twoStepOptional'>> {
   db: Database;
   /** The cost of hashing a password, see `hashSecret`. */
   hashCost: number;

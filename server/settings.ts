@@ -41,6 +41,8 @@ export interface Settings {
   whatsapp: string | undefined;
   /** The mail address of the support team, which users see. */
   support: string | undefined;
+  /** The most bytes of a subscriber's attachments, and of its books. */
+  space: number | undefined;
   /** Switches off the public sign-up. */
   signUpOff: boolean;
   /** For trials: webhooks may also go to http:// and to private addresses. */
@@ -167,6 +169,8 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   const host = env['HOST'] || undefined;
   const support = env['SUPPORT_EMAIL'] || undefined;
   if (support && !EMAIL_RE.test(support)) refuse(`SUPPORT_EMAIL must be an address such as help@example.com, not "${support}".`);
+  const space = Number(env['SPACE_GB'] || Number.NaN);
+  if (env['SPACE_GB'] && !(space > 0)) refuse(`SPACE_GB must be a number of gigabytes such as 50, not "${env['SPACE_GB']}".`);
   return {
     port,
     host,
@@ -184,6 +188,7 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     proxies,
     whatsapp: env['WHATSAPP']?.replace(/\D/g, '') || undefined,
     support,
+    space: space ? space * 1e9 : undefined,
     signUpOff: env['SIGN_UP'] === 'off',
     webhooksAnywhere: env['WEBHOOKS'] === 'anywhere',
     placeHeaders: [env['COUNTRY_HEADER'] || 'CF-IPCountry', env['CITY_HEADER'] || 'CF-IPCity'],

@@ -6,8 +6,9 @@ import type { Renumbering } from '../../src/cloud/merging/numbers.rules.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
 import { slot } from '../../src/kernel/slot.ts';
 import { listOf, type User } from '../../src/kernel/state.ts';
-import type { ListName } from '../../src/ledger/books.ts';
+import { booksOf, type ListName } from '../../src/ledger/books.ts';
 import type { AuditRecord, CompanyData, CompanySettings, StockMove } from '../../src/ledger/records.ts';
+import { tooLargeBooks } from '../../src/ledger/rules/size-rules.ts';
 import { JsonText } from '../base/json.ts';
 import {
   type Copy,
@@ -31,6 +32,7 @@ import { newsSince } from './company-news.ts';
 import { type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
 import { basesOf, mergePatch } from './patches.ts';
 import { type CompanyRow, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
+import { checkSpaceForBooks, SPACE } from './space.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
 
 /**
@@ -92,7 +94,8 @@ async function noteUpload(
   if (upload) await tx.run`INSERT INTO upload (company, id, version, renum) VALUES (${id}, ${upload}, ${version}, ${cjs(renum)})`;
 }
 
-export function createCompanies(db: Database) {
+/** `space` is the most that the books of a subscriber may have together. */
+export function createCompanies(db: Database, space = SPACE) {
   checkLists();
   const copies = createCopies();
   /** Rules of modules for uploads. They throw to refuse one. */
@@ -147,6 +150,9 @@ export function createCompanies(db: Database) {
   async function replace(tx: Queries, id: string, data: CompanyData, writer: Writer): Promise<number> {
     const row = await lock(tx, id);
     refuse(misshapenIn(data));
+    const wrong = tooLargeBooks(booksOf(data));
+    if (wrong) throw new Refusal(422, wrong.ar, wrong.en);
+    await checkSpaceForBooks(tx, id, space);
     await storeDocument(tx, row, withKnownMembers(data));
     await takeNames(tx, id, data.settings, writer);
     return row.version + 1;
@@ -163,7 +169,7 @@ export function createCompanies(db: Database) {
     const known = Math.max(row.replaced, row.version - REMEMBERED);
     if (sent.version > row.version || (sent.patch.keys.length && sent.version < known)) throw conflict();
     const settings = await books.ask(() => books.settings);
-    const isUpdated = await updateTotals(tx, row, settings, async () => documentOf(await copies.read(tx, id)));
+    const isUpdated = await updateTotals(tx, row, settings, async () => documentInParts(await copies.read(tx, id)));
     if (isUpdated) books.forget();
 
     const bases = await basesOf(tx, id, sent);
@@ -171,7 +177,10 @@ export function createCompanies(db: Database) {
     refuse(merged.refused, 'conflict');
     const judged = await judgeUpload(books, merged.changes, writer);
     const { changes, renum } = judged;
-    await Promise.all(checks({ id, changes: changes.records, tx }));
+    await Promise.all([
+      ...checks({ id, changes: changes.records, tx }),
+      changes.records.some(({ before }) => !before) && checkSpaceForBooks(tx, id, space),
+    ]);
 
     const version = row.version + 1;
     await Promise.all([noteUpload(tx, id, sent, version, renum), store(tx, row, books, judged, writer)]);

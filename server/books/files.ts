@@ -6,6 +6,7 @@ import { notHereYet, notYours, Refusal } from '../refusals.ts';
 import { rightsOf } from '../rules/rights.ts';
 import type { Account } from '../sign-in/accounts.ts';
 import { companyFor, writerIn } from '../stores.ts';
+import { checkSpaceForFile, SPACE } from './space.ts';
 
 /** Attachments. Pages choose their ids; a file never moves to another company. */
 
@@ -25,7 +26,7 @@ const plainName = (sent: string | undefined): string => {
 
 const companyOf = (c: Context): string => c.req.query('company') ?? '';
 
-export function install(endpoint: Endpoint, { db, contentOf }: Server): void {
+export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Server): void {
   const ownedFile = (id: string): Promise<Owned | undefined> => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
 
   /** Whether a document has an attachment with this id. */
@@ -49,6 +50,7 @@ export function install(endpoint: Endpoint, { db, contentOf }: Server): void {
   endpoint('PUT /api/files/:id', { for: SIGNED_IN, right: null, most: largestUpload }, async ({ account, id, bytes, c }) => {
     const type = c.req.header('Content-Type') ?? '';
     const earlier = await ownedFile(id);
+    await checkSpaceForFile(db, companyOf(c), bytes.length, space);
     const stored = await db.run`
       INSERT INTO file (id, company, name, type, bytes, account, content)
       VALUES (${id}, ${companyOf(c)}, ${plainName(c.req.header('X-File-Name'))},

@@ -92,6 +92,18 @@ async function remember({ tx, company, version }: Place, { records, members }: C
   );
 }
 
+/** The most bytes of earlier values. Settings with a letterhead have some megabytes, and are kept at every change. */
+const LARGEST_HISTORY = 200e6;
+
+/** Drops earlier values that take too much of the disk. Pages of these versions then get the whole document. */
+async function shortenHistory({ tx, company, version }: Place): Promise<void> {
+  const history = await tx.get<{ size: number | null }>`
+    SELECT sum(octet_length(text)) AS size FROM history WHERE company = ${company}`;
+  if ((history?.size ?? 0) <= LARGEST_HISTORY) return;
+  await tx.run`DELETE FROM history WHERE company = ${company}`;
+  await tx.run`UPDATE company SET replaced = ${version} WHERE id = ${company}`;
+}
+
 /** Deletes the oldest record of the audit trail for each new one, once the trail has its full length. */
 async function shortenTrail({ tx, company, version }: Place, rows: readonly Row[]): Promise<void> {
   const places = rows.flatMap(({ member, place }) => (member === 'audit' ? [place - AUDIT_LONGEST] : []));
@@ -135,6 +147,7 @@ export async function storeChanges(
     await tx.run`DELETE FROM record WHERE company = ${company} AND text = '' AND version < ${oldest}`;
     await tx.run`DELETE FROM history WHERE company = ${company} AND until < ${oldest}`;
     await tx.run`DELETE FROM upload WHERE company = ${company} AND version < ${oldest}`;
+    await shortenHistory(place);
   }
 }
 

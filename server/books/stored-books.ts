@@ -2,9 +2,15 @@ import { type Books, joined, type ListName, type RecordOf } from '../../src/ledg
 import type { Account, CompanyData, StockMove } from '../../src/ledger/records.ts';
 import { inBatches } from '../database/batches.ts';
 import type { Queries, Rows } from '../database/database.ts';
+import { tooLarge } from '../refusals.ts';
 
 /** The row key for members that are stored whole, such as the settings. Records of lists have their own keys. */
 export const ITSELF = '';
+
+/** The most characters of stored records that a change may concern: a page then sends its changes in smaller uploads. */
+const MOST_READ = 30e6;
+/** Statements that read records at once: each record may have some hundred thousand characters. */
+const READING = 8;
 
 type Kind = 'record' | 'total' | 'last place' | 'roles' | 'moves';
 
@@ -18,6 +24,8 @@ export class StoredBooks implements Books {
   readonly #company: string;
   readonly #readMoves: () => Promise<readonly StockMove[]>;
   readonly #loaded = new Map<string, unknown>();
+  /** The characters of the records that were read. */
+  #read = 0;
   /** What the rules asked for and isn't loaded yet, by the same names as in `#loaded`. */
   readonly #missing = new Map<string, readonly [kind: Kind, ...keys: string[]]>();
   /** Whether the running work has asked for something that isn't loaded yet. */
@@ -83,7 +91,7 @@ export class StoredBooks implements Books {
     const names = [...this.#missing.keys()];
     this.#missing.clear();
     await Promise.all([
-      inBatches(keysOf('record'), (keys) => this.#loadRecords(keys)),
+      inBatches(keysOf('record'), (keys) => this.#loadRecords(keys), READING),
       inBatches(keysOf('total'), (keys) => this.#loadTotals(keys)),
       inBatches(keysOf('last place'), (lists) => this.#loadPlaces(lists)),
       keysOf('roles').length && this.#loadRoles(),
@@ -96,6 +104,8 @@ export class StoredBooks implements Books {
   async #loadRecords(keys: Rows): Promise<void> {
     const rows = await this.#tx.all<{ member: string; key: string; text: string }>`
       SELECT member, key, text FROM record WHERE company = ${this.#company} AND (member, key) IN (VALUES ${keys})`;
+    this.#read += rows.reduce((sum, { text }) => sum + text.length, 0);
+    if (this.#read > MOST_READ) throw tooLarge(MOST_READ);
     for (const { member, key, text } of rows) if (text) this.#loaded.set(joined('record', member, key), JSON.parse(text));
   }
 

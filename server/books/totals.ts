@@ -4,7 +4,7 @@ import { listOf } from '../../src/kernel/state.ts';
 import { type AnyRecord, BookIndex, type Change, readerOf, SUMS } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
-import { inBatches } from '../database/batches.ts';
+import { inBatches, nextTurn } from '../database/batches.ts';
 import type { Queries } from '../database/database.ts';
 import type { StoredBooks } from './stored-books.ts';
 
@@ -64,12 +64,18 @@ export function changedTotals(books: StoredBooks, records: readonly RecordChange
   return differences.map(([name, key, amount]) => [name, key, books.sum(name, key) + amount]);
 }
 
+/** Records that are counted at once. */
+const COUNTED = 100;
+
 /** The totals of a document for some sums. */
-function totalsOf(doc: CompanyData, sums: readonly string[]): Total[] {
+async function totalsOf(doc: CompanyData, sums: readonly string[]): Promise<Total[]> {
   const index = new BookIndex();
   for (const { name: list } of COLLECTIONS) {
     if (!sums.some((sum) => readerOf(SUMS.get(sum) ?? {}, list))) continue;
-    for (const after of listOf<AnyRecord>(doc, list)) index.change({ list, after } as unknown as Change, doc.settings);
+    for (const [n, after] of listOf<AnyRecord>(doc, list).entries()) {
+      index.change({ list, after } as unknown as Change, doc.settings);
+      if (n % COUNTED === COUNTED - 1) await nextTurn();
+    }
   }
   return [...index.totals()].filter(([name]) => sums.includes(name));
 }
@@ -88,7 +94,7 @@ export async function countTotals(
   const known = new Set(stored.split(' '));
   const sums = definitions.filter(({ hash }) => !known.has(hashOfSettings(settings)) || !known.has(hash)).map(({ name }) => name);
   if (sums.length) {
-    const totals = totalsOf(await read(), sums);
+    const totals = await totalsOf(await read(), sums);
     for (const sum of sums) await tx.run`DELETE FROM total WHERE company = ${company} AND name = ${sum}`;
     await putTotals(tx, company, totals);
   }

@@ -5,8 +5,8 @@ import type { CompanyData, JournalEntry, Voucher } from '../../src/ledger/record
 import type { Opportunity } from '../../src/trading/pipeline/leads.rules.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { Page } from '../testing/page.ts';
-import { TENANT } from '../testing/seed.ts';
-import { demo } from '../testing/testing.ts';
+import { COMPANY, TENANT } from '../testing/seed.ts';
+import { demo, told } from '../testing/testing.ts';
 
 /** The worst that somebody can send, by the work that it makes for the server, whatever the machine takes for it. */
 
@@ -165,4 +165,27 @@ test('a company with long notes is read in parts, of which none holds up others'
   const page = await opened('Cnotes1', (books) => (books.leads = many(10, (n) => lead(n, notes))));
   expect(page.books.leads).toHaveLength(10);
   expect(work.largest).toBeLessThan(3 * notes);
+});
+
+test('attachments and books of a subscriber have a limit', async () => {
+  const small = await demo({ space: 3e6 });
+  const sales = await small.as('admin');
+  const attach = (id: string, size: number) =>
+    told(sales.ask('PUT', `/api/files/${id}?company=${COMPANY}`, new Uint8Array(size)));
+  expect([await attach('Afile1', 2e6), await attach('Afile2', 2e6), await attach('Afile3', 1e5)]).toEqual([
+    [200],
+    [422, 'Your attachments have reached the limit of 0.003 GB. Delete those that you no longer need, or ask support'],
+    [200],
+  ]);
+  const page = await new Page(sales, me).load();
+  const send = (n: number) => {
+    page.books.leads.push(lead(n, 250_000));
+    return page.send();
+  };
+  const answers: [number, string?][] = [];
+  for (let n = 0; n < 14; n++) answers.push(await send(n));
+  const full = 'The books of your companies have reached the limit of 0.003 GB. Delete what you no longer need, or ask support';
+  expect([answers[0], answers.at(-1)]).toEqual([[200], [422, full]]);
+  page.books.leads.shift();
+  expect(await page.send()).toEqual([200]);
 });

@@ -3,13 +3,20 @@ const IN_STATEMENT = 16;
 /** Statements that are sent together. */
 const TOGETHER = 32;
 
+/** Lets other requests have their turn. */
+export const nextTurn = (): Promise<void> => new Promise((resolve) => setImmediate(resolve));
+
 /** Runs `work` for all items, a few in each statement. Other requests get their turn in between. */
-export async function inBatches<T>(items: readonly T[], work: (batch: readonly T[]) => Promise<unknown>): Promise<void> {
+export async function inBatches<T>(
+  items: readonly T[],
+  work: (batch: readonly T[]) => Promise<unknown>,
+  together = TOGETHER,
+): Promise<void> {
   const batches = Array.from({ length: Math.ceil(items.length / IN_STATEMENT) }, (_, n) =>
     items.slice(n * IN_STATEMENT, (n + 1) * IN_STATEMENT),
   );
-  for (let from = 0; from < batches.length; from += TOGETHER) {
-    await Promise.all(batches.slice(from, from + TOGETHER).map(work));
-    if (batches.length > TOGETHER) await new Promise((resolve) => setImmediate(resolve));
+  for (let from = 0; from < batches.length; from += together) {
+    await Promise.all(batches.slice(from, from + together).map(work));
+    if (batches.length > together) await nextTurn();
   }
 }

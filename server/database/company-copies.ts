@@ -1,6 +1,7 @@
 import { getHeapStatistics } from 'node:v8';
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
+import { nextTurn } from './batches.ts';
 import type { Queries } from './database.ts';
 
 /**
@@ -9,9 +10,11 @@ import type { Queries } from './database.ts';
  */
 
 /** Records per chunk. */
-const CHUNK = 256;
-/** The place of a member's own row: one chunk before its records. */
-export const PLACE_OF_MEMBER = -CHUNK;
+const CHUNK = 32;
+/** The place of a member's own row, before its records. */
+export const PLACE_OF_MEMBER = -256;
+/** The chunk of that row. */
+const OWN = PLACE_OF_MEMBER / CHUNK;
 
 /** The number of past versions that are kept for merging. What was deleted before is no longer known. */
 export const REMEMBERED = 2000;
@@ -49,7 +52,7 @@ export const textsOfMembers = ({ members }: Copy): [name: string, texts: string[
   [...members].map(([name, chunks]) => {
     const texts = recordChunks(chunks).flatMap(textsIn);
     const parts = texts.flatMap((text, n) => (n ? [',', text] : [text]));
-    return [name, texts.length ? ['[', ...parts, ']'] : textsIn(chunks.get(-1))];
+    return [name, texts.length ? ['[', ...parts, ']'] : textsIn(chunks.get(OWN))];
   });
 
 export const textsOf = (copy: Copy): string[] => [
@@ -72,7 +75,7 @@ export const documentOf = ({ members }: Copy): CompanyData =>
   Object.fromEntries(
     [...members].map(([name, chunks]) => {
       const records = recordChunks(chunks).flatMap(parsed);
-      return [name, records.length ? records : parsed(chunks.get(-1) as Chunk)[0]];
+      return [name, records.length ? records : parsed(chunks.get(OWN) as Chunk)[0]];
     }),
   ) as unknown as CompanyData;
 
@@ -88,7 +91,7 @@ export async function documentInParts(copy: Copy): Promise<CompanyData> {
     length += textsIn(chunk).reduce((sum, text) => sum + text.length, 0);
     if (length < PARSED) continue;
     length = 0;
-    await new Promise((resolve) => setImmediate(resolve));
+    await nextTurn();
   }
   return documentOf(copy);
 }
@@ -120,7 +123,7 @@ function withRows(copy: Copy, rows: readonly Row[], version: number): Copy {
     size += text.length - (texts[at]?.length ?? 0);
     texts[at] = text;
   }
-  for (const [name, chunks] of members) if (!textsIn(chunks.get(-1)).length) members.delete(name);
+  for (const [name, chunks] of members) if (!textsIn(chunks.get(OWN)).length) members.delete(name);
   return { ...copy, version, members, size };
 }
 
@@ -160,6 +163,8 @@ async function readInParts(queries: Queries, id: string, copy: Copy, version: nu
           ORDER BY place`),
       );
       from = to + 1;
+      // Within a transaction, SQLite answers at once.
+      await nextTurn();
     }
   return withRows(copy, rows, version);
 }

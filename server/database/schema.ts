@@ -334,6 +334,8 @@ CREATE INDEX billing_version ON billing (version);
   // The README used to advise that the off-site store deletes old files, which also deleted attachments: send them again.
   "DELETE FROM offsite WHERE name LIKE 'files/%';",
   'CREATE INDEX billing_place ON billing (kind, place, version);',
+  // Adds up the attachments of a company without reading them.
+  'CREATE INDEX file_size ON file (company, (length(bytes))); DROP INDEX IF EXISTS file_company;',
 ];
 
 const FIRST = EARLIER.length + 1;

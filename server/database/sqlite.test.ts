@@ -83,6 +83,7 @@ test('a database of an earlier release is brought up to date with everything in 
     DROP TABLE billing;
     DROP INDEX file_facts;
     DROP INDEX file_awaited;
+    DROP INDEX file_size;
     DROP INDEX upload_version;
     ALTER TABLE file DROP COLUMN account;
     ALTER TABLE company DROP COLUMN replaced;

@@ -7,4 +7,5 @@ import './offers.ts';
 import './period-rules.ts';
 import './references.ts';
 import './settlement-rules.ts';
+import './size-rules.ts';
 import './stock-rules.ts';
