@@ -2,7 +2,14 @@ import { redraw } from '../../kernel/morph.ts';
 import { L } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { payrollRun } from '../../ledger/lookups.ts';
-import { cancelPayroll, deletePayroll, payrollTotals, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
+import {
+  cancelPayroll,
+  checkPayroll,
+  deletePayroll,
+  payrollTotals,
+  postPayroll,
+  preparePayroll,
+} from '../../ledger/payroll/payroll.ts';
 import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import { M } from '../../shell/cells.ts';
 import { ask } from '../../shell/dialog.ts';
@@ -27,7 +34,11 @@ async function postRun(id: string): Promise<void> {
   const run = payrollRun(id);
   if (!run) return;
   const description = `${L('مسير رواتب', 'Payroll')} ${monLabel(run.period, true)}`;
-  const post = () => gate('payrolls', run, description, () => postPayroll(id));
+  const post = () => {
+    // Not only when somebody approves it.
+    checkPayroll(run);
+    return gate('payrolls', run, description, () => postPayroll(id));
+  };
   if (guard(post, L('تم ترحيل المسير', 'Payroll posted'))) await showRun(id);
 }
 

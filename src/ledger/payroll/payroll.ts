@@ -163,7 +163,7 @@ export const payrollTotals = (run: Pick<PayrollRun, 'lines'>): Record<(typeof TO
   >;
 
 /** Refuses to deduct more than the advance accounts hold. */
-function checkDeductions({ lines }: PayrollRun): void {
+function checkDeductions({ lines }: Readonly<PayrollRun>): void {
   const balances = balMap();
   const deducted = new Map<string, number>();
   for (const { emp, ded } of lines) {
@@ -181,9 +181,8 @@ function checkDeductions({ lines }: PayrollRun): void {
   }
 }
 
-export const postPayroll = operation('postPayroll', (id: string): PayrollRun => {
-  const run = payrollRun(id);
-  if (run?.status !== 'draft') fail('المسير ليس مسودة', 'Payroll is not a draft');
+/** Refuses a draft that can't be posted. */
+export function checkPayroll(run: Readonly<PayrollRun>): void {
   if (run.lines.every(({ gross, gosiEe, gosiEr, ded }) => !gross && !gosiEe && !gosiEr && !ded))
     fail(
       'لا يستحق أحد راتباً في هذا المسير، فلا يوجد ما يُرحّل. احذف المسودة',
@@ -191,6 +190,12 @@ export const postPayroll = operation('postPayroll', (id: string): PayrollRun => 
     );
   checkDeductions(run);
   checkDate(run.date);
+}
+
+export const postPayroll = operation('postPayroll', (id: string): PayrollRun => {
+  const run = payrollRun(id);
+  if (run?.status !== 'draft') fail('المسير ليس مسودة', 'Payroll is not a draft');
+  checkPayroll(run);
   const left = loansLeft(S);
   return atomic(() => {
     for (const line of run.lines) {

@@ -190,6 +190,9 @@ export const balancesImport = importTemplate<OpeningBalance>({
     keep(entry).opening = true;
     yield;
     const done = gate('entries', entry, memo, () => postDraft(entry.id));
-    choices.result = 'pendingRequest' in done ? done.pendingRequest.no : entry.no;
+    choices.result =
+      'pendingRequest' in done
+        ? L(`بانتظار الاعتماد برقم ${done.pendingRequest.no}`, `awaiting approval as ${done.pendingRequest.no}`)
+        : entry.no;
   },
 });

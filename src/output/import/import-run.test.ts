@@ -191,7 +191,11 @@ test('posts opening balances as one entry, with the difference in opening equity
   as('accountant');
   const asked = file('ob', `${BALANCES}1102,500,`);
   run(asked);
-  expect([asked.result, S.requests[0]?.amount, S.entries.at(-1)?.status]).toEqual(['APR-00001', 500, 'draft']);
+  expect([asked.result, S.requests[0]?.amount, S.entries.at(-1)?.status]).toEqual([
+    expect.stringContaining('APR-00001'),
+    500,
+    'draft',
+  ]);
 });
 
 test('generated codes are higher than all codes in the file, including skipped rows', () => {

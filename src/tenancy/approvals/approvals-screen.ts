@@ -13,7 +13,7 @@ import { area, fld, v } from '../../shell/fields.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { finish, succeeded } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
-import { ACT, idOf, NAV_COUNTS, VIEWS, type ViewResult } from '../../shell/registries.ts';
+import { ACT, act, idOf, NAV_COUNTS, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tabs } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { can } from '../rights.ts';
@@ -288,8 +288,13 @@ export function install(): void {
   ACT.add('users.manage', { aprself: (button) => allowOwnApproval(idOf(button)) });
   ACT.add(null, {
     aprview: (element) => requestView(idOf(element)),
-    aprok: (element) =>
-      finish(() => approveRequest(idOf(element), v('ap_note')), L('تم الاعتماد والترحيل', 'Approved and posted')),
+    aprok(element) {
+      const id = idOf(element);
+      const isDone = finish(() => approveRequest(id, v('ap_note')), L('تم الاعتماد والترحيل', 'Approved and posted'));
+      const { type, result } = request(id) ?? {};
+      // As after issuing a credit note directly: it asks whether the goods came back.
+      if (isDone && type === 'cn' && result) act('saleview', { id: result });
+    },
     aprno: (element) =>
       finish(
         () => rejectRequest(idOf(element), v('ap_note')),
