@@ -6,6 +6,7 @@ import { addDays, daysBetween } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { invAccounts } from '../ledger/posting/item-accounts.ts';
 import { docTotals } from '../ledger/posting/lines.ts';
+import { isOpening } from '../ledger/posting/opening-documents.ts';
 import { tax } from '../ledger/taxes.ts';
 import { cashBal, type Period } from './periods.ts';
 import { cashDays, cashWithin } from './reports/cash-days.ts';
@@ -37,8 +38,8 @@ const factorOf = readOnce((key = ''): number => {
   const [list, from = '', to = ''] = parted(key);
   let [net, total] = [0, 0];
   for (const document of S[list as Taxed]) {
-    const { date, status, opening } = document;
-    if (opening || date < from || date > to || !['issued', 'approved'].includes(status)) continue;
+    const { date, status } = document;
+    if (date < from || date > to || !['issued', 'approved'].includes(status) || isOpening(document)) continue;
     const totals = docTotals(document);
     net += totals.net;
     total += totals.total;

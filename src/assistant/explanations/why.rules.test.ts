@@ -48,6 +48,7 @@ test('sales are split by customer: eight by name, the others together', () => {
   // The balance of an earlier system is no sale.
   const balance = { desc: 'Balance', qty: 1, price: 5000, tax: 'O', acc: '3102' };
   issueSale(saveSale({ kind: 'inv', ct: 'c1', date: '2026-02-05', opening: true, lines: [balance] }).id);
+  issueSale(saveSale({ kind: 'cn', ct: 'c1', date: '2026-02-06', orig: S.sales.at(-1)?.id, lines: [balance] } as never).id);
   const { value, drivers } = whyFacts('sales', periods);
   expect(value).toBe(4550);
   expect(drivers.map(({ name, effect }) => [name, effect])).toEqual([

@@ -5,6 +5,7 @@ import { periodCount } from '../../ledger/balances/period-count.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
+import { isOpening } from '../../ledger/posting/opening-documents.ts';
 import type { AccountType, Bill, Sale } from '../../ledger/records.ts';
 import type { WhyDriver, WhyFacts } from './analysis-calls.rules.ts';
 
@@ -92,7 +93,7 @@ function partsOf(key: WhyKey, periods: WhyPeriods): Part[] {
   switch (key) {
     case 'sales':
       return partyParts(
-        S.sales.filter(({ opening }) => !opening),
+        S.sales.filter((sale) => !isOpening(sale)),
         L('عميل', 'customer'),
         periods,
       );

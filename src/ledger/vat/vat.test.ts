@@ -33,6 +33,7 @@ test('a return counts documents by tax code, and what other entries put on the t
   buy('2026-02-01', { S: 200, IM: 300, RC: 100, Z: 5, E: 6, O: 7 });
   saveBill({ ct: 'sup', date: '2026-02-01', lines: lines('5202', { S: 1 }) });
   approveBill(saveBill({ ct: 'sup', date: '2026-02-01', opening: true, lines: lines('3102', { O: 900 }) }).id);
+  issueSale(saveSale({ ct: 'cust', date: '2026-02-01', opening: true, lines: lines('3102', { O: 800 }) }).id);
   correct('1104', 30, '2026-02-01');
   reverseEntry(correct('1104', 7, '2026-02-01').id);
   correct('2102', 2, '2026-02-01');

@@ -10,6 +10,7 @@ import { openBooks, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { lineCalc } from '../posting/lines.ts';
+import { isOpening } from '../posting/opening-documents.ts';
 import { postEntry } from '../posting/posting.ts';
 import { settlementLines } from '../posting/vat-entry.ts';
 import type { JournalEntry, VatSettlement } from '../records.ts';
@@ -92,6 +93,7 @@ export function vatReturn(from: string, to: string, postings: readonly VatPostin
     if (d.status !== 'issued' || !within(d)) continue;
     for (const line of d.lines) {
       const { net, vat } = lineCalc(line);
+      if (isOpening(d) && !vat) continue;
       add(boxes[SALES[line.tax] ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
     }
   }

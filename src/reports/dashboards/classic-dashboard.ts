@@ -8,6 +8,7 @@ import { ymOf } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
+import { isOpening } from '../../ledger/posting/opening-documents.ts';
 import { M } from '../../shell/cells.ts';
 import { comboChart, hbars, largestParts, lg } from '../../shell/charts.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -99,7 +100,7 @@ function classicDashboard(context: DashContext): DashTabResult {
   const figures = readLedger(context);
   const receivables = aging('ar', context.to);
   const sales = dxDocs(
-    S.sales.filter((sale) => sale.status === 'issued' && !sale.opening && isWithin(context)(sale)),
+    S.sales.filter((sale) => sale.status === 'issued' && !isOpening(sale) && isWithin(context)(sale)),
     context,
   );
   return {

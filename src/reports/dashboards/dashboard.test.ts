@@ -241,7 +241,9 @@ describe('sales, purchases and stock', () => {
 
   test('credit notes reduce the sales; opening invoices are only to be collected', async () => {
     const line = { desc: 'x', qty: 1, tax: 'Z' };
-    sell(900, { date: '2025-12-01', opening: true, lines: [{ ...line, price: 900, acc: '3102' }] });
+    const balance = { ...line, price: 950, acc: '3102' };
+    const opening = sell(0, { date: '2025-12-01', opening: true, lines: [balance] });
+    sell(0, { kind: 'cn', orig: opening.id, lines: [{ ...balance, price: 50 }] });
     const invoice = sell(100);
     sell(30, { kind: 'cn', orig: invoice.id });
     const screen = await draw('sales');

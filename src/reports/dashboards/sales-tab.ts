@@ -7,6 +7,7 @@ import { daysBetween } from '../../ledger/dates.ts';
 import { acc, contact, item } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
+import { isOpening } from '../../ledger/posting/opening-documents.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, docNo, M } from '../../shell/cells.ts';
 import { type BarRow, type ChartPart, donut, hbars, largestParts } from '../../shell/charts.ts';
@@ -86,7 +87,7 @@ function salesTab(context: DashContext): DashTabResult {
     context,
   );
   // Opening invoices carry balances of an earlier system.
-  const issued = documents.filter(({ whole }) => !whole.opening);
+  const issued = documents.filter(({ whole }) => !isOpening(whole));
   const here = issued.filter(({ whole }) => isWithin({ from, to })(whole));
   const invoices = here.filter(({ whole }) => whole.kind === 'inv');
   const credits = here.filter(({ whole }) => whole.kind === 'cn');

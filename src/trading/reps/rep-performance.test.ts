@@ -55,6 +55,14 @@ describe('achievement', () => {
     issue(70, { ct: 'walk' });
     expect(['R1', 'R2', ''].map((id) => july(id).sales)).toEqual([500, 700, 70]);
     expect(july('R2')).toMatchObject({ n: 1, cust: 1, ar: 805 });
+    // A balance of earlier software, and what is waived of it.
+    const balance = { desc: 'Balance', qty: 1, price: 900, disc: 0, tax: 'O', acc: '3102' };
+    const opening = issue(0, { opening: true, lines: [balance] });
+    issue(0, { kind: 'cn', orig: opening.id, lines: [{ ...balance, price: 100 }] });
+    expect(july('R1')).toMatchObject({ sales: 500, comm: 7.5, n: 1, ar: 1375 });
+    // Goods that come back are a return, whenever they were sold.
+    issue(50, { kind: 'cn', orig: opening.id });
+    expect(july('R1').sales).toBe(450);
     expect([repInUse('R1'), repInUse('R2'), repInUse('R3')]).toEqual([true, true, false]);
   });
 
