@@ -105,10 +105,11 @@ const checkEmployee: Check = ({ list, before, after }, { booksAfter }) => {
 const isScheduled = ({ src, status, reversalOf }: JournalEntry): boolean =>
   status === 'posted' && !reversalOf && MANUAL.includes(src?.t ?? '') && src?.t !== 'manual';
 
-/** Opening balances of customers and suppliers are imported with the right to write in the ledger. */
+/** Opening balances are imported with the right to write in the ledger, as documents of their own or as manual entries. */
 const checkOpening: Check = ({ list, before, after }, { rights: { can } }) => {
-  const isOpening = ['sales', 'bills'].includes(list) && !!after?.['opening'];
-  if (isOpening && !before?.['opening'] && !can('gl.create')) throw notYours();
+  if (!after?.['opening'] || before?.['opening']) return;
+  const isImported = list === 'entries' ? (after as unknown as JournalEntry).src?.t === 'manual' : can('gl.create');
+  if (['sales', 'bills', 'entries'].includes(list) && !isImported) throw notYours();
 };
 
 /** Receipts, payments and manual entries have approvals of their own. */
