@@ -108,7 +108,7 @@ const isScheduled = ({ src, status, reversalOf }: JournalEntry): boolean =>
 /** Opening balances are imported with the right to write in the ledger, as documents of their own or as manual entries. */
 const checkOpening: Check = ({ list, before, after }, { rights: { can } }) => {
   if (!after?.['opening'] || before?.['opening']) return;
-  const isImported = list === 'entries' ? (after as unknown as JournalEntry).src?.t === 'manual' : can('gl.create');
+  const isImported = list === 'entries' ? ((after as unknown as JournalEntry).src?.t ?? 'manual') === 'manual' : can('gl.create');
   if (['sales', 'bills', 'entries'].includes(list) && !isImported) throw notYours();
 };
 
