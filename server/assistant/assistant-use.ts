@@ -36,14 +36,13 @@ export async function countChat(db: Database, account: Account | undefined, even
 
 async function statsOf(db: Database, days: number): Promise<ChatStats> {
   const from = new Date(nowMs() - days * DAY).toISOString();
-  // Only self-service sign-ups have no kind.
-  const signedUp = await db.get<{ n: number }>`
-    SELECT count(*) AS n FROM lead WHERE created >= ${from} AND data NOT LIKE '%"kind":%'`;
+  const leads = await db.all<{ data: string }>`SELECT data FROM lead WHERE created >= ${from}`;
   return {
     counts: await db.all<ChatStats['counts'][number]>`
       SELECT kind, who, count(*) AS n, count(DISTINCT sess) AS s FROM chat_event WHERE at >= ${from}
       GROUP BY kind, who ORDER BY kind, who`,
-    signups: signedUp?.n ?? 0,
+    // Only self-service sign-ups have no kind.
+    signups: leads.filter(({ data }) => !JSON.parse(data).kind).length,
     days,
     recent: await db.all<ChatStats['recent'][number]>`
       SELECT at, who, page, text FROM chat_event WHERE kind = 'message' AND at >= ${from} ORDER BY at DESC, id LIMIT ${RECENT}`,

@@ -9,7 +9,6 @@ const kept = (times: readonly string[], now: string): string[] =>
 
 test('of two years with a backup every night, 14 days and the first of 12 more months stay', () => {
   const nights = Array.from({ length: 730 }, (_, n) => at('2025-01-01T01:00Z') + n * DAY);
-  const last = nights.at(-1) as number;
   // As it happens: each night deletes from what the night before has left.
   let held: number[] = [];
   for (const night of nights) held = [...keptBackups([...held, night], night)];
@@ -19,7 +18,6 @@ test('of two years with a backup every night, 14 days and the first of 12 more m
     '2025-12-01',
     ...Array.from({ length: 12 }, (_, n) => `2026-${String(n + 1).padStart(2, '0')}-01`),
   ]);
-  expect(new Date(last).toISOString()).toContain('2026-12-31');
 });
 
 test('neither backups by hand nor a long stop push out older days', () => {
