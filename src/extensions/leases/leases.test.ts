@@ -217,6 +217,8 @@ test.each<[Partial<LeaseInput>, string]>([
   [{ months: 13, exempt: 'short' }, 'The short-term exemption is for a lease of 12 months or less'],
   [{ months: 13, exempt: 'low', rate: -1 }, 'not refused'],
   [{ rate: -1 }, 'Enter the discount rate'],
+  [{ idc: -240 }, 'Initial direct costs and payments before commencement cannot be negative'],
+  [{ prepaid: -50 }, 'Initial direct costs and payments before commencement cannot be negative'],
   [{ code: 'LS-000' }, 'The code is already used'],
 ])('saving %j: %s', (input, reason) => {
   saveLease(terms({ code: 'LS-000' }));

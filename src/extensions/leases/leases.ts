@@ -21,7 +21,7 @@ const stored = (id: string): Readonly<Lease> => lease(id) ?? fail('العقد غ
 
 export type LeaseInput = Omit<Lease, 'id' | 'status' | 'posted' | 'initE'>;
 
-function checkTerms({ code, desc, start, months, pay, freq, exempt, rate }: LeaseInput): void {
+function checkTerms({ code, desc, start, months, pay, freq, exempt, rate, idc, prepaid }: LeaseInput): void {
   if (!code || !desc) fail('أدخل الرمز والوصف', 'Enter the code and description');
   if (!/^(19|[2-9]\d)\d\d-\d\d-\d\d$/.test(start)) fail('أدخل تاريخ البداية', 'Enter the commencement date');
   if (!(months > 0 && months <= LONGEST_TERM)) fail('أدخل مدة العقد بالأشهر', 'Enter the term in months');
@@ -31,6 +31,11 @@ function checkTerms({ code, desc, start, months, pay, freq, exempt, rate }: Leas
   if (exempt === 'short' && months > 12)
     fail('إعفاء الإيجار قصير الأجل لعقد مدته 12 شهراً أو أقل', 'The short-term exemption is for a lease of 12 months or less');
   if (!exempt && !(rate >= 0)) fail('أدخل معدل الخصم', 'Enter the discount rate');
+  if (idc < 0 || prepaid < 0)
+    fail(
+      'التكاليف المباشرة والمدفوعات المقدمة لا تكون سالبة',
+      'Initial direct costs and payments before commencement cannot be negative',
+    );
 }
 
 /** Updates the lease with the id, or creates one without an id. */
@@ -98,6 +103,7 @@ export const lsActivate = (id: string): JournalEntry =>
     const known = stored(id);
     const { code, ct, cc, proj, cash } = known;
     if (known.initE || known.exempt) fail('العقد مفعّل من قبل', 'The lease is already active');
+    checkTerms(known);
     const paid = r2(known.idc + known.prepaid);
     if (paid > 0 && !cash)
       fail(

@@ -137,10 +137,13 @@ test.each([
 test('the next term follows the one that is billed, or starts today', () => {
   const next = () => nextTerm(BIL().invoices, '2026-07-15');
   expect(next()).toEqual({ kind: 'new', from: '2026-07-15', ends: undefined });
-  issue({ from: '2026-01-01', to: '2026-06-30' });
+  issue({ kind: 'new', from: '2026-01-01', to: '2026-06-30' });
   expect(next()).toEqual({ kind: 'renew', from: '2026-07-15', ends: '2026-06-30' });
-  const { id } = issue({ from: '2026-07-01', to: '2026-07-31' });
+  const { id } = issue({ kind: 'renew', from: '2026-07-01', to: '2026-07-31' });
   expect(next().from).toBe('2026-08-01');
+  // Services that run longer don't bill the subscription.
+  for (const kind of ['extra', 'upgrade']) issue({ kind, from: '2026-07-01', to: '2027-06-30' });
+  expect(next()).toEqual({ kind: 'renew', from: '2026-08-01', ends: '2026-07-31' });
   voidSubInvoice(id);
   expect(next().from).toBe('2026-07-15');
 });

@@ -19,6 +19,7 @@ import {
   type SubscriptionPayment,
   total,
 } from './billing.rules.ts';
+import { isTerm } from './renewal.rules.ts';
 
 /** Bills the subscribers. The operations change the platform store; the caller has to save it. */
 
@@ -35,9 +36,6 @@ export const BKIND = {
   upgrade: { ar: 'ترقية', en: 'Upgrade' },
   extra: { ar: 'خدمات إضافية', en: 'Extra services' },
 };
-
-/** The kinds of invoices for a subscription's term. */
-const TERMS = ['new', 'renew'];
 
 /** The billing part of the platform store, with defaults where an older store lacks something. For changes, see `keepBIL`. */
 export function BIL(): Readonly<PlatformBilling> {
@@ -185,16 +183,11 @@ function bNo(kind: 'inv' | 'rv'): string {
 
 const operator = (): string => OWNER?.username ?? 'system';
 
-/** Refuses to bill the subscription twice for the same days. Upgrades and extra services come on top. */
+/** Refuses to bill the subscription twice for the same days. */
 function checkTerm(tid: string, { from, to, kind = 'renew' }: InvoiceOptions): void {
-  if (!TERMS.includes(kind)) return;
+  if (!isTerm({ kind, status: 'issued' })) return;
   const billed = BIL().invoices.find(
-    (invoice) =>
-      invoice.tid === tid &&
-      invoice.status !== 'void' &&
-      TERMS.includes(invoice.kind) &&
-      invoice.from <= to &&
-      invoice.to >= from,
+    (invoice) => invoice.tid === tid && isTerm(invoice) && invoice.from <= to && invoice.to >= from,
   );
   if (billed)
     fail(

@@ -37,6 +37,13 @@ test('the result compares places; assets from outside the scope count as found',
   expect(result(startAudit('', ''))).toMatchObject({ expected: 'DESK LAMP CAR SAFE', found: '', missing: 'DESK LAMP CAR SAFE' });
 });
 
+test('an asset that is deleted after it was scanned is neither found nor missing', () => {
+  const audit = startAudit('', '');
+  for (const id of ['DESK', 'CAR']) scan(audit, id, 'Room 1');
+  Object.assign(asset('CAR') as FixedAsset, { status: 'cancelled' });
+  expect(result(audit)).toEqual({ expected: 'DESK LAMP SAFE', found: 'DESK', moved: '', missing: 'LAMP SAFE' });
+});
+
 test('two people who scan one asset at the same moment find it once', () => {
   const audit = startAudit('', '');
   scan(audit, 'DESK', 'Room 1');

@@ -38,7 +38,8 @@ export function aaResult({ id, loc: scope }: Readonly<AssetAudit>): AuditResult 
   const assets = new Map(S.assets.map((asset) => [asset.id, asset]));
   const found = [...scans.values()].flatMap(({ asset: assetId, loc, byName, at }) => {
     const asset = assets.get(assetId);
-    return asset ? [{ asset, loc, byName, at }] : [];
+    // It may have been deleted since.
+    return asset && asset.status !== 'cancelled' ? [{ asset, loc, byName, at }] : [];
   });
   return {
     expected,
