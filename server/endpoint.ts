@@ -58,11 +58,17 @@ export async function gateOf(server: Server, account: Account): Promise<Gate | u
 /** Compression uses the same threads as file access. Each account or address is a lane, so that its downloads can't take all of them. */
 const compressionTurn = createQueue({ atOnce: 1000, perLane: 4, waiting: 1000 });
 
+function* bytesOf(texts: readonly string[]): Generator<Buffer> {
+  for (const text of texts) yield Buffer.from(text);
+}
+
 /** Sends JSON text. Company documents are compressed to a tenth, outside of the main thread. */
 function send(c: Context, texts: readonly string[], lane: string): Response {
   c.header('Content-Type', 'application/json');
   const length = texts.reduce((sum, text) => sum + text.length, 0);
-  if (length < 100_000 || !c.req.header('Accept-Encoding')?.includes('br')) return c.body(texts.join(''));
+  if (length < 100_000) return c.body(texts.join(''));
+  if (!c.req.header('Accept-Encoding')?.includes('br'))
+    return c.body(Readable.toWeb(Readable.from(bytesOf(texts))) as ReadableStream);
   c.header('Content-Encoding', 'br');
   const compressed = createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 2 } });
   // A client that disconnects mid-download is not an error.
