@@ -6,8 +6,10 @@ import * as HC from '../src/hr/hc.rules.ts';
 import { setClock } from '../src/kernel/clock.ts';
 import { seeded } from '../src/kernel/random.ts';
 import { readingOnce } from '../src/kernel/read-once.ts';
-import { type CompanyData, S, setS, UI } from '../src/kernel/state.ts';
+import { type CompanyData, listOf, S, setS, UI } from '../src/kernel/state.ts';
+import { type AnyRecord, keyIn } from '../src/ledger/books.ts';
 import { checkBooks } from '../src/ledger/rules/check-books.ts';
+import { ABOVE } from '../src/ledger/rules/hierarchy-rules.ts';
 import { REP, repDates } from '../src/reports/catalogue.ts';
 import { openModal } from '../src/shell/dialog.ts';
 import { refresh, render } from '../src/shell/frame.ts';
@@ -18,7 +20,7 @@ import { demoClub } from './fitness-club.ts';
 import { demoGroup } from './subsidiary.ts';
 
 /**
- * Books can hold any date and any number, also those that forms refuse today. Whatever they hold, each screen, dialog and
+ * Books can hold any date and any number, and records that stand above themselves, also those that are refused today. Whatever they hold, each screen, dialog and
  * report is drawn with a limited amount of work, and so are the rules and summaries that the server computes.
  */
 
@@ -86,6 +88,16 @@ function change(record: object, values: Values, random: () => number): void {
     else if (typeof value === 'number') Reflect.set(record, name, any(values.number));
     else if (/^\d{4}-\d\d-\d\d$/.test(value)) Reflect.set(record, name, any(values.day));
     else if (/^\d{4}-\d\d$/.test(value)) Reflect.set(record, name, any(values.month));
+  }
+}
+
+/** Puts a record of each tree above itself, such as a header account below one of its own. */
+function closeLoops(books: CompanyData): void {
+  for (const [list, field = ''] of Object.entries(ABOVE)) {
+    const records = listOf<AnyRecord>(books, list);
+    const below = records.find((record) => record[field]);
+    const above = records.find((record) => keyIn(list, record) === below?.[field]);
+    if (below && above) Reflect.set(above, field, keyIn(list, below));
   }
 }
 
@@ -183,6 +195,7 @@ test.each([
   const { users, roles, approvalRules, ...books } = structuredClone(companies[name] as CompanyData);
   change(books, values, seeded(SEED));
   setS({ ...books, users, roles, approvalRules, v: 2 });
+  if (values === STORED) closeLoops(S);
   const stop = countCalls();
   const failed: string[] = [];
   let drawn = 0;

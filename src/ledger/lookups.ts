@@ -127,6 +127,16 @@ const withParent = groupedBy(({ parent }: Readonly<Account>) => [parent ?? '']);
 /** The accounts directly below one; for an empty code those on top. */
 export const children = (code: string): readonly Readonly<Account>[] => withParent(S.accounts, code);
 
+/** Whether a record is `first` or one of its ancestors. Also ends if the stored records form a loop. */
+export function isAbove(id: string, first: string | undefined, parentOf: (id: string) => string | undefined): boolean {
+  const visited = new Set<string>();
+  for (let at = first; at && !visited.has(at); at = parentOf(at)) {
+    if (at === id) return true;
+    visited.add(at);
+  }
+  return false;
+}
+
 /** The codes of every account below, a child before its own descendants. */
 export function descendants(code: string): string[] {
   const below = new Map<string | null, string[]>();
@@ -135,8 +145,10 @@ export function descendants(code: string): string[] {
     if (siblings) siblings.push(account.code);
     else below.set(account.parent, [account.code]);
   }
-  const walk = (at: string): string[] => (below.get(at) ?? []).flatMap((child) => [child, ...walk(child)]);
-  return walk(code);
+  // A set goes on to what is added meanwhile, and ends if the stored accounts form a loop.
+  const found = new Set([code]);
+  for (const at of found) for (const child of below.get(at) ?? []) found.add(child);
+  return [...found].slice(1);
 }
 
 export const accLabel = (code: string): string => {

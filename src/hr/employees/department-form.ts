@@ -1,8 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
-import { employee } from '../../ledger/lookups.ts';
+import { employee, isAbove } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
-import { isAbove } from '../../ledger/rules/hierarchy-rules.ts';
 import { isNamed } from '../../ledger/rules/references.ts';
 import { F, MASTER, type MasterDescriptor, masterForm, masterKind } from '../../shell/master-data/master.ts';
 import { OPT } from '../../shell/options.ts';

@@ -1,6 +1,6 @@
 import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { children, contact, nbOf, role } from '../lookups.ts';
+import { children, contact, isAbove, nbOf, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
@@ -46,9 +46,13 @@ export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o
   }
 }
 
-const parentCodes = readOnce(
-  (): ReadonlyMap<string, string | null> => new Map(S.accounts.map((account) => [account.code, account.parent])),
-);
+/** The header of each account. Where stored accounts form a loop, one of them has none. */
+const parentCodes = readOnce((): ReadonlyMap<string, string | null> => {
+  const parents = new Map(S.accounts.map((account) => [account.code, account.parent]));
+  for (const [code, parent] of parents)
+    if (isAbove(code, parent ?? '', (above) => parents.get(above) ?? '')) parents.set(code, null);
+  return parents;
+});
 
 /** Adds the totals of each account to the headers above it. */
 function rollUp(own: BalanceMap, parents = parentCodes()): BalanceMap {

@@ -6,16 +6,6 @@ import { addBookRule } from './book-rules.ts';
 /** The field with the key of the parent record, by list. Later modules add theirs. */
 export const ABOVE: Partial<Record<ListName, string>> = { accounts: 'parent' };
 
-/** Whether a record is `first` or one of its ancestors. Also ends if the stored records form a loop. */
-export function isAbove(id: string, first: string | undefined, parentOf: (id: string) => string | undefined): boolean {
-  const visited = new Set<string>();
-  for (let at = first; at && !visited.has(at); at = parentOf(at)) {
-    if (at === id) return true;
-    visited.add(at);
-  }
-  return false;
-}
-
 /** The most levels of a tree. A change reads all records above it. */
 const DEEPEST = 20;
 

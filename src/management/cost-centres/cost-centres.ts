@@ -1,7 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import type { Actuals, CentreActuals } from '../../ledger/balances/centre-actuals.ts';
-import { inCodeOrder } from '../../ledger/lookups.ts';
-import { isAbove } from '../../ledger/rules/hierarchy-rules.ts';
+import { inCodeOrder, isAbove } from '../../ledger/lookups.ts';
 import type { CostCentre } from './cost-centres.rules.ts';
 import './cost-centres.rules.ts';
 
