@@ -35,7 +35,7 @@ export interface Changeset {
   seq: NumberSeq;
 }
 
-const keyOf = ({ list, before, after }: RecordChange): string => keyIn(list, (after ?? before) as AnyRecord);
+export const keyOf = ({ list, before, after }: RecordChange): string => keyIn(list, (after ?? before) as AnyRecord);
 
 /** Identifies a record among those of all lists. */
 export const recordKey = (change: RecordChange): string => `${change.list} ${keyOf(change)}`;
@@ -172,6 +172,7 @@ export function rebase(theirs: CompanyData, changesets: readonly Changeset[], me
     lists.set(name, index);
     return index;
   };
+  const audit = [...listOf<AuditRecord>(theirs, 'audit')];
   const rebased: Changeset[] = [];
   const conflicts: Changeset[] = [];
   for (const set of changesets) {
@@ -201,11 +202,12 @@ export function rebase(theirs: CompanyData, changesets: readonly Changeset[], me
       else indexOf(list).delete(key);
     }
     for (const { name, after } of members) doc[name] = after;
-    doc['audit'] = [...((doc['audit'] as AuditRecord[] | undefined) ?? []), ...set.audit].slice(-AUDIT_LONGEST);
+    for (const record of set.audit) audit.push(record);
     doc['seq'] = largest((doc['seq'] ?? {}) as NumberSeq, set.seq);
     // Leave out changes that the newer document already has.
     rebased.push({ ...set, records: records.filter(({ before, after }) => !same(before, after)), members });
   }
+  if (rebased.length) doc['audit'] = audit.slice(-AUDIT_LONGEST);
   for (const [name, index] of lists) doc[name] = [...index.values()];
   for (const name of Object.keys(doc)) if (doc[name] === undefined) delete doc[name];
   return { doc: doc as unknown as CompanyData, changesets: rebased, conflicts };

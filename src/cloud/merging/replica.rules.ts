@@ -6,6 +6,7 @@ import type { RefusedRecord } from '../contract.ts';
 import {
   type Changeset,
   changesetsBetween,
+  keyOf,
   type Merges,
   type RecordChange,
   rebase,
@@ -19,15 +20,14 @@ import {
   type Difference,
   difference,
   differing,
-  documentOf,
   EMPTY,
   follow,
+  partOf,
   type Snapshot,
   snapshotOf,
   textOf,
   textsOf,
-  valuesOf,
-  write,
+  withPart,
 } from './snapshots.rules.ts';
 
 /** The server's answer to an upload, or to the question for newer versions. */
@@ -141,7 +141,7 @@ export function createReplica() {
     const kept = needed
       .filter(({ length }) => length)
       .map((records): Changeset => ({ records, members: [], audit: [], seq: {} }));
-    const open = [...kept, ...waiting].map((set) => recode(set, renum));
+    const open = renum.length ? [...kept, ...waiting].map((set) => recode(set, renum)) : [...kept, ...waiting];
     const { conflicts, ...result } = isKnown ? { page, changesets: open, conflicts: [] } : onTopOf(theirs, open, merges);
     rebased = result;
     return {
@@ -241,34 +241,29 @@ const otherBooks = (before: unknown, after: unknown): Changeset => ({
   seq: {},
 });
 
-/** The snapshot with some members of a document that was made from `part`, the document of these members. */
-function replaceMembers(snapshot: Snapshot, names: ReadonlySet<string>, part: CompanyData, doc: object): Snapshot {
-  const next = new Map(snapshot);
-  const members = write(doc, { snapshot, values: valuesOf(part) }).snapshot;
-  for (const name of names) {
-    const chunks = members.get(name);
-    if (chunks) next.set(name, chunks);
-    else next.delete(name);
-  }
-  return next;
-}
-
-/** Applies changesets to a snapshot. */
-function onTopOf(snapshot: Snapshot, changesets: readonly Changeset[], merges: Merges = () => false) {
-  const names = new Set(changesets.length ? ['audit', 'seq', 'settings', 'accounts'] : []);
-  for (const { records, members } of changesets) {
-    for (const { list } of records) names.add(list);
-    for (const { name } of members) names.add(name);
-  }
-  const document = documentOf(snapshot, names);
-  const { doc, ...rest } = rebase(document, withOwnAccounts(changesets, document), merges);
-  return { page: replaceMembers(snapshot, names, document, doc), ...rest };
+/** Applies changesets to a snapshot: to the one that they start from, or to a newer one, with `merges`. */
+function onTopOf(snapshot: Snapshot, changesets: readonly Changeset[], merges?: Merges) {
+  const members = changesets.flatMap((set) => set.members.map(({ name }) => name));
+  const part = partOf(
+    snapshot,
+    changesets.length ? ['audit', 'seq', 'settings', 'accounts', ...members] : [],
+    // Only a newer snapshot can have a record that the changesets add.
+    changesets.flatMap(({ records }) =>
+      records.map((change) => [change.list, (merges || change.before) && keyOf(change), change.after]),
+    ),
+  );
+  const { doc, ...rest } = rebase(part.doc, withOwnAccounts(changesets, part.doc), merges ?? (() => false));
+  return { page: withPart(snapshot, part, doc), ...rest };
 }
 
 function withNews(base: Snapshot, news: CompanyNews): Snapshot {
-  const names = new Set(['audit', 'seq', ...news.records.map(({ c }) => c), ...news.keys.map(({ k }) => k)]);
-  const part = documentOf(base, names);
-  return replaceMembers(base, names, part, applyNews(part, news));
+  const members = ['audit', 'seq', ...news.keys.map(({ k }) => k)];
+  const part = partOf(
+    base,
+    members,
+    news.records.map(({ c, id, r }) => [c, id, r]),
+  );
+  return withPart(base, part, applyNews(part.doc, news));
 }
 
 /** Gives a new local account another code if somebody else has opened an account with the same one. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { CompanyData } from '../../ledger/records.ts';
 import {
   difference,
   differing,
@@ -7,8 +8,10 @@ import {
   follow,
   followValues,
   isNothing,
+  partOf,
   snapshotOf,
   valuesOf,
+  withPart,
   write,
 } from './snapshots.rules.ts';
 
@@ -49,6 +52,33 @@ test.each<[what: string, change: (d: Doc) => unknown, chunks: number, records: [
   const result = documentWith(followValues(valuesOf(before), to));
   expect(result).toEqual(after);
   if (chunks < 3 && after.sales.length) expect(result.sales[0]).toBe(before.sales[0]);
+});
+
+test.each<[what: string, changed: string[], deleted: string[], added: string[], read: number]>([
+  ['a new record', [], [], ['new'], 88],
+  ['a record in the middle', ['s300'], [], [], 344],
+  ['a record of the first chunk, and many new ones', ['s3'], [], Array.from({ length: 300 }, (_, n) => `n${n}`), 344],
+  ['a deleted record of the second chunk', [], ['s256'], [], 344],
+  ['all records of the last chunk deleted', [], Array.from({ length: 88 }, (_, n) => `s${512 + n}`), [], 88],
+])('a part of a long list is enough to change it: %s', (_, changed, deleted, added, read) => {
+  const before = snapshotOf(doc());
+  const isDeleted = ({ id }: { id: string }) => deleted.includes(id);
+  const change = ({ sales, ...rest }: Doc): CompanyData => {
+    const kept = (sales as { id: string }[]).filter((sale) => !isDeleted(sale));
+    const now = kept.map((sale) => (changed.includes(sale.id) ? { ...sale, memo: 'ع' } : sale));
+    return { ...rest, sales: [...now, ...added.map((id) => ({ id }))] } as unknown as CompanyData;
+  };
+  const part = partOf(
+    before,
+    ['settings'],
+    [
+      ...[...changed, ...added].map((id) => ['sales', id, {}] as const),
+      ...deleted.map((id) => ['sales', id, undefined] as const),
+    ],
+  );
+  const after = withPart(before, part, change(part.doc as unknown as Doc));
+  expect(after).toEqual(snapshotOf(change(doc())));
+  expect(part.doc.sales).toHaveLength(read);
 });
 
 test.each([1, 60])('new records, settings and %i announced changes are written, records in other chunks are not', (count) => {

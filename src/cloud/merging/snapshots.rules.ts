@@ -112,6 +112,73 @@ const recordsIn = (chunks: readonly string[]): unknown[] =>
       .join(',')}]`,
   );
 
+/** A record that is changed, or deleted when there is no `after`. Without a key, it is known to be new. */
+type Changed = readonly [list: string, key: string | undefined, after: object | undefined];
+
+/**
+ * Some members of a document. Of a long list, it only has the chunks at these places: those in which the changed records
+ * can be, and the last one, to which new records are added.
+ */
+export interface Part {
+  doc: CompanyData;
+  places: ReadonlyMap<string, readonly number[]>;
+}
+
+/** Whether one of the ids is in the chunk. Searching a text is ten times faster than parsing it. */
+function hasId(chunk: string, ids: ReadonlySet<string>): boolean {
+  for (const [, id] of chunk.matchAll(/"id":("(?:[^"\\]|\\.)*")/g)) if (ids.has(id as string)) return true;
+  return false;
+}
+
+/** The members with these names, and the part of the lists that is needed to change some records. */
+export function partOf(snapshot: Snapshot, names: Iterable<string>, changes: Iterable<Changed>): Part {
+  const whole = new Set(names);
+  const sought = new Map<string, { ids: Set<string>; deletes: boolean }>();
+  for (const [list, key, after] of changes) {
+    const { ids, deletes } = sought.get(list) ?? { ids: new Set(), deletes: false };
+    sought.set(list, { ids: key === undefined ? ids : ids.add(cjs(key)), deletes: deletes || !after });
+  }
+  const lists: Record<string, unknown> = {};
+  const places = new Map<string, readonly number[]>();
+  for (const [name, { ids, deletes }] of sought) {
+    const chunks = snapshot.get(name) ?? [];
+    // Accounts have a code in place of an id.
+    if (whole.has(name) || name === 'accounts' || recordsIn(chunks.slice(0, 1)).length < CHUNK) {
+      whole.add(name);
+      continue;
+    }
+    const all = [...chunks.keys()];
+    const found = all.filter((n) => n === all.length - 1 || (ids.size && hasId(chunks[n] as string, ids)));
+    // All records after a deleted one move up.
+    const own = deletes ? all.slice(found[0]) : found;
+    places.set(name, own);
+    lists[name] = recordsIn(own.map((n) => chunks[n] as string));
+  }
+  return { doc: { ...documentOf(snapshot, whole), ...lists }, places };
+}
+
+/** The snapshot with a part of its document as it was changed. */
+export function withPart(snapshot: Snapshot, { doc, places }: Part, changed: CompanyData): Snapshot {
+  const next = new Map(snapshot);
+  for (const name of Object.keys(doc)) if (!(name in changed)) next.delete(name);
+  const members = Object.entries(changed);
+  const whole = Object.fromEntries(members.filter(([name]) => !places.has(name)));
+  for (const [name, chunks] of write(whole, { snapshot, values: valuesOf(doc) }).snapshot) next.set(name, chunks);
+  for (const [name, records] of members) {
+    const own = places.get(name);
+    if (!own) continue;
+    const chunks = [...(snapshot.get(name) ?? [])];
+    const others = chunks.length - own.length;
+    const count = Math.ceil(records.length / CHUNK);
+    for (let n = 0; n < count; n++) {
+      const place = own[n] ?? others + n;
+      chunks[place] = textOfChunk(records.slice(n * CHUNK, (n + 1) * CHUNK), place);
+    }
+    next.set(name, chunks.slice(0, others + count));
+  }
+  return next;
+}
+
 /**
  * The differing parts of two snapshots, as two small documents. They have only the members that differ, and lists of
  * records only have the records of chunks that the other snapshot doesn't have.
