@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
+import { gzipSync } from 'node:zlib';
 import { type Browser, type BrowserContext, chromium, type Page } from '@playwright/test';
+import { TENANT } from '../server/testing/seed.ts';
 import { chromium as program } from '../tools/chromium.mjs';
+import { busyCompany } from './busy-company.ts';
 
 const PORT = 20000 + (process.pid % 12000);
 const PORTS = { demo: PORT, dev: PORT + 1 };
@@ -54,6 +57,30 @@ export async function signedIn(browser: Browser, url: string, login = 'admin'): 
   const context = await browser.newContext({ baseURL: url, extraHTTPHeaders: { 'X-Tarqel': '1' } });
   await context.request.post('/api/auth/login', { data: { login, password: 'tarqel2026' } });
   return context;
+}
+
+const BUSY = 'Clarge1';
+let busyStored: Promise<void> | undefined;
+
+/** Stores the books of a busy customer as a new company. */
+async function storeBusyCompany({ request }: BrowserContext): Promise<void> {
+  const data = gzipSync(JSON.stringify({ data: busyCompany(), version: 0, tenant: TENANT }));
+  const headers = { 'Content-Type': 'application/json', 'Content-Encoding': 'gzip' };
+  const answer = await request.put(`/api/companies/${BUSY}`, { data, headers, timeout: 120_000 });
+  if (!answer.ok()) throw new Error(await answer.text());
+}
+
+/** A page with the books of a busy customer. All measurements share them, as storing them takes long. */
+export async function openBusyCompany(browser: Browser, url: string): Promise<Page> {
+  const context = await signedIn(browser, url);
+  busyStored ??= storeBusyCompany(context);
+  await busyStored;
+  const page = await context.newPage();
+  const session = JSON.stringify({ k: 'user', t: TENANT, u: '', c: BUSY });
+  await page.addInitScript((pointer) => sessionStorage.setItem('tarqel.session2', pointer), session);
+  await page.goto('/#setup');
+  await page.locator('#view').waitFor();
+  return page;
 }
 
 /** Runs code in the page that may await, such as imports of its modules. Gives what the code returns. */

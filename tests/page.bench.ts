@@ -1,9 +1,6 @@
-import { gzipSync } from 'node:zlib';
 import type { Browser } from '@playwright/test';
-import { TENANT } from '../server/testing/seed.ts';
 import { medianOf } from '../tools/median.ts';
-import { busyCompany } from './busy-company.ts';
-import { inBrowser, run, serving, signedIn, UPLOADED, worked } from './measuring.ts';
+import { inBrowser, openBusyCompany, run, serving, signedIn, UPLOADED, worked } from './measuring.ts';
 
 /** Records when the first frame with the application's screen was painted. */
 function noteFirstScreen(): void {
@@ -50,16 +47,7 @@ const ISSUE = `
 
 /** CPU time for issuing, saving and uploading one more invoice in the books of a busy company, without drawing it. */
 async function saveBlocked(browser: Browser, url: string): Promise<Record<string, number>> {
-  const context = await signedIn(browser, url);
-  const data = gzipSync(JSON.stringify({ data: busyCompany(), version: 0, tenant: TENANT }));
-  const headers = { 'Content-Type': 'application/json', 'Content-Encoding': 'gzip' };
-  const answer = await context.request.put('/api/companies/Clarge1', { data, headers, timeout: 120_000 });
-  if (!answer.ok()) throw new Error(await answer.text());
-  const page = await context.newPage();
-  const session = JSON.stringify({ k: 'user', t: TENANT, u: '', c: 'Clarge1' });
-  await page.addInitScript((pointer) => sessionStorage.setItem('tarqel.session2', pointer), session);
-  await page.goto('/#setup');
-  await page.locator('#view').waitFor();
+  const page = await openBusyCompany(browser, url);
   await run(page, ISSUE);
   const time = await worked(page);
   const times: number[] = [];

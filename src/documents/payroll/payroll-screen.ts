@@ -8,7 +8,7 @@ import {
   deletePayroll,
   payrollTotals,
   postPayroll,
-  preparePayroll,
+  preparingPayroll,
 } from '../../ledger/payroll/payroll.ts';
 import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import { M } from '../../shell/cells.ts';
@@ -20,13 +20,13 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { toOpen } from '../places.ts';
 import { runsList } from './payroll-list.ts';
-import { runView, showRun } from './payroll-view.ts';
+import { changeRun, runView, showRun } from './payroll-view.ts';
 
 /** What can be done with payroll runs. */
 
-async function prepareRun(): Promise<void> {
-  const run = guard(() => preparePayroll(v('pr_month')), L('تم إعداد المسير كمسودة', 'Payroll prepared as draft'));
-  if (run) await showRun(run.id);
+function prepareRun(button: HTMLElement): Promise<void> {
+  const month = v('pr_month');
+  return changeRun(button, () => preparingPayroll(month), L('تم إعداد المسير كمسودة', 'Payroll prepared as draft'));
 }
 
 /** Posts a run, or files the request for it. */

@@ -12,8 +12,9 @@ import { M, pill } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { inp } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
+import { guard } from '../../shell/guard.ts';
 import { act } from '../../shell/registries.ts';
-import { pause } from '../../shell/slices.ts';
+import { changeInSlices, pause } from '../../shell/slices.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { maySeeSalaries, pendingBanner, request, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
@@ -186,6 +187,15 @@ export function runView(id: string): void {
     `,
     foot: viewFoot('payroll', run, buttons, jeLink(run.je), undo),
   });
+}
+
+/** Calculates a run for thousands of employees in slices, and shows it. */
+export async function changeRun(button: HTMLElement, work: () => Generator<void, PayrollRun>, done: string): Promise<void> {
+  let run: PayrollRun | undefined;
+  await changeInSlices(button, work, (change) => {
+    run = guard(change, done);
+  });
+  if (run) await showRun(run.id);
 }
 
 /** Shows a run that has changed. Drawing it waits for the next moment, as it can have thousands of employees. */

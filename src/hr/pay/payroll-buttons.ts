@@ -1,4 +1,4 @@
-import { PAY_COLUMNS, showRun } from '../../documents/payroll/payroll-view.ts';
+import { changeRun, PAY_COLUMNS } from '../../documents/payroll/payroll-view.ts';
 import { VIEW_MORE, VIEW_PANELS } from '../../documents/places.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
@@ -7,11 +7,10 @@ import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
 import type { PayLine, PayrollRun } from '../../ledger/records.ts';
 import { FORMS } from '../../output/forms/form.ts';
 import { askWith } from '../../shell/dialog.ts';
-import { guard } from '../../shell/guard.ts';
 import { ico, iconButton } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { gapsText } from './payroll-gaps.ts';
-import { recalcPayroll } from './payroll-link.ts';
+import { recalculating } from './payroll-link.ts';
 
 /** What human resources add to the view of a payroll run. */
 
@@ -42,9 +41,8 @@ function askForGaps(id: string, gaps: string): void {
   `);
 }
 
-async function recalculate(id: string): Promise<void> {
-  if (guard(() => recalcPayroll(id), L('تمت إعادة احتساب المسير', 'Payroll recalculated'))) await showRun(id);
-}
+const recalculate = (button: HTMLElement): Promise<void> =>
+  changeRun(button, () => recalculating(idOf(button)), L('تمت إعادة احتساب المسير', 'Payroll recalculated'));
 
 export function install(): void {
   PAY_COLUMNS.add('payslips', (run) =>
@@ -56,5 +54,5 @@ export function install(): void {
     const gaps = button.dataset['anyway'] === undefined && gapsText(payrollRun(idOf(button)));
     return gaps ? askForGaps(idOf(button), gaps) : earlier(button, event);
   });
-  ACT.add('hr.create', { hprrecalc: (button) => recalculate(idOf(button)) });
+  ACT.add('hr.create', { hprrecalc: recalculate });
 }

@@ -1,36 +1,47 @@
 import { keep } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
 import { GATE, S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { joined } from '../../ledger/books.ts';
 import { openBooks, payrollRun } from '../../ledger/lookups.ts';
 import { allocLoans, loansDue, loansLeft, payAdj, payLines, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { isOpenDraft, setDeduction } from '../../ledger/payroll/payroll-run.ts';
-import type { PayrollRun } from '../../ledger/records.ts';
+import type { PayLine, PayrollRun } from '../../ledger/records.ts';
 import * as HC from '../hc.rules.ts';
 import { cancelledLeave, overdeducted, paidTwice, takenIn } from './payroll-gaps.rules.ts';
 import { gapsText } from './payroll-gaps.ts';
 
 /** Payroll follows attendance, leave, pay items and advances. */
 
-/** Calculates a draft again from today's data. Deductions typed by hand are lost. */
-export const recalcPayroll = operation('recalcPayroll', (id: string): PayrollRun => {
+function openDraft(id: string): Readonly<PayrollRun> {
   const run = payrollRun(id);
   if (!run || !isOpenDraft(run)) fail('المسير ليس مسودة', 'Payroll is not a draft');
+  return run;
+}
 
-  const lines = payLines(run.period);
+/** Calculates a draft again from today's data, unless the lines are known. Deductions typed by hand are lost. */
+export const recalcPayroll = operation('recalcPayroll', (id: string, known?: PayLine[]): PayrollRun => {
+  const run = openDraft(id);
+
+  const lines = known ?? completed(payLines(run.period));
   audit('recalc', 'payroll', run.period);
   return Object.assign(keep(run), { lines, ...takenIn(S, { ...run, lines }) });
 });
+
+/** Like `recalcPayroll`, in steps. */
+export function* recalculating(id: string): Generator<void, PayrollRun> {
+  return recalcPayroll(id, yield* payLines(openDraft(id).period));
+}
 
 export function install(): void {
   payAdj.wrap('hr', () => HC.payAdj);
   loansLeft.wrap('hr', () => HC.loansLeft);
   loansDue.wrap('hr', () => HC.loansDue);
   allocLoans.wrap('hr', () => HC.allocLoans);
-  preparePayroll.wrap('hr', (earlier) => (period) => {
-    const run = earlier(period);
+  preparePayroll.wrap('hr', (earlier) => (period, lines) => {
+    const run = earlier(period, lines);
     return Object.assign(keep(run), takenIn(S, run));
   });
   postPayroll.wrap('hr', (earlier) => (id) => {

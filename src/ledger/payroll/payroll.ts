@@ -2,6 +2,7 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { operation, optional } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { balMap, signed } from '../balances/balances.ts';
@@ -123,23 +124,40 @@ export const calcPayLine = operation('calcPayLine', (...[e, ded, ym, left]: PayI
   return line;
 });
 
-/** The lines of a month: everybody employed in it, with the instalments due. */
-export function payLines(ym: string): PayLine[] {
+/** The lines of a month: everybody employed in it, with the instalments due. It can be interrupted after each employee. */
+export function* payLines(ym: string): Generator<void, PayLine[]> {
   const left = loansLeft(S);
-  return S.employees.filter((e) => empActiveIn(e, ym)).map((e) => calcPayLine(e, null, ym, left));
+  const lines: PayLine[] = [];
+  for (const e of S.employees) {
+    if (!empActiveIn(e, ym)) continue;
+    yield;
+    lines.push(calcPayLine(e, null, ym, left));
+  }
+  return lines;
 }
 
-export const preparePayroll = operation('preparePayroll', (ym: string): PayrollRun => {
+function checkPeriod(ym: string): void {
   if (!isMonth(ym)) fail('اختر الشهر', 'Choose the month');
   if (S.payrolls.some((run) => run.period === ym && run.status !== 'cancelled'))
     fail('يوجد مسير لهذا الشهر', 'A payroll already exists for this month');
-  const lines = payLines(ym);
+}
+
+/** Makes the draft of a month. Calculates its lines, unless they are known. */
+export const preparePayroll = operation('preparePayroll', (ym: string, known?: PayLine[]): PayrollRun => {
+  checkPeriod(ym);
+  const lines = known ?? completed(payLines(ym));
   if (!lines.length) fail('لا يوجد موظفون نشطون في هذا الشهر', 'No active employees in this month');
   const run: PayrollRun = { id: uid(), no: '', period: ym, date: monthEnd(ym), lines, status: 'draft' };
   keep(S.payrolls).push(run);
   audit('create', 'payroll draft', ym);
   return run;
 });
+
+/** Like `preparePayroll`, in steps: thousands of employees take a moment. */
+export function* preparingPayroll(ym: string): Generator<void, PayrollRun> {
+  checkPeriod(ym);
+  return preparePayroll(ym, yield* payLines(ym));
+}
 
 const TOTALS = [
   'basic',
