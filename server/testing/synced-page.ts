@@ -49,6 +49,13 @@ export class SyncedPage {
       get: (since) => this.request('GET', `?since=${since}`),
       isAnswer: (error) => !(error instanceof Unreachable),
       isOver: () => false,
+      async inSlices(work) {
+        for (;;) {
+          const step = work.next();
+          if (step.done) return step.value;
+          await setImmediate();
+        }
+      },
       tellLost: (lost) => {
         this.lost = this.lost.concat(lost);
       },

@@ -4,7 +4,18 @@ import { TErr } from '../../kernel/texts.ts';
 import type { CompanyData } from '../../ledger/records.ts';
 import type { Renumbering } from './numbers.rules.ts';
 import type { Answer, Lost, Replica, Taken } from './replica.rules.ts';
-import { difference, documentWith, EMPTY, follow, followValues, isNothing, write, writing } from './snapshots.rules.ts';
+import {
+  type Difference,
+  difference,
+  documentWith,
+  EMPTY,
+  follow,
+  followValues,
+  isNothing,
+  partsOf,
+  type Written,
+  writing,
+} from './snapshots.rules.ts';
 
 /**
  * Synchronises a company's document: uploads the changes of this page and takes over those of other users.
@@ -30,8 +41,10 @@ export interface Host {
   get(since: number): Promise<VersionedAnswer>;
   /** Whether the error is an answer of the server. Without an answer, the upload may have arrived or not. */
   isAnswer(error: unknown): boolean;
-  /** Whether the session has ended. Answers that arrive later are ignored. */
+  /** Whether the session has ended, or the books were loaded again. Answers that arrive later are ignored. */
   isOver(): boolean;
+  /** Runs long work in slices, between which the page answers. */
+  inSlices<R>(work: Generator<void, R>): Promise<R>;
   /** Sends whole documents instead of single records. */
   readonly whole: boolean;
   readonly tenant: string | undefined;
@@ -51,11 +64,43 @@ const ATTEMPTS = 20;
 /** Changed records and lists that are remembered. Other companies' records stay in memory that long, too. */
 const MOST_CHANGED = 100_000;
 
+let handedOver = 0;
+
 /**
- * `received` is the document that the server has sent; it is empty for a new company. Writing a large one takes a moment,
- * so that it may be given as already written.
+ * Hands a difference over to the replica in parts, between which the page answers. Gives the arguments of the call that
+ * needs it: the last part with the number of the others.
  */
-export function createCompanySync(host: Host, received: CompanyData, written = write(received)) {
+function* handOver(call: Host['replica'], whole: Difference): Generator<void, [last: Difference, id: number]> {
+  const id = ++handedOver;
+  const parts = partsOf(whole);
+  let part = parts.next().value as Difference;
+  for (const next of parts) {
+    // Fails only together with the call that follows.
+    call('receive', part, id).catch(() => {});
+    part = next;
+    yield;
+  }
+  return [part, id];
+}
+
+/** A document that the server has sent, written and handed over to the replica. */
+export interface Prepared {
+  written: Written;
+  start: Parameters<Replica['open']>;
+}
+
+/** Prepares the synchronisation of a document in steps, as large ones take a moment. */
+export function* preparing(call: Host['replica'], received: CompanyData): Generator<void, Prepared> {
+  const written = yield* writing(received);
+  return { written, start: yield* handOver(call, difference(EMPTY, written.snapshot)) };
+}
+
+/** `received` is the document that the server has sent; it is empty for a new company. */
+export function createCompanySync(
+  host: Host,
+  received: CompanyData,
+  { written, start }: Prepared = completed(preparing(host.replica, received)),
+) {
   /** The document of the latest snapshot. */
   let saved = received;
   /** What was changed since. Undefined when it is too much to remember: then everything is written again. */
@@ -64,13 +109,14 @@ export function createCompanySync(host: Host, received: CompanyData, written = w
   let unfinished: Generator<void, void> | undefined;
   /** The upload that has no answer yet. */
   let upload: string | undefined;
-  void host.replica('open', difference(EMPTY, written.snapshot));
+  void host.replica('open', ...start);
 
   function* snapshotSteps(): Generator<void, void> {
     const now = host.saved();
     const next = yield* writing(now, changed && written, changed);
+    const changes = yield* handOver(host.replica, difference(written.snapshot, next.snapshot));
     // If this fails, so does the next upload, which reports it.
-    host.replica('save', difference(written.snapshot, next.snapshot)).catch(() => {});
+    host.replica('save', ...changes).catch(() => {});
     saved = now;
     written = next;
     changed = new Set();
@@ -81,6 +127,16 @@ export function createCompanySync(host: Host, received: CompanyData, written = w
     unfinished = undefined;
   }
 
+  /** Takes a snapshot in steps. It is finished before the next change. */
+  function* snapshot(): Generator<void, void> {
+    while (!host.isOver()) {
+      if (!unfinished && saved === host.saved()) return;
+      unfinished ??= snapshotSteps();
+      if (unfinished.next().done) unfinished = undefined;
+      else yield;
+    }
+  }
+
   /** Sends the replica what the page has saved since the last snapshot. */
   function takeSnapshot(): void {
     finishSnapshot();
@@ -89,24 +145,29 @@ export function createCompanySync(host: Host, received: CompanyData, written = w
 
   /** Shows the server's document with the remaining local changes on top, including those made during the exchange. */
   async function take(answer: VersionedAnswer, to: 'upload' | 'question'): Promise<Lost[]> {
+    await host.inSlices(snapshot());
+    if (host.isOver()) return [];
     takeSnapshot();
     let rebased = written;
     let taken: Taken = await host.replica('take', answer, to);
     // Without news, the page keeps its document, and what it has saved meanwhile goes up next.
     const hasNews = !!answer.data || !!answer.news || taken.lost.length > 0;
-    while (!host.isOver()) {
+    let values = written.values;
+    for (;;) {
+      if (hasNews) values = await host.inSlices(followValues(rebased.values, taken.page));
+      await host.inSlices(snapshot());
+      if (host.isOver()) return [];
       takeSnapshot();
       // Changes that were saved while the replica was working have to be rebased as well.
       if (written === rebased || !hasNews) break;
       rebased = written;
       taken = await host.replica('rebase');
     }
-    if (host.isOver()) return [];
     upload = undefined;
     void host.replica('adopt');
     host.version = answer.version;
     if (hasNews && !isNothing(written.snapshot, taken.page)) {
-      written = { snapshot: follow(written.snapshot, taken.page), values: followValues(written.values, taken.page) };
+      written = { snapshot: follow(written.snapshot, taken.page), values };
       host.show(documentWith(written.values));
       saved = host.saved();
     }
@@ -124,13 +185,7 @@ export function createCompanySync(host: Host, received: CompanyData, written = w
 
     takeSnapshot,
 
-    /** Takes a snapshot in steps. It is finished before the next change, or when an upload needs it. */
-    *snapshot(): Generator<void, void> {
-      finishSnapshot();
-      if (saved === host.saved()) return;
-      unfinished = snapshotSteps();
-      yield* unfinished;
-    },
+    snapshot,
 
     /** Uploads all local changes. Takes back those that are refused, and uploads the others again at once. */
     async put(): Promise<void> {
@@ -138,6 +193,8 @@ export function createCompanySync(host: Host, received: CompanyData, written = w
       const before = host.saved();
       try {
         for (let attempts = 0; ; ) {
+          await host.inSlices(snapshot());
+          if (host.isOver()) return;
           takeSnapshot();
           const head = { version: host.version, upload: uuid(), ...(host.tenant && { tenant: host.tenant }) };
           upload ??= await host.replica('upload', head, host.whole);

@@ -116,6 +116,16 @@ export function createReplica() {
    * until one changeset is refused alone.
    */
   let most = Number.POSITIVE_INFINITY;
+  /** Differences of which only some parts have arrived, by their numbers. */
+  const arriving = new Map<number, Difference>();
+
+  /** The whole difference, with its last part. */
+  function arrived(last: Difference, id: number): Difference {
+    const whole = (arriving.get(id) ?? []).concat(last);
+    // Earlier ones are incomplete: the page has loaded the books again meanwhile.
+    for (const known of arriving.keys()) if (known <= id) arriving.delete(known);
+    return whole;
+  }
 
   const isReplaced = (theirs: Snapshot): boolean => originOf(theirs) !== originOf(base);
 
@@ -151,18 +161,25 @@ export function createReplica() {
   }
 
   return {
+    /** Takes a part of a large difference. The last part comes with the call that needs the difference. */
+    receive(part: Difference, id: number): void {
+      arriving.set(id, (arriving.get(id) ?? []).concat(part));
+    },
+
     /** Starts with the document that the server has sent. */
-    open(received: Difference): void {
-      base = follow(EMPTY, received);
+    open(received: Difference, id = 0): void {
+      base = follow(EMPTY, arrived(received, id));
       saved = base;
       page = base;
       changesets = [];
       sent = undefined;
+      answer = undefined;
+      most = Number.POSITIVE_INFINITY;
     },
 
     /** The page has saved its document. */
-    save(changed: Difference): void {
-      saved = follow(saved, changed);
+    save(changed: Difference, id = 0): void {
+      saved = follow(saved, arrived(changed, id));
       noteChanges();
     },
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { completed } from '../../kernel/steps.ts';
 import type { CompanyData } from '../../ledger/records.ts';
 import {
   difference,
@@ -9,6 +10,7 @@ import {
   followValues,
   isNothing,
   partOf,
+  partsOf,
   snapshotOf,
   valuesOf,
   withPart,
@@ -49,9 +51,19 @@ test.each<[what: string, change: (d: Doc) => unknown, chunks: number, records: [
   expect(documentOf(follow(earlier, to))).toEqual(after);
   expect(differing(earlier, later).map((small) => small.sales?.length ?? 0)).toEqual(records);
 
-  const result = documentWith(followValues(valuesOf(before), to));
+  const result = documentWith(completed(followValues(valuesOf(before), to)));
   expect(result).toEqual(after);
   if (chunks < 3 && after.sales.length) expect(result.sales[0]).toBe(before.sales[0]);
+});
+
+test('a large difference is handed over in parts', () => {
+  const before = snapshotOf(doc());
+  const after = snapshotOf(
+    doc((d) => d.sales.push(...Array.from({ length: 900 }, (_, n) => ({ id: `n${n}`, memo: 'م'.repeat(1e4) })))),
+  );
+  const parts = [...partsOf(difference(before, after))];
+  expect(parts.length).toBeGreaterThan(2);
+  expect(follow(before, parts.flat())).toEqual(after);
 });
 
 test.each<[what: string, changed: string[], deleted: string[], added: string[], read: number]>([

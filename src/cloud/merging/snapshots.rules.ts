@@ -209,24 +209,61 @@ export const difference = (from: Snapshot, to: Snapshot): Difference =>
     return [name, chunks.map((chunk, n) => (chunk === known?.[n] ? n : chunk))];
   });
 
-/** Decodes a difference: gives the later snapshot. */
-export const follow = (from: Snapshot, to: Difference): Snapshot =>
-  new Map(
-    to.map(([name, chunks]) => [
-      name,
-      chunks.map((chunk) => (typeof chunk === 'number' ? (from.get(name)?.[chunk] as string) : chunk)),
-    ]),
-  );
+/** Characters in a part of a difference. Copying a whole large document to the worker would hold up the page. */
+const PART = 1e6;
 
-/** Like `follow`, for the values. Records in unchanged chunks stay the same objects. */
-export function followValues(from: Values, to: Difference): Values {
-  const memberOf = (name: string, chunks: readonly (string | number)[]): unknown => {
+/** Splits a difference into parts. The names of lists that are split are in several of them. */
+export function* partsOf(to: Difference): Generator<Difference> {
+  let part: Difference = [];
+  let size = 0;
+  for (const [name, chunks] of to) {
+    let own: (string | number)[] = [];
+    part.push([name, own]);
+    for (const chunk of chunks) {
+      if (size > PART) {
+        yield part;
+        own = [];
+        part = [[name, own]];
+        size = 0;
+      }
+      own.push(chunk);
+      if (typeof chunk === 'string') size += chunk.length;
+    }
+  }
+  yield part;
+}
+
+/** Decodes a difference, or its parts one after the other: gives the later snapshot. */
+export function follow(from: Snapshot, to: Difference): Snapshot {
+  const next = new Map<string, string[]>();
+  for (const [name, chunks] of to) {
     const known = from.get(name);
-    if (isList(chunks) || (typeof chunks[0] === 'number' && Array.isArray(known)))
-      return chunks.map((chunk) => (typeof chunk === 'number' ? (known as Chunks)[chunk] : recordsIn([chunk])));
-    return typeof chunks[0] === 'string' ? JSON.parse(chunks[0]) : known;
-  };
-  return new Map(to.map(([name, chunks]) => [name, memberOf(name, chunks)]));
+    const texts = chunks.map((chunk) => (typeof chunk === 'number' ? (known?.[chunk] as string) : chunk));
+    next.set(name, next.get(name)?.concat(texts) ?? texts);
+  }
+  return next;
+}
+
+/**
+ * Like `follow`, for the values. Records in unchanged chunks stay the same objects. It can be interrupted after each
+ * chunk.
+ */
+export function* followValues(from: Values, to: Difference): Generator<void, Values> {
+  const values = new Map<string, unknown>();
+  for (const [name, chunks] of to) {
+    const [known, first] = [from.get(name), chunks[0]];
+    if (!isList(chunks) && !(typeof first === 'number' && Array.isArray(known))) {
+      values.set(name, typeof first === 'string' ? JSON.parse(first) : known);
+      continue;
+    }
+    const own: unknown[] = [];
+    for (const chunk of chunks) {
+      if (typeof chunk === 'string') yield;
+      own.push(typeof chunk === 'string' ? recordsIn([chunk]) : (known as Chunks)[chunk]);
+    }
+    values.set(name, own);
+  }
+  return values;
 }
 
 /** The document with these values. */

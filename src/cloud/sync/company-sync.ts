@@ -8,10 +8,15 @@ import { api } from '../../tenancy/server-calls.ts';
 import { attach } from '../../tenancy/stores.ts';
 import { CallError, ofServer } from '../connection.ts';
 import type { CompanyReply, Stub } from '../contract.ts';
-import { type CompanySync, createCompanySync, type VersionedAnswer } from '../merging/company-sync.rules.ts';
+import {
+  type CompanySync,
+  createCompanySync,
+  type Prepared,
+  preparing,
+  type VersionedAnswer,
+} from '../merging/company-sync.rules.ts';
 import { cjs } from '../merging/hash.rules.ts';
 import { type IdRecord, isRecArr } from '../merging/patch.rules.ts';
-import { type Written, writing } from '../merging/snapshots.rules.ts';
 import { dialogOpen, whenFree } from '../notices.ts';
 import { CLOUD, keyId } from '../state.ts';
 import { tellLost, tellMissing, tellRenumbered, tellReplaced } from './lost-work.ts';
@@ -34,18 +39,18 @@ const address = (key: string): string => `/api/companies/${encodeURIComponent(ke
 export async function prepareSync(key: string): Promise<void> {
   const { cache } = CLOUD;
   const received = cache.get(key) as CompanyData;
-  const written = await inSlices(writing(received));
-  if (cache === CLOUD.cache && cache.get(key) === received) syncOf(key, written);
+  const prepared = await inSlices(preparing((method, ...args) => replica(key, method, ...args), received));
+  if (cache === CLOUD.cache && cache.get(key) === received) syncOf(key, prepared);
   await pause();
 }
 
 /** The synchronisation of a company. It starts with the document that the server has sent, if any. */
-export function syncOf(key: string, written?: Written): CompanySync {
+export function syncOf(key: string, prepared?: Prepared): CompanySync {
   const { open } = CLOUD;
   const known = open.get(key);
   if (known) return known;
   const received = CLOUD.cache.get(key) as CompanyData | Stub | undefined;
-  const sync = createCompanySync(
+  const sync: CompanySync = createCompanySync(
     {
       saved: () => CLOUD.cache.get(key) as CompanyData,
       show(doc) {
@@ -62,7 +67,8 @@ export function syncOf(key: string, written?: Written): CompanySync {
       put: (body) => put(key, body),
       get: async (since) => ofServer(await api('GET', `${address(key)}?since=${since}`)) as CompanyReply,
       isAnswer: (error) => error instanceof CallError && error.isAnswer,
-      isOver: () => open !== CLOUD.open,
+      isOver: () => open !== CLOUD.open || open.get(key) !== sync,
+      inSlices,
       get whole() {
         return !CLOUD.patchMode;
       },
@@ -74,7 +80,7 @@ export function syncOf(key: string, written?: Written): CompanySync {
       tellRenumbered,
     },
     received && !('_stub' in received) ? received : ({} as CompanyData),
-    written,
+    prepared,
   );
   open.set(key, sync);
   return sync;

@@ -7,9 +7,9 @@ const replicas = new Map<string, Replica>();
 self.onmessage = ({ data: [id, key, method, args] }: MessageEvent<Call>) => {
   const answer = (result: unknown, error?: string): void => self.postMessage([id, result, error] satisfies Answer);
   try {
-    if (method === 'open') replicas.set(key, createReplica());
-    const replica = replicas.get(key) as unknown as Record<string, (...args: unknown[]) => unknown>;
-    answer(replica[method]?.(...args));
+    const replica = replicas.get(key) ?? createReplica();
+    replicas.set(key, replica);
+    answer((replica as unknown as Record<string, (...args: unknown[]) => unknown>)[method]?.(...args));
   } catch (error) {
     answer(undefined, String((error as Error)?.stack ?? error));
   }
