@@ -62,6 +62,16 @@ test.runIf(server.storage.database)('beside a newer release, a server takes larg
   await execute(server.storage, 'UPDATE release SET version = version - 1');
 });
 
+test('thousands of requests from one address do not stand before those of others', async () => {
+  const answered: string[] = [];
+  const ask = async (address: string): Promise<void> => {
+    await server.visitor().ask('POST', '/api/support/event', { kind: 'open' }, { 'X-Forwarded-For': address });
+    answered.push(address);
+  };
+  await Promise.all([...Array.from({ length: 1000 }, () => ask('192.0.2.1')), ask('192.0.2.2')]);
+  expect(answered.indexOf('192.0.2.2')).toBeLessThan(500);
+});
+
 const nested = (levels: number, inner = '1'): string => '{"a":'.repeat(levels) + inner + '}'.repeat(levels);
 test.each([
   ['a role nested deeply', `{"users":[],"approvalRules":[],"roles":[{"id":"x","perms":[],"more":${nested(9000)}}]}`],

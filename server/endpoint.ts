@@ -204,6 +204,12 @@ async function admit(
   return account;
 }
 
+/**
+ * Keeps hundreds of requests of one subscriber or address from standing before everybody else's. Those that wait for others
+ * go on without their place.
+ */
+const requestTurn = createQueue({ atOnce: 50, perLane: 8, waiting: 5000, longest: 1000 });
+
 /** Larger JSON bodies, in bytes, go to a worker thread: they would block the main thread for too long. */
 const QUICK = 400_000;
 
@@ -254,7 +260,8 @@ export function endpoints(app: Hono, server: Server) {
         const reply = await work({ ...head, ...inCompany, body: body as Body<E>, bytes });
         return reply instanceof Response ? reply : send(c, textsOfReply(reply), account?.id ?? lane);
       };
-      return rule.stream ? answer(new Uint8Array()) : withBody(c, { most, lane }, answer);
+      if (rule.stream) return answer(new Uint8Array());
+      return withBody(c, { most, lane }, (bytes) => requestTurn(lane, () => answer(bytes)));
     });
   }
   return endpoint;

@@ -7,10 +7,11 @@ import { dayOf, nextTime, startOf } from '../src/kernel/riyadh.ts';
 import { addressOf } from './base/addresses.ts';
 import { countWithin } from './base/count-within.ts';
 import { mailOperators } from './base/operators.ts';
+import { createQueue } from './base/queue.ts';
 import { countryOf } from './countries.ts';
 import type { Database, Queries } from './database/database.ts';
 import type { Endpoint, Server } from './endpoint.ts';
-import { badRequest } from './refusals.ts';
+import { badRequest, refusalOf } from './refusals.ts';
 import { tokenOf } from './sign-in/sessions.ts';
 
 /**
@@ -24,6 +25,8 @@ const PERIODS = [7, 30, 90, 365];
 const LONGEST_LIST = 20;
 /** The number of new visitors counted per minute, so that forged requests can't fill the database. */
 const MOST_A_MINUTE = 300;
+/** Pages that somebody opens by the thousand are not all counted: others would have to wait until these are written. */
+const countingTurn = createQueue({ atOnce: 1, waiting: 100 });
 /** Hour in Riyadh, on Sundays. */
 const REPORTED = 7;
 
@@ -103,7 +106,9 @@ export const countVisits =
     const isRead = c.req.header('Accept')?.includes('text/html') && !c.req.header('Sec-Purpose');
     if (!isPage || !isRead || !browser || isbot(browser) || tokenOf(c)) return;
     // Not awaited: the page is shown even if counting is slow or fails.
-    countView(server, c, browser).catch((error) => console.error('Visit', error));
+    countingTurn(addressOf(c, server.proxies), () => countView(server, c, browser)).catch(
+      (error) => refusalOf(error) || console.error('Visit', error),
+    );
   };
 
 /** Counts a sign-in. Never fails, so that users can sign in even if it can't be counted. */

@@ -30,18 +30,13 @@ function statementsOn(connection: Connection): Statements {
 /** How long statements may follow each other before other requests get their turn, in milliseconds. */
 const TURN_MS = 10;
 
-/** SQLite answers at once: without a pause, work with hundreds of statements would hold up everybody else. */
-function inTurns(statements: Statements): Statements {
+/** SQLite answers at once: without a pause, hundreds of statements in a row would hold up everybody else. */
+function createPauses(): () => Promise<void> {
   let end = 0;
-  async function turn(): Promise<void> {
+  return async () => {
     if (performance.now() < end) return;
     await new Promise((resolve) => setImmediate(resolve));
     end = performance.now() + TURN_MS;
-  }
-  return {
-    all: (text, ...values) => turn().then(() => statements.all(text, ...values)),
-    get: (text, ...values) => turn().then(() => statements.get(text, ...values)),
-    run: statements.run,
   };
 }
 
@@ -52,7 +47,9 @@ export async function openSqlite(folder: string, turnOfThread?: WriteTurn): Prom
   const file = join(folder, 'tarqel.db');
   const writer = connect(file);
   const writing = statementsOn(writer);
-  const queue: WriteTurn = turnOfThread ?? oneAtATime();
+  const inOrder: WriteTurn = turnOfThread ?? oneAtATime();
+  const pause = createPauses();
+  const queue: WriteTurn = (work) => inOrder(() => pause().then(work));
 
   const atomic: Engine['atomic'] = (work) =>
     queue(async () => {
@@ -86,11 +83,13 @@ export async function openSqlite(folder: string, turnOfThread?: WriteTurn): Prom
       refuse(`The disk is full, and this release needs room to change the data in ${folder}. Free some space and start again.`);
     });
   const reader = connect(file);
-  const reading = inTurns(statementsOn(reader));
+  const reading = statementsOn(reader);
 
   return {
-    all: (text, ...values) => (isRead(text) ? reading.all(text, ...values) : queue(() => writing.all(text, ...values))),
-    get: (text, ...values) => (isRead(text) ? reading.get(text, ...values) : queue(() => writing.get(text, ...values))),
+    all: (text, ...values) =>
+      isRead(text) ? pause().then(() => reading.all(text, ...values)) : queue(() => writing.all(text, ...values)),
+    get: (text, ...values) =>
+      isRead(text) ? pause().then(() => reading.get(text, ...values)) : queue(() => writing.get(text, ...values)),
     run: (text, ...values) => queue(() => writing.run(text, ...values)),
     atomic,
     async snapshot(work) {
