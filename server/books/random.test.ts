@@ -17,7 +17,7 @@ const SEED = Number(process.env['SEED'] ?? 5);
 
 /** What takes rights in the ledger. */
 const IN_LEDGER =
-  /saveJournalDraft|postDraft|deleteDraft|reverseEntry|settleVat|faConvertCat|revalueBalances|settings|Lease|lsActivate|lsPostTo|Prepaid|saveRecurring|runDue|postZakat|recogniseRevenue|spreadPayroll|allocateCosts|closeYear|approveConfident|opening: true/;
+  /saveJournalDraft|postDraft|deleteDraft|reverseEntry|settleVat|faConvertCat|revalueBalances|settings|Lease|lsActivate|lsPostTo|Prepaid|saveRecurring|runDue|postZakat|recogniseRevenue|spreadPayroll|allocateCosts|closeYear|retained|approveConfident|opening: true/;
 
 const server = await demo();
 await server.withoutApprovals();
