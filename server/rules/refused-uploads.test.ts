@@ -508,6 +508,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   // Documents with other amounts or goods than they imply
   ['accountant', 'a receipt of 10 that settles 100', () => rewrite(receipt(10), { fxAdj: 90 }), 'An exchange difference only comes from settling'],
   ['accountant', 'a bill from which tax is withheld at no rate', () => rewrite(approveBill(bill(70).id), { wht: 20 }), 'is not that of its lines'],
+  ['accountant', 'a payment that stays on its account', () => rewrite(postVoucher(payment(10, { ct: '', counterAcc: '5202' })), { counterAcc: '1102' }), 'cannot be the same cash account'],
+  ['accountant', 'a bill for a goods receipt that is not there', () => rewrite(approveBill(bill(70).id), { grn: 'x' }), 'is already billed or cancelled'],
   ['store', 'a goods receipt of 50 with a total of 90,000', () => receive((d) => Object.assign(d, { total: 90_000 })), 'is not that of its lines'],
   ['store', 'a goods receipt whose goods move later', () => receive((_, move) => Object.assign(move, { date: '2026-08-31' })), MOVES],
   ['store', 'a goods receipt into another warehouse', () => receive((_, move) => Object.assign(move, { wh: 'WH-02' })), MOVES],

@@ -11,7 +11,7 @@ import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { DUES, duesOf, linksOf, paidOf, paidParts } from '../posting/dues.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
-import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, voucherLines } from '../posting/voucher-entry.ts';
+import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT, voucherLines } from '../posting/voucher-entry.ts';
 import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from '../records.ts';
 import { billBalance } from './bills.ts';
 import { fxEnsureAcc, realisedOn } from './exchange.ts';
@@ -44,8 +44,7 @@ function counterLines(voucher: VoucherInput, amount: number): VoucherLine[] {
         `حساب ${accLabel(line.acc)} يُسجّل باسم عميل أو مورد: اختر الطرف`,
         `${accLabel(line.acc)} is kept by customer or supplier: choose the party`,
       );
-    if (line.acc === voucher.method)
-      fail('الحساب المقابل لا يمكن أن يكون نفس حساب النقدية', 'Counter account cannot be the same cash account');
+    if (line.acc === voucher.method) fail(...SAME_ACCOUNT);
     const stored = counterLine(line);
     if (!(stored.amt > 0)) fail(`مبلغ البند ${n} يجب أن يكون أكبر من صفر`, `Line ${n} amount must be greater than zero`);
     return stored;

@@ -14,6 +14,12 @@ export const HIGH_FEE = [
 
 export const isFeeLower = (fee: number | undefined, amount: number): boolean => !fee || r2(fee) < amount;
 
+/** Why a voucher is refused that moves money within one account. */
+export const SAME_ACCOUNT = [
+  'الحساب المقابل لا يمكن أن يكون نفس حساب النقدية',
+  'Counter account cannot be the same cash account',
+] as const;
+
 /** Why an exchange difference is refused. */
 export const NO_EXCHANGE = [
   'فرق العملة لا يأتي إلا من سداد مستند بعملة أجنبية',

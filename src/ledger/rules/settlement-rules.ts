@@ -1,9 +1,9 @@
 import { addSum, type Books, joined, parted } from '../books.ts';
 import { fmt, halfUnit, r2, SAME_QTY, sum, sumQty } from '../money.ts';
-import { DUES, type Due, duesOf } from '../posting/dues.ts';
+import { counterLinesOf, DUES, type Due, duesOf } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
 import { isOfOther } from '../posting/same-party.ts';
-import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE } from '../posting/voucher-entry.ts';
+import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT } from '../posting/voucher-entry.ts';
 import { addBookRule } from './book-rules.ts';
 import { addUnique } from './unique-keys.ts';
 
@@ -82,6 +82,16 @@ addBookRule('exchange difference', {
     const voucher = books.find('vouchers', id);
     const [ar, en] = NO_EXCHANGE;
     return voucher?.status !== 'posted' || isExchange(voucher, books) ? undefined : { ar, en };
+  },
+});
+
+addBookRule('counter account', {
+  touches: { vouchers: ({ id }) => [id] },
+  check(id, books) {
+    const voucher = books.find('vouchers', id);
+    const [ar, en] = SAME_ACCOUNT;
+    const isSame = voucher?.status === 'posted' && counterLinesOf(voucher).some(({ acc }) => acc === voucher.method);
+    return isSame ? { ar, en } : undefined;
   },
 });
 
@@ -248,19 +258,19 @@ addBookRule('billing', {
   check(id, books) {
     const bill = books.find('bills', id);
     const invoice = books.find('sales', id);
-    const receipt = bill?.status === 'approved' && bill.grn ? books.find('stockDocs', bill.grn) : undefined;
-    if (receipt && !(receipt.status === 'posted' && receipt.billed === id))
+    const receipt = books.find('stockDocs', bill?.grn ?? '');
+    if (bill?.status === 'approved' && bill.grn && !(receipt?.status === 'posted' && receipt.billed === id))
       return {
-        ar: `سند الاستلام ${receipt.no} مفوتر من قبل أو ملغى`,
-        en: `Goods receipt ${receipt.no} is already billed or cancelled`,
+        ar: `سند الاستلام ${receipt?.no ?? ''} مفوتر من قبل أو ملغى`,
+        en: `Goods receipt ${receipt?.no ?? ''} is already billed or cancelled`,
       };
     if (!invoice?.dn || invoice.kind !== 'inv' || invoice.status !== 'issued') return undefined;
     const delivery = books.find('stockDocs', invoice.dn);
-    if (!delivery || (delivery.status === 'posted' && delivery.invoiced === id)) return undefined;
+    if (delivery?.status === 'posted' && delivery.invoiced === id) return undefined;
     if (books.sum('credited', id) >= docTotals(invoice).total - halfUnit()) return undefined;
     return {
-      ar: `سند التسليم ${delivery.no} مفوتر من قبل أو ملغى`,
-      en: `Delivery ${delivery.no} is already invoiced or cancelled`,
+      ar: `سند التسليم ${delivery?.no ?? ''} مفوتر من قبل أو ملغى`,
+      en: `Delivery ${delivery?.no ?? ''} is already invoiced or cancelled`,
     };
   },
 });
