@@ -15,9 +15,9 @@ import { demo } from '../testing/testing.ts';
 const STEPS = Number(process.env['STEPS'] ?? 400);
 const SEED = Number(process.env['SEED'] ?? 5);
 
-/** What takes rights in the ledger. */
-const IN_LEDGER =
-  /saveJournalDraft|postDraft|deleteDraft|reverseEntry|settleVat|faConvertCat|revalueBalances|settings|Lease|lsActivate|lsPostTo|Prepaid|saveRecurring|runDue|postZakat|recogniseRevenue|spreadPayroll|allocateCosts|closeYear|retained|approveConfident|opening: true/;
+/** What takes rights in the ledger, or a payment link that the server has made. */
+const LEFT_OUT =
+  /moyasar|saveJournalDraft|postDraft|deleteDraft|reverseEntry|settleVat|faConvertCat|revalueBalances|settings|Lease|lsActivate|lsPostTo|Prepaid|saveRecurring|runDue|postZakat|recogniseRevenue|spreadPayroll|allocateCosts|closeYear|retained|approveConfident|opening: true/;
 
 const server = await demo();
 await server.withoutApprovals();
@@ -45,7 +45,7 @@ test('what the page lets somebody do without rights in the ledger, the server ta
   for (let step = 0; step < STEPS; step++) {
     const before = cclone(page.books);
     const run = page.work(() => anyWork(random));
-    if (IN_LEDGER.test(String(run))) continue;
+    if (LEFT_OUT.test(String(run))) continue;
     try {
       page.work(run);
     } catch (error) {
