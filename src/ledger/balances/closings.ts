@@ -57,6 +57,9 @@ export function closingTest(
     for (const { acc, dr, cr } of lines) if (types.get(acc) !== 'equity') moved.set(acc, (moved.get(acc) ?? 0) + dr - cr);
     const own = [...moved.keys()];
     const total = sum([...moved.values()], Math.abs);
+    // One that only adds revenue and costs usually enters results, unless it matches what was cancelled after a closing.
+    const takes = lines.some(({ acc, dr, cr }) => (revenue.includes(acc) && dr > 0) || (expenses.includes(acc) && cr > 0));
+    const most = takes ? total * LEFT : 0;
 
     /** Whether a period has little left on the accounts. */
     function isEmptied(codes: readonly string[], from: string, to: string, later?: (code: string) => number): boolean {
@@ -64,7 +67,7 @@ export function closingTest(
         Math.abs(balanceOf(code, from, to) + (moved.get(code) ?? 0) - (later?.(code) ?? 0));
       // Its own accounts rule out most entries.
       if (own.some((code) => leftOn(code) > total / LEFT) || own.every((code) => !balanceOf(code, from, to))) return false;
-      return sum(codes, leftOn) <= total * LEFT || (!later && isEmptied(codes, from, to, postedLater(entry, from, to)));
+      return sum(codes, leftOn) <= most || (!later && isEmptied(codes, from, to, postedLater(entry, from, to)));
     }
     /** Balances count since the books began, or since the year did. */
     const startsFor = (day: string): string[] => ['', fyStartFor(day, fyStart)];
