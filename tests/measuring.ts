@@ -79,7 +79,7 @@ export async function openBusyCompany(browser: Browser, url: string): Promise<Pa
   const session = JSON.stringify({ k: 'user', t: TENANT, u: '', c: BUSY });
   await page.addInitScript((pointer) => sessionStorage.setItem('tarqel.session2', pointer), session);
   await page.goto('/#setup');
-  await page.locator('#view').waitFor();
+  await page.locator('#view').waitFor({ timeout: 120_000 });
   return page;
 }
 

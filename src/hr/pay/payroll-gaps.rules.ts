@@ -75,6 +75,7 @@ export const cancelledLeave = (d: CompanyData, { leaves = [] }: Run): Leave | un
 export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGaps {
   const { period, lines } = run;
   const lineOf = new Map(lines.map((line) => [line.emp, line]));
+  const present = new Set(d.payItems.map(({ id }) => id));
   const left = loansLeft(d);
   // Nothing can be deducted from a line without pay.
   const due = lines.flatMap(({ emp, net, loans = [] }) =>
@@ -86,7 +87,7 @@ export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGap
   return {
     items: d.payItems.filter((item) => item.period === period && !hasItem(run, item)),
     loans: d.loans.filter(({ id }) => due.some((loan) => loan.id === id)),
-    deleted: (run.items ?? []).filter((id) => !d.payItems.some((item) => item.id === id)).length,
+    deleted: (run.items ?? []).filter((id) => !present.has(id)).length,
     partMonth,
     changed: idsOf(
       (employee, line) => !!line && !partMonth.includes(employee.id) && hasChanged(d, line, employee, period, today),

@@ -186,13 +186,15 @@ export const impAllowed = (kind: string): boolean => can(templateOf(kind).right)
 /** Marks entries by date, party and amount: when two users import the same balances at the same moment, they count once. */
 function* markOnce(entries: readonly Readonly<JournalEntry>[]): Generator<void, void> {
   const taken = new Set(S.entries.map(({ once }) => once));
+  /** How many entries of the file have the same reason: thousands of invoices may have the same amount. */
+  const marked = new Map<string, number>();
   for (const entry of entries) {
     yield;
     const { date, lines } = entry;
     const reason = ['opening', date, lines.find(({ ct }) => ct)?.ct, sum(lines, ({ dr }) => dr)].join(' ');
-    let nth = 1;
+    let nth = (marked.get(reason) ?? 0) + 1;
     while (taken.has(`${reason} ${nth}`)) nth++;
-    taken.add(`${reason} ${nth}`);
+    marked.set(reason, nth);
     keep(entry).once = `${reason} ${nth}`;
   }
 }
