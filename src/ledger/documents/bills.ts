@@ -137,7 +137,8 @@ export const approveBill = operation(
       const total = docTotals(draft);
       if (!(total.total > 0)) fail('إجمالي الفاتورة يجب أن يكون أكبر من صفر', 'Bill total must be greater than zero');
       const receipt = stockDoc(draft.grn);
-      if (draft.grn && receipt?.status !== 'posted') fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
+      if (draft.grn && !(receipt?.kind === 'grn' && receipt.status === 'posted'))
+        fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
       if (receipt?.billed && receipt.billed !== draft.id) fail('سند الاستلام مفوتر من قبل', 'Goods receipt is already billed');
       if (isOfOther(draft.ct, receipt)) fail('سند الاستلام لمورد آخر', 'The goods receipt belongs to another supplier');
       checkGoods(draft, receipt);

@@ -72,7 +72,8 @@ export const issueSale = operation(
 
 function issueInvoice(draft: Readonly<Sale>): Sale {
   const delivery = stockDoc(draft.dn);
-  if (draft.dn && delivery?.status !== 'posted') fail('سند التسليم غير صالح', 'Delivery note is not valid');
+  if (draft.dn && !(delivery?.kind === 'dn' && delivery.status === 'posted'))
+    fail('سند التسليم غير صالح', 'Delivery note is not valid');
   if (delivery?.invoiced) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
   if (isOfOther(draft.ct, delivery)) fail('سند التسليم لعميل آخر', 'The delivery note belongs to another customer');
 
