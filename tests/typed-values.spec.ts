@@ -301,3 +301,21 @@ test('a year of the Hijri calendar is refused at its field, and the input stays'
   await expect(page.getByLabel('Hire date')).toBeFocused();
   await expect(page.getByLabel('Name (Arabic)')).toHaveValue('سالم');
 });
+
+test('a date that no document takes is named in its field, also when customer or account are missing', async ({ page }) => {
+  await openBooks(page, 'sales', { change: parties });
+  const date = page.getByLabel('Date *');
+  for (const [route, open, save] of [
+    ['sales', 'New invoice', 'Save & issue'],
+    ['receipts', 'New receipt', 'Post voucher'],
+  ] as const) {
+    await page.goto(`/local.html#${route}`);
+    await button(page, open).click();
+    await date.fill('1447-01-01');
+    await button(page, save).click();
+    await expect(page.getByRole('alert')).toContainText('Enter a Gregorian date');
+    await expect(date).toBeFocused();
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+  }
+});

@@ -1,6 +1,6 @@
 import { atomic } from '../kernel/atomic.ts';
 import { GATE } from '../kernel/state.ts';
-import { errMsg, fail, type Named, TErr } from '../kernel/texts.ts';
+import { errMsg, fail, TErr } from '../kernel/texts.ts';
 import { type Field, fieldsRead, settleRead } from '../kernel/typed.ts';
 import { AMOUNT, LAST_DAY, type Meaning, MONTH } from '../ledger/values.ts';
 import { save } from '../tenancy/stores.ts';
@@ -34,9 +34,12 @@ const markIfEmpty = (control: HTMLInputElement): void => control.setAttribute('a
 
 const checkAgain = ({ target }: Event): void => markIfEmpty(target as HTMLInputElement);
 
-/** Marks empty required fields of the topmost dialog or the screen and focuses the first. */
+/** The topmost dialog, or the screen. */
+const openForm = (): Element | undefined => [...document.querySelectorAll('#view, .mb')].at(-1);
+
+/** Marks empty required fields of the open form and focuses the first. */
 function markEmpty(): void {
-  const form = [...document.querySelectorAll('#view, .mb')].at(-1);
+  const form = openForm();
   const required = [...(form?.querySelectorAll<HTMLInputElement>('.fld:has(i) :is(input, select, textarea)') ?? [])];
   for (const control of required) {
     markIfEmpty(control);
@@ -49,23 +52,29 @@ function markEmpty(): void {
   field?.focus({ preventScroll: form?.id === 'view' });
 }
 
+type Refusal = Pick<Meaning<unknown>, 'ar' | 'en'>;
+
 /** Why no record takes what a field holds, if there is a reason. A date of which only a part was typed counts as empty. */
-function faultIn(field: Field): Named | undefined {
+function faultIn(field: Field): Refusal | undefined {
   if (field.validity.badInput) return { ar: 'أكمل التاريخ', en: 'Complete the date' };
-  const refused = (kind: Meaning<string>): Named | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
+  const refused = (kind: Meaning<string>): Refusal | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
   if (field.type === 'date') return refused(LAST_DAY);
   if (field.type === 'month') return refused(MONTH);
   return field.inputMode === 'decimal' && !AMOUNT.fits(figure(field.value)) ? AMOUNT : undefined;
 }
 
-/** Refuses an operation as long as a field that it reads, or that hands its input over as it is typed, has such a value. */
+/**
+ * The first field with such a value among those that the running operation reads, and those of the open form that hand
+ * their input over as it is typed.
+ */
+const faultyField = (): Field | undefined =>
+  [...fieldsRead().keys(), ...(openForm()?.querySelectorAll<Field>('[data-on]') ?? [])].find(faultIn);
+
+/** Refuses an operation as long as there is such a field. */
 function checkFields(): void {
-  for (const field of [...fieldsRead().keys(), ...document.querySelectorAll<Field>('#root [data-on]')]) {
-    const { ar, en } = faultIn(field) ?? {};
-    if (!ar || !en) continue;
-    field.focus();
-    fail(ar, en);
-  }
+  const field = faultyField();
+  const fault = field && faultIn(field);
+  if (fault) fail(fault.ar, fault.en);
 }
 
 /**
@@ -77,9 +86,12 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
   clearError();
   try {
     const result = atomic(() => {
-      const result = run();
-      checkFields();
-      return result;
+      try {
+        return run();
+      } finally {
+        // Its sentence is clearer than a refusal that follows from the same field.
+        checkFields();
+      }
     });
     completed++;
     const text = GATE.msg || done;
@@ -89,6 +101,7 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
     if (!(error instanceof TErr)) console.error(error);
     merr(error);
     markEmpty();
+    faultyField()?.focus();
     return undefined;
   } finally {
     Object.assign(GATE, { msg: '', button: undefined });
