@@ -58,7 +58,7 @@ export const depreciationRun = formOf<DepRun>()({
   je: maybe.text,
 });
 
-export const loanAllocation = formOf<LoanAllocation>()({ id: text, amt: amount });
+export const loanAllocation = formOf<LoanAllocation>()({ id: text, amt: notNegative });
 
 const payLine = formOf<PayLine>()({
   emp: text,

@@ -117,6 +117,15 @@ function filled(value: unknown): unknown {
   return present.length ? Object.fromEntries(present) : undefined;
 }
 
+/**
+ * Whether a payroll repays the advances that its draft does. It can repay more, as posting finds those that were paid out
+ * since.
+ */
+const repaysAsShown = (shown: Partial<PayrollRun>, posted: Partial<PayrollRun>): boolean => {
+  const repaid = ({ lines }: Partial<PayrollRun>, n: number): number => sum(lines?.[n]?.loans ?? [], ({ amt }) => amt);
+  return (posted.lines ?? []).every((_, n) => repaid(posted, n) >= repaid(shown, n));
+};
+
 /** Whether a posted record is what the approver saw. Whatever can be added to it later can be there already. */
 function isAsShown(list: GatedList, shown: object, posted: object): boolean {
   const { changes = [], additions = [] } = collectionOf(list)?.lasting ?? {};
@@ -153,7 +162,8 @@ function checkShown({ list, before, after }: RecordChange, { id, payload }: Appr
   // What a correction doesn't replace stays on the voucher.
   const kept = corrected ? { ...before, ...Object.fromEntries(REPLACED.map((name) => [name, undefined])) } : {};
   const shown = requested ? { ...kept, ...requested } : isWaiting(id, books) && before;
-  if (isOther || (shown && !isAsShown(list as GatedList, shown, after as object)))
+  const isShown = !shown || (isAsShown(list as GatedList, shown, after as object) && repaysAsShown(shown, after as object));
+  if (isOther || !isShown)
     fail('المستند المرحّل يختلف عن الطلب المعتمد', 'The posted document differs from the request that was approved');
 }
 
