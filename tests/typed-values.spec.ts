@@ -319,3 +319,19 @@ test('a date that no document takes is named in its field, also when customer or
     await page.keyboard.press('Escape');
   }
 });
+
+test('a price list can end on 9999-12-31, but not begin then', async ({ page }) => {
+  await openBooks(page, 'pricelists');
+  await button(page, 'Price list').click();
+  await page.getByLabel('Name *').fill('خاصة');
+  await page.getByLabel('Adjustment for other items %').fill('5');
+  await page.getByLabel('Until').fill('9999-12-31');
+  await page.getByLabel('Valid from').fill('9999-12-31');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('alert')).toContainText('Enter a Gregorian date');
+  await expect(page.getByLabel('Valid from')).toBeFocused();
+  await page.getByLabel('Valid from').fill('2026-01-01');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect((await stored(page)).priceLists).toMatchObject([{ from: '2026-01-01', to: '9999-12-31' }]);
+});

@@ -1,3 +1,4 @@
+import { fail } from '../kernel/texts.ts';
 import { CENTURY, isDay, isMonth, isYearlyDay, NO_END } from './dates.ts';
 
 /**
@@ -61,6 +62,11 @@ export const AMOUNT = meaning<number>(
   'لا يزيد الرقم على 1,000,000,000,000',
   'A figure can be up to 1,000,000,000,000',
 );
+
+/** Refuses an amount that follows from others, such as that of a barcode typed as a quantity. */
+export function checkAmount(amount: number): void {
+  if (!AMOUNT.fits(amount)) fail(AMOUNT.ar, AMOUNT.en);
+}
 
 export const NOT_NEGATIVE = meaning<number>(
   (amount) => amount >= 0 && amount <= LARGEST,

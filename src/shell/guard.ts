@@ -2,7 +2,8 @@ import { atomic } from '../kernel/atomic.ts';
 import { GATE } from '../kernel/state.ts';
 import { errMsg, fail, TErr } from '../kernel/texts.ts';
 import { type Field, fieldsRead, settleRead } from '../kernel/typed.ts';
-import { AMOUNT, LAST_DAY, type Meaning, MONTH } from '../ledger/values.ts';
+import { NO_END } from '../ledger/dates.ts';
+import { AMOUNT, DAY, LAST_DAY, type Meaning, MONTH } from '../ledger/values.ts';
 import { save } from '../tenancy/stores.ts';
 import { closeModal } from './dialog.ts';
 import { figure } from './fields.ts';
@@ -58,7 +59,7 @@ type Refusal = Pick<Meaning<unknown>, 'ar' | 'en'>;
 function faultIn(field: Field): Refusal | undefined {
   if (field.validity.badInput) return { ar: 'أكمل التاريخ', en: 'Complete the date' };
   const refused = (kind: Meaning<string>): Refusal | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
-  if (field.type === 'date') return refused(LAST_DAY);
+  if (field.type === 'date') return refused((field as HTMLInputElement).max === NO_END ? LAST_DAY : DAY);
   if (field.type === 'month') return refused(MONTH);
   return field.inputMode === 'decimal' && !AMOUNT.fits(figure(field.value)) ? AMOUNT : undefined;
 }

@@ -3,7 +3,7 @@ import { newButton } from '../../documents/document-list.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, L, ltr } from '../../kernel/texts.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { NO_END, todayISO } from '../../ledger/dates.ts';
 import { fmt, r2 } from '../../ledger/money.ts';
 import { addAlerts, type DashboardAlert } from '../../reports/dashboards/alerts.ts';
 import { OVERVIEW_PANELS } from '../../reports/dashboards/overview.ts';
@@ -208,7 +208,7 @@ function itemDialog(known: Readonly<CashForecastItem> | undefined): void {
           '',
           true,
         )}
-        ${fld(L('ينتهي في (اختياري)', 'Ends (optional)'), inp('ci_e', known?.end, { type: 'date' }))}
+        ${fld(L('ينتهي في (اختياري)', 'Ends (optional)'), inp('ci_e', known?.end, { type: 'date', max: NO_END }))}
       </div>
     `,
     foot: html`

@@ -3,7 +3,7 @@ import { SRC } from '../../documents/entry-source.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, L } from '../../kernel/texts.ts';
-import { monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
+import { monthEnd, NO_END, todayISO, ymOf } from '../../ledger/dates.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { deleteDraft } from '../../ledger/posting/posting.ts';
@@ -142,7 +142,7 @@ function recurringEditor(known: Template | undefined): void {
         ${fld(L('التكرار', 'Frequency'), sel('rc_f', frequencies(), known?.freq || 1))}
         ${fld(L('أول / القيد القادم', 'First / next entry'), inp('rc_n', next, { type: 'date' }), '', true)}
         ${fld(L('عدد المرات (اختياري)', 'Occurrences (optional)'), inp('rc_c', known?.count || '', { type: 'number' }))}
-        ${fld(L('أو حتى تاريخ', 'Or until'), inp('rc_e', known?.end, { type: 'date' }))}
+        ${fld(L('أو حتى تاريخ', 'Or until'), inp('rc_e', known?.end, { type: 'date', max: NO_END }))}
       </div>
       <div class="row">
         ${chk('rc_eom', known ? !!known.eom : true, L('آخر يوم في الشهر', 'Last day of the month'))}

@@ -3,7 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { uid } from '../../kernel/random.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { NO_END, todayISO } from '../../ledger/dates.ts';
 import { employee as employeeOf } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { D } from '../../shell/cells.ts';
@@ -111,7 +111,7 @@ function hdocForm(employeeId: string, documentId = ''): void {
         ${fld(L('النوع', 'Type'), sel('d_type', types, document?.type ?? 'medical'), '', true)}
         ${fld(L('الرقم', 'Number'), inp('d_no', document?.no, { ltr: true }))}
         ${fld(L('تاريخ الإصدار', 'Issue date'), inp('d_issue', document?.issue, { type: 'date' }))}
-        ${fld(L('تاريخ الانتهاء', 'Expiry date'), inp('d_expiry', document?.expiry, { type: 'date' }))}
+        ${fld(L('تاريخ الانتهاء', 'Expiry date'), inp('d_expiry', document?.expiry, { type: 'date', max: NO_END }))}
         ${fld(L('ملاحظات', 'Notes'), area('d_note', document?.note), 'full')}
       </div>
     `,

@@ -4,7 +4,7 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { ensureEmpAccounts } from '../../ledger/chart.ts';
 import { CC, ctyP, ibanValid, localTerms } from '../../ledger/countries.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { NO_END, todayISO } from '../../ledger/dates.ts';
 import { employee, isAbove, project } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import type { Employee } from '../../ledger/records.ts';
@@ -58,9 +58,9 @@ const identityFields = (): FieldDescriptor[] => [
     ltr: true,
     ph: CC() === 'SA' ? '1xxxxxxxxx / 2xxxxxxxxx' : '',
   }),
-  F('idExpiry', 'انتهاء الهوية / الإقامة', localTerms('ID / Iqama expiry'), 'date'),
+  F('idExpiry', 'انتهاء الهوية / الإقامة', localTerms('ID / Iqama expiry'), 'date', { max: NO_END }),
   F('passportNo', 'رقم جواز السفر', 'Passport no.', 'text', LATIN),
-  F('passportExpiry', 'انتهاء جواز السفر', 'Passport expiry', 'date'),
+  F('passportExpiry', 'انتهاء جواز السفر', 'Passport expiry', 'date', { max: NO_END }),
   F('phone', 'الجوال', 'Mobile', 'tel', LATIN),
   F('email', 'البريد الإلكتروني', 'Email', 'email', LATIN),
 ];
@@ -90,9 +90,9 @@ const jobFields = (): FieldDescriptor[] => [
     ],
     def: 'unlimited',
   }),
-  F('contractEnd', 'نهاية العقد', 'Contract end', 'date'),
+  F('contractEnd', 'نهاية العقد', 'Contract end', 'date', { max: NO_END }),
   F('probationEnd', 'نهاية فترة التجربة', 'Probation ends', 'date'),
-  F('end', 'تاريخ انتهاء الخدمة', 'End of service date', 'date'),
+  F('end', 'تاريخ انتهاء الخدمة', 'End of service date', 'date', { max: NO_END }),
 ];
 
 const payFields = (): FieldDescriptor[] => [

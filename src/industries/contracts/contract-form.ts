@@ -5,7 +5,7 @@ import { cleanLines, linesBox } from '../../documents/lines/lines.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { DOC, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { addDays, addMonths, todayISO } from '../../ledger/dates.ts';
+import { addDays, addMonths, NO_END, todayISO } from '../../ledger/dates.ts';
 import { contact, postableAccounts } from '../../ledger/lookups.ts';
 import { cur } from '../../shell/cells.ts';
 import { lazySel } from '../../shell/choices.ts';
@@ -88,7 +88,11 @@ const formBody = (contract: ContractInput, id?: string): Html => html`
     ${fld(L('بداية العقد', 'Start'), inp('cn_start', contract.start, { type: 'date', on: 'constart' }), '', true)}
     ${fld(
       L('نهاية العقد', 'End'),
-      inp('cn_end', contract.end, { type: 'date', follows: !!contract.start && contract.end === yearFrom(contract.start) }),
+      inp('cn_end', contract.end, {
+        type: 'date',
+        max: NO_END,
+        follows: !!contract.start && contract.end === yearFrom(contract.start),
+      }),
     )}
     ${fld(
       L('دورة الفوترة', 'Billing cycle'),

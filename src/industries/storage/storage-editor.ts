@@ -6,7 +6,7 @@ import { operation } from '../../kernel/operation.ts';
 import { S, setDOC, UI } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { joined, parted } from '../../ledger/books.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { NO_END, todayISO } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmtQ } from '../../ledger/money.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
@@ -72,7 +72,7 @@ function lineRow({ kind }: EnteredDoc, line: EnteredLine, index: number, options
   const quantity = (): Html => inp(`w_${index}_qty`, line.qty, { type: 'number', on: on('wqty') });
   const pallets = (): Html => inp(`w_${index}_pallets`, line.pallets, { type: 'number', follows: hasUsualPallets(line) });
   const lot = (): Html => inp(`w_${index}_lot`, line.lot, { ltr: true });
-  const expiry = (): Html => inp(`w_${index}_exp`, line.exp, { type: 'date' });
+  const expiry = (): Html => inp(`w_${index}_exp`, line.exp, { type: 'date', max: NO_END });
   return html`
     <tr data-key="${index}">
       <td class="k1"><b>${L('سطر', 'Line')} </b>${index + 1}</td>

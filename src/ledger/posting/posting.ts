@@ -10,6 +10,7 @@ import { acc, accLabel, entry, openBooks } from '../lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from '../records.ts';
+import { checkAmount } from '../values.ts';
 import { reversalLines } from './document-entries.ts';
 
 /** Refuses an invalid date, also one with a half-typed year, and a date in the locked period. */
@@ -53,8 +54,10 @@ export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[]
     const line = journalLine(given);
     const { acc: code, dr, cr } = line;
     if (!dr && !cr) continue;
+    checkAmount(dr + cr);
     if (dr < 0 || cr < 0) fail('لا يسمح بمبالغ سالبة في القيد', 'Negative amounts are not allowed in a journal line');
     if (dr && cr) fail('كل سطر إما مدين أو دائن', 'Each line must be either debit or credit');
+    if (!code) fail('اختر الحساب في كل سطر', 'Choose the account of each line');
     const account = acc(code);
     if (!account) fail(`حساب غير موجود: ${code}`, `Unknown account: ${code}`);
     if (!account.postable)

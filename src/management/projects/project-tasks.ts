@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
-import { addDays, hasEnd, todayISO } from '../../ledger/dates.ts';
+import { addDays, hasEnd, NO_END, todayISO } from '../../ledger/dates.ts';
 import { D, M } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, follow, inp, ticked, v, vn } from '../../shell/fields.ts';
@@ -89,7 +89,7 @@ function taskEditor(id: string): void {
         ${fld(L('اسم المهمة', 'Task name'), inp('pmt_name', task.name), 'span2', true)}
         ${fld(L('المسؤول', 'Owner'), inp('pmt_owner', task.owner))}
         ${fld(L('من', 'Start'), inp('pmt_start', task.start, { type: 'date', on: 'pmtstart' }), '', true)}
-        ${fld(L('إلى', 'End'), inp('pmt_end', task.end, { type: 'date', follows: task.end === taskEnd(task.start) }), '', true)}
+        ${fld(L('إلى', 'End'), inp('pmt_end', task.end, { type: 'date', max: NO_END, follows: task.end === taskEnd(task.start) }), '', true)}
         ${fld(L('الوزن (اختياري)', 'Weight (optional)'), inp('pmt_w', ...number(task.w)))}
         ${fld(L('الإنجاز %', 'Done %'), inp('pmt_prog', ...number(task.prog ?? 0)))}
         ${fld(L('دفعة مرتبطة بالإنجاز', 'Billing on completion'), inp('pmt_bill', ...number(task.bill)))}

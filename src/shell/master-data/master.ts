@@ -51,6 +51,8 @@ export interface FieldOptions {
   def?: boolean | string | ((record: Shown) => unknown);
   /** A note beside the heading of a section. */
   hint?: string;
+  /** The last date that the field takes, when it is another than usual. */
+  max?: string;
   /** Left to right, for codes, numbers and Latin names. */
   ltr?: boolean;
   req?: boolean;
@@ -170,6 +172,7 @@ function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {
     ltr: f.ltr ?? false,
     ro: f.ro?.(record) ?? false,
     ...(f.ph !== undefined && { ph: f.ph }),
+    ...(f.max && { max: f.max }),
     ...(f.redraw && { on: 'masterform' }),
   };
   if (f.t === 'sec') {

@@ -1,6 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { NO_END, todayISO } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import type { Project } from '../../ledger/records.ts';
@@ -27,7 +27,7 @@ MASTER.project = masterKind<Project>('project', {
     F('en', 'الاسم بالإنجليزية', 'Project name (English)', 'text', { ltr: true, cls: 'span2' }),
     F('ct', 'العميل', 'Customer', 'sel', { opts: OPT.customers, find: contact, ph: '—' }),
     F('start', 'تاريخ البداية', 'Start date', 'date'),
-    F('end', 'تاريخ النهاية', 'End date', 'date'),
+    F('end', 'تاريخ النهاية', 'End date', 'date', { max: NO_END }),
     F('status', 'الحالة', 'Status', 'sel', {
       opts: () => [
         ['active', L('قيد التنفيذ', 'In progress')],

@@ -18,6 +18,7 @@ import { linksOf } from '../../ledger/posting/dues.ts';
 import { postDraft } from '../../ledger/posting/posting.ts';
 import type { Approvable, JournalLine, Voucher, VoucherAlloc } from '../../ledger/records.ts';
 import { expectedLines, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { checkAmount } from '../../ledger/values.ts';
 import { can, roleOf, withoutRight } from '../rights.ts';
 import type { ApprovalRule, ApprovalType } from '../roles.rules.ts';
 import {
@@ -71,6 +72,7 @@ export const gate = operation(
     atomic(() => {
       const posting = valued(list, record);
       const { type, amount } = movementOf(list, posting) as Movement;
+      checkAmount(amount);
       const module = gateOf(list, record) ?? RTYPES[type].module;
       if (!can(`${module}.create`))
         fail(...withoutRight('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document'));

@@ -1,6 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { NO_END } from '../../ledger/dates.ts';
 import { item } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { lazySel } from '../../shell/choices.ts';
@@ -40,7 +41,7 @@ const head = (list: PriceList): Html => html`
       inp('pl_adj', list.adj || '', { type: 'number', ph: '−7' }),
     )}
     ${fld(L('يسري من', 'Valid from'), inp('pl_from', list.from, { type: 'date' }))}
-    ${fld(L('حتى', 'Until'), inp('pl_to', list.to, { type: 'date' }))}
+    ${fld(L('حتى', 'Until'), inp('pl_to', list.to, { type: 'date', max: NO_END }))}
     ${chk('pl_active', list.active, L('مفعّلة', 'Active'))}
   </div>
 `;

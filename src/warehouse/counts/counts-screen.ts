@@ -2,7 +2,7 @@ import { printBtns } from '../../documents/places.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { CURU, S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { localTime } from '../../ledger/dates.ts';
+import { localTime, NO_END } from '../../ledger/dates.ts';
 import { item as itemById, itemCat, stockDoc, wh } from '../../ledger/lookups.ts';
 import { fmtQ, sum } from '../../ledger/money.ts';
 import { cur, M, ownOrder, Q } from '../../shell/cells.ts';
@@ -101,7 +101,7 @@ function lotFields(itemId: string, whId: string): Html {
         <datalist id="cn_lots">${[...lots].map((lot) => lot && html`<option value="${lot}"></option>`)}</datalist>
       `,
     )}
-    ${fld(L('الانتهاء', 'Expiry'), inp('cn_exp', UI.cntPend?.exp, { type: 'date' }))}
+    ${fld(L('الانتهاء', 'Expiry'), inp('cn_exp', UI.cntPend?.exp, { type: 'date', max: NO_END }))}
   `;
 }
 

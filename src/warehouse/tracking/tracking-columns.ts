@@ -6,7 +6,7 @@ import { STOCK_LINE_NOTE } from '../../documents/stock/stock-view.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { DOC, type EditedDocument, S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { byExpiry, todayISO } from '../../ledger/dates.ts';
+import { byExpiry, NO_END, todayISO } from '../../ledger/dates.ts';
 import { item as itemById } from '../../ledger/lookups.ts';
 import { fmtQ, r4, SAME_QTY } from '../../ledger/money.ts';
 import { comesIn } from '../../ledger/posting/stock-entry.ts';
@@ -78,7 +78,7 @@ function newLot(line: GridLine, { field }: CellPlace): Html {
   return html`
     <div class="newlot">
       ${inp(lot.id, line.lot, { on: lot.on, ltr: true, ph: L('رقم التشغيلة', 'Lot no.') })}
-      <span title="${L('تاريخ الانتهاء', 'Expiry date')}">${inp(exp.id, line.exp, { on: exp.on, type: 'date' })}</span>
+      <span title="${L('تاريخ الانتهاء', 'Expiry date')}">${inp(exp.id, line.exp, { on: exp.on, type: 'date', max: NO_END })}</span>
     </div>
   `;
 }
