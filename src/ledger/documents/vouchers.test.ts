@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { acc, entry } from '../lookups.ts';
-import type { Bill, Sale, Voucher } from '../records.ts';
+import type { Bill, DocCurrency, Sale, Voucher } from '../records.ts';
 import { ledgerOf, openCompany, refusal, TODAY } from '../testing/testing.ts';
 import { approveBill, billBalance, saveBill } from './bills.ts';
 import { issueSale, saleBalance, saleState, saveSale } from './sales.ts';
@@ -22,10 +22,11 @@ beforeEach(() => {
   });
 });
 
-const invoice = (price: number, date = '2026-07-01'): Sale =>
-  issueSale(saveSale({ ct: 'cust', date, lines: [{ desc: 'x', qty: 1, price, tax: 'Z', acc: '4101' }] }).id);
-const bill = (price: number): Bill =>
-  approveBill(saveBill({ ct: 'sup', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price, tax: 'Z', acc: '5202' }] }).id);
+const invoice = (price: number, date = '2026-07-01', fc?: DocCurrency): Sale =>
+  issueSale(saveSale({ ct: 'cust', date, fc, lines: [{ desc: 'x', qty: 1, price, tax: 'Z', acc: '4101' }] }).id);
+const bill = (price: number, fc?: DocCurrency): Bill =>
+  approveBill(saveBill({ ct: 'sup', date: '2026-07-01', fc, lines: [{ desc: 'x', qty: 1, price, tax: 'Z', acc: '5202' }] }).id);
+const DOLLARS: DocCurrency = { cur: 'USD', rate: 3.75, lines: [] };
 const voucher = (more: Partial<VoucherInput>): Voucher =>
   postVoucher({ kind: 'pay', date: '2026-07-02', method: '1102', amount: 0, ...more });
 const receipt = (amount: number, more: Partial<VoucherInput> = {}): Voucher =>
@@ -84,7 +85,9 @@ test.each<[string, Partial<VoucherInput>, string[]]>([
     ['Cr Bank - current account 3.03', 'Dr Rent 1.01', 'Dr Utilities & telecom 1.01', 'Dr Utilities & telecom 1.01 · P1'],
   ],
 ])('%s', (_, input, ledger) => {
-  expect(ledgerOf(voucher(input).je)).toEqual(ledger);
+  // Only documents in a foreign currency leave a difference.
+  const settled = input.fxAdj && (input.kind === 'rcpt' ? invoice(375, '2026-07-01', DOLLARS) : bill(375, DOLLARS));
+  expect(ledgerOf(voucher({ ...input, ...(settled && { alloc: [{ doc: settled.id, amt: 375 }] }) }).je)).toEqual(ledger);
 });
 
 test('memos of several lines stand in the journal, that of a single one does not', () => {
@@ -148,6 +151,7 @@ test('refusals leave the books as they were', () => {
       lines: open.lines.map((line) => ({ ...line, price: 10 })),
     }).id,
   );
+  const abroad = invoice(100, '2026-07-01', DOLLARS);
   const part = (doc: string, amt: number) => ({ doc, amt });
   const lines = (...codes: string[]) => codes.map((acc, i) => ({ acc, amt: 1 - i }));
   const cases: [string, () => unknown][] = [
@@ -176,7 +180,8 @@ test('refusals leave the books as they were', () => {
     ['Counter account cannot be the same cash account', () => voucher({ counterAcc: '1102', amount: 1 })],
     ['Line 2 amount must be greater than zero', () => voucher({ lines: lines('5202', '5203') })],
     ['An FX difference needs a party and the FX account', () => voucher({ counterAcc: '5202', amount: 1, fxAdj: 1 })],
-    ['Allocated amounts exceed the voucher amount', () => receipt(50, { fxAdj: 5, alloc: [part(open.id, 55.01)] })],
+    ['Allocated amounts exceed the voucher amount', () => receipt(50, { fxAdj: 5, alloc: [part(abroad.id, 55.01)] })],
+    ['An exchange difference only comes from settling a document in a foreign currency', () => receipt(50, { fxAdj: 5 })],
     ['Document does not belong to this party', () => receipt(100, { alloc: [part(owed.id, 1)] })],
     ['Allocation to INV-00001 exceeds its balance (90.00)', () => receipt(100, { alloc: [part(open.id, 90.01)] })],
     // Together they pay more than is open.

@@ -5,7 +5,7 @@ import { runDepreciation } from '../assets/depreciation.ts';
 import { disposeAsset } from '../assets/disposal.ts';
 import { reverseEntry } from '../posting/posting.ts';
 import type { CompanyData, Sale } from '../records.ts';
-import { addMove, cancelStockDoc, postStockDoc } from '../stock/stock.ts';
+import { cancelStockDoc, postStockDoc } from '../stock/stock.ts';
 import { openCompany, post } from '../testing/testing.ts';
 import { checkBooks } from './check-books.ts';
 
@@ -28,7 +28,6 @@ beforeEach(() => {
   postStockDoc({ ...stock, kind: 'grn', ct: 'sup', lines: [{ item: 'PIPE', qty: 5, cost: 2 }] });
   cancelStockDoc(postStockDoc({ ...stock, kind: 'dn', ct: 'cust', lines: [{ item: 'PIPE', qty: 2 }] }).id);
   postStockDoc({ ...stock, kind: 'trn', wh2: 'WH-02', lines: [{ item: 'PIPE', qty: 1 }] });
-  addMove('landed', '2026-01-05', 'PIPE', 'WH-01', 0, 3);
 });
 
 test('sound books have no fault, whatever drafts hold', () => {
@@ -75,7 +74,7 @@ test.each<[string, string[], (d: CompanyData) => void]>([
   ['a disposal without an entry', ['entry', 'source'], (d) => delete d.assets[0]?.dispJe],
   ['a record twice', ['key', 'asset', 'number', 'period'], (d) => d.depRuns.push({ ...(d.depRuns[0] as (typeof d.depRuns)[0]) })],
   ['a number twice', ['number'], (d) => Object.assign(d.entries[2] ?? {}, { no: 'JV-00001' })],
-  ['a move that is gone', ['on hand', 'stock value', 'stock'], (d) => d.moves.splice(0, 1)],
+  ['a move that is gone', ['on hand', 'stock'], (d) => d.moves.splice(0, 1)],
   ['a move of another value', ['stock'], (d) => Object.assign(d.moves[0] ?? {}, { value: 11 })],
   [
     'the mirror of a document that stands',
