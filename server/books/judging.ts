@@ -81,7 +81,7 @@ export interface Judged {
 
 /** Checks changes that the server has made itself, which need no rights. */
 export async function judgeOwn(books: StoredBooks, changes: Changeset): Promise<Judged> {
-  refuse(misshapen(changes));
+  refuse(await books.ask(() => misshapen(changes, books)));
   const costed = await books.ask(() => recost(changes, books, () => books.moves()));
   const judged = await books.ask(() => renumber(costed, books, (books.member('seq') ?? {}) as NumberSeq));
   refuse(await brokenRules(books, judged.changes));
@@ -90,7 +90,7 @@ export async function judgeOwn(books: StoredBooks, changes: Changeset): Promise<
 
 /** Checks the changes of an upload, including the rights of its user. */
 export async function judgeUpload(books: StoredBooks, changes: Changeset, writer: Writer): Promise<Judged> {
-  refuse(misshapen(changes));
+  refuse(await books.ask(() => misshapen(changes, books)));
   // Load the data for all later steps together with the data for the first one.
   for (const step of [
     () => renumber(changes, books, {}),

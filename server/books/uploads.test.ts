@@ -12,10 +12,10 @@ import { addAsset, deleteAsset } from '../../src/ledger/assets/assets.ts';
 import { disposeAsset } from '../../src/ledger/assets/disposal.ts';
 import { AUDIT_LONGEST, audit } from '../../src/ledger/audit.ts';
 import { addDays } from '../../src/ledger/dates.ts';
-import { approveBill, deleteBill, saveBill } from '../../src/ledger/documents/bills.ts';
+import { approveBill, deleteBill, saveBill, voidBill } from '../../src/ledger/documents/bills.ts';
 import { revalueBalances } from '../../src/ledger/documents/exchange.ts';
-import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
-import { editVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
+import { cancelVoucher, editVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { COLLECTIONS, UNGATED } from '../../src/ledger/posting/collections.ts';
 import { postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import type {
@@ -28,7 +28,7 @@ import type {
   Sale,
 } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
-import { postStockDoc } from '../../src/ledger/stock/stock.ts';
+import { cancelStockDoc, postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { settleVat } from '../../src/ledger/vat/vat.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { defaultRoles } from '../../src/tenancy/roles.rules.ts';
@@ -712,6 +712,40 @@ describe('a whole document', () => {
     page.books = { ...fresh, created: nowISO(), audit: [restored] };
     expect(await whole(page)).toEqual([200]);
     expect((await held()).audit).toEqual([...audit, { ...restored, user: 'admin', at: expect.any(String), ...stored }]);
+  });
+
+  test('holds documents of the year 2206 as earlier releases took them; they can still be undone', async () => {
+    const page = await open('admin');
+    page.books = { ...structuredClone(fresh), created: nowISO() };
+    page.books.contacts.push(
+      { id: 'cust', kind: 'customer', code: 'C-1', ar: 'عميل', en: '' },
+      { id: 'sup', kind: 'supplier', code: 'S-1', ar: 'مورد', en: '' },
+    );
+    page.books.items.push({ id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: '', type: 'stock', active: true });
+    const made = page.work(() => ({
+      invoice: issueSale(saleDraft()).id,
+      bill: approveBill(billDraft()).id,
+      voucher: receipt().id,
+      goods: postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 2, cost: 5 }] }).id,
+      entry: postEntry({ date, lines: [journalLine('1102', 5, 0), journalLine('1101', 0, 5)] }).id,
+    }));
+    page.books = JSON.parse(JSON.stringify(page.books).replaceAll(`"${date}"`, '"2206-07-01"'));
+    expect(await whole(page)).toEqual([200]);
+
+    const undo = [
+      () => editVoucher(made.voucher, { kind: 'rcpt', date, method: '1102', ct: 'cust', amount: 10 }),
+      () => cancelVoucher(made.voucher),
+      () => issueSale(saveSale(newCreditNoteFrom(made.invoice)).id),
+      () => voidBill(made.bill),
+      () => cancelStockDoc(made.goods),
+      () => reverseEntry(made.entry),
+    ];
+    for (const work of undo) {
+      page.work(work);
+      expect([String(work), await page.send()]).toEqual([String(work), [200]]);
+    }
+    page.work(() => saleDraft(1, '2206-07-01'));
+    expect(await page.send()).toEqual([422, expect.stringMatching(/^Enter a Gregorian date/)]);
   });
 
   test('keeps the newest records of a long audit trail, and so does all work on it', async () => {

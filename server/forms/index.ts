@@ -4,7 +4,7 @@ import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
 import { listOf, membersOf } from '../../src/kernel/state.ts';
 import type { Named } from '../../src/kernel/texts.ts';
-import { type AnyRecord, keyIn, type ListName, type RecordOf } from '../../src/ledger/books.ts';
+import { type AnyRecord, type Books, keyIn, type ListName, type RecordOf } from '../../src/ledger/books.ts';
 import { COLLECTIONS, collectionOf } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
 import { badRequest, Refusal } from '../refusals.ts';
@@ -169,10 +169,10 @@ type Issue = z.core.$ZodIssue;
 const issuesIn = (forms: object, name: string, value: unknown): readonly Issue[] =>
   value === undefined ? [] : (formFor(forms, name)?.safeParse(value).error?.issues ?? []);
 
-/** The value that an issue is about, with the names of its place: lines may have moved. */
+/** The value that an issue is about, with the name of its field: lines may have moved, and a correction keeps the former date. */
 function subjectOf({ path }: Issue, value: unknown): string {
   const subject = path.reduce((part, name) => (part as Record<PropertyKey, unknown> | undefined)?.[name], value);
-  return cjs([path.filter((name) => typeof name === 'string'), subject]);
+  return cjs([path.findLast((name) => typeof name === 'string'), subject]);
 }
 
 /** The sentence for a value that no page takes, such as a date in the year 1447. */
@@ -190,23 +190,39 @@ function faultIn(forms: object, name: string, value: unknown, accepts: (issue: I
 const sizeFault = (forms: object, name: string, value: unknown): Refusal | undefined =>
   formFor(forms, name) && value !== undefined ? checkSize(value, forms === RECORDS) : undefined;
 
+const subjectsIn = (forms: object, name: string, value: unknown): string[] =>
+  issuesIn(forms, name, value).map((issue) => subjectOf(issue, value));
+
 /** The same for a change. What was stored before is accepted again: earlier releases took it. */
-function faultOfChange(forms: object, name: string, before: unknown, after: unknown): Refusal | undefined {
-  let known: Set<string> | undefined;
-  const accepts = (issue: Issue): boolean => {
-    known ??= new Set(issuesIn(forms, name, before).map((former) => subjectOf(former, before)));
-    return known.has(subjectOf(issue, after));
-  };
+function faultOfChange(
+  forms: object,
+  name: string,
+  before: unknown,
+  after: unknown,
+  stored = (): ReadonlySet<string> => new Set(subjectsIn(forms, name, before)),
+): Refusal | undefined {
+  const accepts = (issue: Issue): boolean => stored().has(subjectOf(issue, after));
   return faultIn(forms, name, after, accepts) ?? checkNewSize(forms === RECORDS ? name : undefined, before, after);
 }
 
 export const isKnown = (name: string): boolean => name === 'audit' || Object.hasOwn(MEMBERS, name) || !!collectionOf(name);
 
 /** The records of an upload with a wrong form, or that are too large. */
-export function misshapen({ records, members, audit }: Changeset): Refused[] {
+export function misshapen({ records, members, audit }: Changeset, books: Books): Refused[] {
   const refused: Refused[] = [];
+  let known: ReadonlySet<string> | undefined;
+  /** What the changed records and credited invoices were stored with: cancellations and credit notes have their dates. */
+  const stored = (): ReadonlySet<string> => {
+    known ??= new Set(
+      records.flatMap(({ list, before, after }) => [
+        ...subjectsIn(RECORDS, list, before),
+        ...subjectsIn(RECORDS, 'sales', books.find('sales', String(after?.['orig'] ?? ''))),
+      ]),
+    );
+    return known;
+  };
   for (const change of records) {
-    const error = faultOfChange(RECORDS, change.list, change.before, change.after);
+    const error = faultOfChange(RECORDS, change.list, change.before, change.after, stored);
     if (error) refused.push(refusedChange(change, error));
   }
   for (const { name, before, after } of members) {

@@ -3,6 +3,7 @@ import { GATE } from '../kernel/state.ts';
 import { errMsg, fail, TErr } from '../kernel/texts.ts';
 import { type Field, fieldsRead, settleRead } from '../kernel/typed.ts';
 import { NO_END } from '../ledger/dates.ts';
+import { isPostingDay } from '../ledger/posting/posting.ts';
 import { AMOUNT, DAY, LAST_DAY, type Meaning, MONTH } from '../ledger/values.ts';
 import { save } from '../tenancy/stores.ts';
 import { closeModal } from './dialog.ts';
@@ -59,7 +60,8 @@ type Refusal = Pick<Meaning<unknown>, 'ar' | 'en'>;
 function faultIn(field: Field): Refusal | undefined {
   if (field.validity.badInput) return { ar: 'أكمل التاريخ', en: 'Complete the date' };
   const refused = (kind: Meaning<string>): Refusal | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
-  if (field.type === 'date') return refused((field as HTMLInputElement).max === NO_END ? LAST_DAY : DAY);
+  if (field.type === 'date')
+    return isPostingDay(field.value) ? undefined : refused((field as HTMLInputElement).max === NO_END ? LAST_DAY : DAY);
   if (field.type === 'month') return refused(MONTH);
   return field.inputMode === 'decimal' && !AMOUNT.fits(figure(field.value)) ? AMOUNT : undefined;
 }

@@ -13,9 +13,13 @@ import type { EntrySource, JournalEntry, JournalLine, LineInput } from '../recor
 import { checkAmount } from '../values.ts';
 import { reversalLines } from './document-entries.ts';
 
+/** Whether the books take entries on this date. Earlier releases took later years: what was posted then can still be corrected. */
+export const isPostingDay = (date: string): boolean =>
+  isDay(date) || !!S?.entries.some((earlier) => earlier.date === date && earlier.status === 'posted');
+
 /** Refuses an invalid date, also one with a half-typed year, and a date in the locked period. */
 export function checkDate(date: string): void {
-  if (!isDay(date)) fail('التاريخ غير صالح', 'Invalid date');
+  if (!isPostingDay(date)) fail('التاريخ غير صالح', 'Invalid date');
   const lock = S.settings.lockDate;
   if (lock && date <= lock)
     fail(

@@ -1,5 +1,4 @@
 import { type AnyRecord, addSum, type Books, joined, type ListName, parted } from '../books.ts';
-import { isDay } from '../dates.ts';
 import { halfUnit } from '../money.ts';
 import {
   type Collection,
@@ -47,8 +46,8 @@ addBookRule('date', {
   touches: { entries: ({ id }) => [id] },
   check(id, books) {
     const entry = books.find('entries', id);
-    if (entry?.status !== 'posted' || isDay(entry.date)) return undefined;
-    return { ar: `تاريخ القيد ${entry.no} غير صالح`, en: `Entry ${entry.no} has no valid date` };
+    if (entry?.status !== 'posted' || entry.date) return undefined;
+    return { ar: `القيد ${entry.no} بلا تاريخ`, en: `Entry ${entry.no} has no date` };
   },
 });
 
