@@ -118,9 +118,12 @@ function build(o: ModalOptions, id: string): HTMLElement {
   // More than one edited field counts as work, and so does any change in document lines. Changes by code, as from the account
   // picker, count in lines only.
   const typed = new Set<EventTarget | null>();
+  // Typing a date fires plain events.
+  const isTyping = (event: Event): boolean =>
+    event instanceof InputEvent || (event.isTrusted && (event.target as HTMLInputElement).type === 'date');
   for (const sign of ['input', 'change'])
     overlay.addEventListener(sign, (event) => {
-      if (event instanceof InputEvent) typed.add(event.target);
+      if (isTyping(event)) typed.add(event.target);
       if (typed.size > 1 || (event.target as Element).closest('.lines')) overlay.dataset['typed'] = '';
     });
   // Keep Tab within the dialog.

@@ -212,8 +212,8 @@ function saveRouting(post: boolean): void {
   );
   if (!line) return;
   const saveItsRule = (): void => saveRule(line, v('be_kw'), line.sug ?? {});
-  if (withRule && !succeeded(saveItsRule, post ? undefined : L('تم الحفظ', 'Saved'))) return;
-  const ended = !post || !!guard(() => bPost(line), L('تم الترحيل', 'Posted'));
+  const isRuled = !withRule || succeeded(saveItsRule, post ? undefined : L('تم الحفظ', 'Saved'));
+  const ended = isRuled && (!post || !!guard(() => bPost(line), L('تم الترحيل', 'Posted')));
   if (ended) closeModal();
   refresh();
   if (ended && withRule) void bRunSuggest(linesOf(line.acc));
