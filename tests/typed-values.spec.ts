@@ -320,11 +320,10 @@ test('a date that no document takes is named in its field, also when customer or
   }
 });
 
-test('a price list can end on 9999-12-31, but not begin then', async ({ page }) => {
+test('a field names the values that it takes', async ({ page }) => {
   await openBooks(page, 'pricelists');
   await button(page, 'Price list').click();
   await page.getByLabel('Name *').fill('خاصة');
-  await page.getByLabel('Adjustment for other items %').fill('5');
   await page.getByLabel('Until').fill('9999-12-31');
   await page.getByLabel('Valid from').fill('9999-12-31');
   await button(page, 'Save').click();
@@ -334,4 +333,12 @@ test('a price list can end on 9999-12-31, but not begin then', async ({ page }) 
   await button(page, 'Save').click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
   expect((await stored(page)).priceLists).toMatchObject([{ from: '2026-01-01', to: '9999-12-31' }]);
+
+  await page.goto('/local.html#pipeline');
+  await button(page, 'Opportunity').click();
+  await page.getByLabel('Company').fill('الواحة');
+  await page.getByLabel('Win probability').fill('150');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('alert')).toContainText('A percentage is between 0 and 100');
+  await expect(page.getByLabel('Win probability')).toBeFocused();
 });

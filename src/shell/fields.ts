@@ -12,7 +12,7 @@ export interface FieldOptions {
   /** Left to right, for codes, numbers and Latin text. */
   ltr?: boolean;
   min?: string | number;
-  /** The largest value; `NO_END` for the last day of something that can go on for ever. */
+  /** `NO_END` for the last day of something that can go on for ever, 100 for a percentage. */
   max?: string | number;
   ro?: boolean;
   ph?: string;

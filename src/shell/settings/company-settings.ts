@@ -231,14 +231,14 @@ const quickDefaults = (country: 'AE' | 'SA', ref: string, done: string): void =>
 function insuranceSection(): Html {
   const g = S.settings.gosi;
   const { natAr, natEn, ss } = ctyP();
-  const figures = (id: string, value: number): Html => inp(id, value, { type: 'number' });
+  const rate = (id: string, value: number): Html => inp(id, value, { type: 'number', max: 100 });
   return html`
     <p>${L(`الجهة: ${ss.name[0]}`, `Scheme: ${ss.name[1]}`)}</p>
     <div class="fgrid">
-      ${fld(L(`حصة الموظف ${natAr} %`, `${natEn} employee share %`), figures('g_see', g.saudiEe))}
-      ${fld(L(`حصة الشركة عن ${natAr} %`, `Employer share, ${natEn} %`), figures('g_ser', g.saudiEr))}
-      ${fld(L('حصة الشركة عن غير المواطن %', 'Employer share, non-national %'), figures('g_oer', g.otherEr))}
-      ${fld(L('الحد الأعلى للأجر الخاضع', 'Contributory wage cap'), figures('g_cap', g.cap))}
+      ${fld(L(`حصة الموظف ${natAr} %`, `${natEn} employee share %`), rate('g_see', g.saudiEe))}
+      ${fld(L(`حصة الشركة عن ${natAr} %`, `Employer share, ${natEn} %`), rate('g_ser', g.saudiEr))}
+      ${fld(L('حصة الشركة عن غير المواطن %', 'Employer share, non-national %'), rate('g_oer', g.otherEr))}
+      ${fld(L('الحد الأعلى للأجر الخاضع', 'Contributory wage cap'), inp('g_cap', g.cap, { type: 'number' }))}
       ${
         CC() === 'OM' &&
         html`
@@ -260,7 +260,7 @@ function insuranceSection(): Html {
               g.saving?.on ? 1 : 0,
             ),
           )}
-          ${fld(L('النسبة من الأساسي %', 'Rate of basic %'), figures('g_svr', g.saving?.rate || 9))}
+          ${fld(L('النسبة من الأساسي %', 'Rate of basic %'), rate('g_svr', g.saving?.rate || 9))}
           ${fld(L('تاريخ البدء', 'Start date'), inp('g_svf', g.saving?.from, { type: 'date' }))}
         `
       }

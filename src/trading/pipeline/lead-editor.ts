@@ -26,7 +26,7 @@ const fields = (record: LeadInput): Html => html`
     ${fld(L('القيمة المتوقعة', 'Expected value'), inp('ld_value', record.value || '', { type: 'number' }))}
     ${fld(
       L('احتمال الفوز % (اختياري)', 'Win probability % (optional)'),
-      inp('ld_prob', record.prob, { type: 'number', ph: String(stg(record.stage).prob) }),
+      inp('ld_prob', record.prob, { type: 'number', max: 100, ph: String(stg(record.stage).prob) }),
     )}
     ${fld(L('الإجراء القادم', 'Next action'), inp('ld_next', record.nextAct))}
     ${fld(L('موعده', 'Due'), inp('ld_date', record.nextDate, { type: 'date' }))}

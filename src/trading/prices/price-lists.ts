@@ -20,7 +20,7 @@ export function plPrice(ctId: string | undefined, itemId: string | undefined, qt
 
 /** The entered rows that can be used. */
 const usableRows = (rows: readonly PriceListRow[]): PriceListRow[] =>
-  rows.filter((row) => row.item && row.price >= 0).map((row) => ({ ...row, min: row.min || 1 }));
+  rows.filter((row) => row.item && row.price >= 0).map((row) => ({ ...row, min: Math.max(0, row.min) || 1 }));
 
 function checkRepeated(rows: readonly PriceListRow[]): void {
   const seen = new Set<string>();
