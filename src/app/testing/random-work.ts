@@ -25,7 +25,7 @@ import { addDays, fyStartFor, todayISO, ymAdd, ymOf } from '../../ledger/dates.t
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
-import { entry as entryOf, item as itemOf, role } from '../../ledger/lookups.ts';
+import { acc as accountOf, entry as entryOf, item as itemOf, role } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { postDraft, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
@@ -113,10 +113,10 @@ export function openWholeCompany(change: (d: CompanyData) => void = () => {}): v
 }
 
 /**
- * Moves to equity what is left of the results up to the end of a year. An entry that comes early takes the results up to
- * its own date.
+ * Moves to equity what is left of the results up to the end of a year, by one entry or by one for each account. An entry
+ * that comes early takes the results up to its own date.
  */
-function closeYear(end: string, date: string, toReserve: number): unknown {
+function closeYear(end: string, date: string, distributed: number, isApart: boolean): unknown {
   const last = date < end ? date : end;
   const closes = (closing?: Readonly<JournalEntry>): boolean => closing?.ref === CLOSING;
   const late = S.entries.filter(
@@ -134,15 +134,19 @@ function closeYear(end: string, date: string, toReserve: number): unknown {
       const left = r2(dr - cr + closed);
       return { acc: code, dr: Math.max(0, -left), cr: Math.max(0, left) };
     });
-  // Before the year ends, an entry on a single account would be a correction.
-  if (date < end && lines.filter(({ dr, cr }) => dr || cr).length < 2) return undefined;
-  const profit = sum(lines, ({ dr, cr }) => dr - cr);
-  const reserve = r2(profit * toReserve);
-  const equity = [
-    { acc: '3104', amount: reserve },
-    { acc: role('retained'), amount: r2(profit - reserve) },
-  ].map(({ acc, amount }) => ({ acc, dr: Math.max(0, -amount), cr: Math.max(0, amount) }));
-  return postEntry({ date, ref: CLOSING, src: { t: 'manual' }, lines: [...lines, ...equity] });
+  const moved = lines.filter(({ dr, cr }) => dr || cr);
+  // Before the year ends, one that takes revenue or costs alone would be a correction.
+  if (date < end && new Set(moved.map((line) => accountOf(line.acc)?.type)).size < 2) return undefined;
+  const close = (closed: typeof lines, toPartners: number): unknown => {
+    const profit = sum(closed, ({ dr, cr }) => dr - cr);
+    const part = r2(profit * toPartners);
+    const others = [
+      { acc: '2108', amount: part },
+      { acc: role('retained'), amount: r2(profit - part) },
+    ].map(({ acc, amount }) => ({ acc, dr: Math.max(0, -amount), cr: Math.max(0, amount) }));
+    return postEntry({ date, ref: CLOSING, src: { t: 'manual' }, lines: [...closed, ...others] });
+  };
+  return isApart && date >= end ? moved.map((line) => close([line], 0)) : close(lines, distributed);
 }
 
 /** One thing that somebody may do in a subsystem beside the ledger and human resources. */
@@ -350,7 +354,7 @@ function inSubsystems(random: () => number): () => unknown {
     () => {
       const end = addDays(fyStartFor(today), -1);
       const days = S.entries.some(({ ref }) => ref === CLOSING) ? [0, 1, 50] : [-20, 0, 1, 50];
-      closeYear(end, addDays(end, pick(days)), pick([0, 0.1]));
+      closeYear(end, addDays(end, pick(days)), pick([0, 0.1]), pick([true, false]));
     },
     // Rent of last year that was posted to this one, and results of earlier software.
     () => {

@@ -1,6 +1,6 @@
 import { CO_ID, type CompanyData, S } from '../../kernel/state.ts';
 import { isResult } from '../../ledger/balances/closings.ts';
-import { closingEntries } from '../../ledger/balances/journal.ts';
+import { closingTest } from '../../ledger/balances/journal.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { booksOf } from '../../ledger/books.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
@@ -84,10 +84,10 @@ function cnBal(
   counts: (line: JournalLine) => boolean = () => true,
 ): Column {
   const balances: Column = new Map();
-  const leftOut = from ? closingEntries(doc) : undefined;
+  const isLeftOut = from ? closingTest(doc) : undefined;
   for (const entry of doc.entries) {
     const { status, date, lines } = entry;
-    if (status === 'draft' || date < from || date > to || leftOut?.has(entry)) continue;
+    if (status === 'draft' || date < from || date > to || isLeftOut?.(entry)) continue;
     for (const line of lines) if (counts(line)) balances.set(line.acc, (balances.get(line.acc) ?? 0) + line.dr - line.cr);
   }
   return balances;

@@ -4,7 +4,7 @@ import { children, contact, isAbove, nbOf, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
-import { type AddLines, add, closingEntries, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
+import { type AddLines, add, closingTest, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
 
 /** Which posted lines a query reads. */
 export interface LedgerFilter extends JournalPeriod {
@@ -36,9 +36,9 @@ export function lineCC(): (line: JournalLine) => string {
 export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o: LedgerFilter = {}): void {
   const { from, to, proj, ct, cc } = o;
   const centreOf = cc ? lineCC() : undefined;
-  const leftOut = countsClosing(o) ? undefined : closingEntries();
+  const isLeftOut = countsClosing(o) ? undefined : closingTest();
   for (const entry of S.entries) {
-    if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to) || leftOut?.has(entry)) continue;
+    if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to) || isLeftOut?.(entry)) continue;
     for (const line of entry.lines) {
       if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (centreOf && centreOf(line) !== cc)) continue;
       fn(line, entry);

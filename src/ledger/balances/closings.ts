@@ -6,91 +6,153 @@ import type { Account, JournalEntry, JournalLine } from '../records.ts';
 
 export const isResult = ({ type }: Pick<Account, 'type'>): boolean => type === 'revenue' || type === 'expense';
 
-/** Closing entries, each with the last day that it closes. */
+/**
+ * Closing entries, each with the last day that it closes. Those without a day have emptied their own accounts, and close a
+ * year only together with others of the same date.
+ */
 export type Closings = Map<Readonly<JournalEntry>, string>;
 
-/** The books as they were when an entry was posted. Balances are debits less credits. */
-export interface BooksBefore {
-  closings: Closings;
-  balanceOf: (code: string, from: string, to: string) => number;
-  /** What `balanceOf` counts too much: drafts stand before the entry in the journal, but may have been posted after it. */
-  postedLater: (entry: Readonly<JournalEntry>, from: string, to: string) => (code: string) => number;
-}
-
-/**
- * A closing entry may leave this part of what it moves: while it is being prepared and waits for approval, colleagues go
- * on posting.
- */
-const LEFT = 0.1;
+/** Debits less credits by account. */
+type Amounts = Map<string, number>;
 
 /** So many years may be closed belatedly. */
 const YEARS = 5;
 
 /**
- * Returns a function that gives the last day which an entry closes, and nothing for all other entries. An entry that takes
- * a part of the results, such as a correction of last year's rent, closes nothing, nor does one that enters results.
+ * An entry between results and equity closes a year when it leaves nothing on the results accounts, or on those of revenue
+ * alone. All others are corrections, or enter results. When it moves both revenue and expenses, some accounts may keep a
+ * balance, as long as more are emptied: colleagues may have posted since it was prepared.
+ *
+ * `balancesIn` gives the balances of a period without `closings`, as they were when the entry was posted.
  */
-export function closingTest(
+export function closingRules(
   accounts: readonly Account[],
   fyStart: string,
-  { closings, balanceOf, postedLater }: BooksBefore,
-): (entry: Readonly<JournalEntry>) => string | undefined {
+  closings: Closings,
+  balancesIn: (from: string, to: string) => (code: string) => number,
+) {
   const types = new Map(accounts.map(({ code, type }) => [code, type]));
-  const [revenue = [], expenses = []] = ['revenue', 'expense'].map((type) =>
-    accounts.filter((account) => account.type === type).map(({ code }) => code),
-  );
-  const results = [...revenue, ...expenses];
+  const results = new Set(accounts.filter(isResult).map(({ code }) => code));
+  /** Those of `closings` without a day. */
+  const open = new Set<Readonly<JournalEntry>>();
+  /** All entries between results and equity, by their lines. */
+  const judged = new Map<string, Readonly<JournalEntry>>();
 
-  /** Whether the lines are on results and equity alone. The last line of most entries says no, so this takes little time. */
-  function isPossible(lines: readonly JournalLine[]): boolean {
+  /** Whether an entry moves results to equity or back. Dividends may go to a liability at once. */
+  function isTransfer({ lines, src }: Readonly<JournalEntry>): boolean {
+    let [hasResults, hasEquity] = [false, false];
+    // Most entries have money or goods in the last line, or belong to a document.
     for (let at = lines.length - 1; at >= 0; at--) {
       const type = types.get((lines[at] as JournalLine).acc);
-      if (type !== 'equity' && type !== 'revenue' && type !== 'expense') return false;
+      if (type === 'equity') hasEquity = true;
+      else if (type === 'revenue' || type === 'expense') hasResults = true;
+      else if (type !== 'liability' || (src?.id && src.t !== 'rev')) return false;
     }
-    const ofResults = lines.filter(({ acc }) => types.get(acc) !== 'equity').length;
-    return ofResults > 0 && ofResults < lines.length;
+    return hasResults && hasEquity;
   }
 
-  function dayClosedBy(entry: Readonly<JournalEntry>): string | undefined {
-    const { date, lines } = entry;
-    const moved = new Map<string, number>();
-    for (const { acc, dr, cr } of lines) if (types.get(acc) !== 'equity') moved.set(acc, (moved.get(acc) ?? 0) + dr - cr);
-    const own = [...moved.keys()];
-    const total = sum([...moved.values()], Math.abs);
-    // One that only adds revenue and costs usually enters results, unless it matches what was cancelled after a closing.
-    const takes = lines.some(({ acc, dr, cr }) => (revenue.includes(acc) && dr > 0) || (expenses.includes(acc) && cr > 0));
-    const most = takes ? total * LEFT : 0;
+  function resultsOf(entries: readonly Readonly<JournalEntry>[]): Amounts {
+    const amounts: Amounts = new Map();
+    for (const { lines } of entries)
+      for (const { acc, dr, cr } of lines) if (results.has(acc)) amounts.set(acc, (amounts.get(acc) ?? 0) + dr - cr);
+    return amounts;
+  }
 
-    /** Whether a period has little left on the accounts. */
-    function isEmptied(codes: readonly string[], from: string, to: string, later?: (code: string) => number): boolean {
-      const leftOn = (code: string): number =>
-        Math.abs(balanceOf(code, from, to) + (moved.get(code) ?? 0) - (later?.(code) ?? 0));
-      // Its own accounts rule out most entries.
-      if (own.some((code) => leftOn(code) > total / LEFT) || own.every((code) => !balanceOf(code, from, to))) return false;
-      return sum(codes, leftOn) <= most || (!later && isEmptied(codes, from, to, postedLater(entry, from, to)));
+  const isExpense = (code: string): boolean => types.get(code) === 'expense';
+  const hasBothTypes = (amounts: Amounts): boolean => new Set([...amounts.keys()].map((code) => types.get(code))).size > 1;
+
+  const keyOf = ({ lines }: Readonly<JournalEntry>, sign: number): string =>
+    lines
+      .map(({ acc, dr, cr }) => `${acc} ${r2(sign * (dr - cr))}`)
+      .sort()
+      .join();
+
+  /** The last days of the years that an entry may close. */
+  function yearEnds(date: string): string[] {
+    const ends = [addDays(fyStartFor(addDays(date, 1), fyStart), -1)];
+    while (ends.length < YEARS) ends.push(addDays(fyStartFor(ends.at(-1) ?? '', fyStart), -1));
+    return ends;
+  }
+
+  /** Returns a function that gives the balance of an account in a period before and after some entries, whatever their date. */
+  function balancesAround(group: readonly Readonly<JournalEntry>[], from: string, to: string) {
+    const balance = balancesIn(from, to);
+    const moved = resultsOf(group);
+    const others = [...closings].filter(([other, day]) => {
+      const on = day || other.date;
+      return on >= from && on <= to && !group.includes(other);
+    });
+    const ofOthers = resultsOf(others.map(([other]) => other));
+    return (code: string): { before: number; after: number } => {
+      const before = balance(code) + (ofOthers.get(code) ?? 0);
+      return { before, after: before + (moved.get(code) ?? 0) };
+    };
+  }
+
+  /** Adds an entry to `closings` if it closes a year, or may do so together with others. */
+  function judge(entry: Readonly<JournalEntry>): void {
+    const { date, reversalOf } = entry;
+    const [same, opposite] = [1, -1].map((sign) => judged.get(keyOf(entry, sign)));
+    judged.set(keyOf(entry, 1), entry);
+    // Some people cancel an entry by writing the opposite.
+    if (reversalOf || (opposite && (closings.has(opposite) || opposite.date === date))) {
+      const reversed = reversalOf ? [...closings.keys()].find(({ id }) => id === reversalOf) : opposite;
+      const day = reversed && closings.get(reversed);
+      if (day) closings.set(entry, day);
+      else if (reversed) open.delete(reversed);
+      return;
     }
+
+    const own = resultsOf([entry]);
+    // Revenue and expenses, or single accounts, may be closed by an entry each.
+    const group = [...(hasBothTypes(own) ? [] : [...open].filter((other) => other.date === date)), entry];
+    const moved = resultsOf(group);
+    const isWhole = hasBothTypes(moved);
+    let emptiesOwn = false;
+
+    function emptiesResults(from: string, to: string): boolean {
+      const balancesOf = balancesAround(group, from, to);
+      const isEmptied = (code: string): boolean => {
+        const { before, after } = balancesOf(code);
+        // Some entries are written in whole amounts.
+        return Math.abs(after) < Math.min(1, Math.abs(before));
+      };
+      const ownCodes = [...own.keys()];
+      // This rules out most entries.
+      if (!ownCodes.some(isEmptied)) return false;
+      emptiesOwn ||= ownCodes.every(isEmptied);
+      const left = [...results].filter((code) => Math.abs(balancesOf(code).after) >= 1);
+      if (isWhole) return [...moved.keys()].filter(isEmptied).length > left.length;
+      // Revenue is closed first. To take all costs alone may be a correction.
+      return !left.length || (left.every(isExpense) && !ownCodes.some(isExpense));
+    }
+
+    /** Some move nothing but the profit, from one account. */
+    function takesProfit(from: string, to: string): boolean {
+      const balancesOf = balancesAround(group, from, to);
+      return !r2(sum([...results], (code) => balancesOf(code).after));
+    }
+
     /** Balances count since the books began, or since the year did. */
-    const startsFor = (day: string): string[] => ['', fyStartFor(day, fyStart)];
-    const empties = (codes: readonly string[], day: string): boolean =>
-      startsFor(day).some((from) => isEmptied(codes, from, day));
+    const closes = (test: typeof takesProfit, to: string): boolean =>
+      ['', fyStartFor(to, fyStart)].some((from) => test(from, to));
 
-    // Revenue and expenses may be closed by an entry each.
-    const ofMovedTypes = [revenue, expenses].filter((codes) => own.some((code) => codes.includes(code))).flat();
-    const lastEnd = addDays(fyStartFor(addDays(date, 1), fyStart), -1);
-    for (let [year, end] = [0, lastEnd]; year < YEARS; year++) {
-      if (empties(ofMovedTypes, end)) return end;
-      end = addDays(fyStartFor(end, fyStart), -1);
+    const ends = yearEnds(date);
+    const day =
+      [...ends, ...(isWhole ? [date] : [])].find((end) => closes(emptiesResults, end)) ??
+      (r2(sum([...own.values()])) ? ends.slice(0, 1).find((end) => closes(takesProfit, end)) : undefined) ??
+      // Posted twice by mistake, one of them will be reversed.
+      (same?.date === date ? closings.get(same) : undefined);
+    if (day) {
+      for (const closing of group) {
+        closings.set(closing, day);
+        open.delete(closing);
+      }
+    } else if (emptiesOwn) {
+      closings.set(entry, '');
+      open.add(entry);
     }
-    // Some move nothing but the profit, from one account.
-    const profit = sum([...moved.values()]);
-    if (startsFor(lastEnd).some((from) => !r2(sum(results, (code) => balanceOf(code, from, lastEnd)) + profit))) return lastEnd;
-    // Before a year ends, an entry on a single account is a correction.
-    return own.length > 1 && empties(results, date) ? date : undefined;
   }
 
-  return (entry) => {
-    if (!isPossible(entry.lines)) return undefined;
-    if (entry.reversalOf) return [...closings].find(([{ id }]) => id === entry.reversalOf)?.[1];
-    return dayClosedBy(entry);
-  };
+  return { isTransfer, judge };
 }

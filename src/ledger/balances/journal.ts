@@ -3,7 +3,7 @@ import { isDrawing } from '../../kernel/read-once.ts';
 import { type CompanyData, S } from '../../kernel/state.ts';
 import { monthEnd } from '../dates.ts';
 import type { JournalEntry, JournalLine } from '../records.ts';
-import { type Closings, closingTest } from './closings.ts';
+import { type Closings, closingRules } from './closings.ts';
 
 /** Totals of the posted journal by month, from which the balances of any period are added up. */
 
@@ -120,7 +120,6 @@ interface Journal {
   /** The posted entries by month, without `closings`. */
   months: Map<string, JournalMonth>;
   days: Map<string, JournalMonth>;
-  /** The entries that close a year, each with the last day that it closes. Not every balance counts them. */
   closings: Closings;
   addLines: AddLines;
 }
@@ -134,7 +133,6 @@ function monthOf({ months, days }: Journal, date: string): JournalMonth {
 }
 
 function addEntry(journal: Journal, entry: JournalEntry): void {
-  if (entry.status !== 'posted') return;
   const month = journal.days.get(entry.date) ?? monthOf(journal, entry.date);
   month.entries.push(entry);
   journal.addLines(month.totals, entry.lines);
@@ -161,73 +159,91 @@ const addByAccount: AddLines = (totals, lines) => {
   for (const { acc, dr, cr } of lines) add(totals, acc, dr, cr);
 };
 
-/** The journal by account, with a function that reads the next entry. */
-interface AccountJournal extends Journal {
-  read: (entry: JournalEntry) => void;
+/** The totals of the whole months of a period, and of the entries in months that it only touches. */
+function totalsIn(journal: Journal, from: string, to: string): Totals {
+  const { whole, entries } = partsOf(journal, from, to);
+  const sums: Totals = new Map();
+  for (const { totals } of whole) for (const [key, { dr, cr }] of totals) add(sums, key, dr, cr);
+  for (const { lines } of entries) journal.addLines(sums, lines);
+  return sums;
 }
 
-/** Entries are read in the order of posting, so each of those that close a year meets the balances that it has closed. */
+/** So many periods are kept to compare entries with. */
+const MOST_KNOWN = 100;
+
+/** The journal by account, with a function that reads the next entry, and one for the end. */
+interface AccountJournal extends Journal {
+  read: (entry: JournalEntry) => void;
+  finish: () => void;
+}
+
+/** Entries between results and equity are read in the order of posting, so that they meet the balances which they may close. */
 function accountJournal({ accounts, settings }: CompanyData): AccountJournal {
   const closings: Closings = new Map();
   const journal: Journal = { months: new Map(), days: new Map(), closings, addLines: addByAccount };
-  /** The balances that entries were compared with, by period, and the last of their days. Later entries don't change them. */
-  const known = new Map<string, Map<string, number>>();
+  /** The balances that such entries were compared with, by period, and the last of their days. */
+  const known = new Map<string, { from: string; to: string; totals: Totals }>();
   let knownUpTo = '';
 
-  const net = ({ dr, cr }: Sides = { dr: 0, cr: 0 }): number => dr - cr;
-
-  function balance(code: string, from: string, to: string): number {
-    const { whole, entries } = partsOf(journal, from, to);
-    const closed = [...closings].filter(([, day]) => day >= from && day <= to);
-    const rest: Totals = new Map();
-    for (const { lines } of [...entries, ...closed.map(([entry]) => entry)]) addByAccount(rest, lines);
-    return whole.reduce((total, { totals }) => total + net(totals.get(code)), net(rest.get(code)));
+  function count(entry: JournalEntry): void {
+    addEntry(journal, entry);
+    if (entry.date > knownUpTo) return;
+    for (const { from, to, totals } of known.values())
+      if (entry.date >= from && entry.date <= to) addByAccount(totals, entry.lines);
   }
 
-  const dayClosedBy = closingTest(accounts, settings.fyStart, {
-    closings,
-    balanceOf: (code, from, to) => {
-      const balances = known.get(from + to) ?? new Map<string, number>();
-      known.set(from + to, balances);
-      if (to > knownUpTo) knownUpTo = to;
-      const amount = balances.get(code) ?? balance(code, from, to);
-      balances.set(code, amount);
-      return amount;
-    },
-    postedLater: ({ at }, from, to) => {
-      const { whole, entries } = partsOf(journal, from, to);
-      const later: Totals = new Map();
-      for (const list of [entries, ...whole.map((month) => month.entries)])
-        for (const entry of list) if (entry.at > at) addByAccount(later, entry.lines);
-      return (code) => net(later.get(code));
-    },
+  const { isTransfer, judge } = closingRules(accounts, settings.fyStart, closings, (from, to) => {
+    const { totals } = known.get(from + to) ?? { totals: totalsIn(journal, from, to) };
+    if (known.size > MOST_KNOWN) known.clear();
+    known.set(from + to, { from, to, totals });
+    if (to > knownUpTo) knownUpTo = to;
+    return (code) => {
+      const { dr, cr } = totals.get(code) ?? { dr: 0, cr: 0 };
+      return dr - cr;
+    };
   });
 
-  const read = (entry: JournalEntry): void => {
-    const day = entry.status === 'posted' && dayClosedBy(entry);
-    if (day) closings.set(entry, day);
-    else addEntry(journal, entry);
-    if (day || entry.date <= knownUpTo) {
-      known.clear();
-      knownUpTo = '';
+  /** A draft stands before entries that were posted earlier. */
+  const waiting: JournalEntry[] = [];
+  function judgeWaiting(until = '~'): void {
+    const isDue = ({ at }: JournalEntry): boolean => !(at > until);
+    while (waiting.some(isDue)) {
+      const [first] = waiting.filter(isDue).sort((a, b) => Number(a.at > b.at) - Number(a.at < b.at));
+      const [entry] = waiting.splice(waiting.indexOf(first as JournalEntry), 1) as [JournalEntry];
+      judge(entry);
+      if (!closings.has(entry)) count(entry);
     }
+  }
+
+  const read = (entry: JournalEntry): void => {
+    if (entry.status !== 'posted') return;
+    if (waiting.length) judgeWaiting(entry.at);
+    if (isTransfer(entry)) waiting.push(entry);
+    else count(entry);
   };
-  return { ...journal, read };
+  return { ...journal, read, finish: judgeWaiting };
 }
 
-const byAccount = (): Journal =>
-  fromEntries(
+function byAccount(): Journal {
+  const journal = fromEntries(
     'accounts',
     () => accountJournal(S),
     ({ read }, entry) => read(entry),
   );
+  journal.finish();
+  return journal;
+}
 
-/** The entries that close a year. The results of a period, a project or a cost centre are what they were without them. */
-export function closingEntries(books: CompanyData = S): Closings {
-  if (books === S) return byAccount().closings;
-  const { closings, read } = accountJournal(books);
+/** Returns a function that finds entries which close a year. Without them, the results of a period are what they were. */
+export function closingTest(books: CompanyData = S): (entry: Readonly<JournalEntry>) => boolean {
+  if (books === S) {
+    const { closings } = byAccount();
+    return (entry) => !!closings.get(entry);
+  }
+  const { closings, read, finish } = accountJournal(books);
   for (const entry of books.entries) read(entry);
-  return closings;
+  finish();
+  return (entry) => !!closings.get(entry);
 }
 
 /** The journal by something else than accounts: `adder` makes the function that adds up lines, `name` tells it from others. */
@@ -236,7 +252,9 @@ function journalBy(name: string, adder: () => AddLines): Journal {
   return fromEntries<Journal>(
     name,
     () => ({ months: new Map(), days: new Map(), closings, addLines: adder() }),
-    (journal, entry) => !closings.has(entry) && addEntry(journal, entry),
+    (journal, entry) => {
+      if (entry.status === 'posted' && !closings.has(entry)) addEntry(journal, entry);
+    },
   );
 }
 
@@ -251,11 +269,9 @@ export function journalTotals(
   const { closings, addLines } = journal;
   return ({ from, to }, withClosings) => {
     const [start, end] = [from || '', to || '~'];
-    const { whole, entries } = partsOf(journal, start, end);
-    const sums: Totals = new Map();
-    for (const { totals } of whole) for (const [key, { dr, cr }] of totals) add(sums, key, dr, cr);
-    for (const { lines } of entries) addLines(sums, lines);
-    if (withClosings) for (const { date, lines } of closings.keys()) if (date >= start && date <= end) addLines(sums, lines);
+    const sums = totalsIn(journal, start, end);
+    for (const [{ date, lines }, day] of closings)
+      if ((withClosings || !day) && date >= start && date <= end) addLines(sums, lines);
     return sums;
   };
 }

@@ -10,9 +10,11 @@ import type { Account, AccountType } from '../../ledger/records.ts';
 import { type DatedOptions, dateBar, dayText, REP, type ReportResult } from '../catalogue.ts';
 import { amountLine, checkLine, coded, type StatementLine, statement, totalLabel } from './statement.ts';
 
-/** A group of accounts: a heading, one line per account, a total. */
+/** A group of accounts. */
 export interface GroupBlock {
+  /** A heading and one line per account. */
   lines: StatementLine[];
+  subtotal?: StatementLine;
   total: number;
   rows: { account: Account; amount: number }[];
 }
@@ -24,11 +26,8 @@ function block(name: string, accounts: readonly Account[], map: BalanceMap): Gro
     .filter((row) => row.amount);
   const amount = sum(rows, (row) => row.amount);
   return {
-    lines: [
-      { label: name, cls: 'hdr' },
-      ...rows.map((row) => amountLine(coded(row.account), row.amount, { indent: 1 })),
-      amountLine(totalLabel(name), amount, { cls: 'tot', indent: 1 }),
-    ],
+    lines: [{ label: name, cls: 'hdr' }, ...rows.map((row) => amountLine(coded(row.account), row.amount, { indent: 1 }))],
+    subtotal: amountLine(totalLabel(name), amount, { cls: 'tot', indent: 1 }),
     total: amount,
     rows,
   };
@@ -72,13 +71,19 @@ export interface FinancialPosition {
   totalEquity: number;
 }
 
-/** As much of the taken amount as was there, in the same direction. */
+/**
+ * As much of the taken amount as was there, in the same direction. Of 700, taking 710 takes 700 and taking 50 takes 50;
+ * taking −50 takes nothing.
+ */
 function within(amount: number, taken: number): number {
   const [, middle = 0] = [0, amount, taken].sort((a, b) => a - b);
   return middle;
 }
 
-/** The profit of the year that is not closed to retained earnings. Closing an account takes the result of earlier years first. */
+/**
+ * The profit of the year that is not closed to retained earnings. Closing an account takes the result of earlier years
+ * first: when last year's 700 and this year's 20 are on it and this year's entries have closed 710, 10 of the 20 are left.
+ */
 function openProfit(map: BalanceMap, year: BalanceMap, earlier: BalanceMap): number {
   const results = S.accounts.filter((account) => account.postable && isResult(account));
   return sum(results, ({ code }) => {
@@ -120,7 +125,8 @@ export function financialPosition(to: string): FinancialPosition {
 function positionReport(options: DatedOptions): ReportResult {
   const { to } = options;
   const position = financialPosition(to);
-  const linesOf = (blocks: readonly GroupBlock[]): StatementLine[] => blocks.flatMap(({ lines }) => lines);
+  const linesOf = (blocks: readonly GroupBlock[]): StatementLine[] =>
+    blocks.flatMap(({ lines, subtotal }) => [...lines, ...(subtotal ? [subtotal] : [])]);
   const difference = r2(position.totalAssets - position.totalLiabilities - position.totalEquity);
   const blocks = [...position.assets, ...position.liabilities, ...position.equity];
   const amounts = new Map(blocks.flatMap(({ rows }) => rows.map((row) => [row.account, row.amount])));
@@ -136,7 +142,7 @@ function positionReport(options: DatedOptions): ReportResult {
           amountLine(L('إجمالي الأصول', 'Total assets'), position.totalAssets, { cls: 'grand' }),
           ...linesOf(position.liabilities),
           amountLine(L('إجمالي الالتزامات', 'Total liabilities'), position.totalLiabilities, { cls: 'tot' }),
-          ...linesOf(position.equity).filter((line) => line.cls !== 'tot'),
+          ...position.equity.flatMap(({ lines }) => lines),
           amountLine(L('أرباح سنوات سابقة غير مُقفلة', 'Unclosed prior-year results'), position.unclosed, { indent: 1 }),
           amountLine(L('صافي ربح السنة الحالية', 'Current year profit'), position.profit, { indent: 1 }),
           amountLine(L('إجمالي حقوق الملكية', 'Total equity'), position.totalEquity, { cls: 'tot' }),
