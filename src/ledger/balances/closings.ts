@@ -15,6 +15,8 @@ export type Closings = Map<Readonly<JournalEntry>, string>;
 /** Debits less credits by account. */
 type Amounts = Map<string, number>;
 
+type BalancesOf = (code: string) => { before: number; after: number };
+
 /** So many years may be closed belatedly. */
 const YEARS = 5;
 
@@ -23,13 +25,14 @@ const YEARS = 5;
  * alone. All others are corrections, or enter results. When it moves both revenue and expenses, some accounts may keep a
  * balance, as long as more are emptied: colleagues may have posted since it was prepared.
  *
- * `balancesIn` gives the balances of a period without `closings`, as they were when the entry was posted.
+ * `balancesIn` gives the balances of a period without `closings`, as they may have been when the entry was posted: not all
+ * clocks are right.
  */
 export function closingRules(
   accounts: readonly Account[],
   fyStart: string,
   closings: Closings,
-  balancesIn: (from: string, to: string) => (code: string) => number,
+  balancesIn: (from: string, to: string) => ((code: string) => number)[],
 ) {
   const types = new Map(accounts.map(({ code, type }) => [code, type]));
   const results = new Set(accounts.filter(isResult).map(({ code }) => code));
@@ -74,28 +77,28 @@ export function closingRules(
     return ends;
   }
 
-  /** Returns a function that gives the balance of an account in a period before and after some entries, whatever their date. */
-  function balancesAround(group: readonly Readonly<JournalEntry>[], from: string, to: string) {
-    const balance = balancesIn(from, to);
+  /** Returns functions that give the balance of an account in a period before and after some entries, whatever their date. */
+  function balancesAround(group: readonly Readonly<JournalEntry>[], from: string, to: string): BalancesOf[] {
     const moved = resultsOf(group);
     const others = [...closings].filter(([other, day]) => {
       const on = day || other.date;
       return on >= from && on <= to && !group.includes(other);
     });
     const ofOthers = resultsOf(others.map(([other]) => other));
-    return (code: string): { before: number; after: number } => {
+    return balancesIn(from, to).map((balance) => (code) => {
       const before = balance(code) + (ofOthers.get(code) ?? 0);
       return { before, after: before + (moved.get(code) ?? 0) };
-    };
+    });
   }
 
   /** Adds an entry to `closings` if it closes a year, or may do so together with others. */
   function judge(entry: Readonly<JournalEntry>): void {
     const { date, reversalOf } = entry;
+    // Some people cancel an entry by writing the opposite.
     const [same, opposite] = [1, -1].map((sign) => judged.get(keyOf(entry, sign)));
     judged.set(keyOf(entry, 1), entry);
-    // Some people cancel an entry by writing the opposite.
-    if (reversalOf || (opposite && (closings.has(opposite) || opposite.date === date))) {
+    const isCancelled = opposite?.date === date && !closings.get(opposite);
+    if (reversalOf || isCancelled) {
       const reversed = reversalOf ? [...closings.keys()].find(({ id }) => id === reversalOf) : opposite;
       const day = reversed && closings.get(reversed);
       if (day) closings.set(entry, day);
@@ -110,8 +113,7 @@ export function closingRules(
     const isWhole = hasBothTypes(moved);
     let emptiesOwn = false;
 
-    function emptiesResults(from: string, to: string): boolean {
-      const balancesOf = balancesAround(group, from, to);
+    function emptiesResults(balancesOf: BalancesOf): boolean {
       const isEmptied = (code: string): boolean => {
         const { before, after } = balancesOf(code);
         // Some entries are written in whole amounts.
@@ -128,21 +130,18 @@ export function closingRules(
     }
 
     /** Some move nothing but the profit, from one account. */
-    function takesProfit(from: string, to: string): boolean {
-      const balancesOf = balancesAround(group, from, to);
-      return !r2(sum([...results], (code) => balancesOf(code).after));
-    }
+    const takesProfit = (balancesOf: BalancesOf): boolean => !r2(sum([...results], (code) => balancesOf(code).after));
 
     /** Balances count since the books began, or since the year did. */
     const closes = (test: typeof takesProfit, to: string): boolean =>
-      ['', fyStartFor(to, fyStart)].some((from) => test(from, to));
+      ['', fyStartFor(to, fyStart)].some((from) => balancesAround(group, from, to).some(test));
 
     const ends = yearEnds(date);
     const day =
       [...ends, ...(isWhole ? [date] : [])].find((end) => closes(emptiesResults, end)) ??
       (r2(sum([...own.values()])) ? ends.slice(0, 1).find((end) => closes(takesProfit, end)) : undefined) ??
-      // Posted twice by mistake, one of them will be reversed.
-      (same?.date === date ? closings.get(same) : undefined);
+      // A closing may be cancelled by hand. Of one that was posted twice, either may be reversed.
+      ((opposite && closings.get(opposite)) || (same?.date === date ? closings.get(same) : undefined));
     if (day) {
       for (const closing of group) {
         closings.set(closing, day);

@@ -155,6 +155,8 @@ function partsOf({ months }: Journal, from: string, to: string): { whole: Journa
   return { whole, entries };
 }
 
+const net = ({ dr, cr }: Sides = { dr: 0, cr: 0 }): number => dr - cr;
+
 const addByAccount: AddLines = (totals, lines) => {
   for (const { acc, dr, cr } of lines) add(totals, acc, dr, cr);
 };
@@ -178,12 +180,14 @@ interface AccountJournal extends Journal {
 }
 
 /** Entries between results and equity are read in the order of posting, so that they meet the balances which they may close. */
-function accountJournal({ accounts, settings }: CompanyData): AccountJournal {
+function accountJournal({ accounts, settings, entries }: CompanyData): AccountJournal {
   const closings: Closings = new Map();
   const journal: Journal = { months: new Map(), days: new Map(), closings, addLines: addByAccount };
   /** The balances that such entries were compared with, by period, and the last of their days. */
   const known = new Map<string, { from: string; to: string; totals: Totals }>();
   let knownUpTo = '';
+  /** Entries that have been counted, but were posted after the one that is being judged. */
+  let countedEarly: JournalEntry[] = [];
 
   function count(entry: JournalEntry): void {
     addEntry(journal, entry);
@@ -197,29 +201,51 @@ function accountJournal({ accounts, settings }: CompanyData): AccountJournal {
     if (known.size > MOST_KNOWN) known.clear();
     known.set(from + to, { from, to, totals });
     if (to > knownUpTo) knownUpTo = to;
-    return (code) => {
-      const { dr, cr } = totals.get(code) ?? { dr: 0, cr: 0 };
-      return dr - cr;
-    };
+    const read = (code: string): number => net(totals.get(code));
+    const early = countedEarly.filter(({ date }) => date >= from && date <= to);
+    if (!early.length) return [read];
+    const later: Totals = new Map();
+    for (const { lines } of early) addByAccount(later, lines);
+    return [read, (code) => read(code) - net(later.get(code))];
   });
 
-  /** A draft stands before entries that were posted earlier. */
+  /** How many entries have been read. */
+  let upTo = 0;
+  /** Former drafts, which stand before entries that were posted earlier, with their place. Only closings need them. */
+  let drafts: [entry: JournalEntry, at: number][] | undefined;
+  function formerDrafts(): NonNullable<typeof drafts> {
+    const found: NonNullable<typeof drafts> = [];
+    let earliest = '~';
+    for (let at = entries.length - 1; at >= 0; at--) {
+      const entry = entries[at] as JournalEntry;
+      if (entry.status !== 'posted') continue;
+      if (entry.at > earliest && !isTransfer(entry)) found.push([entry, at]);
+      if (entry.at < earliest) earliest = entry.at;
+    }
+    return found;
+  }
+
+  /** Entries between results and equity that were posted later than the last one read. */
   const waiting: JournalEntry[] = [];
   function judgeWaiting(until = '~'): void {
     const isDue = ({ at }: JournalEntry): boolean => !(at > until);
     while (waiting.some(isDue)) {
       const [first] = waiting.filter(isDue).sort((a, b) => Number(a.at > b.at) - Number(a.at < b.at));
       const [entry] = waiting.splice(waiting.indexOf(first as JournalEntry), 1) as [JournalEntry];
+      drafts ??= formerDrafts();
+      countedEarly = drafts.filter(([draft, at]) => at < upTo && draft.at > entry.at).map(([draft]) => draft);
       judge(entry);
       if (!closings.has(entry)) count(entry);
     }
   }
 
   const read = (entry: JournalEntry): void => {
-    if (entry.status !== 'posted') return;
-    if (waiting.length) judgeWaiting(entry.at);
-    if (isTransfer(entry)) waiting.push(entry);
-    else count(entry);
+    if (entry.status === 'posted') {
+      if (waiting.length) judgeWaiting(entry.at);
+      if (isTransfer(entry)) waiting.push(entry);
+      else count(entry);
+    }
+    upTo++;
   };
   return { ...journal, read, finish: judgeWaiting };
 }

@@ -230,7 +230,7 @@ describe('entries between results and equity', () => {
   test('a closing that was prepared before others posted, and corrected since', () => {
     openTwoYears();
     let minute = 0;
-    setClock(() => Date.parse('2026-02-01') + ++minute * 60_000);
+    setClock(() => Date.parse('2026-08-01') + ++minute * 60_000);
     const { id } = saveJournalDraft({ date: '2025-12-31', lines: linesOf({ ...ALL, 3103: -500 }) });
     move('2025-12-30', { 4101: -500, 5202: 100, 5201: 100, 5203: 100, 1102: 200 });
     saveJournalDraft({
