@@ -7,7 +7,7 @@ import { BOOK_RULES, type BookRule, type Broken, checksFor, judge } from '../../
 import { misshapen } from '../forms/index.ts';
 import { Refusal, refusalOf } from '../refusals.ts';
 import type { Writer } from '../rules/rights.ts';
-import { checkTrail, correctTimes } from '../rules/trail-rules.ts';
+import { checkTrail, correctTimes, withPosted } from '../rules/trail-rules.ts';
 import { permitted, type Refused, refusedChange } from '../rules/upload-rules.ts';
 import { asStored } from './record-rows.ts';
 import type { StoredBooks } from './stored-books.ts';
@@ -102,5 +102,5 @@ export async function judgeUpload(books: StoredBooks, changes: Changeset, writer
   const allowed = await books.ask(() => permitted(changes, books, booksAfter(books, changes), writer));
   refuse(allowed.refused);
   await books.ask(() => checkTrail(allowed.changes, books, writer));
-  return judgeOwn(books, correctTimes(allowed.changes));
+  return judgeOwn(books, withPosted(correctTimes(allowed.changes), writer));
 }

@@ -144,9 +144,11 @@ function isAsShown(list: GatedList, shown: object, posted: object): boolean {
 
 const isWaiting = (id: unknown, books: Books): boolean => books.find('requests', String(id))?.status === 'pending';
 
-/** A draft can't be changed while its approval request is pending. */
-export const checkWaiting: Check = ({ before }, { booksBefore, booksAfter }) => {
+/** A draft can't be changed while its approval request is pending. It waits for its own request, not for that of another one. */
+export const checkWaiting: Check = ({ before, after }, { booksBefore, booksAfter }) => {
   const pending = before?.['pending'];
+  const awaited = after?.['pending'];
+  if (awaited && awaited !== pending && booksAfter.find('requests', String(awaited))?.ref !== after['id']) throw notYours();
   if (pending && isWaiting(pending, booksBefore) && isWaiting(pending, booksAfter))
     fail('المستند بانتظار الاعتماد. اسحب الطلب أولاً', 'The document is awaiting approval. Withdraw the request first');
 };

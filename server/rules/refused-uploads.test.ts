@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createPrepaid } from '../../src/extensions/prepaid/prepaid.ts';
 import { addZakatItem, postZakat } from '../../src/extensions/zakat/zakat.ts';
+import { settlementLines } from '../../src/hr/end-of-service/end-of-service-entry.rules.ts';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
 import { newLoan, payOutLoan, payoutOf } from '../../src/hr/pay/advances.ts';
 import { addPayItem } from '../../src/hr/pay/pay-items.ts';
@@ -19,9 +20,11 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documen
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { acc, openBooks, role } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
+import { conversionLines } from '../../src/ledger/posting/asset-entry.ts';
 import { billLines } from '../../src/ledger/posting/bill-entry.ts';
 import { normLines, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { saleLines } from '../../src/ledger/posting/sale-entry.ts';
+import { stockLines } from '../../src/ledger/posting/stock-entry.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
 import type {
   Account,
@@ -35,6 +38,7 @@ import type {
   PayLine,
   PayrollRun,
   Sale,
+  SaleLine,
   StockDoc,
   StockMove,
   Voucher,
@@ -42,6 +46,9 @@ import type {
 } from '../../src/ledger/records.ts';
 import { xAcc } from '../../src/ledger/role-account.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
+import { saveBom } from '../../src/management/production/bill-of-materials.ts';
+import { roundingLines } from '../../src/management/production/production.rules.ts';
+import { produce } from '../../src/management/production/production.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals/approvals.ts';
 import { OPENING } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { type ApprovalRequest, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
@@ -177,10 +184,60 @@ function landFrom(account: string): void {
   for (const line of [...costs, ...(S.entries.find(({ id }) => id === je)?.lines ?? [])])
     if (line.acc === ldClr()) line.acc = account;
 }
-/** Writes goods off from a category whose inventory account is the bank. */
+/** Makes a frame of thirty pipes that is worth 1: the rest counts as rounding. */
+function makeCheap(): void {
+  saveBom('', { code: 'B1', item: 'FRAME', out: 1, labour: 0, ovh: 0, lines: [{ item: 'PIPE', qty: 30 }] });
+  const order = produce('', { bom: S.boms.at(-1)?.id ?? '', qty: 1, wh: 'WH-01', date });
+  const frame = S.stockDocs.find(({ id }) => id === order.rcv) as StockDoc;
+  Object.assign(frame, { total: 1, lines: [{ ...frame.lines[0], cost: 1, value: 1 }] });
+  Object.assign(S.moves.find(({ doc }) => doc === frame.id) as StockMove, { value: 1 });
+  Object.assign(S.entries.find(({ id }) => id === frame.je) as JournalEntry, { lines: normLines(stockLines(frame, openBooks)) });
+  const src = { t: 'mfg', id: order.id };
+  Object.assign(order, { rj: postEntry({ date, src, lines: roundingLines(order, openBooks) }).id });
+}
+/** Moves an asset from an account that is not that of its category. */
+function convertFrom(assetAcc: string): void {
+  const { id: asset, cat, cost } = S.assets.find(({ status }) => status === 'active') as FixedAsset;
+  const accAcc = S.assetCats.find(({ id }) => id === cat)?.accAcc ?? '';
+  const conversion = { id: 'x', cat, date, assetAcc, accAcc, lines: [{ asset, cost, accum: 0 }] };
+  const { id: je } = postEntry({
+    date,
+    src: { t: 'faconv', id: 'x' },
+    lines: conversionLines({ ...conversion, je: '' }, openBooks),
+  });
+  S.conversions.push({ ...conversion, je });
+}
+/** Settles an employee who repays an advance without paying anything. */
+function settleForNothing(): void {
+  const { id: emp } = S.employees[1] as Employee;
+  const figures = {
+    years: 0,
+    wage: 0,
+    eos: 0,
+    leaveDays: 0,
+    leaveAmt: 0,
+    salDays: 0,
+    salAmt: 0,
+    add: 5,
+    ded: 0,
+    loanAmt: 0,
+    net: 5,
+  };
+  const loans = [{ id: S.loans[0]?.id ?? '', amt: 900 }];
+  const settlement = { ...figures, id: 'x', no: 'FS-1', emp, date, reason: 'resign', loans, status: 'posted' as const, at: date };
+  const lines = settlementLines(settlement, openBooks);
+  S.settlements.push({ ...settlement, je: postEntry({ date, src: { t: 'settlement', id: 'x' }, lines }).id });
+}
+/** Sells one pipe at the till and hands over fifty, of which 49 count as returned. */
+function sellReturned(): void {
+  sellAtTill(50);
+  const { lines } = S.sales.at(-1) as Sale;
+  lines.push({ ...(lines[0] as SaleLine), qty: -49, price: 0 });
+}
+const advanceAccountOf = (n: number): string => S.employees[n]?.accs?.adv ?? '';
+/** Receives goods of a category of older books, whose inventory account is the bank. */
 function takeGoodsFromBank(): void {
-  Object.assign(S.itemCats[0] as ItemCategory, { invAcc: '1102' });
-  postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] });
+  postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'OLD', qty: 1, cost: 5 }] });
 }
 
 const sold = () => S.assets[0] as FixedAsset;
@@ -271,6 +328,17 @@ books.work(() => {
   addPayItem({ emp: 'e1', period: '2026-05', kind: 'earn', type: 'bonus', amount: 100 });
   postPayroll(preparePayroll('2026-05').id);
   preparePayroll('2026-06');
+  const owing: Employee = { id: 'e2', code: 'E-002', ar: 'منى', en: 'Mona', basic: 6000 };
+  S.employees.push(owing);
+  ensureAllEmpAccounts(S);
+  const loan = newLoan(owing, 900, 5, '2026-08');
+  loan.disb = postVoucher(payoutOf(loan.id, '1102', date)).id;
+  S.itemCats.push({ ...(S.itemCats[0] as ItemCategory), id: 'OLD', code: 'OLD', invAcc: '1102' });
+  S.items.push(
+    { id: 'FRAME', code: 'FRAME', ar: 'إطار', en: 'Frame', type: 'stock' },
+    { id: 'OLD', code: 'OLD', ar: 'قديم', en: 'Old', type: 'stock', cat: 'OLD' },
+  );
+  S.attachments.push({ ...file, id: 'stored', by: 'admin', ref: S.sales[0]?.id ?? '' });
   S.settings.lockDate = '2026-01-31';
   addStatement(newLines('1102', [{ date, desc: 'TRF FEE', ref: '', amt: -5.75 }]), { name: 'statement.csv' });
 });
@@ -354,6 +422,7 @@ const OTHER = 'The posted document differs from the request that was approved';
 const UNTRUE = 'The request does not match its document or the present approval rules. Send the document again';
 const NO_DOCUMENT = 'belongs to no document that stands';
 const MOVES = 'Stock moves do not match document';
+const NOT_OFFERED = 'that this field does not offer';
 const NOT_AUTHORISED = 'You are not authorised to approve this request';
 
 // biome-ignore format: a table
@@ -463,6 +532,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['hr', 'the account of an employee as a bank account', () => Object.assign(ofEmployee(), { cash: true }), NO_RIGHT],
   ['hr', 'the account of an employee as one of the company', () => Object.assign(ofEmployee(), { emp: null }), NO_RIGHT],
   ['sales', 'a file in the name of the administrator', () => S.attachments.push({ ...file, by: 'admin' }), NO_RIGHT],
+  ['accountant', 'the file of a colleague as if it were that of a request', () => Object.assign(S.attachments[0] as object, { k: 'request' }), 'Only the uploader or an administrator'],
+  ['accountant', 'a draft that waits for the request of another one', () => Object.assign(invoice(10), { pending: requestFor('sale').id }), NO_RIGHT],
   ['sales', 'a receipt', () => receipt(10), NO_RIGHT],
   ['accountant', 'a receipt of 10 with a fee of 90,000', () => rewrite(receipt(10), { fee: 90_000 }), 'The bank fee must be lower than the amount of the voucher'],
   ['sales', 'a sale at the till that nobody has paid', () => sellAtTill(1, 0), NO_RIGHT],
@@ -470,12 +541,18 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'a sale at the till with more money than it cost', () => sellAtTill(1, 900), NO_RIGHT],
   ['sales', 'a sale at the till with a bank fee', () => sellAtTill(1, 100, { fee: 99 }), NO_RIGHT],
   ['sales', 'a sale at the till with more goods than were sold', () => sellAtTill(50), NO_RIGHT],
+  ['sales', 'a sale at the till with more goods than are left of it', sellReturned, NO_RIGHT],
   ['sales', 'goods given away at the till', giveAway, NO_RIGHT],
   ['sales', 'a receipt at the till for an invoice of before', () => receipt(100, { pos: 'cash', alloc: [{ doc: S.sales[0]?.id ?? '', amt: 100 }] }), NO_RIGHT],
   ['sales', 'a delivery', () => postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] }), NO_RIGHT],
   ['store', 'the end of a goods receipt', () => cancelStockDoc(S.stockDocs[0]?.id ?? ''), NO_RIGHT],
   ['store', 'landed costs that the bank pays', () => landFrom('1102'), NO_COST_ACCOUNT[1]],
   ['store', 'landed costs that a customer pays', () => landFrom('1103'), NO_COST_ACCOUNT[1]],
+  ['store', 'landed costs that an employee pays', () => landFrom(advanceAccountOf(1)), NO_COST_ACCOUNT[1]],
+  ['store', 'goods that an employee pays', () => Object.assign(S.itemCats[0] as ItemCategory, { invAcc: advanceAccountOf(1) }), NOT_OFFERED],
+  ['store', 'a frame that is worth less than its pipes', makeCheap, 'does not receive its product at what it cost'],
+  ['accountant', 'an asset on an expense account', () => Object.assign(S.assets[1] as FixedAsset, { assetAcc: '5202' }), NO_RIGHT],
+  ['accountant', 'the accounts of an asset, moved from what an employee owes', () => convertFrom(advanceAccountOf(1)), 'Convert it again'],
   ['store', 'goods that the bank pays', takeGoodsFromBank, 'Only receipts and payments move money'],
   ['sales', 'the bank statement without its lines', () => { S.bankLines = []; }, NO_RIGHT],
   ['sales', 'a bank line that is done', () => Object.assign(S.bankLines[0] as BankLine, { status: 'ignored' }), NO_RIGHT],
@@ -485,7 +562,9 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'the bank as an account without money', () => Object.assign(acc('1102') as Account, { cash: false }), SYSTEM],
   ['accountant', 'a second bank account as one without money, though it has paid', () => Object.assign(acc('1110') as Account, { cash: false }), 'so it stays a cash/bank account'],
   ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],
-  ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0] as Employee, { accs: { adv: '5202' } }), 'Account 5202 does not belong to this employee'],
+  ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0]?.accs as object, { adv: '5202' }), 'Account 5202 does not belong to this employee'],
+  ['hr', 'another advance account for somebody with a debt', () => { S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999' }); Object.assign(S.employees[1]?.accs as object, { adv: '1999' }); }, 'does not belong to this employee'],
+  ['hr', 'a system account that belongs to an employee', () => S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999', role: 'wip' }), NO_RIGHT],
   ['sales', 'the rights of the finance manager as if they were new', () => { delete S.settings.permVEdit; }, NO_RIGHT],
   ['sales', 'the prices of storage', () => Object.assign(S.settings, { wms: { rates: { ambient: 0, chilled: 0, frozen: 0 }, handIn: 0, handOut: 0, min: 0 } }), NO_RIGHT],
   ['accountant', 'a month of prepaid rent that nobody has posted', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), NO_RIGHT],
@@ -493,8 +572,10 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
 
   // Documents without the right entry
   ['accountant', 'an invoice with the entry of another one', () => S.sales.push({ ...(S.sales[0] as Sale), id: 'x', no: 'INV-9' }), 'Document INV-9 has no entry'],
-  ['accountant', 'an asset with the entry of another one', () => S.assets.push({ ...(S.assets[1] as FixedAsset), id: 'x', code: 'FA-9' }), 'Document FA-9 has no entry'],
+  ['accountant', 'an asset with the accounts and the entry of another one', () => S.assets.push({ ...(S.assets[1] as FixedAsset), id: 'x', code: 'FA-9' }), NO_RIGHT],
   ['hr', 'an advance that nobody has paid', () => Object.assign(newLoan(S.employees[0] as Employee, 900, 5, '2026-08'), { disb: 'x' }), "can only be paid to the employee's advance account"],
+  ['hr', 'a settlement that repays an advance with nothing', settleForNothing, 'is not that of its lines'],
+  ['cfo', 'the approved payroll, which also repays an advance with nothing', approveThen('payroll', ({ lines }: PayrollRun) => Object.assign(lines[0] as PayLine, { loans: [{ id: S.loans[0]?.id, amt: 900 }] })), 'repays more of the advances than it deducts'],
   ['hr', 'an advance that pays an expense', advanceTo('5202'), "can only be paid to the employee's advance account"],
 
   ['accountant', 'an invoice of 200,000 as a draft', () => Object.assign(issueSale(invoice(200_000).id), { status: 'draft' }), UNAPPROVED],
@@ -502,6 +583,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a receipt that is still being corrected', () => Object.assign(receipt(10), { status: 'editing' }), 'has no entry'],
   ['accountant', 'a cancelled payment without its record', () => { cancelVoucher(postVoucher(payment(10)).id, date); S.vouchers.pop(); }, NO_DOCUMENT],
   ['accountant', 'the reversal of a reversal', reverseTwice, NO_DOCUMENT],
+  ['cfo', 'a recurring entry that frees a customer', () => postEntry({ date, src: { t: 'recur', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '1103', ct: 'cust', cr: 9 }] }), 'names a customer or supplier'],
   ['cfo', 'an entry of an unknown kind', () => reverseEntry(postEntry({ date, src: { t: 'x', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '1102', cr: 9 }] }).id), NO_DOCUMENT],
   ['cfo', 'a month of prepaid rent without its entry', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), 'has no entry'],
 
@@ -565,6 +647,18 @@ test('an approver corrects a payment that was just approved before it is uploade
     for (const memo of ['a', 'b']) editVoucher(result, payment(20_000, { memo }));
     editVoucher(result, payment(5000));
   }));
+
+test('what an upload posts is in the audit trail, whatever it records there', async () => {
+  const page = await open('accountant');
+  const posted = page.work(() => {
+    const { length } = S.audit;
+    const { je } = issueSale(invoice(10).id);
+    S.audit.length = length;
+    return S.entries.find(({ id }) => id === je);
+  });
+  expect(await page.send()).toEqual([200]);
+  expect(page.books.audit.at(-1)).toMatchObject({ user: 'accountant', act: 'post', what: 'journal', ref: posted?.no });
+});
 
 test('a sound sale at the till takes the right to create it, and no more', async () => {
   const page = await open('sales');

@@ -2,7 +2,7 @@ import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { AUDIT_LONGEST, type AuditAction } from '../../src/ledger/audit.ts';
 import { type Books, joined } from '../../src/ledger/books.ts';
-import type { AuditRecord } from '../../src/ledger/records.ts';
+import type { AuditRecord, JournalEntry } from '../../src/ledger/records.ts';
 import { Refusal } from '../refusals.ts';
 import { rightsOf, type Writer } from './rights.ts';
 
@@ -39,6 +39,18 @@ export function correctTimes(changes: Changeset): Changeset {
   const isPlausible = ({ at }: AuditRecord): boolean => Date.parse(at) >= from && Date.parse(at) <= to;
   if (changes.audit.every(isPlausible)) return changes;
   return { ...changes, audit: changes.audit.map((record) => (isPlausible(record) ? record : { ...record, at: nowISO() })) };
+}
+
+/** Adds the posted entries that the trail of an upload leaves out. Pages record each one, a reversal by the entry that it reverses. */
+export function withPosted(changes: Changeset, { username }: Writer): Changeset {
+  const told = new Set(changes.audit.flatMap(({ what, ref }) => (what === 'journal' ? [ref] : [])));
+  const missing = changes.records.flatMap(({ list, before, after }): AuditRecord[] => {
+    if (list !== 'entries' || before?.['status'] === 'posted' || after?.['status'] !== 'posted') return [];
+    const { no, ref, reversalOf } = after as unknown as JournalEntry;
+    if (told.has(no) || (reversalOf && told.has(ref))) return [];
+    return [{ at: nowISO(), user: username, act: reversalOf ? 'reverse' : 'post', what: 'journal', ref: reversalOf ? ref : no }];
+  });
+  return missing.length ? { ...changes, audit: [...missing, ...changes.audit].slice(-AUDIT_LONGEST) } : changes;
 }
 
 /** Refuses audit records with another user's name, and more of them than the changes explain. */

@@ -3,11 +3,13 @@ import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
+import { EMP_ACC } from '../../src/ledger/chart.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
+import { r2 } from '../../src/ledger/money.ts';
 import { COLLECTIONS, collectionOf, gateOf, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
-import type { Employee, JournalEntry } from '../../src/ledger/records.ts';
+import type { CategoryConversion, Employee, JournalEntry } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { checkPayment } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
@@ -79,7 +81,9 @@ const checkLock: Check = ({ list, before, after }, { lock }) => {
  * role says about money.
  */
 const checkAccount: Check = ({ list, before, after }, { rights }) => {
-  if (list !== 'accounts' || !before) return;
+  if (list !== 'accounts') return;
+  if (after?.['role'] && (after['emp'] || after['fa'])) throw notYours();
+  if (!before) return;
   const keeps = (field: string): boolean => (before[field] || null) === (after?.[field] || null);
   if (!keeps('role') || (before['role'] && !['type', 'cash'].every(keeps)))
     fail(
@@ -90,14 +94,24 @@ const checkAccount: Check = ({ list, before, after }, { rights }) => {
   if (after && !['type', 'cash', 'emp', 'fa', 'faCat'].every(keeps) && !rights.worksIn(['gl'])) throw notYours();
 };
 
-/** The personal accounts of employees stay their own: advances are paid to them, and claims are settled with them. */
-const checkEmployee: Check = ({ list, before, after }, { booksAfter }) => {
+/**
+ * The personal accounts of employees stay their own: advances are paid to them, and claims are settled with them. So do the
+ * accounts of single assets.
+ */
+const checkOwnAccounts: Check = ({ list, before, after }, { booksAfter }) => {
+  const isOther = (field: string): boolean =>
+    !!after?.[field] && after[field] !== before?.[field] && booksAfter.find('accounts', String(after[field]))?.fa !== after['id'];
+  if (list === 'assets' && ['assetAcc', 'accAcc'].some(isOther)) throw notYours();
   if (list !== 'employees' || !after) return;
   const [former, present] = [before, after].map((record) => (record as unknown as Employee | undefined)?.accs);
-  for (const [kind, code] of Object.entries(present ?? {})) {
-    const { emp, empKind } = booksAfter.find('accounts', code) ?? {};
-    if (code !== former?.[kind as keyof typeof former] && (emp !== after['id'] || empKind !== kind))
-      fail(`الحساب ${code} لا يخص هذا الموظف`, `Account ${code} does not belong to this employee`);
+  for (const { kind, type } of EMP_ACC) {
+    const [code = '', earlier = ''] = [present?.[kind], former?.[kind]];
+    if (code === earlier) continue;
+    const account = booksAfter.find('accounts', code);
+    const isOwn = !code || (account?.emp === after['id'] && account?.empKind === kind && account?.type === type);
+    // The balance would stay behind on the former account.
+    if (!isOwn || booksAfter.find('accounts', earlier))
+      fail(`الحساب ${code || earlier} لا يخص هذا الموظف`, `Account ${code || earlier} does not belong to this employee`);
   }
 };
 
@@ -119,6 +133,25 @@ const checkPaid: Check = ({ list, before, after }, { booksAfter, writer }) => {
   const { movesMoney, entries = ['je'] } = collectionOf(list) ?? {};
   if (!movesMoney || list === 'vouchers' || !after) return;
   for (const field of entries) if (after[field] !== before?.[field]) checkPayment(String(after[field]), booksAfter, writer);
+};
+
+/** A category moves the assets that it has, from the accounts that it had. */
+const checkConversion: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if (list !== 'conversions' || before || !after) return;
+  const { cat, lines, assetAcc, accAcc } = after as unknown as CategoryConversion;
+  const category = booksBefore.find('assetCats', cat);
+  const isTrue = lines.every(({ asset: id, cost, accum }) => {
+    const asset = booksAfter.find('assets', id) ?? booksBefore.find('assets', id);
+    // The upload itself may depreciate the asset, too.
+    const posted = [booksBefore, booksAfter].map((books) => r2(books.sum('depreciation', id)));
+    const depreciated = r2(accum - (asset?.openAccum ?? 0));
+    return asset?.cat === cat && cost === asset.cost && depreciated >= Math.min(...posted) && depreciated <= Math.max(...posted);
+  });
+  if (!isTrue || (category && (category.assetAcc !== assetAcc || category.accAcc !== accAcc)))
+    fail(
+      'تغيّرت أصول الفئة أو حساباتها في الوقت نفسه. حوّلها من جديد',
+      'The assets of the category or its accounts have changed at the same moment. Convert it again',
+    );
 };
 
 /** An item with stock can't move to a category with another inventory account. */
@@ -160,7 +193,8 @@ const checkFile: Check = ({ list, before, after }, { booksAfter, writer: { usern
   if (list === 'attachments' && !before && after?.['by'] !== username) throw notYours();
   const file = before as Attachment | undefined;
   if (list !== 'attachments' || !file?.ref || file.by === username || role?.id === 'admin') return;
-  if (after && (after['ref'] === file.ref || file.k === 'request')) return;
+  const request = file.k === 'request' && booksAfter.find('requests', file.ref);
+  if (after && (request ? request.status !== 'pending' : after['ref'] === file.ref && after['k'] === file.k)) return;
   if (COLLECTIONS.some(({ name }) => booksAfter.find(name as ListName, file.ref ?? '')))
     fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
 };
@@ -198,10 +232,11 @@ const CHECKS: readonly Check[] = [
   checkEntry,
   checkLock,
   checkAccount,
-  checkEmployee,
+  checkOwnAccounts,
   checkOpening,
   checkPaid,
   checkItem,
+  checkConversion,
   checkLanded,
   checkCash,
   checkFile,

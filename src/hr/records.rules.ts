@@ -365,6 +365,7 @@ COLLECTIONS.push(
     posts: ['settlement'],
     entryLines: (settlement: FinalSettlement, books) =>
       settlement.je ? [{ je: settlement.je, date: settlement.date, lines: settlementLines(settlement, books) }] : [],
+    derived: ({ loans }: FinalSettlement) => ({ loanAmt: sum(loans, ({ amt }) => amt) }),
     mustPost: (settlement: FinalSettlement) => settlement.status !== 'draft' && hasAmounts(settlement),
   },
 );

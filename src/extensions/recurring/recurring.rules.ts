@@ -1,5 +1,6 @@
 import { monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { COLLECTIONS, MANUAL } from '../../ledger/posting/collections.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 
 /** Templates of journal entries that repeat, and when their entries fall due. */
@@ -50,6 +51,18 @@ COLLECTIONS.push({ name: 'recurring', key: 'id', numbered: 'code', modules: ['gl
 NAMED['projects']?.push(['recurring', 'lines.proj']);
 ACCOUNTS_IN.push(['recurring', 'lines.acc']);
 MANUAL.push('recur');
+
+/** Templates name no customer or supplier: what these owe is changed by entries that are approved. */
+addBookRule('recurring entry', {
+  changesOnly: true,
+  touches: { entries: ({ id, src, reversalOf }) => (src?.t === 'recur' && !reversalOf ? [id] : []) },
+  check(id, books) {
+    const { no = '', lines = [] } = books.find('entries', id) ?? {};
+    return lines.some(({ ct }) => ct)
+      ? { ar: `القيد المتكرر ${no} باسم عميل أو مورد`, en: `Recurring entry ${no} names a customer or supplier` }
+      : undefined;
+  },
+});
 
 type Template = Readonly<RecurringEntry>;
 

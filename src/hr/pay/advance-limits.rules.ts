@@ -1,6 +1,6 @@
 import type { Named } from '../../kernel/texts.ts';
 import { addSum, type Books } from '../../ledger/books.ts';
-import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
+import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import { advanceAccount } from '../../ledger/posting/payroll-entry.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
@@ -45,6 +45,21 @@ addBookRule('advance', {
     return {
       ar: `المسترد من السلفة ${loan?.no ?? ''} أكبر من المصروف`,
       en: `More of advance ${loan?.no ?? ''} is recovered than was paid out`,
+      by,
+    };
+  },
+});
+
+/** What an employee repays of advances is taken off the pay. */
+addBookRule('advance deducted', {
+  touches: { payrolls: ({ id }) => [id] },
+  check(id, books) {
+    const { no = '', status, lines = [] } = books.find('payrolls', id) ?? {};
+    const by = Math.max(0, ...lines.map(({ ded, loans = [] }) => r2(sum(loans, ({ amt }) => amt) - ded)));
+    if (status !== 'posted' || by <= halfUnit()) return undefined;
+    return {
+      ar: `مسير الرواتب ${no} يسدد من السلف أكثر مما يخصم`,
+      en: `Payroll ${no} repays more of the advances than it deducts`,
       by,
     };
   },

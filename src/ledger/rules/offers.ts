@@ -31,6 +31,8 @@ const isSupplier = ({ kind }: Contact): boolean => kind === 'supplier';
 const isOfParty = ({ role }: Account): boolean => role === 'ar' || role === 'ap';
 export const isLineAccount = (account: Account): boolean => !isOfParty(account) && !account.cash;
 const isNotOfParty = (account: Account): boolean => !isOfParty(account);
+/** An account on which goods or fixed assets can be: not one with what customers or employees owe. */
+export const holdsGoods = (account: Account): boolean => account.type === 'asset' && isLineAccount(account) && !account.emp;
 
 offer({ in: ['sales', 'ct'], of: 'contacts', fits: isCustomer, needed: true });
 offer({ in: ['sales', 'lines.acc'], of: 'accounts', fits: isLineAccount });
@@ -52,6 +54,12 @@ offer({ in: ['vouchers', 'history.je'], of: 'entries' });
 offer({ in: ['stockDocs', 'billed'], of: 'bills' });
 offer({ in: ['stockDocs', 'invoiced'], of: 'sales' });
 offer({ in: ['moves', 'receipt'], of: 'stockDocs' });
+offer({ in: ['itemCats', 'invAcc'], of: 'accounts', fits: holdsGoods });
+offer({ in: ['itemCats', 'cogsAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' });
+offer({ in: ['itemCats', 'revAcc'], of: 'accounts', fits: ({ type }) => type === 'revenue' });
+offer({ in: ['itemCats', 'adjAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' || type === 'revenue' });
+for (const field of ['assetAcc', 'accAcc']) offer({ in: ['assetCats', field], of: 'accounts', fits: holdsGoods });
+offer({ in: ['assetCats', 'expAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' });
 
 /** The values of a record that its fields don't offer. */
 function* wrongIn(list: string, record: AnyRecord, books: Books): Generator<unknown> {

@@ -1,6 +1,6 @@
 import { addSum, type Books } from '../../ledger/books.ts';
 import { role } from '../../ledger/lookups.ts';
-import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import { halfUnit, r2, SAME_QTY, sum, sumQty } from '../../ledger/money.ts';
 import { COLLECTIONS, type DocumentEntry, EXEMPT } from '../../ledger/posting/collections.ts';
 import { side } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
@@ -130,6 +130,13 @@ EXEMPT.push((list, record, books) => {
 
 addSum('production', { stockDocs: ({ mfg, status }) => (mfg && status === 'posted' ? [[mfg, 1]] : []) });
 
+/** Whether an order receives its product, and at what it cost, up to the rounding of the unit cost. */
+function isReceived({ item, qty, total = 0, rcv = '' }: Readonly<ProductionOrder>, books: Books): boolean {
+  const { lines = [] } = books.find('stockDocs', rcv) ?? {};
+  const isWhole = Math.abs(sumQty(lines) - qty) <= SAME_QTY && lines.every((line) => !item || line.item === item);
+  return isWhole && Math.abs(total - sum(lines, ({ value }) => value)) <= qty * 0.00005 + 2 * halfUnit();
+}
+
 /** A produced order has the two stock documents that it names, and no others, and the cost of its materials. A cancelled one has none. */
 addBookRule('production', {
   touches: {
@@ -155,6 +162,11 @@ addBookRule('production', {
       const [ar, en] = cancelOrder(no);
       return { ar, en, by: named.length - standing };
     }
+    if (order && named.length && !isReceived(order, books))
+      return {
+        ar: `أمر الإنتاج ${no} لا يستلم المنتج بتكلفته`,
+        en: `Production order ${no} does not receive its product at what it cost`,
+      };
     const issue = books.find('stockDocs', order?.iss ?? '');
     const by = named.length && Math.abs(sum([...(issue?.lines ?? []), { value: -(order?.mat ?? 0) }], ({ value }) => value));
     if (by <= halfUnit()) return undefined;

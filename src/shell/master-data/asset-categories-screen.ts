@@ -59,6 +59,7 @@ function faCatOpts(type: AccountType): Option[] {
         account.active &&
         !account.fa &&
         !account.role &&
+        !account.emp &&
         (account.postable || account.faCat || inUse.has(account.code)),
     )
     .sort(inCodeOrder)

@@ -4,10 +4,11 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { acc, accLabel, itemCat, role } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import type { Item, ItemCategory } from '../../ledger/records.ts';
+import { holdsGoods } from '../../ledger/rules/offers.ts';
 import { itemCatInUse } from '../../ledger/rules/references.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
 import { M } from '../cells.ts';
-import { accountsOfType } from '../options.ts';
+import { accountsOfType, OPT } from '../options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../registries.ts';
 import { match, searchBox } from '../tables/filters.ts';
 import { tbl } from '../tables/tables.ts';
@@ -49,7 +50,7 @@ MASTER.itemcat = masterKind<ItemCategory>('itemcat', {
     F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true, ph: 'INS' }),
     F('ar', 'اسم التصنيف بالعربية', 'Name (Arabic)', 'text', { req: true }),
     F('en', 'الاسم بالإنجليزية', 'Name (English)', 'text', { ltr: true }),
-    F('invAcc', 'حساب المخزون', 'Inventory account', 'sel', { opts: accountsOfType('asset'), find: acc, req: true }),
+    F('invAcc', 'حساب المخزون', 'Inventory account', 'sel', { opts: () => OPT.accs(holdsGoods), find: acc, req: true }),
     F('cogsAcc', 'حساب تكلفة المبيعات', 'Cost of sales account', 'sel', {
       opts: accountsOfType('expense'),
       find: acc,

@@ -6,6 +6,7 @@ import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import { documentOf } from '../../ledger/posting/reversal.ts';
 import type { Account, LineInput } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { isLineAccount } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 
@@ -53,13 +54,16 @@ declare module '../../kernel/state.ts' {
   }
 }
 
-/** Whether costs can wait on the account: money and the balances of customers and suppliers have documents of their own. */
-export const holdsCosts = ({ type, cash, role }: Readonly<Account>): boolean =>
-  (type === 'asset' || type === 'liability') && !cash && role !== 'ar' && role !== 'ap';
+/**
+ * Whether costs can wait on the account: money and the balances of customers, suppliers and employees have documents of
+ * their own.
+ */
+export const holdsCosts = (account: Readonly<Account>): boolean =>
+  ['asset', 'liability'].includes(account.type) && isLineAccount(account) && !account.emp;
 
 export const NO_COST_ACCOUNT = [
-  'التكاليف تُخصم من حساب أصول أو خصوم، وليس من صندوق أو بنك أو من رصيد عميل أو مورد',
-  'Costs are taken from an asset or liability account, not from a cash or bank account or the balance of a customer or supplier',
+  'التكاليف تُخصم من حساب أصول أو خصوم، وليس من صندوق أو بنك أو من رصيد عميل أو مورد أو موظف',
+  'Costs are taken from an asset or liability account, not from a cash or bank account or the balance of a customer, supplier or employee',
 ] as const;
 
 /** The part of a share for goods that are still on hand, by the quantity received. The rest belongs to goods that are sold. */
@@ -120,6 +124,8 @@ addUnique(
 );
 
 addBookRule('landed cost account', {
+  // Accounts may change later, and older allocations took costs from those of employees.
+  changesOnly: true,
   touches: { landed: ({ id }) => [id] },
   check(id, books) {
     const { status, costs = [] } = books.find('landed', id) ?? {};

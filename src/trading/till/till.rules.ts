@@ -97,7 +97,7 @@ function paidBy({ kind, pos, ct, amount, alloc = [], fee, fxAdj }: Readonly<Vouc
 /** Whether the delivery holds the goods of the invoice, and no more of them. */
 function deliversGoodsOf({ dn, lines: sold }: Readonly<Sale>, { id, kind, lines }: Readonly<StockDoc>): boolean {
   const quantity = (all: readonly { item?: string; qty: number }[], item: string): number =>
-    all.reduce((total, line) => total + (line.item === item ? Math.abs(line.qty) : 0), 0);
+    all.reduce((total, line) => total + (line.item === item ? line.qty : 0), 0);
   return kind === 'dn' && dn === id && lines.every(({ item }) => quantity(lines, item) <= quantity(sold, item) + SAME_QTY);
 }
 
