@@ -41,11 +41,11 @@ test('the key is checked by the gateway, and stored where nobody can read it', a
   const sale = await invoice();
   expect(await askLink(sale)).toEqual([422, expect.stringContaining('not connected')]);
   const { password } = server.signIn('admin');
-  for (const wrong of [undefined, 'wrong'])
-    expect(await told(admin.ask('PUT', '/api/pay/config', { company, key: KEY, password: wrong }))).toEqual([
-      422,
-      'Current password is incorrect',
-    ]);
+  for (const [wrong, reason] of [
+    [undefined, 'Reload the page, then enter the key with your password'],
+    ['wrong', 'Current password is incorrect'],
+  ])
+    expect(await told(admin.ask('PUT', '/api/pay/config', { company, key: KEY, password: wrong }))).toEqual([422, reason]);
   await admin.call('PUT /api/pay/config', { company, key: 'sk_live_of_another_shop', password });
   expect(await askLink(sale)).toEqual([422, expect.stringContaining('does not accept the secret key')]);
 

@@ -169,7 +169,9 @@ export function install(endpoint: Endpoint, server: Server): void {
         'المفتاح السري غير صحيح. انسخه كاملاً من لوحة ميسر',
         'The secret key is not valid. Copy all of it from the Moyasar dashboard',
       );
-    // Customers pay to the account of the key.
+    // Customers pay to the account of the key. Pages of the former release don't ask for the password.
+    if (key && body.password === undefined)
+      fail('حدّث الصفحة، ثم أدخل المفتاح مع كلمة مرورك', 'Reload the page, then enter the key with your password');
     if (key) await checkPassword(server, account, body.password ?? '');
     if (key)
       await db.run`INSERT INTO pay_key (company, sealed) VALUES (${company}, ${secrets.seal(key, company)})
