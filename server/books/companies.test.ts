@@ -22,7 +22,7 @@ const opened = structuredClone(S);
 await db.atomic(async (tx) => {
   await tx.run`INSERT INTO tenant (id, record, roles, rules) VALUES (${TENANT}, '{}', '[]', '[]')`;
   await companies.enter(tx, 'C1', TENANT);
-  await companies.replace(tx, 'C1', opened, writer);
+  await companies.begin(tx, 'C1', opened, writer);
 });
 
 test('the server works in the books with the operations of the page', async () => {

@@ -31,7 +31,7 @@ import { platformChanged } from '../stores.ts';
 import { newsSince } from './company-news.ts';
 import { type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
 import { basesOf, mergePatch } from './patches.ts';
-import { type CompanyRow, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
+import { type Adapted, type CompanyRow, stageDocument, storeChanges, storeStaged, updateTotals } from './record-rows.ts';
 import { checkSpaceForBooks, SPACE } from './space.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
 
@@ -43,6 +43,14 @@ import { ITSELF, StoredBooks } from './stored-books.ts';
 interface Change {
   id: string;
   changes: readonly RecordChange[];
+}
+
+/** A stored upload. */
+interface Stored {
+  /** Whether the page has the new document already. */
+  isSame: boolean;
+  version: number;
+  renum: Renumbering[];
 }
 
 const otherBooks = (): Refusal =>
@@ -82,6 +90,15 @@ function firstAsked(books: StoredBooks, sent: CompanyUpload): unknown {
 
 /** The document as part of a reply. */
 const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
+
+/** Checks whole books and stages them. The former audit trail may go on in place of theirs. */
+async function stage(own: Queries, data: CompanyData): Promise<void> {
+  const { audit: _audit, ...others } = data;
+  refuse(misshapenIn(others as CompanyData));
+  const wrong = tooLargeBooks(booksOf(data));
+  if (wrong) throw new Refusal(422, wrong.ar, wrong.en);
+  await stageDocument(own, withKnownMembers(data));
+}
 
 /** Remembers a stored upload: a page that got no answer sends it again. */
 async function noteUpload(
@@ -146,15 +163,12 @@ export function createCompanies(db: Database, space = SPACE) {
     ]);
   }
 
-  /** Replaces the whole books: for a new company, a restored backup or a fresh start. */
-  async function replace(tx: Queries, id: string, data: CompanyData, writer: Writer): Promise<number> {
-    const row = await lock(tx, id);
-    refuse(misshapenIn(data));
-    const wrong = tooLargeBooks(booksOf(data));
-    if (wrong) throw new Refusal(422, wrong.ar, wrong.en);
-    await checkSpaceForBooks(tx, id, space);
-    await storeDocument(tx, row, withKnownMembers(data));
-    await takeNames(tx, id, data.settings, writer);
+  /** Replaces the whole books by the staged ones: for a new company, a restored backup or a fresh start. */
+  async function replace(tx: Queries, row: CompanyRow, adapted: Adapted, writer: Writer): Promise<number> {
+    refuse(misshapenIn({ audit: adapted.audit } as CompanyData));
+    await checkSpaceForBooks(tx, row.id, space);
+    await storeStaged(tx, row, adapted);
+    await takeNames(tx, row.id, adapted.settings, writer);
     return row.version + 1;
   }
 
@@ -164,7 +178,7 @@ export function createCompanies(db: Database, space = SPACE) {
     books: StoredBooks,
     sent: Extract<CompanyUpload, { patch: unknown }>,
     writer: Writer,
-  ): Promise<CompanyReply> {
+  ): Promise<Stored> {
     const { id } = row;
     const known = Math.max(row.replaced, row.version - REMEMBERED);
     if (sent.version > row.version || (sent.patch.keys.length && sent.version < known)) throw conflict();
@@ -188,7 +202,7 @@ export function createCompanies(db: Database, space = SPACE) {
       row.version === sent.version &&
       changes === merged.changes &&
       (!isCompared(version) || docHashOfTexts(textsOfMembers(await copies.read(tx, id))) === sent.expectHash);
-    return isSame ? { version } : { ...(await present(tx, id, sent.news && sent.version)), ...(renum.length && { renum }) };
+    return { isSame, version, renum };
   }
 
   async function uploadDocument(
@@ -197,44 +211,58 @@ export function createCompanies(db: Database, space = SPACE) {
     sent: Extract<CompanyUpload, { data: unknown }>,
     origin: unknown,
     writer: Writer,
-  ): Promise<CompanyReply> {
+  ): Promise<Stored> {
     if (row.version && !rightsOf(writer).can('setup.manage')) throw notYours();
     // The version only matters while the books are the same: new books replace any version.
     if (row.version !== sent.version && sent.data.created === origin) throw conflict();
     guardDocument(await membersOf(tx, row.id, 'bk'), sent.data, writer);
-    const data = permittedBooks(await membersOf(tx, row.id, 'settings'), sent.data, rightsOf(writer));
-    const trail = listOf<AuditRecord>(data, 'audit');
+    const { settings } = permittedBooks(await membersOf(tx, row.id, 'settings'), sent.data, rightsOf(writer));
+    const trail = listOf<AuditRecord>(sent.data, 'audit');
     const former = listOf<AuditRecord>(await membersOf(tx, row.id, 'audit'), 'audit');
     const audit = row.version ? continuedTrail(former, trail, writer) : trail;
-    const version = await replace(tx, row.id, { ...data, audit }, writer);
+    const version = await replace(tx, row, { settings, audit }, writer);
     await noteUpload(tx, row.id, sent, version);
-    return data === sent.data && same(audit, trail) ? { version } : present(tx, row.id);
+    return { isSame: settings === sent.data.settings && same(audit, trail), version, renum: [] };
   }
 
-  /** Stores the upload of a page. A refusal includes the server's document, or what is new in it. */
-  async function upload(tx: Queries, id: string, sent: CompanyUpload, by: Writer | Promise<Writer>): Promise<CompanyReply> {
-    const books = storedBooks(tx, id);
+  /**
+   * Stores the upload of a page. `admit` returns its writer, and enters the company when it is new. A refusal includes the
+   * server's document, or what is new in it.
+   */
+  async function upload(id: string, sent: CompanyUpload, admit: (tx: Queries) => Promise<Writer>): Promise<CompanyReply> {
     const since = sent.news && sent.version;
-    const [writer, row, done, origin] = await Promise.all([
-      by,
-      lock(tx, id),
-      tx.get<{ renum: string }>`SELECT renum FROM upload WHERE company = ${id} AND id = ${sent.upload ?? ''}`,
-      books.ask(() => firstAsked(books, sent)),
-    ]);
-    if (done) {
-      const renum: Renumbering[] = JSON.parse(done.renum);
-      return { ...(await present(tx, id, since)), ...(renum.length && { renum }) };
-    }
-    try {
+    let mayRead = false;
+
+    async function storeUpload(tx: Queries): Promise<Stored> {
+      const books = storedBooks(tx, id);
+      const admitted = admit(tx);
+      // It may enter the company.
+      if ('data' in sent) await admitted;
+      const [writer, row, done, origin] = await Promise.all([
+        admitted,
+        lock(tx, id),
+        tx.get<{ version: number; renum: string }>`
+          SELECT version, renum FROM upload WHERE company = ${id} AND id = ${sent.upload ?? ''}`,
+        books.ask(() => firstAsked(books, sent)),
+      ]);
+      mayRead = !!row.version;
+      if (done) return { isSame: false, version: done.version, renum: JSON.parse(done.renum) };
       // Pages of an earlier release don't send `books`.
       const isFormer = sent.books === undefined ? sent.version < row.replaced : sent.books !== origin;
       if (row.version && isFormer) throw otherBooks();
-      return 'patch' in sent
-        ? await uploadPatch(tx, row, books, sent, writer)
-        : await uploadDocument(tx, row, sent, origin, writer);
+      return 'patch' in sent ? uploadPatch(tx, row, books, sent, writer) : uploadDocument(tx, row, sent, origin, writer);
+    }
+
+    // Large books are staged before the transaction and read after it: within it, nobody else could save.
+    try {
+      const { isSame, version, renum } = await db.atomic(
+        storeUpload,
+        'data' in sent ? (own) => stage(own, sent.data) : undefined,
+      );
+      return isSame ? { version } : { ...(await present(db, id, since)), ...(renum.length && { renum }) };
     } catch (error) {
-      if (!refusalOf(error) || !row.version) throw error;
-      const { data, ...rest } = await present(tx, id, since);
+      if (!mayRead || !refusalOf(error)) throw error;
+      const { data, ...rest } = await present(db, id, since);
       throw refusalOf(error, { ...rest, ...(data && { latest: data }) });
     }
   }
@@ -245,7 +273,11 @@ export function createCompanies(db: Database, space = SPACE) {
     checks,
     stored,
     upload,
-    replace,
+    /** Stores the first books of a company. */
+    async begin(tx: Queries, id: string, data: CompanyData, writer: Writer): Promise<number> {
+      await stage(tx, data);
+      return replace(tx, await lock(tx, id), { ...data, audit: listOf<AuditRecord>(data, 'audit') }, writer);
+    },
     /** The whole document, read-only: it is shared. Use `change` for changes. */
     read,
     members: (id: string, beginning: string): Promise<CompanyData> => membersOf(db, id, beginning),
@@ -292,7 +324,7 @@ export function createCompanies(db: Database, space = SPACE) {
       });
     },
 
-    /** Adds a company without books; `replace` then stores them. */
+    /** Adds a company without books; `begin` then stores them. */
     async enter(tx: Queries, id: string, tenant: string): Promise<void> {
       await tx.run`INSERT INTO company (id, tenant, ar, en, created, place) VALUES (${id}, ${tenant}, '', '', ${nowISO()},
         (SELECT coalesce(max(place), 0) + 1 FROM company WHERE tenant = ${tenant}))`;

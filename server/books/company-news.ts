@@ -25,7 +25,7 @@ export async function newsSince(
     SELECT company.version AS latest, replaced, counters.text AS seq, record.member, record.key, record.text
     FROM company
     JOIN record AS counters ON counters.company = company.id AND counters.member = 'seq' AND counters.key = ''
-    LEFT JOIN record ON record.company = company.id AND record.version > ${since}
+    LEFT JOIN record ON record.company = company.id AND record.version > ${since} AND replaced <= ${since}
     WHERE company.id = ${company} ORDER BY record.member, record.place`;
   const [first] = rows;
   if (!first || since > first.latest || since < Math.max(first.replaced, first.latest - REMEMBERED)) return undefined;

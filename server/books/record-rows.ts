@@ -11,7 +11,7 @@ import { PLACE_OF_MEMBER, REMEMBERED } from '../database/company-copies.ts';
 import type { Queries } from '../database/database.ts';
 import { UNEXPLAINED_TOTAL, unexplained } from '../rules/trail-rules.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
-import { basisOfTotals, changedTotals, countTotals, putTotals, type Total } from './totals.ts';
+import { basisOfTotals, changedTotals, countTotals, putTotals, stageTotals, type Total } from './totals.ts';
 
 /**
  * Stores company documents: one row for each record of a list and one for each member, with the version that wrote it.
@@ -154,15 +154,17 @@ export async function storeChanges(
 /** Whether a member of a company document is a list of records, each with a row of its own. */
 export const isList = (member: string): boolean => member === 'audit' || COLLECTIONS.some(({ name }) => name === member);
 
-/** Stores records of a list from a place on. */
-async function storeList(place: Place, member: string, records: readonly AnyRecord[], from = 0): Promise<void> {
-  const rows = records.map((value, n) => ({
+/** The rows of a member; of a list, those of its records from a place on. */
+function rowsOfMember(member: string, value: unknown, from = 0): Row[] {
+  const itself = { member, key: ITSELF, place: PLACE_OF_MEMBER, value };
+  if (!isList(member)) return [itself];
+  const rows = (value as readonly AnyRecord[]).map((record, n) => ({
     member,
-    key: member === 'audit' ? String(from + n) : keyIn(member, value),
+    key: member === 'audit' ? String(from + n) : keyIn(member, record),
     place: from + n,
-    value,
+    value: record,
   }));
-  await put(place, [...(from ? [] : [{ member, key: ITSELF, place: PLACE_OF_MEMBER, value: [] }]), ...rows]);
+  return from ? rows : [{ ...itself, value: [] }, ...rows];
 }
 
 /**
@@ -182,20 +184,51 @@ export async function startDocument(
   const lengths = new Map<string, number>();
   return async (member, value) => {
     if (TENANT_MEMBERS.includes(member)) return;
-    if (!isList(member)) return put(place, [{ member, key: ITSELF, place: PLACE_OF_MEMBER, value }]);
-    const records = value as readonly AnyRecord[];
     const from = lengths.get(member) ?? 0;
-    lengths.set(member, from + records.length);
-    await storeList(place, member, records, from);
+    if (isList(member)) lengths.set(member, from + (value as readonly AnyRecord[]).length);
+    await put(place, rowsOfMember(member, value, from));
   };
 }
 
-/** Replaces the whole stored document, as its next version. */
-export async function storeDocument(tx: Queries, row: Pick<CompanyRow, 'id' | 'version'>, doc: CompanyData): Promise<void> {
+/** What replacing the books may change in them. */
+export type Adapted = Pick<CompanyData, 'settings' | 'audit'>;
+
+/**
+ * Writes a document into temporary tables, all but what `storeStaged` adds. To copy them to the others takes a fraction of
+ * the time.
+ */
+export async function stageDocument(own: Queries, doc: CompanyData): Promise<void> {
+  await own.run`CREATE TEMP TABLE staged_record (member TEXT, key TEXT, place INTEGER, text TEXT)`;
+  for (const [name, value] of Object.entries(doc)) {
+    if (value === undefined || ['settings', 'audit', ...TENANT_MEMBERS].includes(name)) continue;
+    await inBatches(
+      rowsOfMember(name, value),
+      (batch) => own.run`
+        INSERT INTO staged_record (member, key, place, text)
+        VALUES ${batch.map(({ member, key, place, value }) => [member, key, place, cjs(value)])}`,
+    );
+  }
+  await stageTotals(own, doc);
+}
+
+/** Replaces the whole stored document by the staged one, as its next version. */
+export async function storeStaged(
+  tx: Queries,
+  row: Pick<CompanyRow, 'id' | 'version'>,
+  { settings, audit }: Adapted,
+): Promise<void> {
   const add = await startDocument(tx, row);
-  for (const [name, value] of Object.entries(doc))
-    if (value !== undefined) await add(name, name === 'audit' ? (value as AnyRecord[]).slice(-AUDIT_LONGEST) : value);
-  await countTotals(tx, { id: row.id, totals: '' }, doc.settings, async () => doc);
+  await tx.run`
+    INSERT INTO record (company, member, key, place, version, text)
+    SELECT ${row.id}, member, key, place, CAST(${row.version + 1} AS INTEGER), text FROM staged_record`;
+  await tx.run`
+    INSERT INTO total (company, name, key, amount)
+    SELECT ${row.id}, name, key, amount FROM staged_total`;
+  await tx.run`DROP TABLE staged_record`;
+  await tx.run`DROP TABLE staged_total`;
+  await add('settings', settings);
+  await add('audit', audit.slice(-AUDIT_LONGEST));
+  await tx.run`UPDATE company SET totals = ${basisOfTotals(settings)} WHERE id = ${row.id}`;
 }
 
 /**
@@ -213,7 +246,7 @@ export async function updateTotals(
   const rows = await tx.all<{ member: string; text: string }>`
     SELECT member, text FROM record WHERE company = ${company} AND key = '' AND text LIKE '[{%'`;
   for (const { member, text } of rows)
-    if (isList(member)) await storeList({ tx, company, version: version + 1 }, member, JSON.parse(text));
+    if (isList(member)) await put({ tx, company, version: version + 1 }, rowsOfMember(member, JSON.parse(text)));
   const isCounted = await countTotals(tx, { id: company, totals }, settings, read);
   return isCounted || rows.length > 0;
 }

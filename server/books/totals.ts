@@ -40,9 +40,11 @@ export function basisOfTotals(settings: CompanySettings): string {
 
 export type Total = readonly [name: string, key: string, amount: number];
 
+/** Amounts have few decimals: rounding removes the errors of adding floating-point numbers. */
+const rounded = (amount: number): number => Math.round(amount * 1e6) / 1e6;
+
 export async function putTotals(tx: Queries, company: string, totals: readonly Total[]): Promise<void> {
-  // Amounts have few decimals: rounding removes the errors of adding floating-point numbers.
-  const rows = totals.map(([name, key, amount]) => [company, name, key, Math.round(amount * 1e6) / 1e6] as const);
+  const rows = totals.map(([name, key, amount]) => [company, name, key, rounded(amount)] as const);
   const isZero = ([, , , amount]: (typeof rows)[number]): boolean => !amount;
   await inBatches(
     rows.filter((row) => !isZero(row)),
@@ -78,6 +80,14 @@ async function totalsOf(doc: CompanyData, sums: readonly string[]): Promise<Tota
     }
   }
   return [...index.totals()].filter(([name]) => sums.includes(name));
+}
+
+/** Counts all totals of a document into the temporary table `staged_total`. */
+export async function stageTotals(own: Queries, doc: CompanyData): Promise<void> {
+  await own.run`CREATE TEMP TABLE staged_total (name TEXT, key TEXT, amount DOUBLE PRECISION)`;
+  const totals = await totalsOf(doc, [...SUMS.keys()]);
+  const rows = totals.map(([name, key, amount]) => [name, key, rounded(amount)] as const).filter(([, , amount]) => amount);
+  await inBatches(rows, (batch) => own.run`INSERT INTO staged_total (name, key, amount) VALUES ${batch}`);
 }
 
 /**

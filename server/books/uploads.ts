@@ -2,12 +2,11 @@ import { z } from 'zod';
 import type { PlatformStore } from '../../src/kernel/state.ts';
 import type { AuditRecord } from '../../src/ledger/records.ts';
 import type { ApprovalRule, Role } from '../../src/tenancy/roles.rules.ts';
-import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN, sinceIn, text, versionForm } from '../endpoint.ts';
 import { partOf } from '../forms/form.ts';
 import { companyForm, counters } from '../forms/index.ts';
 import { notYours } from '../refusals.ts';
-import { mayDo, rightsOf, type Writer } from '../rules/rights.ts';
+import { mayDo, rightsOf } from '../rules/rights.ts';
 import type { Account } from '../sign-in/accounts.ts';
 import { changePlatform, changeStore, companiesFor, findCompany, platformFor, storeOf, tenantsFor, writerIn } from '../stores.ts';
 
@@ -132,20 +131,19 @@ export function install(endpoint: Endpoint, server: Server): void {
     longest: LONGEST_MS,
     body: uploadForm,
   } as const;
-  endpoint('PUT /api/companies/:id', upload, ({ account, body: sent, id }) => {
-    const writerOf = async (tx: Queries): Promise<Writer> => {
+  endpoint('PUT /api/companies/:id', upload, ({ account, body: sent, id }) =>
+    companies.upload(id, sent, async (tx) => {
       const company = await findCompany(tx, account, id);
-      if (!company || (sent.tenant && sent.tenant !== company.tenant)) throw notYours();
-      return company.writer;
-    };
-    return db.atomic(async (tx) => {
       const tenant = 'data' in sent && newId.safeParse(id).success && sent.tenant;
-      if (!tenant || (await findCompany(tx, account, id))) return companies.upload(tx, id, sent, writerOf(tx));
+      if (company || !tenant) {
+        if (!company || (sent.tenant && sent.tenant !== company.tenant)) throw notYours();
+        return company.writer;
+      }
       // The id is new: add a company to the subscriber.
       const writer = await writerIn(tx, account, tenant);
       if (!mayDo(writer, 'users.manage')) throw notYours();
       await companies.enter(tx, id, tenant);
-      return companies.upload(tx, id, { ...sent, version: 0 }, writer);
-    });
-  });
+      return writer;
+    }),
+  );
 }

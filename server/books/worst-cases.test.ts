@@ -28,7 +28,7 @@ vi.mock('../database/open-database.ts', async (original) => {
   };
   const open = async (...options: Parameters<typeof openDatabase>): Promise<Database> => {
     const db = await openDatabase(...options);
-    return { ...counted(db), atomic: (change) => db.atomic((tx) => change(counted(tx))) };
+    return { ...counted(db), atomic: (change, prepare) => db.atomic((tx) => change(counted(tx)), prepare) };
   };
   return { ...others, openDatabase: open };
 });
@@ -158,6 +158,15 @@ test.each(Object.entries(CASES))('%s', async (name, { stored, earlier, sent, ans
   work.statements = 0;
   expect(await page.send(upload)).toEqual(answer);
   expect(work.statements).toBeLessThan(most);
+});
+
+test('whole books are written before others have to wait for them, however many records they have', async () => {
+  const data = emptyCompany();
+  data.contacts.push(...customers(3000, 'K'));
+  work.statements = 0;
+  await admin.call('PUT /api/companies/:id', { data, version: 0, tenant: TENANT }, 'Cwhole1');
+  expect(work.statements).toBeLessThan(50);
+  expect((await new Page(admin, me, 'Cwhole1').load()).books.contacts).toHaveLength(data.contacts.length);
 });
 
 test('a company with long notes is read in parts, of which none holds up others', async () => {

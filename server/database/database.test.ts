@@ -68,6 +68,31 @@ test('reading goes on during a transaction and sees the state before it', async 
   expect(await versionOf(db, 'slow')).toBe(1);
 });
 
+test('others write while large changes are prepared, and nothing stays of one that fails', async () => {
+  let end = (): void => {};
+  const pause = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  const change = (name: string) =>
+    db.atomic(
+      async (tx) => {
+        await tx.run`INSERT INTO offsite (store, name) SELECT 'staged', name FROM staged`;
+        await tx.run`DROP TABLE staged`;
+        if (name === 'failed') throw new Error('no');
+      },
+      async (own) => {
+        await own.run`CREATE TEMP TABLE staged (name TEXT)`;
+        await own.run`INSERT INTO staged (name) VALUES (${name})`;
+        await pause;
+      },
+    );
+  const changes = Promise.allSettled(['one', 'failed', 'two'].map(change));
+  await add(db, 'beside them');
+  end();
+  expect((await changes).map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled']);
+  expect(await db.all`SELECT name FROM offsite WHERE store = 'staged' ORDER BY name`).toEqual([{ name: 'one' }, { name: 'two' }]);
+});
+
 test('changes that depend on what is stored wait for each other when they lock the row', async () => {
   await add(db, 'counter');
   const increase = () =>

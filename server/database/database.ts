@@ -28,8 +28,10 @@ export interface Database extends Queries {
   /**
    * Runs a transaction; its changes are on disk when this resolves. `work` has to use `tx` for all statements. It may be
    * repeated after a conflict with another server, so it must not change anything but the database.
+   *
+   * For large changes, `prepare` does first what takes long: it writes to temporary tables, and nobody waits for it.
    */
-  atomic<T>(work: (tx: Queries) => Promise<T>): Promise<T>;
+  atomic<T>(work: (tx: Queries) => Promise<T>, prepare?: (own: Queries) => Promise<void>): Promise<T>;
   /** Everything that `work` reads is from the same moment, while others keep writing. */
   snapshot<T>(work: (queries: Queries) => Promise<T>): Promise<T>;
   /** Lets another thread write to the database while `work` runs. */
@@ -37,9 +39,11 @@ export interface Database extends Queries {
   close(): Promise<void>;
 }
 
+export type InTransaction<T> = (tx: Statements & Pick<Queries, 'lock'>) => Promise<T>;
+
 /** A database engine. The code that both engines share is in `openDatabase`. */
 export interface Engine extends Statements {
-  atomic<T>(work: (tx: Statements & Pick<Queries, 'lock'>) => Promise<T>): Promise<T>;
+  atomic<T>(work: InTransaction<T>, prepare?: InTransaction<void>): Promise<T>;
   snapshot<T>(work: (reading: Statements) => Promise<T>): Promise<T>;
   handOver: Database['handOver'];
   close(): Promise<void>;

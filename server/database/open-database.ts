@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { badRequest } from '../refusals.ts';
-import type { Database, Queries, Rows, Statements, Value } from './database.ts';
+import type { Database, InTransaction, Queries, Rows, Statements, Value } from './database.ts';
 import { openPostgres } from './postgres.ts';
 import { openSqlite } from './sqlite.ts';
 import type { WriteTurn } from './write-turn.ts';
@@ -64,23 +64,26 @@ export async function openDatabase(folder: string, url?: string, turnOfThread?: 
     lock,
     afterCommit: (work) => work(),
     snapshot: (work) => engine.snapshot((reading) => work({ ...checked(reading), lock, afterCommit: () => {} })),
-    async atomic(work) {
+    async atomic(work, prepare) {
       checkOutside();
       let committed: (() => void)[] = [];
-      const result = await engine.atomic(async (tx) => {
-        committed = [];
-        const state = { open: true };
-        // Of statements that were sent together, some may start after another has failed. They must not write any more.
-        const checkOpen = (): void => {
-          if (!state.open) throw new Error('The transaction has ended');
+      const within =
+        <R>(part: (queries: Queries) => Promise<R>): InTransaction<R> =>
+        async (tx) => {
+          committed = [];
+          const state = { open: true };
+          // Of statements that were sent together, some may start after another has failed. They must not write any more.
+          const checkOpen = (): void => {
+            if (!state.open) throw new Error('The transaction has ended');
+          };
+          const queries: Queries = { ...checked(tx, checkOpen), lock: tx.lock, afterCommit: (done) => void committed.push(done) };
+          try {
+            return await (current ? current.run(state, () => part(queries)) : part(queries));
+          } finally {
+            state.open = false;
+          }
         };
-        const queries: Queries = { ...checked(tx, checkOpen), lock: tx.lock, afterCommit: (done) => void committed.push(done) };
-        try {
-          return await (current ? current.run(state, () => work(queries)) : work(queries));
-        } finally {
-          state.open = false;
-        }
-      });
+      const result = await engine.atomic(within(work), prepare && within(prepare));
       for (const done of committed) done();
       return result;
     },

@@ -54,10 +54,13 @@ export async function openPostgres(url: string, isThread: boolean): Promise<Engi
     }
   }
 
-  const atomic: Engine['atomic'] = async (work) => {
+  const atomic: Engine['atomic'] = async (work, prepare) => {
     for (let tries = 1; ; tries++) {
       try {
-        return await transaction('BEGIN', (tx) => work({ ...statementsOn(tx), lock: lockOn(tx) }));
+        return await transaction('BEGIN', (sql) => {
+          const tx = { ...statementsOn(sql), lock: lockOn(sql) };
+          return prepare ? prepare(tx).then(() => work(tx)) : work(tx);
+        });
       } catch (error) {
         if (tries === TRIES || !TRY_AGAIN.includes((error as { code?: string }).code ?? '')) throw error;
         // A random pause, so that two conflicting transactions don't meet again.

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { oneAtATime } from '../../src/kernel/one-at-a-time.ts';
 import { refuse } from '../settings.ts';
-import type { Engine, Statements, Value } from './database.ts';
+import type { Engine, InTransaction, Statements, Value } from './database.ts';
 import { migrate, SCHEMA_VERSION } from './schema.ts';
 import type { WriteTurn } from './write-turn.ts';
 
@@ -27,6 +27,28 @@ function statementsOn(connection: Connection): Statements {
   };
 }
 
+/** Writes the log (WAL) into the main file. */
+function writeLog(connection: Connection, mode: 'PASSIVE' | 'TRUNCATE'): void {
+  try {
+    connection.exec(`PRAGMA wal_checkpoint(${mode})`);
+  } catch {
+    // The disk is full: the changes stay in the log.
+  }
+}
+
+async function transaction<T>(connection: Connection, begin: string, statements: Statements, work: InTransaction<T>): Promise<T> {
+  connection.exec(begin);
+  try {
+    // Only one transaction writes at a time, so nothing needs a lock.
+    const result = await work({ ...statements, lock: async () => {} });
+    connection.exec('COMMIT');
+    return result;
+  } catch (error) {
+    if (connection.isTransaction) connection.exec('ROLLBACK');
+    throw error;
+  }
+}
+
 /** How long statements may follow each other before other requests get their turn, in milliseconds. */
 const TURN_MS = 10;
 
@@ -42,7 +64,7 @@ function createPauses(): () => Promise<void> {
 
 const isRead = (text: TemplateStringsArray): boolean => /^\s*SELECT\b/.test(text[0] as string);
 
-/** One connection runs all transactions, one after the other. A second one reads committed data at the same time. */
+/** One connection runs the transactions, one after the other. A second one reads committed data at the same time. */
 export async function openSqlite(folder: string, turnOfThread?: WriteTurn): Promise<Engine> {
   const file = join(folder, 'tarqel.db');
   const writer = connect(file);
@@ -51,19 +73,22 @@ export async function openSqlite(folder: string, turnOfThread?: WriteTurn): Prom
   const pause = createPauses();
   const queue: WriteTurn = (work) => inOrder(() => pause().then(work));
 
-  const atomic: Engine['atomic'] = (work) =>
-    queue(async () => {
-      writer.exec('BEGIN IMMEDIATE');
-      try {
-        // No other transaction runs at the same time, so nothing needs a lock.
-        const result = await work({ ...writing, lock: async () => {} });
-        writer.exec('COMMIT');
-        return result;
-      } catch (error) {
-        if (writer.isTransaction) writer.exec('ROLLBACK');
-        throw error;
-      }
-    });
+  const atomic: Engine['atomic'] = async (work, prepare) => {
+    if (!prepare) return queue(() => transaction(writer, 'BEGIN IMMEDIATE', writing, work));
+    // Temporary tables belong to a connection, and are gone with it.
+    const own = connect(file);
+    try {
+      const statements = statementsOn(own);
+      await transaction(own, 'BEGIN', statements, prepare);
+      own.exec('PRAGMA wal_autocheckpoint = 0');
+      const result = await queue(() => transaction(own, 'BEGIN IMMEDIATE', statements, work));
+      // Others can write again while the log goes into the main file.
+      writeLog(own, 'PASSIVE');
+      return result;
+    } finally {
+      own.close();
+    }
+  };
 
   const versionIn = async (tx: Statements): Promise<number> =>
     ((await tx.get`SELECT user_version AS version FROM pragma_user_version`) as { version: number }).version;
@@ -110,13 +135,8 @@ export async function openSqlite(folder: string, turnOfThread?: WriteTurn): Prom
       reader.close();
       // The thread would hold up the others with what follows.
       if (turnOfThread) return writer.close();
-      // Write the log (WAL) into the main file, so that a copy of the file has all changes. `close` doesn't do it while
-      // prepared statements exist.
-      try {
-        writer.exec('PRAGMA wal_checkpoint(TRUNCATE)');
-      } catch {
-        // The disk is full: the changes stay in the log until the next start.
-      }
+      // So that a copy of the file has all changes. `close` doesn't do it while prepared statements exist.
+      writeLog(writer, 'TRUNCATE');
       writer.close();
     },
   };

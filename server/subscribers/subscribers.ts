@@ -79,7 +79,7 @@ export async function enterTenant(
   await tx.run`INSERT INTO tenant (id, record, roles, rules, place) VALUES (${id}, ${cjs({ ...record, code })},
     ${cjs(roles)}, ${cjs(approvalRules)}, (SELECT coalesce(max(place), 0) + 1 FROM tenant))`;
   await companies.enter(tx, company.id, id);
-  return companies.replace(tx, company.id, books, await writer());
+  return companies.begin(tx, company.id, books, await writer());
 }
 
 export function install(endpoint: Endpoint, server: Server): void {
