@@ -2,7 +2,7 @@
 import '../../src/bookkeeping/records/records.rules.ts';
 import '../../src/extensions/cash-forecast/cash-forecast.rules.ts';
 import '../../src/extensions/consolidation/consolidation.rules.ts';
-import '../../src/extensions/leases/leases.rules.ts';
+import '../../src/extensions/leases/lease-entries.rules.ts';
 import '../../src/extensions/prepaid/prepaid.rules.ts';
 import '../../src/extensions/recurring/recurring.rules.ts';
 import '../../src/extensions/zakat/zakat.rules.ts';

@@ -316,7 +316,7 @@ describe('what an upload may not do', () => {
     ['sales', 'the bank by a receipt without a method', () => { const one = receipt(); one.method = ''; takeBy(one); }, unexplained],
     ['accountant', 'the bank by a receipt below zero', () => { const one = receipt(); one.amount = -10; for (const line of entryBy(one).lines) Object.assign(line, { dr: -line.dr, cr: -line.cr }); }, [422, expect.stringMatching(/^This figure can't be negative/)]],
     ['accountant', 'the bank by a receipt into an expense', () => { const one = receipt(9); delete one.ct; takeBy(Object.assign(one, { method: '5202', counterAcc: '1102' })); }, [422, 'Choose a cash or bank account']],
-    ['accountant', 'the bank by a bill', () => { const bill = approveBill(billDraft()); for (const { lines } of [bill, entryBy(bill)]) Object.assign(lines[0] as object, { acc: '1102' }); }, [422, expect.stringMatching(/has an account, party or document that this field does not offer$/)]],
+    ['accountant', 'the bank by a bill', () => { const bill = approveBill(billDraft()); for (const { lines } of [bill, entryBy(bill)]) Object.assign(lines[0] as object, { acc: '1102' }); }, [422, expect.stringMatching(/that this field does not offer$/)]],
     ['store', 'the bank by an adjustment without lines', () => { const one = postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: 5, cost: 2 }] }); one.lines = []; takeBy(one); }, unexplained],
     ['hr', 'an employee whose accounts are a number', set((d) => d.employees.push({ id: 'E1', code: 'E1', ar: 'x', en: 'x', accs: -1 } as never)), invalid],
     ['sales', 'the price on an issued invoice', set((d) => Object.assign(issuedIn(d).lines[0] as object, { price: 1 })), lasting],

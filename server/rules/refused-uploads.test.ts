@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createPrepaid } from '../../src/extensions/prepaid/prepaid.ts';
+import { createPrepaid, postPrepaids } from '../../src/extensions/prepaid/prepaid.ts';
 import { addZakatItem, postZakat } from '../../src/extensions/zakat/zakat.ts';
 import { settlementLines } from '../../src/hr/end-of-service/end-of-service-entry.rules.ts';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
@@ -287,6 +287,11 @@ function reverseTwice(): void {
     ],
   });
   reverseEntry(reverseEntry(made.id).id);
+}
+/** Posts a month of prepaid rent that takes the amount off a customer's debt. */
+function writeOffInstalment(): void {
+  postPrepaids('2026-07');
+  Object.assign(S.entries.at(-1)?.lines[1] as JournalLine, { acc: '1103', ct: 'cust' });
 }
 /** Corrects the receipt, but says that it was another one before. */
 const correctAs = (former: object) => () => {
@@ -585,10 +590,13 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'the reversal of a reversal', reverseTwice, NO_DOCUMENT],
   ['cfo', 'a recurring entry that frees a customer', () => postEntry({ date, src: { t: 'recur', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '1103', ct: 'cust', cr: 9 }] }), 'names a customer or supplier'],
   ['cfo', 'an entry of an unknown kind', () => reverseEntry(postEntry({ date, src: { t: 'x', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '1102', cr: 9 }] }).id), NO_DOCUMENT],
+  ['cfo', "a month of prepaid rent that lowers a customer's debt", writeOffInstalment, 'is not what its document posts'],
   ['cfo', 'a month of prepaid rent without its entry', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), 'has no entry'],
 
   // Documents with other amounts or goods than they imply
   ['accountant', 'a receipt of 10 that settles 100', () => rewrite(receipt(10), { fxAdj: 90 }), 'An exchange difference only comes from settling'],
+  ['accountant', 'a bill with a tax that the company does not have', () => rewrite(approveBill(bill(70).id), { lines: bill(70).lines.map((line) => ({ ...line, tax: 'x' })) }), 'that this field does not offer'],
+  ['accountant', 'an invoice with the tax of imported services', () => { for (const line of issueSale(invoice(10).id).lines) line.tax = 'RC'; }, 'that this field does not offer'],
   ['accountant', 'a bill from which tax is withheld at no rate', () => rewrite(approveBill(bill(70).id), { wht: 20 }), 'is not that of its lines'],
   ['accountant', 'a payment that stays on its account', () => rewrite(postVoucher(payment(10, { ct: '', counterAcc: '5202' })), { counterAcc: '1102' }), 'cannot be the same cash account'],
   ['accountant', 'a bill for a goods receipt that is not there', () => rewrite(approveBill(bill(70).id), { grn: 'x' }), 'is already billed or cancelled'],

@@ -9,6 +9,7 @@ import { later, onDemand } from '../../shell/on-demand.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { ROUTES } from '../../shell/routes.ts';
 import { canRoute, ROUTE_PERM } from '../../tenancy/rights.ts';
+import './lease-entries.rules.ts';
 import { lastMonth, monthsDue } from './lease-schedule.rules.ts';
 import { lease } from './leases.rules.ts';
 

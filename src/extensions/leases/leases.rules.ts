@@ -1,9 +1,4 @@
 import { S } from '../../kernel/state.ts';
-import { COLLECTIONS, MANUAL } from '../../ledger/posting/collections.ts';
-import { CASH_IN } from '../../ledger/rules/cash-rules.ts';
-import { offer } from '../../ledger/rules/offers.ts';
-import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
-import '../../management/cost-centres/cost-centres.rules.ts';
 
 /** Leases held as lessee. */
 
@@ -51,25 +46,6 @@ declare module '../../kernel/state.ts' {
     leases: Lease[];
   }
 }
-
-COLLECTIONS.push({
-  name: 'leases',
-  key: 'id',
-  numbered: 'code',
-  modules: ['gl'],
-  unposted: (lease: Lease) => !isBooked(lease),
-  schedules: 'lease',
-  progress: ['posted', 'initE'],
-  lasting: { changes: ['posted', 'status'], additions: ['initE'], isPosted: (lease: Lease) => isBooked(lease) },
-});
-NAMED['contacts']?.push(['leases', 'ct']);
-NAMED['projects']?.push(['leases', 'proj']);
-NAMED['costCentres']?.push(['leases', 'cc']);
-ACCOUNTS_IN.push(['leases', 'cash'], ['leases', 'expAcc']);
-CASH_IN.push(['leases', 'cash']);
-offer({ in: ['leases', 'ct'], of: 'contacts', fits: ({ kind }) => kind === 'supplier' });
-offer({ in: ['leases', 'expAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' });
-MANUAL.push('lease');
 
 export const lease = (id: string | undefined): Readonly<Lease> | undefined => S.leases.find((lease) => lease.id === id);
 

@@ -4,14 +4,14 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { monLabel, monthEnd } from '../../ledger/dates.ts';
-import { acc } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { acc, openBooks } from '../../ledger/lookups.ts';
 import { NO_ENTRY } from '../../ledger/posting/collections.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
-import type { JournalEntry, LineInput } from '../../ledger/records.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { xAcc } from '../../ledger/role-account.ts';
 import type {} from '../../reports/reports/profit-category.rules.ts';
 import { isLockedMonth, untilRefused } from '../month-run.ts';
+import { commencementLines, monthLines, paidBefore } from './lease-entries.rules.ts';
 import { type LeaseScheduleRow, lsSchedule, openMonths } from './lease-schedule.rules.ts';
 import { isBooked, type Lease, LFQ, LONGEST_TERM, lease, lsPosted } from './leases.rules.ts';
 
@@ -89,40 +89,26 @@ export function lsAccs(): LeaseAccounts {
   return accounts;
 }
 
-/** An amount on the debit side; a negative one stands on the credit side. */
-const debit = (amount: number, line: Omit<LineInput, 'dr' | 'cr'>): LineInput => ({
-  ...line,
-  dr: Math.max(amount, 0),
-  cr: Math.max(-amount, 0),
-});
-const credit = (amount: number, line: Omit<LineInput, 'dr' | 'cr'>): LineInput => debit(-amount, line);
-
 /** Recognises the right-of-use asset and the liability on the commencement date. */
 export const lsActivate = (id: string): JournalEntry =>
   atomic(() => {
     const known = stored(id);
-    const { code, ct, cc, proj, cash } = known;
+    const { code, cash } = known;
     if (known.initE || known.exempt) fail('العقد مفعّل من قبل', 'The lease is already active');
     checkTerms(known);
-    const paid = r2(known.idc + known.prepaid);
-    if (paid > 0 && !cash)
+    if (paidBefore(known) > 0 && !cash)
       fail(
         'اختر حساب السداد لتسجيل التكاليف المباشرة والمدفوعات المقدمة',
         'Choose the payment account to record the initial direct costs and prepayments',
       );
 
-    const accounts = lsAccs();
-    const { rou, pv } = lsSchedule(known);
+    lsAccs();
     const entry = postEntry({
       date: known.start,
       memo: `${L('بداية عقد إيجار ', 'Lease commencement ')}${code} · ${known.desc}`,
       ref: code,
       src: { t: 'lease', id },
-      lines: [
-        debit(rou, { acc: accounts.rou, cc, proj, note: code }),
-        credit(pv, { acc: accounts.liab, ct, note: code }),
-        credit(paid, { acc: cash, note: code }),
-      ],
+      lines: commencementLines(known, openBooks),
     });
     keep(entry).once = `lease ${id}`;
     Object.assign(keep(known), { initE: entry.id, status: 'active' });
@@ -130,31 +116,12 @@ export const lsActivate = (id: string): JournalEntry =>
     return entry;
   });
 
-/** What a month posts. Lines without an amount are left out when the entry is posted. */
-function monthLines(known: Readonly<Lease>, row: LeaseScheduleRow, accounts: LeaseAccounts): LineInput[] {
-  const { code: note, ct, cc, proj, cash } = known;
-  const paid = cash ? row.pay : 0;
-  if (known.exempt)
-    return [
-      debit(row.exp, { acc: known.expAcc || accounts.rent, cc, proj, note }),
-      credit(paid, { acc: cash, note }),
-      credit(r2(row.exp - paid), { acc: accounts.accr, ct, ...(!paid && { note }) }),
-    ];
-  return [
-    debit(row.dep, { acc: accounts.dep, cc, proj, note }),
-    credit(row.dep, { acc: accounts.acc, note }),
-    debit(row.int, { acc: accounts.int, cc, proj, note }),
-    credit(row.int, { acc: accounts.liab, ct, note }),
-    debit(paid, { acc: accounts.liab, ct, note }),
-    credit(paid, { acc: cash, note }),
-  ];
-}
-
 /** Posts a month and marks it. Returns whether there was anything to post. */
 const postMonth = (known: Readonly<Lease>, row: LeaseScheduleRow): boolean =>
   atomic(() => {
     const { id, code } = known;
-    const lines = monthLines(known, row, lsAccs()).filter(({ dr, cr }) => dr || cr);
+    lsAccs();
+    const lines = monthLines(known, row, openBooks).filter(({ dr, cr }) => dr || cr);
     const entry = lines.length
       ? postEntry({
           date: monthEnd(row.ym),

@@ -1,7 +1,7 @@
-import { monthsFrom } from '../../ledger/dates.ts';
+import { monthEnd, monthsFrom } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { COLLECTIONS, MANUAL } from '../../ledger/posting/collections.ts';
-import type { Account } from '../../ledger/records.ts';
+import type { Account, LineInput } from '../../ledger/records.ts';
 import { isLineAccount, offer } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { instalments } from '../instalments.ts';
@@ -49,6 +49,12 @@ COLLECTIONS.push({
   modules: ['gl'],
   schedules: 'prepaid',
   progress: ['done'],
+  entryLines: (schedule: Schedule) =>
+    ppAmounts(schedule).map(({ ym, amount }) => ({
+      je: schedule.done[ym],
+      date: monthEnd(ym),
+      lines: instalmentLines(schedule, amount),
+    })),
   lasting: { changes: ['done'] },
 });
 NAMED['projects']?.push(['prepaids', 'proj']);
@@ -62,6 +68,12 @@ function ppAmounts({ start, amount, months }: Schedule): { ym: string; amount: n
   const amounts = instalments(amount, months);
   return monthsFrom(start, months).map((ym, month) => ({ ym, amount: amounts[month] ?? 0 }));
 }
+
+/** Charges an instalment. */
+export const instalmentLines = ({ eacc, pacc, proj }: Schedule, amount: number): LineInput[] => [
+  { acc: eacc, dr: amount, proj },
+  { acc: pacc, cr: amount },
+];
 
 /** The number of months posted, and their amount. */
 export const ppPosted = ({ done }: Schedule): number => Object.keys(done).length;

@@ -12,7 +12,15 @@ import { nextCode } from '../../ledger/numbers.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import { instalments } from '../instalments.ts';
 import { isLockedMonth, untilRefused } from '../month-run.ts';
-import { holdsPrepaid, type Instalment, LONGEST_SCHEDULE, type PrepaidSchedule, ppDue, ppLeft } from './prepaid.rules.ts';
+import {
+  holdsPrepaid,
+  type Instalment,
+  instalmentLines,
+  LONGEST_SCHEDULE,
+  type PrepaidSchedule,
+  ppDue,
+  ppLeft,
+} from './prepaid.rules.ts';
 
 /** Creating schedules of prepaid costs, and posting their instalments. */
 
@@ -69,16 +77,13 @@ export function uncovered(): { account: string; missing: number }[] {
 
 const postInstalment = ({ schedule, ym, amount }: Instalment): void =>
   atomic(() => {
-    const { id, no, ar, eacc, pacc, proj, done } = schedule;
+    const { id, no, ar, done } = schedule;
     const entry = postEntry({
       date: monthEnd(ym),
       memo: `${L('إطفاء مصروف مقدم ', 'Prepaid amortisation ')}${no} · ${ar} · ${monLabel(ym, true)}`,
       ref: no,
       src: { t: 'prepaid', id },
-      lines: [
-        { acc: eacc, dr: amount, proj },
-        { acc: pacc, cr: amount },
-      ],
+      lines: instalmentLines(schedule, amount),
     });
     keep(entry).once = `prepaid ${id} ${ym}`;
     keep(schedule as PrepaidSchedule).done = { ...done, [ym]: entry.id };

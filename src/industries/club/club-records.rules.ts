@@ -2,6 +2,7 @@ import { addSum, joined } from '../../ledger/books.ts';
 import { sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { offer } from '../../ledger/rules/offers.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 import './club-plans.rules.ts';
@@ -136,6 +137,9 @@ COLLECTIONS.push(
 );
 
 NAMED['contacts']?.push(['clubMembers', 'ct']);
+offer({ in: ['clubSubs', 'member'], of: 'clubMembers', needed: true });
+offer({ in: ['clubSubs', 'plan'], of: 'clubPlans', needed: true });
+offer({ in: ['clubRecs', 'lines.sub'], of: 'clubSubs' });
 
 addUnique('member mobile', { clubMembers: ({ active, phone }) => (active ? [phone] : []) }, () => ({
   ar: 'هذا الجوال مسجل لعضو آخر',

@@ -1,7 +1,7 @@
 import { type CompanyData, membersOf } from '../../kernel/state.ts';
 import type { Books } from '../books.ts';
 import { sum } from '../money.ts';
-import type { Bill, DepRun, FixedAsset, JournalEntry, JournalLine, LineInput, StockDoc } from '../records.ts';
+import type { Bill, DepRun, EntrySource, FixedAsset, JournalEntry, JournalLine, LineInput, StockDoc } from '../records.ts';
 import type { DocumentModule, ModuleOrRight } from '../rights.ts';
 import { additionLines, conversionLines, depreciationLines, disposalLines } from './asset-entry.ts';
 import { billLines, withheldBy } from './bill-entry.ts';
@@ -298,8 +298,10 @@ export const collectionPosting = (source: string): Collection | undefined =>
   COLLECTIONS.find(({ posts }) => posts?.includes(source));
 
 /** The collection of schedules that post entries with this source. */
-export const schedulesPosting = (source: string): Collection | undefined =>
-  COLLECTIONS.find(({ schedules }) => schedules === source);
+const schedulesPosting = (source: string): Collection | undefined => COLLECTIONS.find(({ schedules }) => schedules === source);
+
+/** The collection whose documents or schedules post entries with this source. */
+export const sourceOf = ({ t }: EntrySource): Collection | undefined => collectionPosting(t) ?? schedulesPosting(t);
 
 /** What a schedule notes for a month that has nothing to post. */
 export const NO_ENTRY = 'none';

@@ -2,13 +2,13 @@ import type { AnyRecord, Books, ListName } from '../books.ts';
 import { withSettings } from '../books.ts';
 import { halfUnit, sum } from '../money.ts';
 import type { JournalEntry, JournalLine, LineInput } from '../records.ts';
-import { type Collection, collectionPosting, type DocumentEntry, isManual } from './collections.ts';
+import { type Collection, type DocumentEntry, isManual, sourceOf } from './collections.ts';
 
 /** Entries and the documents that post them. */
 
-/** The record that has posted an entry, with its collection. Undefined for manual entries and deleted documents. */
+/** The document or schedule that has posted an entry, with its collection. Undefined for manual entries and deleted documents. */
 function documentOf({ src }: Readonly<JournalEntry>, books: Books): { collection: Collection; record: AnyRecord } | undefined {
-  const collection = src && collectionPosting(src.t);
+  const collection = src && sourceOf(src);
   const record = collection && books.find(collection.name as ListName, src.id ?? '');
   return record && { collection, record: record as AnyRecord };
 }
@@ -101,7 +101,7 @@ const CATEGORIES: readonly ListName[] = ['items', 'itemCats'];
 
 /**
  * Classifies an entry that was added between two states of the books. `document`: it matches what its document
- * posts, or reverses such an entry. `manual`: a manual entry or its reversal. `unknown`: it matches no rule.
+ * posts, or reverses such an entry. `manual`: an entry by hand or of a schedule, or its reversal. `unknown`: it matches no rule.
  */
 export function originOf(entry: Readonly<JournalEntry>, before: Books, after: Books): 'document' | 'manual' | 'unknown' {
   // One upload can post an item's last goods and then move it to another category.
@@ -128,7 +128,8 @@ const originIn = (entry: Readonly<JournalEntry>, after: Books, books: Books): 'd
       if (!reversed || !sameLines(lines, reversalLines(reversed, books))) return 'unknown';
       return isManual(reversed) ? 'manual' : 'document';
     }
-    if (isManual(entry)) return 'manual';
     const expected = documentEntryOf(entry, books);
-    return expected?.date === date && sameLines(lines, expected.lines) ? 'document' : takenBack(entry, after);
+    const isExpected = expected?.date === date && sameLines(lines, expected.lines);
+    if (isManual(entry)) return isExpected || !documentOf(entry, books)?.collection.entryLines ? 'manual' : 'unknown';
+    return isExpected ? 'document' : takenBack(entry, after);
   });

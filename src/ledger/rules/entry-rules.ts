@@ -1,7 +1,6 @@
 import { type AnyRecord, addSum, type Books, joined, type ListName, parted } from '../books.ts';
 import { halfUnit } from '../money.ts';
 import {
-  type Collection,
   collectionOf,
   collectionPosting,
   entriesOf,
@@ -11,7 +10,7 @@ import {
   isPosted,
   MANUAL,
   scheduledEntries,
-  schedulesPosting,
+  sourceOf,
 } from '../posting/collections.ts';
 import type { EntrySource, JournalEntry, JournalLine } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
@@ -140,8 +139,6 @@ const isFormer = ({ date, lines }: FormerEntry, entry: JournalEntry | undefined)
   lines.every((line) =>
     entry.lines.some((posted) => Object.entries(line).every(([name, value]) => posted[name as keyof JournalLine] === value)),
   );
-
-const sourceOf = ({ t }: EntrySource): Collection | undefined => collectionPosting(t) ?? schedulesPosting(t);
 
 /** Whether a list has documents or schedules that post entries. */
 const hasEntries = (list: string): boolean => entryFields(list).length > 0 || !!collectionOf(list)?.schedules;

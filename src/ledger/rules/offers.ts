@@ -61,8 +61,15 @@ offer({ in: ['itemCats', 'adjAcc'], of: 'accounts', fits: ({ type }) => type ===
 for (const field of ['assetAcc', 'accAcc']) offer({ in: ['assetCats', field], of: 'accounts', fits: holdsGoods });
 offer({ in: ['assetCats', 'expAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' });
 
+/** The tax codes of an invoice or a bill that its lines don't offer: some are for purchases only. */
+const wrongTaxes = (list: string, record: AnyRecord, { settings }: Books): unknown[] =>
+  (list === 'sales' || list === 'bills' ? valuesAt(record, 'lines.tax') : []).filter(
+    (value) => !settings.taxes.some(({ code, buy }) => code === value && !(buy && list === 'sales')),
+  );
+
 /** The values of a record that its fields don't offer. */
 function* wrongIn(list: string, record: AnyRecord, books: Books): Generator<unknown> {
+  yield* wrongTaxes(list, record, books);
   for (const {
     in: [, path],
     of,
@@ -90,8 +97,8 @@ addBookRule('offer', {
     const no = record['no'] || record['code'] || '';
     return by
       ? {
-          ar: `في ${no} حساب أو طرف أو مستند لا تقبله هذه الخانة`,
-          en: `${no} has an account, party or document that this field does not offer`,
+          ar: `في ${no} حساب أو طرف أو مستند أو رمز ضريبة لا تقبله هذه الخانة`,
+          en: `${no} has an account, party, document or tax code that this field does not offer`,
           by,
         }
       : undefined;

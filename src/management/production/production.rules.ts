@@ -6,6 +6,7 @@ import { side } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { LineInput, StockDoc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { offer } from '../../ledger/rules/offers.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
 
 /** A material of a bill of materials. */
@@ -120,6 +121,7 @@ COLLECTIONS.push(
 );
 NAMED['items']?.push(['boms', 'item'], ['boms', 'lines.item'], ['prodOrders', 'item']);
 NAMED['warehouses']?.push(['prodOrders', 'wh']);
+offer({ in: ['prodOrders', 'bom'], of: 'boms', needed: true });
 
 // The rule for stock adjustments doesn't cover what a production order issues and receives.
 EXEMPT.push((list, record, books) => {
