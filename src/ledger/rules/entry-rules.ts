@@ -1,5 +1,5 @@
 import { type AnyRecord, addSum, type Books, joined, type ListName, parted } from '../books.ts';
-import { halfUnit } from '../money.ts';
+import { halfUnit, sum } from '../money.ts';
 import {
   collectionOf,
   collectionPosting,
@@ -12,7 +12,8 @@ import {
   scheduledEntries,
   sourceOf,
 } from '../posting/collections.ts';
-import type { EntrySource, JournalEntry, JournalLine } from '../records.ts';
+import { type CountedLine, docTotals } from '../posting/lines.ts';
+import type { Bill, EntrySource, JournalEntry, JournalLine, Sale } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
 import { addUnique } from './unique-keys.ts';
 
@@ -220,6 +221,33 @@ addBookRule('derived', {
     if (by <= halfUnit()) return undefined;
     const no = record['no'] || id;
     return { ar: `إجمالي المستند ${no} لا يطابق بنوده`, en: `The total of ${no} is not that of its lines`, by };
+  },
+});
+
+/** How far the total in the money of the books is from the lines in the document's currency, beyond the rounding of prices. */
+function offRate({ fc, lines }: Readonly<Sale | Bill>): number {
+  if (!fc) return 0;
+  const entered = fc.lines as CountedLine[];
+  const booked = entered.map((line) => ({ ...line, price: Number(line.price) * fc.rate }));
+  const rounding = sum(lines, ({ qty }) => (1 + qty) * 0.01);
+  return Math.max(0, Math.abs(docTotals({ lines: booked }).total - docTotals({ lines }).total) - rounding);
+}
+
+/** What a customer reads on an invoice in dollars is what the books have. Credit notes are in the currency of the books. */
+addBookRule('currency', {
+  changesOnly: true,
+  touches: {
+    sales: ({ id, kind }) => (kind === 'inv' ? [joined('sales', id)] : []),
+    bills: ({ id }) => [joined('bills', id)],
+  },
+  check(key, books) {
+    const [list, id] = parted(key) as ['sales' | 'bills', string];
+    const document = books.find(list, id);
+    const by = document && isPosted(list, document) ? offRate(document) : 0;
+    const no = document?.no ?? '';
+    return by
+      ? { ar: `إجمالي ${no} بعملته لا يطابق ما رُحّل`, en: `The total of ${no} in its currency is not what was posted`, by }
+      : undefined;
   },
 });
 
