@@ -46,7 +46,7 @@ addBookRule('date', {
   touches: { entries: ({ id }) => [id] },
   check(id, books) {
     const entry = books.find('entries', id);
-    if (entry?.status !== 'posted' || entry.date) return undefined;
+    if (entry?.status !== 'posted' || /^\d{4}-\d\d-\d\d$/.test(entry.date)) return undefined;
     return { ar: `القيد ${entry.no} بلا تاريخ`, en: `Entry ${entry.no} has no date` };
   },
 });
