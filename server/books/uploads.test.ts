@@ -263,7 +263,9 @@ describe('what an upload may not do', () => {
   /** An invoice in dollars, which have risen since. */
   const revalue = (): JournalEntry => {
     const id = saleDraft();
-    Object.assign(S.sales.find((one) => one.id === id) as Sale, { fc: { cur: 'USD', rate: 3.75, lines: [] } });
+    const draft = S.sales.find((one) => one.id === id) as Sale;
+    const lines = draft.lines.map((line) => ({ ...line, price: line.price / 3.75 }));
+    Object.assign(draft, { fc: { cur: 'USD', rate: 3.75, lines } });
     issueSale(id);
     return revalueBalances(date, { USD: 4 });
   };

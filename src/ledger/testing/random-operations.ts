@@ -9,7 +9,7 @@ import { ensureAllEmpAccounts, ensureEmpAccounts } from '../chart.ts';
 import { addDays } from '../dates.ts';
 import { applyInOrder, openDocuments } from '../documents/allocation.ts';
 import { approveBill, deleteBill, saveBill, voidBill } from '../documents/bills.ts';
-import { fxEnsureAcc, revalueBalances } from '../documents/exchange.ts';
+import { bookedPrice, fxEnsureAcc, revalueBalances } from '../documents/exchange.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../documents/vouchers.ts';
 import { openBooks, role } from '../lookups.ts';
@@ -171,7 +171,8 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     () => deleteSale(id(S.sales)),
     () => {
       const lines = some(() => ({ ...line(), acc: '4101' }));
-      const foreign = { date: date(), lines, fc: { cur: 'USD', rate: 3.75, lines } };
+      const booked = lines.map((one) => ({ ...one, price: bookedPrice(one.price, 3.75) }));
+      const foreign = { date: date(), lines: booked, fc: { cur: 'USD', rate: 3.75, lines } };
       return random() < 0.5 ? saveSale({ ...foreign, ct: 'cust' }) : saveBill({ ...foreign, ct: 'sup' });
     },
     () => saveBill({ ct: 'sup', date: date(), grn: random() < 0.3 ? id(S.stockDocs) : '', lines: some(billLine) }),
