@@ -2,10 +2,11 @@ import { expect, type Locator, type Page, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
 import { addAsset } from '../src/ledger/assets/assets.ts';
 import { runDepreciation } from '../src/ledger/assets/depreciation.ts';
+import { ensureAllEmpAccounts } from '../src/ledger/chart.ts';
 import { issueSale, saveSale } from '../src/ledger/documents/sales.ts';
 import { postVoucher } from '../src/ledger/documents/vouchers.ts';
 import { preparePayroll } from '../src/ledger/payroll/payroll.ts';
-import { saveJournalDraft } from '../src/ledger/posting/posting.ts';
+import { postEntry, saveJournalDraft } from '../src/ledger/posting/posting.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { postStockDoc } from '../src/ledger/stock/stock.ts';
 import { settleVat } from '../src/ledger/vat/vat.ts';
@@ -390,6 +391,14 @@ test('an advance is deducted from a salary draft with the right to do so, and ne
     change(d) {
       d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', nat: 'IN', basic: 6000, active: true });
       setS(d);
+      ensureAllEmpAccounts(d);
+      postEntry({
+        date: '2026-05-31',
+        lines: [
+          { acc: d.employees[0]?.accs?.adv ?? '', dr: 250 },
+          { acc: '1102', cr: 250 },
+        ],
+      });
       preparePayroll('2026-06');
       preparePayroll('2026-07').pending = 'r1';
     },
