@@ -153,7 +153,8 @@ describe('goods that are invoiced before they leave', () => {
   });
 
   test('an earlier delivery can be assigned to the invoice; a full credit frees it', () => {
-    const [tooMany, delivery, invoiced] = [move('dn', 6), move('dn', 3), sell(5)];
+    const lots = [3, 3].map((qty) => ({ item: 'PIPE', qty }));
+    const [tooMany, delivery, invoiced] = [move('dn', 6, { lines: lots }), move('dn', 3), sell(5)];
     expect([tooMany, delivery].map((id) => ownersOf(stockDoc(id) as never).length)).toEqual([0, 1]);
     assignGoods(delivery, invoiced);
     expect(awaited(invoiced)).toEqual([2]);

@@ -5,7 +5,7 @@ import { audit } from '../audit.ts';
 import { bal } from '../balances/balances.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, item, role, sale, stockDoc } from '../lookups.ts';
-import { fmt, fmtQ, halfUnit, r2, r4, SAME_QTY, sum } from '../money.ts';
+import { fmt, fmtQ, halfUnit, r2, r4, SAME_QTY, sum, sumQty } from '../money.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { documentOf, isReversal } from '../posting/reversal.ts';
@@ -234,10 +234,12 @@ export function ownersOf(d: Stored<StockDoc>): Stored<Sale | Bill>[] {
     return S.bills.filter((document) => document.ct === d.ct && unreceived(document) > 0 && isCleared(document));
   }
   if (d.kind !== 'dn') return [];
+  // Goods of several lots or bins have a line for each.
+  const delivered = new Map(d.lines.map(({ item }) => [item, sumQty(d.lines.filter((line) => line.item === item))]));
   return S.sales.filter((invoice) => {
     if (invoice.ct !== d.ct) return false;
     const left = new Map(undelivered(invoice).map(({ item, qty }) => [item, qty]));
-    return left.size > 0 && d.lines.every(({ item, qty }) => (left.get(item) ?? 0) >= qty - SAME_QTY);
+    return left.size > 0 && [...delivered].every(([item, qty]) => (left.get(item) ?? 0) >= qty - SAME_QTY);
   });
 }
 
