@@ -83,6 +83,10 @@ test('the button of one field leaves the others as they were typed, and Save tak
   const terms = page.getByLabel('Default payment terms (days)');
   const lockDate = page.getByLabel('Locked through');
   await terms.fill('45');
+  // The question about today goes with the date that it was asked for.
+  await lockDate.fill('2199-12-31');
+  await button('Apply lock').click();
+  await expect(button('This includes today: no sale can be posted. Lock?')).toBeVisible();
   await lockDate.fill('2025-11-30');
   await button('Apply lock').click();
   await expect(page.getByRole('main')).toContainText('locked through 2025-11-30');

@@ -269,10 +269,19 @@ export const ask = (question: string, action: string, id: string, yes: string): 
  */
 export function confirmed(button: HTMLElement, question: string): boolean {
   if (button.dataset['asked'] !== undefined) return true;
+  const caption = [...button.childNodes];
   button.dataset['asked'] = '';
   button.textContent = question;
   const heard = elementOf(html`<span class="heard" tabindex="-1">${question}</span>`);
   button.before(heard);
   heard.focus({ preventScroll: true });
+  // The question may not be true of other input.
+  const withdraw = (): void => {
+    if (button.textContent !== question) return;
+    delete button.dataset['asked'];
+    button.replaceChildren(...caption);
+    heard.remove();
+  };
+  document.addEventListener('change', withdraw, { once: true });
   return false;
 }
