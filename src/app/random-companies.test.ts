@@ -30,6 +30,7 @@ import { stockByCategory } from '../reports/reports/stock-reports.ts';
 import { trialBalance } from '../reports/reports/trial-balance.ts';
 import { finSnap } from '../reports/snapshot.ts';
 import { statementRows } from '../shell/master-data/statement.ts';
+import { performanceIn } from '../trading/reps/rep-performance.ts';
 import { installAllModules } from './testing/all-modules.ts';
 import { CLOSING, openWholeCompany, workThrough } from './testing/random-work.ts';
 
@@ -108,6 +109,9 @@ function differences(period: Period): Record<string, number> {
       sum(bgCompare(yearStart, ymOf(to)), ({ a, act }) => (a.type === 'revenue' ? act : -act)) +
       resultsFrom(yearStart, last)(ofType('revenue', 'expense')),
     'profit for zakat': zakatCalc(to).pf + resultsFrom(yearStart, to)(ofType('revenue', 'expense')),
+    'sales of representatives':
+      sum(['', ...S.reps.map(({ id }) => id)], (id) => performanceIn(from, to, 'sales')(id).sales) +
+      added((entry) => isIn(entry) && origin(entry).src?.t === 'sale')((code) => !ofRole('ar', 'vat_out', 'opening')(code)),
     'profit by cost centre': sum(centres, ({ rev, cost }) => rev - cost) - profit.profit.now,
     'consolidated position': inGroup(ofType('asset', 'liability')) - end(ofType('asset', 'liability')),
     'consolidated profit': inGroup(ofType('revenue', 'expense')) + profit.profit.now,

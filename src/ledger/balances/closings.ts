@@ -7,8 +7,8 @@ import type { Account, JournalEntry, JournalLine } from '../records.ts';
 export const isResult = ({ type }: Pick<Account, 'type'>): boolean => type === 'revenue' || type === 'expense';
 
 /**
- * Closing entries, each with the last day that it closes. Those without a day have emptied their own accounts, and close a
- * year only together with others of the same date.
+ * Closing entries, each with the last day that it closes. Those without a day have emptied most of their own accounts, and
+ * close a year only together with others of the same date.
  */
 export type Closings = Map<Readonly<JournalEntry>, string>;
 
@@ -107,24 +107,26 @@ export function closingRules(
     }
 
     const own = resultsOf([entry]);
-    // Revenue and expenses, or single accounts, may be closed by an entry each.
-    const group = [...(hasBothTypes(own) ? [] : [...open].filter((other) => other.date === date)), entry];
-    const moved = resultsOf(group);
-    const isWhole = hasBothTypes(moved);
+    const ownCodes = [...own.keys()];
     let emptiesOwn = false;
+    /** Revenue and expenses, or single accounts, may be closed by an entry each. */
+    const groupFor = (end: string): Readonly<JournalEntry>[] => {
+      const others = [...closings].filter(([other, day]) => other.date === date && (day === end || open.has(other)));
+      return [...(hasBothTypes(own) ? [] : others.map(([other]) => other)), entry];
+    };
 
-    function emptiesResults(balancesOf: BalancesOf): boolean {
+    function emptiesResults(balancesOf: BalancesOf, moved: Amounts): boolean {
       const isEmptied = (code: string): boolean => {
         const { before, after } = balancesOf(code);
         // Some entries are written in whole amounts.
         return Math.abs(after) < Math.min(1, Math.abs(before));
       };
-      const ownCodes = [...own.keys()];
+      const ownEmptied = ownCodes.filter(isEmptied).length;
       // This rules out most entries.
-      if (!ownCodes.some(isEmptied)) return false;
-      emptiesOwn ||= ownCodes.every(isEmptied);
+      if (!ownEmptied) return false;
+      emptiesOwn ||= ownEmptied > ownCodes.length / 2;
       const left = [...results].filter((code) => Math.abs(balancesOf(code).after) >= 1);
-      if (isWhole) return [...moved.keys()].filter(isEmptied).length > left.length;
+      if (hasBothTypes(moved)) return [...moved.keys()].filter(isEmptied).length > left.length;
       // Revenue is closed first. To take all costs alone may be a correction.
       return !left.length || (left.every(isExpense) && !ownCodes.some(isExpense));
     }
@@ -133,17 +135,22 @@ export function closingRules(
     const takesProfit = (balancesOf: BalancesOf): boolean => !r2(sum([...results], (code) => balancesOf(code).after));
 
     /** Balances count since the books began, or since the year did. */
-    const closes = (test: typeof takesProfit, to: string): boolean =>
-      ['', fyStartFor(to, fyStart)].some((from) => balancesAround(group, from, to).some(test));
+    function closes(test: typeof emptiesResults, to: string): boolean {
+      const group = groupFor(to);
+      const moved = resultsOf(group);
+      return ['', fyStartFor(to, fyStart)].some((from) =>
+        balancesAround(group, from, to).some((balancesOf) => test(balancesOf, moved)),
+      );
+    }
 
     const ends = yearEnds(date);
     const day =
-      [...ends, ...(isWhole ? [date] : [])].find((end) => closes(emptiesResults, end)) ??
+      [...ends, ...(hasBothTypes(resultsOf(groupFor(date))) ? [date] : [])].find((end) => closes(emptiesResults, end)) ??
       (r2(sum([...own.values()])) ? ends.slice(0, 1).find((end) => closes(takesProfit, end)) : undefined) ??
       // A closing may be cancelled by hand. Of one that was posted twice, either may be reversed.
       ((opposite && closings.get(opposite)) || (same?.date === date ? closings.get(same) : undefined));
     if (day) {
-      for (const closing of group) {
+      for (const closing of groupFor(day)) {
         closings.set(closing, day);
         open.delete(closing);
       }

@@ -135,6 +135,16 @@ describe('entries between results and equity', () => {
       15,
     ],
     [
+      '… by an entry each, while a colleague posts',
+      [
+        ['2025-12-20', { 5203: 40, 1102: -40 }],
+        ['2025-12-31', { 3103: 500, 5202: -300, 5201: -200 }],
+        ['2025-12-31', { 4101: 1000, 3103: -1000 }],
+      ],
+      460,
+      15,
+    ],
+    [
       '… by an entry for each account, after a correction',
       [
         ['2025-12-31', { 3103: 50, 5202: -50 }],
