@@ -107,13 +107,14 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     ],
   ],
   [
-    'prices with VAT, unknown categories, values that are more exact than costs, and a spoilt barcode',
+    'prices with VAT, unknown categories, values that are more exact than costs, and barcodes that are spoilt or in the wrong column',
     'items',
     ['code', 'price', 'cat', 'qty', 'ucost', 'warn'],
-    'Item No.,Description,Price (incl. VAT),Group,On hand,Avg cost,Value,Barcode\nA,Pipe,115.00,Plastics,3,33.33,100.00,\nB,Bolt,23,General,,,,6.28101E+12',
+    'Item No.,Description,Price (incl. VAT),Group,On hand,Avg cost,Value,Barcode\nA,Pipe,115.00,Plastics,3,33.33,100.00,\nB,Bolt,23,General,,,,6.28101E+12\nC,Nut,6281000000012,General,,,,',
     [
       `A 100 GEN 3 ${100 / 3} Unknown category Plastics: takes General`,
       '! The spreadsheet has shortened this number: 6.28101E+12. Format the column as text and save the file again',
+      '! A figure can be up to 1,000,000,000,000',
     ],
   ],
   [

@@ -5,6 +5,7 @@ import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts
 import { joined } from '../../ledger/books.ts';
 import { isDay } from '../../ledger/dates.ts';
 import { openBooks } from '../../ledger/lookups.ts';
+import { checkAmount } from '../../ledger/values.ts';
 import type { CellContent } from '../workbooks/workbook-reader.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
 import { bDate, bDigits, bNorm, bTime, type DateOrder, dateOrder } from './written-values.rules.ts';
@@ -62,8 +63,11 @@ export class FileRow {
   compact(key: string): string {
     return this.code(key).replace(/\s/g, '');
   }
+  /** The figure in a cell. A code in its place is refused with the row, as no record could hold it. */
   amount(key: string): number | null {
-    return writtenAmount(this.#cell(key), this.#styles[key]?.decimalCommas);
+    const amount = writtenAmount(this.#cell(key), this.#styles[key]?.decimalCommas);
+    checkAmount(amount ?? 0);
+    return amount;
   }
   /** The date of a cell; empty when it is missing or doesn't exist. */
   date(key: string): string {
