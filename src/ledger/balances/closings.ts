@@ -77,16 +77,29 @@ export function closingRules(
     return ends;
   }
 
+  /** What `closings` move in each period that was asked for, until one is added. */
+  const known = new Map<string, Amounts>();
+  function set(closing: Readonly<JournalEntry>, day: string): void {
+    closings.set(closing, day);
+    known.clear();
+  }
+  /** Whether a period counts one of `closings`. */
+  function isIn(closing: Readonly<JournalEntry>, from: string, to: string): boolean {
+    const on = closings.get(closing) || closing.date;
+    return on >= from && on <= to;
+  }
+  function closedIn(from: string, to: string): Amounts {
+    const amounts = known.get(from + to) ?? resultsOf([...closings.keys()].filter((closing) => isIn(closing, from, to)));
+    known.set(from + to, amounts);
+    return amounts;
+  }
+
   /** Returns functions that give the balance of an account in a period before and after some entries, whatever their date. */
-  function balancesAround(group: readonly Readonly<JournalEntry>[], from: string, to: string): BalancesOf[] {
-    const moved = resultsOf(group);
-    const others = [...closings].filter(([other, day]) => {
-      const on = day || other.date;
-      return on >= from && on <= to && !group.includes(other);
-    });
-    const ofOthers = resultsOf(others.map(([other]) => other));
+  function balancesAround(group: readonly Readonly<JournalEntry>[], moved: Amounts, from: string, to: string): BalancesOf[] {
+    const closed = closedIn(from, to);
+    const counted = resultsOf(group.filter((entry) => closings.has(entry) && isIn(entry, from, to)));
     return balancesIn(from, to).map((balance) => (code) => {
-      const before = balance(code) + (ofOthers.get(code) ?? 0);
+      const before = balance(code) + (closed.get(code) ?? 0) - (counted.get(code) ?? 0);
       return { before, after: before + (moved.get(code) ?? 0) };
     });
   }
@@ -101,7 +114,7 @@ export function closingRules(
     if (reversalOf || isCancelled) {
       const reversed = reversalOf ? [...closings.keys()].find(({ id }) => id === reversalOf) : opposite;
       const day = reversed && closings.get(reversed);
-      if (day) closings.set(entry, day);
+      if (day) set(entry, day);
       else if (reversed) open.delete(reversed);
       return;
     }
@@ -110,10 +123,11 @@ export function closingRules(
     const ownCodes = [...own.keys()];
     let emptiesOwn = false;
     /** Revenue and expenses, or single accounts, may be closed by an entry each. */
-    const groupFor = (end: string): Readonly<JournalEntry>[] => {
-      const others = [...closings].filter(([other, day]) => other.date === date && (day === end || open.has(other)));
-      return [...(hasBothTypes(own) ? [] : others.map(([other]) => other)), entry];
-    };
+    const others = hasBothTypes(own) ? [] : [...closings.keys()].filter((other) => other.date === date);
+    const groupFor = (end: string): Readonly<JournalEntry>[] => [
+      ...others.filter((other) => closings.get(other) === end || open.has(other)),
+      entry,
+    ];
 
     function emptiesResults(balancesOf: BalancesOf, moved: Amounts): boolean {
       const isEmptied = (code: string): boolean => {
@@ -139,7 +153,7 @@ export function closingRules(
       const group = groupFor(to);
       const moved = resultsOf(group);
       return ['', fyStartFor(to, fyStart)].some((from) =>
-        balancesAround(group, from, to).some((balancesOf) => test(balancesOf, moved)),
+        balancesAround(group, moved, from, to).some((balancesOf) => test(balancesOf, moved)),
       );
     }
 
@@ -151,11 +165,11 @@ export function closingRules(
       ((opposite && closings.get(opposite)) || (same?.date === date ? closings.get(same) : undefined));
     if (day) {
       for (const closing of groupFor(day)) {
-        closings.set(closing, day);
+        set(closing, day);
         open.delete(closing);
       }
     } else if (emptiesOwn) {
-      closings.set(entry, '');
+      set(entry, '');
       open.add(entry);
     }
   }
