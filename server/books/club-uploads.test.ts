@@ -19,8 +19,10 @@ async function open(role: 'admin' | 'cfo' | 'accountant'): Promise<Page> {
   return new Page(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
 }
 
-const register = (phone: string) => () =>
-  saveMember({ code: 'M-00001', ar: 'نورة', en: '', phone, gender: 'f', birth: '', idNo: '', email: '', notes: '' }).id;
+const register =
+  (phone: string, code = 'M-00001') =>
+  () =>
+    saveMember({ code, ar: 'نورة', en: '', phone, gender: 'f', birth: '', idNo: '', email: '', notes: '' }).id;
 const sell = (member: string) => () => {
   // A page has them from the subscriber's own store.
   Object.assign(S, { roles: defaultRoles(), approvalRules: [] });
@@ -42,6 +44,15 @@ test('several people run a club, each with their rights', async () => {
   other.work(sell(member));
   const twice = [422, 'Somebody else has sold this member a subscription or frozen one at the same time'];
   expect([await desk.send(), await other.send()]).toEqual([[200], twice]);
+
+  // A membership is neither free nor longer than its plan.
+  const refused = expect.stringContaining('has no invoice to its member, or does not last as long as its plan');
+  for (const changes of [{ sale: 'x' }, { baseEnd: '2099-12-31' }]) {
+    const second = desk.work(register('0500000003', 'M-00003'));
+    const id = desk.work(sell(second));
+    Object.assign(desk.books.clubSubs.find((sold) => sold.id === id) ?? {}, changes);
+    expect(await desk.send()).toEqual([422, refused]);
+  }
 
   // Revenue takes the right to post in the ledger, and is recognised once.
   const accountant = await open('accountant');

@@ -11,6 +11,7 @@ import '../../src/hr/pay/advance-limits.rules.ts';
 import '../../src/hr/pay/salary-days.rules.ts';
 import '../../src/hr/end-of-service/end-of-service-limits.rules.ts';
 import '../../src/hr/records.rules.ts';
+import '../../src/industries/club/club-limits.rules.ts';
 import '../../src/industries/club/club-records.rules.ts';
 import '../../src/industries/contracts/contracts.rules.ts';
 import '../../src/industries/storage/custody.rules.ts';

@@ -24,6 +24,8 @@ const plainName = (sent: string | undefined): string => {
   }
 };
 
+const isInUse = (): Refusal => new Refusal(409, 'الملف مرفق بمستند', 'The file is attached to a document');
+
 const companyOf = (c: Context): string => c.req.query('company') ?? '';
 
 export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Server): void {
@@ -50,6 +52,9 @@ export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Se
   endpoint('PUT /api/files/:id', { for: SIGNED_IN, right: null, most: largestUpload }, async ({ account, id, bytes, c }) => {
     const type = c.req.header('Content-Type') ?? '';
     const earlier = await ownedFile(id);
+    // Colleagues may have approved a document by its files. An upload whose answer was lost is repeated.
+    const isKept = earlier && (await db.get`SELECT 1 FROM file WHERE id = ${id} AND awaited = 0 AND bytes <> ${bytes}`);
+    if (isKept && (await isAttached(companyOf(c), id))) throw isInUse();
     await checkSpaceForFile(db, companyOf(c), bytes.length, space);
     const stored = await db.run`
       INSERT INTO file (id, company, name, type, bytes, account, content)
@@ -84,7 +89,7 @@ export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Se
     if (!file) return {};
     await checkWriter(account, file.company, file);
     // The page has to delete the attachment's record first, as that may be refused.
-    if (await isAttached(file.company, id)) throw new Refusal(409, 'الملف مرفق بمستند', 'The file is attached to a document');
+    if (await isAttached(file.company, id)) throw isInUse();
     await db.run`DELETE FROM file WHERE id = ${id}`;
     return {};
   });

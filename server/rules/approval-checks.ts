@@ -5,7 +5,7 @@ import { type AnyRecord, type Books, joined } from '../../src/ledger/books.ts';
 import { withheldTax } from '../../src/ledger/documents/bills.ts';
 import { counterLine, REPLACED } from '../../src/ledger/documents/vouchers.ts';
 import { r2, r4, sum } from '../../src/ledger/money.ts';
-import { collectionOf, isPosted } from '../../src/ledger/posting/collections.ts';
+import { type Collection, collectionOf, isPosted } from '../../src/ledger/posting/collections.ts';
 import { docTotals, withRates } from '../../src/ledger/posting/lines.ts';
 import { journalLine } from '../../src/ledger/posting/posting.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
@@ -21,7 +21,7 @@ import {
 } from '../../src/tenancy/approvals/requests.rules.ts';
 import { notYours } from '../refusals.ts';
 import { type Check, type Context, ungatedOwners } from './check.ts';
-import { isAccountant } from './rights.ts';
+import { isAccountant, modulesOf } from './rights.ts';
 
 /** Checks approvals: a record that an approval rule covers can only be posted by approving a request for it. */
 
@@ -221,7 +221,7 @@ function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: 
  */
 export const checkRequest: Check = ({ list, before, after }, context) => {
   if (list !== 'requests') return;
-  const { booksBefore, booksAfter, writer } = context;
+  const { booksBefore, booksAfter, writer, rights } = context;
   const [old, request] = [before, after] as unknown as [ApprovalRequest | undefined, ApprovalRequest | undefined];
   const isDecided = !!request && request.status !== 'pending';
   const signs = !old || isDecided;
@@ -234,6 +234,10 @@ export const checkRequest: Check = ({ list, before, after }, context) => {
     cjs(request.people) !== cjs(people)
   )
     fail('الطلب غير متاح', 'Request is not available');
+  // The others are filed with their draft, which takes the right to change it.
+  const { list: requested } = RTYPES[request.type];
+  const change = { list: requested, after: request.payload as AnyRecord };
+  if (!old && request.payload && !rights.worksIn(modulesOf(change, collectionOf(requested) as Collection))) throw notYours();
   const isOver = ['rejected', 'withdrawn'].includes(request.status);
   if (!old && !isOver && !describes(request, context))
     fail(

@@ -58,8 +58,8 @@ import type { Order } from '../../src/trading/orders/orders.rules.ts';
 import { linkOrder, saveOrder } from '../../src/trading/orders/orders.ts';
 import type { StockCount } from '../../src/warehouse/counts/counts.rules.ts';
 import { Page } from '../testing/page.ts';
-import { TENANT, type Visitor } from '../testing/seed.ts';
-import { demo } from '../testing/testing.ts';
+import { COMPANY, TENANT, type Visitor } from '../testing/seed.ts';
+import { demo, told } from '../testing/testing.ts';
 
 /**
  * Uploads that no page of the application sends, made with plain requests and the sign-ins of the demonstration.
@@ -343,7 +343,7 @@ books.work(() => {
     { id: 'FRAME', code: 'FRAME', ar: 'إطار', en: 'Frame', type: 'stock' },
     { id: 'OLD', code: 'OLD', ar: 'قديم', en: 'Old', type: 'stock', cat: 'OLD' },
   );
-  S.attachments.push({ ...file, id: 'stored', by: 'admin', ref: S.sales[0]?.id ?? '' });
+  S.attachments.push({ ...file, id: 'Afile01', by: 'admin', ref: S.sales[0]?.id ?? '' });
   S.settings.lockDate = '2026-01-31';
   addStatement(newLines('1102', [{ date, desc: 'TRF FEE', ref: '', amt: -5.75 }]), { name: 'statement.csv' });
 });
@@ -505,6 +505,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     approveThen('payroll', ({ lines }: PayrollRun) => Object.assign(lines[0] as PayLine, { basic: 1, housing: 5999 })),
     OTHER,
   ],
+  ['sales', 'a request for a payment', () => S.requests.push({ ...requestFor('pay'), id: 'x', no: 'APR-9', by: CURU?.id ?? '' }), NO_RIGHT],
   ['accountant', 'a request that hides the fee', fileAs({ amount: 9000 }), UNTRUE],
   ['accountant', 'a request for a receipt that pays', fileAs({ type: 'rcpt' }), UNTRUE],
   ['accountant', 'a request for goods that pays', fileAs({ type: 'adj' }), UNTRUE],
@@ -630,6 +631,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'another amount on the bank statement', () => Object.assign(S.bankLines[0] as object, { amt: 5 }), LASTING],
 
   // Unsound data
+  ['accountant', 'a bill with the id of an invoice, which its payment would settle', () => Object.assign(bill(300), { id: S.sales[0]?.id }), INVALID],
+  ['store', 'a goods receipt with the id of the reversal of another one', () => receive((d, move) => { const id = `${S.stockDocs[0]?.id}:x`; for (const part of [d, S.entries.at(-1)?.src]) Object.assign(part as object, { id }); Object.assign(move, { doc: id, date: '2026-08-31' }); }), INVALID],
   ['sales', 'a customer with a name of 200,000 letters', () => S.contacts.push({ id: 'x', kind: 'customer', code: 'x', ar: 'x'.repeat(200_000), en: 'x' }), 'One of the texts is longer than 100,000 characters'],
   ['admin', 'a member with an invented name', () => Object.assign(S, { notes: 'x' }), INVALID],
 ])('%s uploads %s', async (who, _, work, refusal) => {
@@ -667,6 +670,14 @@ test('what an upload posts is in the audit trail, whatever it records there', as
   });
   expect(await page.send()).toEqual([200]);
   expect(page.books.audit.at(-1)).toMatchObject({ user: 'accountant', act: 'post', what: 'journal', ref: posted?.no });
+});
+
+test('an attached file can be sent again, but not with another content', async () => {
+  const admin = await server.as('admin');
+  const put = (content: string) =>
+    told(admin.ask('PUT', `/api/files/Afile01?company=${COMPANY}`, new TextEncoder().encode(content)));
+  const refusal = [409, 'The file is attached to a document'];
+  expect([await put('signed'), await put('signed'), await put('other')]).toEqual([[200], [200], refusal]);
 });
 
 test('a sound sale at the till takes the right to create it, and no more', async () => {

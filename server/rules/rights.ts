@@ -127,7 +127,7 @@ function takesNoModule(change: RecordChange): boolean {
 }
 
 /** The modules whose rights allow the change. */
-function modulesOf(
+export function modulesOf(
   change: RecordChange,
   { modules }: Collection,
   record = (change.before ?? change.after) as AnyRecord,

@@ -9,11 +9,12 @@ import { r2 } from '../../src/ledger/money.ts';
 import { COLLECTIONS, collectionOf, gateOf, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
+import { isReversal } from '../../src/ledger/posting/reversal.ts';
 import type { CategoryConversion, Employee, JournalEntry } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { checkPayment } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
-import { notYours } from '../refusals.ts';
+import { badRequest, notYours } from '../refusals.ts';
 import { approvalOf, approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
 import { type Check, ungatedOwners } from './check.ts';
 import { checkLasting } from './posted-rules.ts';
@@ -176,6 +177,14 @@ const checkLanded: Check = ({ list, before, after }, { booksBefore, booksAfter }
     );
 };
 
+/** Receipts and payments settle invoices and bills by their ids, and stock moves name their document so: each has its own. */
+const checkId: Check = ({ list, before, after }, { booksAfter }) => {
+  if (before || !after) return;
+  const other = ({ sales: 'bills', bills: 'sales' } as const)[list];
+  const id = String(after['id']);
+  if ((other && booksAfter.find(other, id)) || (collectionOf(list)?.moves && isReversal(id))) throw badRequest();
+};
+
 /** Receipts and payments need a cash or bank account, and so does what is paid for an asset or received for it. */
 const checkCash: Check = ({ list, before, after }, { booksAfter }) => {
   const isWrong = (field: string): boolean =>
@@ -238,6 +247,7 @@ const CHECKS: readonly Check[] = [
   checkItem,
   checkConversion,
   checkLanded,
+  checkId,
   checkCash,
   checkFile,
   checkAuthor,

@@ -3,6 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, ltr } from '../../kernel/texts.ts';
 import { deleteSale } from '../../ledger/documents/sales.ts';
 import { sale } from '../../ledger/lookups.ts';
+import './club-limits.rules.ts';
 
 /** The membership that an invoice bills. */
 const billedBy = (id: string | undefined) =>
