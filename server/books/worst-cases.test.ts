@@ -1,7 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { User } from '../../src/kernel/state.ts';
 import { emptyCompany } from '../../src/ledger/company.ts';
-import type { CompanyData, JournalEntry, Voucher } from '../../src/ledger/records.ts';
+import type { CompanyData, Employee, JournalEntry, Voucher } from '../../src/ledger/records.ts';
 import type { Opportunity } from '../../src/trading/pipeline/leads.rules.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { Page } from '../testing/page.ts';
@@ -90,6 +90,8 @@ const reversed = many<JournalEntry>(1000, (n) => ({
   ...{ src: { t: 'voucher', id: 'V1' }, reversedBy: 'other' },
 }));
 
+const awayForAYear = { type: 'unpaid', paid: true, from: '2026-01-02', to: '2026-12-30', days: 363, status: 'approved', note: '' };
+
 type Change = (books: CompanyData) => unknown;
 
 /** A sales lead whose notes have so many characters. */
@@ -139,6 +141,14 @@ const CASES: Record<string, WorstCase> = {
     sent: (books) => books.accounts.push(...accounts(500, 'Mine')),
     answer: [200],
     most: 800,
+  },
+  '300 employees who are away for a year': {
+    sent(books) {
+      books.employees.push(...many<Employee>(300, (n) => ({ id: `E${n}`, code: `E-${n}`, ar: 'موظف', en: '' })));
+      books.leaves = many(300, (n) => ({ ...awayForAYear, id: `A${n}`, no: `LV-${n}`, emp: `E${n}` }));
+    },
+    answer: [200],
+    most: 2500,
   },
   'a receipt that claims to be corrected 1,000 times': {
     stored: (books) => [books.contacts.push(...customers(1, 'K')), books.entries.push(...reversed)],

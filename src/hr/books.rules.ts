@@ -1,5 +1,5 @@
 import { addSum, joined, parted } from '../ledger/books.ts';
-import { datesFrom, daysBetween, monthsBetween } from '../ledger/dates.ts';
+import { daysBetween, monthsBetween } from '../ledger/dates.ts';
 import { addBookRule } from '../ledger/rules/book-rules.ts';
 import { ABOVE } from '../ledger/rules/hierarchy-rules.ts';
 import { NAMED } from '../ledger/rules/references.ts';
@@ -34,19 +34,56 @@ Object.assign(ABOVE, { departments: 'parent', employees: 'mgr' });
 /** The longest leave that can be recorded, in days. */
 const LONGEST = 366;
 
-/** One key for each day of an approved leave. */
-function daysOff({ emp, status, from, to }: Readonly<Leave>): string[] {
+/** Days are counted from here. */
+const FIRST_DAY = '1900-01-01';
+
+/** So many days in a row. The first one is a multiple of them. */
+type Block = readonly [length: number, n: number];
+const LONGEST_BLOCK = 256;
+
+/** The fewest blocks of 1, 2, 4 and more days that make up an approved leave: a dozen for a year. */
+function blocksOf({ status, from, to }: Readonly<Leave>): Block[] {
   if (status !== 'approved' || !isDate(from) || !isDate(to) || daysBetween(from, to) >= LONGEST) return [];
-  return [...datesFrom(from, to)].map((date) => joined(emp, date));
+  const blocks: Block[] = [];
+  const end = daysBetween(FIRST_DAY, to) + 1;
+  for (let day = daysBetween(FIRST_DAY, from), length = 1; day < end; day += length) {
+    for (length = LONGEST_BLOCK; day % length || day + length > end; ) length /= 2;
+    blocks.push([length, day / length]);
+  }
+  return blocks;
 }
 
-addUnique('leave', { leaves: daysOff }, (key, books) => {
-  const [employeeId = '', date = ''] = parted(key);
-  const employee = books.find('employees', employeeId);
-  return {
-    ar: `توجد إجازة أخرى للموظف ${employee?.ar ?? ''} في ${date}`,
-    en: `${employee?.en || employee?.ar || 'The employee'} already has leave on ${date}`,
-  };
+/** The longer blocks around one. */
+const around = ([length, n]: Block): Block[] =>
+  length < LONGEST_BLOCK ? [[2 * length, n >> 1], ...around([2 * length, n >> 1])] : [];
+
+const blockKey = (emp: string, [length, n]: Block): string => joined(emp, String(length), String(n));
+const ownBlocks = (leave: Readonly<Leave>): string[] => blocksOf(leave).map((block) => blockKey(leave.emp, block));
+const blocksAround = (leave: Readonly<Leave>): string[] => [
+  ...new Set(
+    blocksOf(leave)
+      .flatMap(around)
+      .map((block) => blockKey(leave.emp, block)),
+  ),
+];
+
+addSum('leave', { leaves: (leave) => ownBlocks(leave).map((key) => [key, 1]) });
+addSum('leave within', { leaves: (leave) => blocksAround(leave).map((key) => [key, 1]) });
+
+/** Of two leaves that overlap, a block of one is also a block of the other, or lies around one. */
+addBookRule('leave', {
+  touches: { leaves: (leave) => [...ownBlocks(leave), ...blocksAround(leave)] },
+  check(key, books) {
+    const leaves = books.sum('leave', key);
+    const by = leaves && leaves + books.sum('leave within', key) - 1;
+    if (by <= 0) return undefined;
+    const employee = books.find('employees', parted(key)[0] ?? '');
+    return {
+      ar: `توجد إجازة أخرى للموظف ${employee?.ar ?? ''} في الأيام نفسها`,
+      en: `${employee?.en || employee?.ar || 'The employee'} already has leave on some of these days`,
+      by,
+    };
+  },
 });
 
 addSum('leave deducted', {

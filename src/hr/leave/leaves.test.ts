@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { GATE, S } from '../../kernel/state.ts';
 import { booksOf } from '../../ledger/books.ts';
+import { addDays } from '../../ledger/dates.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
@@ -42,9 +43,18 @@ test('two users cannot record leave for the same day', () => {
   const second = { ...first, id: 'x', no: 'LV-00002', from: '2026-07-16', to: '2026-07-20' };
   const wrong = (after: Leave): string[] =>
     judge(booksOf(S), [{ list: 'leaves', after }]).map(({ rule, en }) => `${rule}: ${en}`);
-  expect(wrong({ ...second, type: 'sick' })).toEqual(['leave: Salem already has leave on 2026-07-16']);
+  const refused = 'leave: Salem already has leave on some of these days';
+  expect(new Set(wrong({ ...second, type: 'sick' }))).toEqual(new Set([refused]));
   const others: Partial<Leave>[] = [{ status: 'cancelled' }, { from: '2026-07-17' }];
   for (const other of others) expect(wrong({ ...second, type: 'sick', ...other })).toEqual([]);
+
+  // Every pair of periods around the first leave.
+  for (let from = '2026-06-25'; from < '2026-07-20'; from = addDays(from, 1))
+    for (let days = 0; days < 30; days++) {
+      const period = { from, to: addDays(from, days) };
+      const overlaps = from <= first.to && period.to >= first.from;
+      expect([period, wrong({ ...second, type: 'sick', ...period }).length > 0]).toEqual([period, overlaps]);
+    }
 });
 
 test('the overview counts the leaves of today and of the next 30 days', () => {
