@@ -1,6 +1,6 @@
 import '../../src/ledger/rules/rules.ts';
 import type { BootstrapReply, CompanyReply, CompanyUpload } from '../../src/cloud/contract.ts';
-import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
+import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs, docHashOfTexts, isCompared, same } from '../../src/cloud/merging/hash.rules.ts';
 import type { Renumbering } from '../../src/cloud/merging/numbers.rules.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
@@ -80,13 +80,33 @@ async function membersOf(queries: Queries, id: string, beginning: string): Promi
   return members as unknown as CompanyData;
 }
 
-/** Requests everything that checking an upload certainly needs, so that it is loaded at once. Returns the origin of the books. */
-function firstAsked(books: StoredBooks, sent: CompanyUpload): unknown {
-  if ('patch' in sent) for (const { c, id } of sent.patch.ops) books.find(c as ListName, id);
+type PatchUpload = Extract<CompanyUpload, { patch: unknown }>;
+
+/** Requests everything that an upload certainly needs, so that it is loaded at once. Returns the origin of the books. */
+function firstAsked(books: StoredBooks, sent: CompanyUpload, isChecked: boolean): unknown {
+  if ('patch' in sent && !isChecked) for (const { c, id } of sent.patch.ops) books.find(c as ListName, id);
   books.member('settings');
   books.member('seq');
   return books.member('created');
 }
+
+/** Changes that may be stored, with the books that were loaded to check them. */
+interface Checked extends Judged {
+  books: StoredBooks;
+  /** The changes as the page has sent them. */
+  merged: Changeset;
+}
+
+/** What checking an upload has come to. It holds as long as the company and the rights of the writer stay as they were. */
+interface EarlyCheck {
+  state: string;
+  outcome: PromiseSettledResult<Checked>;
+}
+
+const stateOf = (row: CompanyRow, writer: Writer): string => cjs([row, writer]);
+
+/** Uploads with more records are checked before their transaction. */
+const FEW = 20;
 
 /** The document as part of a reply. */
 const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
@@ -124,13 +144,13 @@ export function createCompanies(db: Database, space = SPACE) {
   const stored = slot<[change: Change & { version: number; tx: Queries; written: Promise<void> }], Promise<void>>();
 
   const storedBooks = (tx: Queries, id: string): StoredBooks =>
-    new StoredBooks(tx, id, async () => listIn(await copies.read(tx, id), 'moves') as StockMove[]);
+    new StoredBooks(tx, id, async (tx) => listIn(await copies.read(tx, id), 'moves') as StockMove[]);
+
+  const rowOf = (queries: Queries, id: string): Promise<CompanyRow | undefined> =>
+    queries.get<CompanyRow>`SELECT id, version, created, replaced, totals FROM company WHERE id = ${id}`;
 
   async function lock(tx: Queries, id: string): Promise<CompanyRow> {
-    const [, row] = await Promise.all([
-      tx.lock(id),
-      tx.get<CompanyRow>`SELECT id, version, replaced, totals FROM company WHERE id = ${id}`,
-    ]);
+    const [, row] = await Promise.all([tx.lock(id), rowOf(tx, id)]);
     return row as CompanyRow;
   }
 
@@ -172,35 +192,62 @@ export function createCompanies(db: Database, space = SPACE) {
     return row.version + 1;
   }
 
+  async function checkPatch(
+    queries: Queries,
+    id: string,
+    sent: PatchUpload,
+    writer: Writer,
+    books: StoredBooks,
+  ): Promise<Checked> {
+    const bases = await basesOf(queries, id, sent);
+    const merged = await books.ask(() => mergePatch(sent.patch, books, bases));
+    refuse(merged.refused, 'conflict');
+    return { books, merged: merged.changes, ...(await judgeUpload(books, merged.changes, writer)) };
+  }
+
+  /** Checks a large upload before its transaction: within it, nobody else could save. */
+  async function checkEarly(
+    id: string,
+    sent: CompanyUpload,
+    admit: (tx: Queries) => Promise<Writer>,
+  ): Promise<EarlyCheck | undefined> {
+    if (!('patch' in sent) || sent.patch.ops.length <= FEW) return undefined;
+    const [writer, row] = await Promise.all([admit(db), rowOf(db, id)]);
+    if (!row?.version) return undefined;
+    const [outcome] = await Promise.allSettled([checkPatch(db, id, sent, writer, storedBooks(db, id))]);
+    return { state: stateOf(row, writer), outcome };
+  }
+
   async function uploadPatch(
     tx: Queries,
     row: CompanyRow,
-    books: StoredBooks,
-    sent: Extract<CompanyUpload, { patch: unknown }>,
+    present: StoredBooks,
+    sent: PatchUpload,
     writer: Writer,
+    early: EarlyCheck | undefined,
   ): Promise<Stored> {
     const { id } = row;
     const known = Math.max(row.replaced, row.version - REMEMBERED);
     if (sent.version > row.version || (sent.patch.keys.length && sent.version < known)) throw conflict();
-    const settings = await books.ask(() => books.settings);
+    const settings = await present.ask(() => present.settings);
     const isUpdated = await updateTotals(tx, row, settings, async () => documentInParts(await copies.read(tx, id)));
-    if (isUpdated) books.forget();
+    if (isUpdated) present.forget();
 
-    const bases = await basesOf(tx, id, sent);
-    const merged = await books.ask(() => mergePatch(sent.patch, books, bases));
-    refuse(merged.refused, 'conflict');
-    const judged = await judgeUpload(books, merged.changes, writer);
-    const { changes, renum } = judged;
+    const outcome = !isUpdated && early?.state === stateOf(row, writer) ? early.outcome : undefined;
+    if (outcome?.status === 'rejected') throw outcome.reason;
+    const checked = outcome?.value ?? (await checkPatch(tx, id, sent, writer, present));
+    const { books, merged, changes, renum } = checked;
+    books.continueIn(tx);
     await Promise.all([
       ...checks({ id, changes: changes.records, tx }),
       changes.records.some(({ before }) => !before) && checkSpaceForBooks(tx, id, space),
     ]);
 
     const version = row.version + 1;
-    await Promise.all([noteUpload(tx, id, sent, version, renum), store(tx, row, books, judged, writer)]);
+    await Promise.all([noteUpload(tx, id, sent, version, renum), store(tx, row, books, checked, writer)]);
     const isSame =
       row.version === sent.version &&
-      changes === merged.changes &&
+      changes === merged &&
       (!isCompared(version) || docHashOfTexts(textsOfMembers(await copies.read(tx, id))) === sent.expectHash);
     return { isSame, version, renum };
   }
@@ -231,6 +278,7 @@ export function createCompanies(db: Database, space = SPACE) {
    */
   async function upload(id: string, sent: CompanyUpload, admit: (tx: Queries) => Promise<Writer>): Promise<CompanyReply> {
     const since = sent.news && sent.version;
+    const early = await checkEarly(id, sent, admit);
     let mayRead = false;
 
     async function storeUpload(tx: Queries): Promise<Stored> {
@@ -243,14 +291,14 @@ export function createCompanies(db: Database, space = SPACE) {
         lock(tx, id),
         tx.get<{ version: number; renum: string }>`
           SELECT version, renum FROM upload WHERE company = ${id} AND id = ${sent.upload ?? ''}`,
-        books.ask(() => firstAsked(books, sent)),
+        books.ask(() => firstAsked(books, sent, !!early)),
       ]);
       mayRead = !!row.version;
       if (done) return { isSame: false, version: done.version, renum: JSON.parse(done.renum) };
       // Pages of an earlier release don't send `books`.
       const isFormer = sent.books === undefined ? sent.version < row.replaced : sent.books !== origin;
       if (row.version && isFormer) throw otherBooks();
-      return 'patch' in sent ? uploadPatch(tx, row, books, sent, writer) : uploadDocument(tx, row, sent, origin, writer);
+      return 'patch' in sent ? uploadPatch(tx, row, books, sent, writer, early) : uploadDocument(tx, row, sent, origin, writer);
     }
 
     // Large books are staged before the transaction and read after it: within it, nobody else could save.

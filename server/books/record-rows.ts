@@ -24,6 +24,8 @@ const TIDIED_EVERY = 64;
 export interface CompanyRow {
   id: string;
   version: number;
+  /** When the company was added: another one may have its id later. */
+  created: string;
   /** The latest version that replaced the whole document. Earlier changes are not known record by record. */
   replaced: number;
   /** See `basisOfTotals`. */

@@ -90,7 +90,15 @@ const reversed = many<JournalEntry>(1000, (n) => ({
   ...{ src: { t: 'voucher', id: 'V1' }, reversedBy: 'other' },
 }));
 
-const awayForAYear = { type: 'unpaid', paid: true, from: '2026-01-02', to: '2026-12-30', days: 363, status: 'approved', note: '' };
+const awayForAYear = {
+  type: 'unpaid',
+  paid: true,
+  from: '2026-01-02',
+  to: '2026-12-30',
+  days: 363,
+  status: 'approved',
+  note: '',
+};
 
 type Change = (books: CompanyData) => unknown;
 
