@@ -10,16 +10,17 @@ import { demo, told } from '../testing/testing.ts';
 
 /** The worst that somebody can send, by the work that it makes for the server, whatever the machine takes for it. */
 
-/** The statements, and the characters of the largest answer to one. */
-const work = vi.hoisted(() => ({ statements: 0, largest: 0 }));
+/** The statements, those for which others have to wait, and the characters of the largest answer to one. */
+const work = vi.hoisted(() => ({ statements: 0, inTurn: 0, largest: 0 }));
 
 vi.mock('../database/open-database.ts', async (original) => {
   const { openDatabase, ...others } = await original<typeof import('../database/open-database.ts')>();
-  const counted = <Q extends Queries>(queries: Q): Q => {
+  const counted = <Q extends Queries>(queries: Q, inTurn = 0): Q => {
     const counting =
       <A extends unknown[], R>(statement: (...parts: A) => Promise<R>) =>
       async (...parts: A): Promise<R> => {
         work.statements++;
+        work.inTurn += inTurn;
         const answer = await statement(...parts);
         work.largest = Math.max(work.largest, JSON.stringify(answer)?.length ?? 0);
         return answer;
@@ -28,7 +29,7 @@ vi.mock('../database/open-database.ts', async (original) => {
   };
   const open = async (...options: Parameters<typeof openDatabase>): Promise<Database> => {
     const db = await openDatabase(...options);
-    return { ...counted(db), atomic: (change, prepare) => db.atomic((tx) => change(counted(tx)), prepare) };
+    return { ...counted(db), atomic: (change, prepare) => db.atomic((tx) => change(counted(tx, 1)), prepare) };
   };
   return { ...others, openDatabase: open };
 });
@@ -185,6 +186,22 @@ test('whole books are written before others have to wait for them, however many 
   await admin.call('PUT /api/companies/:id', { data, version: 0, tenant: TENANT }, 'Cwhole1');
   expect(work.statements).toBeLessThan(50);
   expect((await new Page(admin, me, 'Cwhole1').load()).books.contacts).toHaveLength(data.contacts.length);
+});
+
+test('many changes are checked before others have to wait for them, and again when somebody else was faster', async () => {
+  const first = await opened('Cearly1');
+  const second = await new Page(admin, me, first.company).load();
+  first.books.contacts.push(...customers(500, 'K'));
+  work.inTurn = 0;
+  expect(await first.send()).toEqual([200]);
+  expect(work.inTurn).toBeLessThan(100);
+
+  // All of them have taken the same codes.
+  first.books.contacts.push(...customers(500, 'L'));
+  second.books.contacts.push(...customers(500, 'M'));
+  expect(await Promise.all([first.send(), second.send()])).toEqual([[200], [200]]);
+  const { contacts } = (await first.load()).books;
+  expect([contacts.length, new Set(contacts.map(({ code }) => code)).size]).toEqual([1500, 1500]);
 });
 
 test('a company with long notes is read in parts, of which none holds up others', async () => {
