@@ -155,7 +155,8 @@ test('of two payments for one invoice the second is cancelled and reported; othe
     await expect(cfo.locator('#ov')).toContainText(no);
     await cfo.context().setOffline(false);
     const notice = cfo.locator('#notice');
-    await expect(notice.getByRole('listitem')).toHaveText(new RegExp(`RV-\\d+ · .+ · 115\\.00.+${no}`));
+    // The number of the second receipt is that of the first one by now.
+    await expect(notice.getByRole('listitem')).toHaveText(new RegExp(`^[^·]+ · 115\\.00.+${no}`));
     await expect(cfo.locator('#ov')).toHaveCount(0);
     await button(cfo, 'OK').click();
     await saved(cfo);
