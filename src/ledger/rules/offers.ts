@@ -54,6 +54,7 @@ offer({ in: ['vouchers', 'history.je'], of: 'entries' });
 offer({ in: ['stockDocs', 'billed'], of: 'bills' });
 offer({ in: ['stockDocs', 'invoiced'], of: 'sales' });
 offer({ in: ['moves', 'receipt'], of: 'stockDocs' });
+offer({ in: ['vatReturns', 'after'], of: 'vatReturns' });
 offer({ in: ['itemCats', 'invAcc'], of: 'accounts', fits: holdsGoods });
 offer({ in: ['itemCats', 'cogsAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' });
 offer({ in: ['itemCats', 'revAcc'], of: 'accounts', fits: ({ type }) => type === 'revenue' });
