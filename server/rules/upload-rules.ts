@@ -208,10 +208,25 @@ const checkFile: Check = ({ list, before, after }, { booksAfter, writer: { usern
     fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
 };
 
-/** Scans can be changed or deleted only by the user who made them. */
-const checkAuthor: Check = ({ list, before, after }, { writer: { username } }) => {
+/** Who has made a record or a part of it, such as a step of a request or the handover of goods. */
+function* signaturesIn(value: unknown): Generator<unknown> {
+  if (typeof value !== 'object' || !value) return;
+  if ('by' in value) yield value.by;
+  for (const part of Object.values(value)) yield* signaturesIn(part);
+}
+
+/** Scans can be changed or deleted only by the user who made them, and nobody signs in the name of somebody else. */
+const checkAuthor: Check = ({ list, before, after }, { writer: { id, username } }) => {
   const author = collectionOf(list)?.author;
   if (author && [before, after].some((record) => record && record[author] !== username)) throw notYours();
+  // The history of receipts and payments has names as they are shown.
+  if (list === 'vouchers') return;
+  const known = [...signaturesIn(before)];
+  for (const by of signaturesIn(after)) {
+    const place = known.indexOf(by);
+    if (place >= 0) known.splice(place, 1);
+    else if (by && by !== username && by !== id) throw notYours();
+  }
 };
 
 /** A goods receipt counts as billed by a bill of its supplier, if it names one, and a delivery as invoiced by such an invoice. */
@@ -250,11 +265,11 @@ const CHECKS: readonly Check[] = [
   checkId,
   checkCash,
   checkFile,
-  checkAuthor,
   checkBilled,
   checkRequest,
   checkApprover,
   checkService,
+  checkAuthor,
 ];
 
 /** A refused record of an upload, with the reason. */
