@@ -4,6 +4,7 @@ import { type Renumbering, renumber } from '../../src/cloud/merging/numbers.rule
 import { type Books, type Change, withChanges, withSettings } from '../../src/ledger/books.ts';
 import type { CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
 import { BOOK_RULES, type BookRule, type Broken, checksFor, judge } from '../../src/ledger/rules/book-rules.ts';
+import { nextTurn } from '../database/batches.ts';
 import { misshapen } from '../forms/index.ts';
 import { Refusal, refusalOf } from '../refusals.ts';
 import type { Writer } from '../rules/rights.ts';
@@ -63,13 +64,16 @@ async function brokenRules(books: StoredBooks, { records }: Changeset): Promise<
   const broken = (await books.askEach(checks)).filter((rule) => rule !== undefined);
   if (!broken.length) return [];
   const changed = withChanges(books, records as Change[]);
-  const causes = broken.map((rule) => () => withSettings(books.settings, () => culprits(books, changed, rule)));
-  const refused = (await books.askEach(causes)).flatMap((changes, n) => {
-    const { ar, en } = broken[n] as Broken;
-    return changes.map((change) => refusedChange(change, new Refusal(422, ar, en)));
-  });
-  // Several rules may refuse the same record: keep the first reason.
-  return [...new Map(refused.toReversed().map((record) => [`${record.c} ${record.id}`, record])).values()].reverse();
+  const refused = new Map<RecordChange, Refused>();
+  for (const rule of broken) {
+    // Without the records that are refused already, it may hold. The page sends the others again.
+    if ((rule.changes as RecordChange[]).some((change) => refused.has(change))) continue;
+    const { ar, en } = rule;
+    for (const change of await books.ask(() => withSettings(books.settings, () => culprits(books, changed, rule))))
+      refused.set(change, refusedChange(change, new Refusal(422, ar, en)));
+    await nextTurn();
+  }
+  return [...refused.values()];
 }
 
 export interface Judged {

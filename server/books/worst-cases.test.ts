@@ -1,7 +1,9 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { User } from '../../src/kernel/state.ts';
+import { BookIndex } from '../../src/ledger/books.ts';
 import { emptyCompany } from '../../src/ledger/company.ts';
 import type { CompanyData, Employee, JournalEntry, Voucher } from '../../src/ledger/records.ts';
+import type { BillOfMaterialsLine } from '../../src/management/production/production.rules.ts';
 import type { Opportunity } from '../../src/trading/pipeline/leads.rules.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { Page } from '../testing/page.ts';
@@ -202,6 +204,15 @@ test('many changes are checked before others have to wait for them, and again wh
   expect(await Promise.all([first.send(), second.send()])).toEqual([[200], [200]]);
   const { contacts } = (await first.load()).books;
   expect([contacts.length, new Set(contacts.map(({ code }) => code)).size]).toEqual([1500, 1500]);
+});
+
+test('records that break a thousand rules together are counted a few times, not once for each rule', async () => {
+  const page = await opened('Cbroken1');
+  const lines = many<BillOfMaterialsLine>(1000, (n) => ({ item: `I${n}`, qty: 1 }));
+  page.books.boms = many(2, (n) => ({ id: `B${n}`, code: `B${n}`, item: 'I1', out: 1, labour: 0, ovh: 0, lines, active: true }));
+  const count = vi.spyOn(BookIndex.prototype, 'change');
+  expect(await page.send()).toEqual([422, 'The item was deleted, but other records use it']);
+  expect(count.mock.calls.length).toBeLessThan(100);
 });
 
 test('a company with long notes is read in parts, of which none holds up others', async () => {
