@@ -567,6 +567,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'a cash account of its own', () => S.accounts.push({ ...(acc('1101') as Account), code: '1199', role: null }), NO_RIGHT],
   ['hr', 'a bank account that is none', () => Object.assign(acc('1102') as Account, { cash: false }), NO_RIGHT],
   ['accountant', 'an expense that offsets opening balances', () => Object.assign(acc('5202') as Account, { role: 'opening' }), SYSTEM],
+  ['accountant', 'the account of all customers as one that is closed', () => Object.assign(acc('1103') as Account, { active: false }), SYSTEM],
   ['accountant', 'the bank as an account without money', () => Object.assign(acc('1102') as Account, { cash: false }), SYSTEM],
   ['accountant', 'a second bank account as one without money, though it has paid', () => Object.assign(acc('1110') as Account, { cash: false }), 'so it stays a cash/bank account'],
   ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],

@@ -78,15 +78,15 @@ const checkLock: Check = ({ list, before, after }, { lock }) => {
 };
 
 /**
- * Rules find accounts by their system role, and approvals depend on it: the account that has one keeps it, with what the
- * role says about money.
+ * Rules find accounts by their system role, and approvals depend on it: the account that has one keeps it, its place in the
+ * chart, and whether anything can be posted there.
  */
 const checkAccount: Check = ({ list, before, after }, { rights }) => {
   if (list !== 'accounts') return;
   if (after?.['role'] && (after['emp'] || after['fa'])) throw notYours();
   if (!before) return;
   const keeps = (field: string): boolean => (before[field] || null) === (after?.[field] || null);
-  if (!keeps('role') || (before['role'] && !['type', 'cash'].every(keeps)))
+  if (!keeps('role') || (before['role'] && !['type', 'parent', 'postable', 'active', 'cash'].every(keeps)))
     fail(
       'حسابات النظام تبقى كما هي، ولا يتغير منها إلا الاسم',
       'System accounts stay as they are. Only their names can be changed',
