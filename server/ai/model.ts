@@ -63,7 +63,7 @@ export const unclear = (): Refusal =>
 /** Parses JSON. Models often wrap it into a code block. */
 export function parse(text: string): unknown {
   try {
-    return JSON.parse(text.replace(/^\s*```(?:json)?\s*|\s*```\s*$/g, ''));
+    return JSON.parse(text.trim().replace(/^```(?:json)?|```$/g, ''));
   } catch {
     return undefined;
   }

@@ -228,8 +228,9 @@ function rename(
     for (const text of textsIn(record)) {
       const other = byKey.get(text);
       if (!other) continue;
-      near.get(record)?.add(other);
-      near.get(other)?.add(record);
+      // Thousands of records may refer to the same one.
+      if (numbers.has(other)) near.get(record)?.add(other);
+      if (numbers.has(record)) near.get(other)?.add(record);
     }
   }
   const renamed = (record: AnyRecord): AnyRecord => {
