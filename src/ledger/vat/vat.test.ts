@@ -27,10 +27,10 @@ const buy = (date: string, nets: Record<string, number>): Bill =>
 const correct = (vatAccount: string, dr: number, date: string) => post(date, vatAccount, '1102', dr);
 
 test('a return counts documents by tax code, and what other entries put on the tax accounts', () => {
-  const invoice = sell('2026-01-01', { S: 100, Z: 20, E: 30, O: 40 });
+  const invoice = sell('2026-01-01', { S: 100, Z: 20, E: 30, O: 30, constructor: 10 });
   const note = newCreditNoteFrom(invoice.id);
   issueSale(saveSale({ ...note, date: '2026-03-31', lines: lines('4101', { S: 40 }) }).id);
-  buy('2026-02-01', { S: 200, IM: 300, RC: 100, Z: 5, E: 6, O: 7 });
+  buy('2026-02-01', { S: 200, IM: 300, RC: 100, Z: 5, E: 6, O: 5, constructor: 2 });
   saveBill({ ct: 'sup', date: '2026-02-01', lines: lines('5202', { S: 1 }) });
   approveBill(saveBill({ ct: 'sup', date: '2026-02-01', opening: true, lines: lines('3102', { O: 900 }) }).id);
   issueSale(saveSale({ ct: 'cust', date: '2026-02-01', opening: true, lines: lines('3102', { O: 800 }) }).id);

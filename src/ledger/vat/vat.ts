@@ -41,8 +41,10 @@ export interface VatReturnBoxes {
   net: number;
 }
 
-const SALES: Record<string, 'std' | 'zero' | 'exempt'> = { S: 'std', Z: 'zero', E: 'exempt' };
-const PURCHASES: Record<string, 'pstd' | 'imp' | 'rc' | 'pzero'> = { S: 'pstd', IM: 'imp', RC: 'rc', Z: 'pzero' };
+const SALES = new Map<string, 'std' | 'zero' | 'exempt'>(Object.entries({ S: 'std', Z: 'zero', E: 'exempt' }));
+const PURCHASES = new Map<string, 'pstd' | 'imp' | 'rc' | 'pzero'>(
+  Object.entries({ S: 'pstd', IM: 'imp', RC: 'rc', Z: 'pzero' }),
+);
 
 /**
  * Whether the return ignores the entry: those of invoices and bills are counted by their documents, and settlements
@@ -94,7 +96,7 @@ export function vatReturn(from: string, to: string, postings: readonly VatPostin
     for (const line of d.lines) {
       const { net, vat } = lineCalc(line);
       if (isOpening(d) && !vat) continue;
-      add(boxes[SALES[line.tax] ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
+      add(boxes[SALES.get(line.tax) ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
     }
   }
   for (const d of S.bills) {
@@ -102,7 +104,7 @@ export function vatReturn(from: string, to: string, postings: readonly VatPostin
     const count = d.opening ? 0 : periodCount(d, { from, to });
     for (const line of count ? d.lines : []) {
       const { net, vat, rcv } = lineCalc(line);
-      add(boxes[PURCHASES[line.tax] ?? 'pexempt'], count, net, line.tax === 'RC' ? rcv : vat);
+      add(boxes[PURCHASES.get(line.tax) ?? 'pexempt'], count, net, line.tax === 'RC' ? rcv : vat);
     }
   }
   const others = postings.filter(within);
