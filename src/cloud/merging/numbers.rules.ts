@@ -205,9 +205,13 @@ function recodeAccounts(changes: Changeset, books: Books): Pick<Renumbered, 'cha
     if (to !== from) renum.push({ from, to, c: 'accounts' });
   }
   if (!renum.length && !doubled.size) return { changes, renum };
-  const records = changes.records
-    .filter(({ after }) => !after || !doubled.has(after))
-    .map((change): RecordChange => ({ ...change, after: recode(change.after, renum) }));
+  const kept = changes.records.filter(({ after }) => !after || !doubled.has(after));
+  // All at once: there may be as many new codes as records.
+  const recoded = recode(
+    kept.map(({ after }) => after ?? null),
+    renum,
+  );
+  const records = kept.map((change, n): RecordChange => ({ ...change, after: recoded[n] ?? undefined }));
   return {
     changes: { ...changes, records, members: recode(changes.members, renum), audit: recode(changes.audit, renum) },
     renum,
