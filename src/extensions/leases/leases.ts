@@ -73,7 +73,7 @@ export interface LeaseAccounts {
   rent: string;
 }
 
-/** The accounts of leases. Those that the chart lacks are opened. */
+/** Opens the accounts of leases that the chart lacks, and returns all of them. */
 export function lsAccs(): LeaseAccounts {
   const accounts: LeaseAccounts = {
     rou: xAcc('rou_asset', '12', 'asset', 'أصول حق الاستخدام', 'Right-of-use assets'),
