@@ -600,6 +600,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   // Documents with other amounts or goods than they imply
   ['accountant', 'a receipt of 10 that settles 100', () => rewrite(receipt(10), { fxAdj: 90 }), 'An exchange difference only comes from settling'],
   ['accountant', 'a bill with a tax that the company does not have', () => rewrite(approveBill(bill(70).id), { lines: bill(70).lines.map((line) => ({ ...line, tax: 'x' })) }), 'that this field does not offer'],
+  ['accountant', 'an invoice whose tax changes with the settings', () => { for (const line of issueSale(invoice(10).id).lines) delete line.rate; }, 'that this field does not offer'],
   ['accountant', 'an invoice with the tax of imported services', () => { for (const line of issueSale(invoice(10).id).lines) line.tax = 'RC'; }, 'that this field does not offer'],
   ['accountant', 'an invoice of 9,000 dollars that is posted as 10 riyals', () => Object.assign(issueSale(invoice(10).id), { fc: { cur: 'USD', rate: 3.75, lines: invoice(9000).lines } }), 'in its currency is not what was posted'],
   ['accountant', 'a bill from which tax is withheld at no rate', () => rewrite(approveBill(bill(70).id), { wht: 20 }), 'is not that of its lines'],

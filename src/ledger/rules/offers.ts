@@ -1,6 +1,6 @@
 import { type AnyRecord, type Books, joined, type ListName, parted, type RecordOf } from '../books.ts';
 import { isPosted } from '../posting/collections.ts';
-import type { Account, Contact } from '../records.ts';
+import type { Account, BillLine, Contact, SaleLine } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
 import { valuesAt } from './references.ts';
 
@@ -62,11 +62,15 @@ offer({ in: ['itemCats', 'adjAcc'], of: 'accounts', fits: ({ type }) => type ===
 for (const field of ['assetAcc', 'accAcc']) offer({ in: ['assetCats', field], of: 'accounts', fits: holdsGoods });
 offer({ in: ['assetCats', 'expAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' });
 
-/** The tax codes of an invoice or a bill that its lines don't offer: some are for purchases only. */
-const wrongTaxes = (list: string, record: AnyRecord, { settings }: Books): unknown[] =>
-  (list === 'sales' || list === 'bills' ? valuesAt(record, 'lines.tax') : []).filter(
-    (value) => !settings.taxes.some(({ code, buy }) => code === value && !(buy && list === 'sales')),
-  );
+/** The tax codes of an invoice or a bill that its lines don't offer, as some are for purchases only, or whose rate they don't keep. */
+function wrongTaxes(list: string, { lines }: AnyRecord, { settings }: Books): unknown[] {
+  if (list !== 'sales' && list !== 'bills') return [];
+  const isOffered = ({ tax, rate, rateTax }: SaleLine | BillLine): boolean =>
+    typeof rate === 'number' &&
+    rateTax === tax &&
+    settings.taxes.some(({ code, buy }) => code === tax && !(buy && list === 'sales'));
+  return (lines as (SaleLine | BillLine)[]).filter((line) => line.tax && !isOffered(line));
+}
 
 /** The values of a record that its fields don't offer. */
 function* wrongIn(list: string, record: AnyRecord, books: Books): Generator<unknown> {
