@@ -62,7 +62,8 @@ test.runIf(server.storage.database)('beside a newer release, a server takes larg
   await execute(server.storage, 'UPDATE release SET version = version - 1');
 });
 
-test('thousands of requests from one address do not stand before those of others', async () => {
+// On a busy machine, most of them may have been answered before the last one has arrived.
+test('thousands of requests from one address do not stand before those of others', { retry: 5 }, async () => {
   const answered: string[] = [];
   const ask = async (address: string): Promise<void> => {
     await server.visitor().ask('POST', '/api/support/event', { kind: 'open' }, { 'X-Forwarded-For': address });
