@@ -284,6 +284,16 @@ function journalBy(name: string, adder: () => AddLines): Journal {
   );
 }
 
+/** The totals by account of all posted entries, whatever their month and whether they close a year. */
+const allTotals = (): Totals =>
+  fromEntries<Totals>(
+    'all',
+    () => new Map(),
+    (totals, { status, lines }) => {
+      if (status === 'posted') addByAccount(totals, lines);
+    },
+  );
+
 /**
  * Returns a function that gives the totals of a period: the sum of its whole months, and of the entries in months that it
  * only touches. They are those of the accounts, or of what the arguments say.
@@ -291,9 +301,11 @@ function journalBy(name: string, adder: () => AddLines): Journal {
 export function journalTotals(
   ...by: [] | Parameters<typeof journalBy>
 ): (period: JournalPeriod, withClosings: boolean) => Totals {
-  const journal = by.length ? journalBy(...by) : byAccount();
-  const { closings, addLines } = journal;
+  let journal: Journal | undefined;
   return ({ from, to }, withClosings) => {
+    if (!from && !to && withClosings && !by.length) return allTotals();
+    journal ??= by.length ? journalBy(...by) : byAccount();
+    const { closings, addLines } = journal;
     const [start, end] = [from || '', to || '~'];
     const sums = totalsIn(journal, start, end);
     for (const [{ date, lines }, day] of closings)
