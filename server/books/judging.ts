@@ -103,7 +103,7 @@ export async function judgeUpload(books: StoredBooks, changes: Changeset, writer
     () => asStored(books, changes),
   ])
     books.expect(step);
-  const allowed = await books.ask(() => permitted(changes, books, booksAfter(books, changes), writer));
+  const allowed = await books.ask(() => permitted(changes, books, booksAfter(books, changes), writer, () => books.moves()));
   refuse(allowed.refused);
   await books.ask(() => checkTrail(allowed.changes, books, writer));
   return judgeOwn(books, withPosted(correctTimes(allowed.changes), writer));

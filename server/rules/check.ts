@@ -1,6 +1,7 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import type { Books } from '../../src/ledger/books.ts';
 import { UNGATED } from '../../src/ledger/posting/collections.ts';
+import type { StockMove } from '../../src/ledger/records.ts';
 import type { DocumentModule } from '../../src/ledger/rights.ts';
 import type { ApprovalRequest } from '../../src/tenancy/approvals/requests.rules.ts';
 import type { Rights, Writer } from './rights.ts';
@@ -14,6 +15,8 @@ export interface Context {
   rights: Rights;
   /** The earliest lock date while these changes were made. Entries up to this date are refused. */
   lock: string;
+  /** All stock moves before the upload. Reading them takes a while in large books. */
+  moves: () => readonly StockMove[];
   /** The requests that the writer approves in this upload, by list and id of the record that each one posts. */
   approved: ReadonlyMap<string, ApprovalRequest>;
 }

@@ -11,6 +11,7 @@ import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
+import { runDepreciation } from '../../src/ledger/assets/depreciation.ts';
 import { disposeAsset } from '../../src/ledger/assets/disposal.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { addDays } from '../../src/ledger/dates.ts';
@@ -25,6 +26,7 @@ import { billLines } from '../../src/ledger/posting/bill-entry.ts';
 import { normLines, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { saleLines } from '../../src/ledger/posting/sale-entry.ts';
 import { stockLines } from '../../src/ledger/posting/stock-entry.ts';
+import { settlementLines as vatLines } from '../../src/ledger/posting/vat-entry.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
 import type {
   Account,
@@ -206,6 +208,21 @@ function convertFrom(assetAcc: string): void {
     lines: conversionLines({ ...conversion, je: '' }, openBooks),
   });
   S.conversions.push({ ...conversion, je });
+}
+/** Depreciates a car by half of its cost in a month, though it lasts for five years. */
+function depreciateByHalf(): void {
+  const car = S.assets.find(({ status }) => status === 'active') as FixedAsset;
+  const { life } = car;
+  car.life = 2;
+  runDepreciation('2026-07');
+  car.life = life;
+}
+/** Owes VAT that nobody has charged. */
+function settleInvented(): void {
+  const [from, to] = ['2026-07-01', '2026-09-30'];
+  const settlement = { id: 'x', no: 'VAT-1', from, to, date: to, out: 900, inn: 0, net: 900, je: '', status: 'posted' as const };
+  const lines = vatLines(settlement, openBooks);
+  S.vatReturns.push({ ...settlement, je: postEntry({ date: to, src: { t: 'vat', id: 'x' }, lines }).id });
 }
 /** Settles an employee who repays an advance without paying anything. */
 function settleForNothing(): void {
@@ -557,7 +574,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'landed costs that the bank pays', () => landFrom('1102'), NO_COST_ACCOUNT[1]],
   ['store', 'landed costs that a customer pays', () => landFrom('1103'), NO_COST_ACCOUNT[1]],
   ['store', 'landed costs that an employee pays', () => landFrom(advanceAccountOf(1)), NO_COST_ACCOUNT[1]],
-  ['store', 'goods that an employee pays', () => Object.assign(S.itemCats[0] as ItemCategory, { invAcc: advanceAccountOf(1) }), NOT_OFFERED],
+  ['store', 'goods that an employee pays', () => S.itemCats.push({ ...(S.itemCats[0] as ItemCategory), id: 'x', code: 'X', invAcc: advanceAccountOf(1) }), NOT_OFFERED],
+  ['store', 'goods in stock on the account of prepaid costs', () => Object.assign(S.itemCats.find(({ id }) => id === 'GEN') as ItemCategory, { invAcc: '1105' }), 'Cannot change the inventory account'],
   ['store', 'a frame that is worth less than its pipes', makeCheap, 'does not receive its product at what it cost'],
   ['accountant', 'an asset on an expense account', () => Object.assign(S.assets[1] as FixedAsset, { assetAcc: '5202' }), NO_RIGHT],
   ['accountant', 'the accounts of an asset, moved from what an employee owes', () => convertFrom(advanceAccountOf(1)), 'Convert it again'],
@@ -606,6 +624,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a bill from which tax is withheld at no rate', () => rewrite(approveBill(bill(70).id), { wht: 20 }), 'is not that of its lines'],
   ['accountant', 'a payment that stays on its account', () => rewrite(postVoucher(payment(10, { ct: '', counterAcc: '5202' })), { counterAcc: '1102' }), 'cannot be the same cash account'],
   ['accountant', 'a bill for a goods receipt that is not there', () => rewrite(approveBill(bill(70).id), { grn: 'x' }), 'is already billed or cancelled'],
+  ['cfo', 'a month that takes half the value of a car', depreciateByHalf, 'Run the depreciation of the month again'],
+  ['cfo', 'a settlement of VAT that nobody has charged', settleInvented, 'Settle it again'],
   ['store', 'a goods receipt of 50 with a total of 90,000', () => receive((d) => Object.assign(d, { total: 90_000 })), 'is not that of its lines'],
   ['store', 'a goods receipt whose goods move later', () => receive((_, move) => Object.assign(move, { date: '2026-08-31' })), MOVES],
   ['store', 'a goods receipt into another warehouse', () => receive((_, move) => Object.assign(move, { wh: 'WH-02' })), MOVES],

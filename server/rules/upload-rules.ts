@@ -2,21 +2,23 @@ import type { RefusedRecord } from '../../src/cloud/contract.ts';
 import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
+import { depFor } from '../../src/ledger/assets/depreciation.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
 import { EMP_ACC } from '../../src/ledger/chart.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
-import { r2 } from '../../src/ledger/money.ts';
+import { halfUnit } from '../../src/ledger/money.ts';
 import { COLLECTIONS, collectionOf, gateOf, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
-import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
+import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import { isReversal } from '../../src/ledger/posting/reversal.ts';
-import type { CategoryConversion, Employee, JournalEntry } from '../../src/ledger/records.ts';
+import type { CategoryConversion, DepRun, Employee, JournalEntry, VatSettlement } from '../../src/ledger/records.ts';
+import { onAccountBy } from '../../src/ledger/rules/period-rules.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { checkPayment } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { badRequest, notYours } from '../refusals.ts';
 import { approvalOf, approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
-import { type Check, ungatedOwners } from './check.ts';
+import { type Check, type Context, ungatedOwners } from './check.ts';
 import { checkLasting } from './posted-rules.ts';
 import { coveredBy, type Rights, rightsOf, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
@@ -136,6 +138,43 @@ const checkPaid: Check = ({ list, before, after }, { booksAfter, writer }) => {
   for (const field of entries) if (after[field] !== before?.[field]) checkPayment(String(after[field]), booksAfter, writer);
 };
 
+/** Whether an amount lies between two others: other changes of the upload may have come before it or after it. */
+const isBetween = (amount: number, [one, other]: readonly [number, number]): boolean =>
+  amount >= Math.min(one, other) - halfUnit() && amount <= Math.max(one, other) + halfUnit();
+
+/** A run depreciates each asset by what the register says. One upload can have several runs. */
+const checkDepreciation: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if (list !== 'depRuns' || before || after?.['status'] !== 'posted') return;
+  const { period, lines } = after as unknown as DepRun;
+  const isTrue = lines.every(({ asset: id, amt }) => {
+    const asset = booksAfter.find('assets', id);
+    const dueAfter = (posted: number): number => (asset ? depFor(asset, period, new Map([[id, posted]])) : 0);
+    const [earlier, later] = [booksBefore, booksAfter].map((books) => books.sum('depreciation', id)) as [number, number];
+    return isBetween(amt, [dueAfter(earlier), dueAfter(later - amt)]);
+  });
+  if (!isTrue)
+    fail(
+      'تغيّرت الأصول أو إهلاكها في الوقت نفسه. شغّل إهلاك الشهر من جديد',
+      'The assets or their depreciation have changed at the same moment. Run the depreciation of the month again',
+    );
+};
+
+/** A settlement clears what is on the tax accounts at the end of its period. */
+const checkSettlement: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if (list !== 'vatReturns' || before || !after) return;
+  const { to, out, inn, after: previous = '' } = after as unknown as VatSettlement;
+  // The rules refuse a second settlement of the same period.
+  if (booksBefore.sum('periods', joined(list, previous))) return;
+  const isTrue = [['vat_out', -out] as const, ['vat_in', inn] as const].every(([name, amount]) =>
+    isBetween(amount, [onAccountBy(name, to, booksBefore), onAccountBy(name, to, booksAfter) + amount]),
+  );
+  if (!isTrue)
+    fail(
+      'رُحّلت ضريبة على هذه الفترة في الوقت نفسه. سوِّها من جديد',
+      'VAT of this period was posted at the same moment. Settle it again',
+    );
+};
+
 /** A category moves the assets that it has, from the accounts that it had. */
 const checkConversion: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   if (list !== 'conversions' || before || !after) return;
@@ -144,9 +183,8 @@ const checkConversion: Check = ({ list, before, after }, { booksBefore, booksAft
   const isTrue = lines.every(({ asset: id, cost, accum }) => {
     const asset = booksAfter.find('assets', id) ?? booksBefore.find('assets', id);
     // The upload itself may depreciate the asset, too.
-    const posted = [booksBefore, booksAfter].map((books) => r2(books.sum('depreciation', id)));
-    const depreciated = r2(accum - (asset?.openAccum ?? 0));
-    return asset?.cat === cat && cost === asset.cost && depreciated >= Math.min(...posted) && depreciated <= Math.max(...posted);
+    const posted = [booksBefore, booksAfter].map((books) => books.sum('depreciation', id)) as [number, number];
+    return asset?.cat === cat && cost === asset.cost && isBetween(accum - asset.openAccum, posted);
   });
   if (!isTrue || (category && (category.assetAcc !== assetAcc || category.accAcc !== accAcc)))
     fail(
@@ -165,6 +203,13 @@ const checkItem: Check = ({ list, before, after }, { booksBefore, booksAfter }) 
       `للصنف رصيد مخزون على الحساب ${account}، والتصنيف الجديد على حساب آخر`,
       `The item has stock on account ${account}, and the new category uses another account`,
     );
+};
+
+/** The goods of a category are on its inventory account, which stays the same once there are moves. */
+const checkCategory: Check = ({ list, before, after }, { booksBefore, moves }) => {
+  if (list !== 'itemCats' || !before || !after || before['invAcc'] === after['invAcc']) return;
+  const moved = [...new Set(moves().map(({ item }) => item))].map((id) => booksBefore.find('items', id));
+  if (moved.some((item) => (item?.cat || 'GEN') === after['id'])) fail(...INVENTORY_STAYS);
 };
 
 /** Landed costs go to the goods that are on hand when they are stored, and to the cost of those that are sold. */
@@ -260,6 +305,9 @@ const CHECKS: readonly Check[] = [
   checkOpening,
   checkPaid,
   checkItem,
+  checkCategory,
+  checkDepreciation,
+  checkSettlement,
   checkConversion,
   checkLanded,
   checkId,
@@ -300,6 +348,7 @@ export function permitted(
   booksBefore: Books,
   booksAfter: Books,
   writer: Writer,
+  moves: Context['moves'],
 ): { changes: Changeset; refused: Refused[] } {
   const rights = rightsOf(writer);
   const covered = coveredBy(rights, changes, booksBefore, booksAfter);
@@ -309,7 +358,7 @@ export function permitted(
   ];
   if (refused.length) return { changes, refused };
   const lock = lowestLock(changes, booksBefore, booksAfter, rights);
-  const context = { booksBefore, booksAfter, writer, rights, lock, approved: approvedIn(changes.records) };
+  const context = { booksBefore, booksAfter, writer, rights, lock, moves, approved: approvedIn(changes.records) };
   const attempt = (part: Omit<Refused, 'error'>, check: () => void): void => {
     try {
       check();

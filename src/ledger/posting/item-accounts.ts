@@ -35,3 +35,8 @@ export function invAccounts(): string[] {
   const codes = [openBooks.role('inventory'), ...S.itemCats.map((category) => acc(category.invAcc)?.code)];
   return [...new Set(codes.filter((code) => code !== undefined))];
 }
+
+export const INVENTORY_STAYS = [
+  'لا يمكن تغيير حساب المخزون لتصنيف عليه حركات مخزنية',
+  'Cannot change the inventory account of a category with stock movements',
+] as const;

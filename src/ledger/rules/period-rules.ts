@@ -1,5 +1,7 @@
-import { addSum, joined, parted } from '../books.ts';
-import { ymAdd } from '../dates.ts';
+import { addSum, type Books, joined, parted } from '../books.ts';
+import { monthsBetween, quarterOf, ymAdd, ymOf } from '../dates.ts';
+import { role } from '../lookups.ts';
+import { sum } from '../money.ts';
 import { addBookRule } from './book-rules.ts';
 
 /** Depreciation, payroll and VAT settlement are run once per period, in order. */
@@ -42,3 +44,17 @@ addBookRule('gap', {
     return { ar: `إهلاك شهر ${month} غير مشغّل وما بعده مشغّل`, en: `Depreciation was run after ${month} but not for it` };
   },
 });
+
+addSum('posted by quarter', {
+  *entries({ status, date, lines }) {
+    const quarter = quarterOf(ymOf(date));
+    if (status === 'posted') for (const { acc, dr, cr } of lines) yield [joined(acc, quarter), dr - cr];
+  },
+});
+
+/** What is on a system account at the end of a quarter: debits less credits. */
+export const onAccountBy = (name: string, quarterEnd: string, books: Books): number =>
+  sum(
+    monthsBetween('1900-01', quarterEnd).filter((month) => month === quarterOf(month)),
+    (quarter) => books.sum('posted by quarter', joined(role(name, books), quarter)),
+  );

@@ -3,6 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { acc, accLabel, itemCat, role } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
+import { INVENTORY_STAYS } from '../../ledger/posting/item-accounts.ts';
 import type { Item, ItemCategory } from '../../ledger/records.ts';
 import { holdsGoods } from '../../ledger/rules/offers.ts';
 import { itemCatInUse } from '../../ledger/rules/references.ts';
@@ -69,11 +70,7 @@ MASTER.itemcat = masterKind<ItemCategory>('itemcat', {
       fail('الرمز حروف لاتينية أو أرقام (حتى 12)', 'Code: latin letters or digits (up to 12)');
     const stored = itemCat(id);
     const items = new Set(itemsOf(id).map((item) => item.id));
-    if (stored && entered.invAcc !== stored.invAcc && S.moves.some((move) => items.has(move.item)))
-      fail(
-        'لا يمكن تغيير حساب المخزون لتصنيف عليه حركات مخزنية',
-        'Cannot change the inventory account of a category with stock movements',
-      );
+    if (stored && entered.invAcc !== stored.invAcc && S.moves.some((move) => items.has(move.item))) fail(...INVENTORY_STAYS);
   },
 });
 
