@@ -44,11 +44,17 @@ test('an account is opened from the trial balance, and an expense moves to anoth
   await page.keyboard.press('Enter');
   await expect(heading).toContainText('1102');
   await expect(row('الإجمالي')).toContainText('(1,000,250.00)');
-  // A year that nobody expects may be half of one: it counts when the field is left.
-  await type('من', '01011850');
-  await expect(heading).toContainText('2025-01-01');
-  await page.getByLabel('من', { exact: true }).blur();
-  await expect(heading).toContainText('1850-01-01');
+  // While a year is typed, it may be half of one: the report keeps its period, and says why once the field is left.
+  for (const hijriOrHalf of ['01011447', '01010026']) {
+    await type('من', hijriOrHalf);
+    await expect(page.locator('#toast')).toHaveCount(0);
+    await page.getByLabel('من', { exact: true }).blur();
+    await expect(page.locator('#toast')).toHaveText('أدخل تاريخاً ميلادياً بين 1900 و2199');
+    await expect(heading).toContainText('2025-01-01');
+    await page.locator('#toast').evaluate((toast) => toast.remove());
+  }
+  await type('من', '01012199');
+  await expect(page.locator('#report')).toContainText('نهاية الفترة قبل بدايتها');
 
   await page.goto('/local.html#accounts');
   await page.getByRole('searchbox').fill('5204');

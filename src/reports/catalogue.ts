@@ -174,7 +174,7 @@ export const REPORT_ACTS = slot<[], Html>();
 /** The options with missing dates filled in: fiscal year to date. */
 export const repDates = (options: ReportOptions): DatedOptions => ({
   ...options,
-  from: options.from || fyStartFor(todayISO()),
+  from: options.from || fyStartFor(options.to || todayISO()),
   to: options.to || todayISO(),
 });
 
@@ -203,11 +203,21 @@ export const reportData = <T>(name: string, rows: readonly T[], columns: Record<
   },
 });
 
+/** The fields of a period. Their handler gets the prefix of `on` with `from` or `to` as its argument. */
+export const periodFields = ({ from, to }: Period, id: string, on: string): Html => html`
+  ${fld(L('من', 'From'), inp(`${id}from`, from, { type: 'date', on: `${on}from` }))}
+  ${fld(L('إلى', 'To'), inp(`${id}to`, to, { type: 'date', on: `${on}to` }))}
+  ${from > to && html`<p class="err">${L('نهاية الفترة قبل بدايتها', 'The period ends before it begins')}</p>`}
+`;
+
 /** The toolbar of a report: its dates, then its own controls. */
 export const dateBar = (options: DatedOptions, single = false, controls: Piece = ''): Html => html`
   <div class="toolbar">
-    ${!single && fld(L('من', 'From'), inp('r_from', options.from, { type: 'date', on: 'rpar:from' }))}
-    ${fld(single ? L('كما في', 'As of') : L('إلى', 'To'), inp('r_to', options.to, { type: 'date', on: 'rpar:to' }))}
+    ${
+      single
+        ? fld(L('كما في', 'As of'), inp('r_to', options.to, { type: 'date', on: 'rpar:to' }))
+        : periodFields(options, 'r_', 'rpar:')
+    }
     ${controls}
   </div>
 `;

@@ -1,7 +1,7 @@
 import { S, UI } from '../kernel/state.ts';
 import { type BalanceMap, balMap, signed } from '../ledger/balances/balances.ts';
 import { openBills, openInvoices } from '../ledger/balances/past-balances.ts';
-import { addDays, daysBetween, fyStartFor, monthEnd, monthsBetween, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
+import { addDays, daysBetween, fyStartFor, monthEnd, monthsBetween, quarterOf, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 
@@ -39,6 +39,12 @@ export function periodRange(per: string, anchor: string): Period {
     default:
       return { from: fyStartFor(anchor), to: anchor };
   }
+}
+
+/** The dates that a screen keeps under its own prefix; by default the fiscal year to date. */
+export function chosenPeriod(prefix: string): Period {
+  const to = UI.f[`${prefix}to`] || todayISO();
+  return { from: UI.f[`${prefix}from`] || fyStartFor(to), to };
 }
 
 /** The period of equal length that ends the day before. */

@@ -10,7 +10,7 @@ import { closeModal, closeNotice, leaveModal } from './dialog.ts';
 import { copyText } from './downloads/deliver.ts';
 import { watchFields } from './fields.ts';
 import { followAddress, go, markSeen, refresh, render } from './frame.ts';
-import { completedOperations } from './guard.ts';
+import { completedOperations, isFaulty, nameFault } from './guard.ts';
 import { say, showWaiting, toast } from './messages.ts';
 import { watchMonths } from './month-fields.ts';
 import { closeDrawer } from './navigation.ts';
@@ -116,13 +116,12 @@ function input(event: Event): void {
   noteTyped(field);
   // A user who types has seen the result of the last press.
   if (event.type === 'input') answeredAt = Number.NEGATIVE_INFINITY;
-  // While a year is being typed the value is a date of the year 0002, then 0020: wait for a full year or for blur.
-  const typing = field.type === 'date' && field === document.activeElement && !/^(19|[2-9]\d)\d\d-/.test(field.value);
-  // A finished year 0026 is a typo for 2026; taking it would list two thousand years of months. A field also loses the
-  // focus when its screen is left: then nobody takes the input any more.
+  // While a year is being typed, the value is a date of the year 0002, then 0020: the field tells what is wrong with it
+  // when it is left. It also loses the focus when its screen is left: then nobody reads that any more.
+  const isFaultyDate = ['date', 'month'].includes(field.type) && isFaulty(field);
   const { route } = UI;
-  field.onblur = typing && !field.value.startsWith('0') ? () => UI.route === route && input(event) : null;
-  if (typing) return;
+  field.onblur = isFaultyDate ? () => UI.route === route && nameFault(field) : null;
+  if (isFaultyDate) return;
   const [key, ...rest] = text(field.dataset?.['on']).split(':');
   const argument = rest.join(':');
   if (!key) return;
@@ -161,6 +160,7 @@ function key(event: KeyboardEvent): void {
     else if (!isBlind(element, isRepeatedKey)) runAction(entered, element, event);
     return;
   }
+  if (event.key === 'Enter' && element instanceof HTMLInputElement) nameFault(element);
   const row = element.tagName === 'TR' && element.dataset['a'] !== undefined;
   if (
     (event.key === 'Enter' || event.key === ' ') &&
@@ -217,6 +217,13 @@ export function install(): void {
     /** The month of a list, kept under the filter key given as argument. */
     hmon(field, argument) {
       if (!isMonth(field.value) || UI.f[argument] === field.value) return;
+      UI.f[argument] = field.value;
+      refresh();
+    },
+    /** A date of a screen, kept in the same way. */
+    hday(field, argument) {
+      // A date field fires both an input and a change event.
+      if (UI.f[argument] === field.value) return;
       UI.f[argument] = field.value;
       refresh();
     },

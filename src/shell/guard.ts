@@ -1,6 +1,6 @@
 import { atomic } from '../kernel/atomic.ts';
 import { GATE } from '../kernel/state.ts';
-import { errMsg, fail, TErr } from '../kernel/texts.ts';
+import { errMsg, fail, L, TErr } from '../kernel/texts.ts';
 import { type Field, fieldsRead, settleRead } from '../kernel/typed.ts';
 import { NO_END } from '../ledger/dates.ts';
 import { isPostingDay } from '../ledger/posting/posting.ts';
@@ -59,7 +59,7 @@ type Refusal = Pick<Meaning<unknown>, 'ar' | 'en'>;
 /** Why no record takes what a field holds, if there is a reason. A date of which only a part was typed counts as empty. */
 function faultIn(field: Field): Refusal | undefined {
   const { max } = field as HTMLInputElement;
-  if (field.validity.badInput) return { ar: 'أكمل التاريخ', en: 'Complete the date' };
+  if (field.validity.badInput) return { ar: 'التاريخ ناقص أو لا وجود له', en: "The date is incomplete or doesn't exist" };
   const refused = (kind: Meaning<string>): Refusal | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
   if (field.type === 'date') return isPostingDay(field.value) ? undefined : refused(max === NO_END ? LAST_DAY : DAY);
   if (field.type === 'month') return refused(MONTH);
@@ -73,6 +73,18 @@ function faultIn(field: Field): Refusal | undefined {
  */
 const faultyField = (): Field | undefined =>
   [...fieldsRead().keys(), ...(openForm()?.querySelectorAll<Field>('[data-on]') ?? [])].find(faultIn);
+
+/** Whether a field can't hand its input over as it is. */
+export const isFaulty = (field: Field): boolean => !!faultIn(field);
+
+/** Says why a field keeps its input to itself, and marks it until somebody goes on typing. */
+export function nameFault(field: Field): void {
+  const fault = faultIn(field);
+  if (!fault) return;
+  toast(L(fault.ar, fault.en), true);
+  field.setAttribute('aria-invalid', 'true');
+  field.addEventListener('input', () => field.removeAttribute('aria-invalid'), { once: true });
+}
 
 /** Refuses an operation as long as there is such a field. */
 function checkFields(): void {

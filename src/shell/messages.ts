@@ -44,13 +44,14 @@ export function tell(error: unknown): void {
 /** The place for errors in a dialog or card. */
 export const errorBox = html`<div class="err" role="alert" hidden></div>`;
 
-/** Shows an error in the topmost dialog or card, or else as a red message. */
+/** Shows an error in the topmost dialog or card, or else as a red message. Takes the place of an earlier message. */
 export function merr(error: unknown): void {
   const box = [...document.querySelectorAll<HTMLElement>('.err[role="alert"]')].at(-1);
   if (!box) {
     toast(errMsg(error), true);
     return;
   }
+  endToast();
   box.hidden = false;
   setHtml(box, html`${errMsg(error)}`);
   box.scrollIntoView({ block: 'nearest' });

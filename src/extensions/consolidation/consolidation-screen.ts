@@ -1,9 +1,9 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
-import { fyStartFor, todayISO } from '../../ledger/dates.ts';
-import type { Period } from '../../reports/periods.ts';
-import { figure, fld, inp, v } from '../../shell/fields.ts';
+import { periodFields } from '../../reports/catalogue.ts';
+import { chosenPeriod, type Period } from '../../reports/periods.ts';
+import { figure } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
@@ -28,20 +28,14 @@ import { adjustmentDialog, settingsTab, typedAdjustment } from './group-settings
 
 /** The consolidated figures of the group, with the open company as the parent. */
 
-function chosenPeriod(): Period {
-  const to = UI.f['cnto'] || todayISO();
-  return { from: UI.f['cnfrom'] || fyStartFor(to), to };
-}
-
 /** The chosen tab. It filters nothing, so an empty table doesn't offer to clear it. */
 const chosenTab = (): string => UI.f['cnt'] ?? 'st';
 
 const TABS = { st: statementsTab, ws: worksheetTab, set: settingsTab };
 
-const toolbar = ({ from, to }: Period) => html`
+const toolbar = (period: Period) => html`
   <div class="toolbar">
-    ${fld(L('من', 'From'), inp('cn_from', from, { type: 'date', on: 'cnper' }))}
-    ${fld(L('إلى', 'To'), inp('cn_to', to, { type: 'date', on: 'cnper' }))}
+    ${periodFields(period, 'cn_', 'hday:cn')}
     ${seg(
       'filt',
       [
@@ -95,19 +89,11 @@ function consolidationView(): ViewResult {
     };
   loadMissing();
   if (CONSOL.loading || isIncomplete()) return { body: loadingPanel() };
-  const { from, to } = chosenPeriod();
+  const { from, to } = chosenPeriod('cn');
   const tab = TABS[chosenTab() as keyof typeof TABS] ?? statementsTab;
   const result = consolidate(from, to);
   const missing = tab === settingsTab ? [] : withoutRate(result);
   return { body: html`${toolbar({ from, to })}${missing.length ? missingRates(missing) : tab(result)}` };
-}
-
-function choosePeriod(): void {
-  const [from, to] = [v('cn_from'), v('cn_to')];
-  // A date field fires both an input and a change event.
-  if (from === UI.f['cnfrom'] && to === UI.f['cnto']) return;
-  Object.assign(UI.f, { cnfrom: from, cnto: to });
-  refresh();
 }
 
 const isBox = (field: Field): field is HTMLInputElement => field.type === 'checkbox';
@@ -121,7 +107,6 @@ function changeCompany(field: Field, argument: string): void {
 export function install(): void {
   VIEWS.add({ consol: consolidationView });
   ON.add({
-    cnper: choosePeriod,
     cnset(field, argument, kind) {
       if (kind === 'change') changeCompany(field, argument);
     },

@@ -75,7 +75,7 @@ export function bRecHTML(account: string): Html {
           <h2>${L('التسوية البنكية', 'Bank reconciliation')}</h2>
           <label class="asof">
             <span>${L('كما في', 'As of')}</span>
-            ${inp('bk_asof', data.asOf, { type: 'date', on: 'bkasof' })}
+            ${inp('bk_asof', data.asOf, { type: 'date', on: 'hday:bkasof' })}
           </label>
         </header>
         ${sums(data)}

@@ -1,11 +1,10 @@
 import './bank.rules.ts';
-import { UI } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { FORMS } from '../../output/forms/form.ts';
 import { refresh } from '../../shell/frame.ts';
 import { attempt, guard } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
-import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
 import { inSlices } from '../../shell/slices.ts';
 import { save } from '../../tenancy/stores.ts';
 import { install as ai } from './bank-ai.ts';
@@ -51,14 +50,6 @@ export function install(): void {
     bkrerun: (button) => attempt(button, () => bRunSuggest(linesOf(bAccCur() ?? ''), L('أُعيدت المطابقة', 'Matching refreshed'))),
     bkruledel(button) {
       guard(() => deleteRule(idOf(button)));
-      refresh();
-    },
-  });
-  ON.add({
-    bkasof(field) {
-      // A date field fires both an input and a change event.
-      if (UI.f['bkasof'] === field.value) return;
-      UI.f['bkasof'] = field.value;
       refresh();
     },
   });

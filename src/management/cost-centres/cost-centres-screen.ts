@@ -1,22 +1,21 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { eachLine, lineCC } from '../../ledger/balances/balances.ts';
 import { ccActuals, NO_CENTRE } from '../../ledger/balances/centre-actuals.ts';
-import { fyStartFor, monLabel, monthsBetween, todayISO, ymOf } from '../../ledger/dates.ts';
+import { monLabel, monthsBetween, ymOf } from '../../ledger/dates.ts';
 import { acc, accLabel } from '../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
-import type { Period } from '../../reports/periods.ts';
+import { periodFields } from '../../reports/catalogue.ts';
+import { chosenPeriod, type Period } from '../../reports/periods.ts';
 import { kpis, M, pill } from '../../shell/cells.ts';
 import { barChart, chCard, donut, lg } from '../../shell/charts.ts';
 import { askPlace, closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, fld, inCell, inp, type Option, sel, ticked, v, vn } from '../../shell/fields.ts';
-import { refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
 import { firstRecord, newButton } from '../../shell/master-data/master.ts';
 import { pmbar, pmPct } from '../../shell/module-kit.ts';
 import { codeAndName } from '../../shell/options.ts';
-import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { barButton } from '../bar-button.ts';
 import { type Allocation, type AllocationBasis, allocateCosts } from './cost-allocation.ts';
@@ -24,12 +23,6 @@ import { CCK, centreOptions } from './cost-centre-editor.ts';
 import { activeCentres, type CentreRow, ccList, ccRoll, ccTree, centresWithin, costCentre } from './cost-centres.ts';
 
 /** Revenue and costs of a period by cost centre, and the allocation of shared costs. */
-
-/** The chosen period; by default the fiscal year to date. */
-function ccRange(): Period {
-  const to = UI.f['ccto'] || todayISO();
-  return { from: UI.f['ccfrom'] || fyStartFor(to), to };
-}
 
 interface Row extends CentreRow {
   id: string;
@@ -118,13 +111,8 @@ function charts(rows: readonly Row[], unassigned: number): Html {
   `;
 }
 
-const dates = ({ from, to }: Period, prefix: string, on?: string): Html => {
-  const date = (id: string, value: string): Html => inp(prefix + id, value, { type: 'date', ...(on && { on }) });
-  return html`${fld(L('من', 'From'), date('from', from))}${fld(L('إلى', 'To'), date('to', to))}`;
-};
-
 function costCentresView(): ViewResult {
-  const period = ccRange();
+  const period = chosenPeriod('cc');
   const actuals = ccActuals(period);
   const totalsOf = ccRoll(actuals);
   const months = Math.max(1, monthsBetween(period.from, period.to).length);
@@ -142,7 +130,7 @@ function costCentresView(): ViewResult {
       ${newButton('cc', L('مركز تكلفة', 'Cost centre'))}
     `,
     body: html`
-      <div class="toolbar">${dates(period, 'cc', 'ccper')}</div>
+      <div class="toolbar">${periodFields(period, 'cc', 'hday:cc')}</div>
       ${kpis([
         [L('مراكز التكلفة', 'Cost centres'), html`<span class="num">${activeCentres().length}</span>`],
         [
@@ -180,7 +168,7 @@ function movementsOf(id: string, period: Period): { accounts: { code: string; am
 function centreDialog(id: string): void {
   const centre = costCentre(id);
   if (!centre) return;
-  const period = ccRange();
+  const period = chosenPeriod('cc');
   const { accounts, months } = movementsOf(id, period);
   const shown = monthsBetween(period.from, period.to).slice(-12);
   const costs = L('التكاليف', 'Costs');
@@ -228,6 +216,7 @@ function allocationDialog(): void {
     ['emp', L('حسب عدد الموظفين', 'By headcount')],
     ['eq', L('بالتساوي', 'Equally')],
   ];
+  const { from, to } = chosenPeriod('cc');
   const source = ccList().find(({ kind }) => kind === 'service')?.id;
   const isParent = (id: string): boolean => ccList().some(({ parent }) => parent === id);
   const share = L('النسبة %', 'Share %');
@@ -243,7 +232,8 @@ function allocationDialog(): void {
       </p>
       <div class="fgrid">
         ${fld(L('المركز المصدر', 'Source centre'), sel('cca_src', centreOptions(), source, { ph: '—' }), '', true)}
-        ${dates(ccRange(), 'cca_')}
+        ${fld(L('من', 'From'), inp('cca_from', from, { type: 'date' }))}
+        ${fld(L('إلى', 'To'), inp('cca_to', to, { type: 'date' }))}
         ${fld(L('أساس التوزيع', 'Allocation basis'), sel('cca_basis', bases, 'manual'))}
       </div>
       ${tbl(
@@ -285,13 +275,6 @@ const typedAllocation = (): Allocation => ({
 
 export function install(): void {
   VIEWS.add({ costcentres: costCentresView });
-  ON.add({
-    ccper() {
-      UI.f['ccfrom'] = v('ccfrom');
-      UI.f['ccto'] = v('ccto');
-      refresh();
-    },
-  });
   ACT.add(null, { ccview: (row) => centreDialog(idOf(row)) });
   ACT.add('gl.create', {
     ccalloc: allocationDialog,

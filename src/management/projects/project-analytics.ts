@@ -1,19 +1,18 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { S, UI } from '../../kernel/state.ts';
+import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { eachLine } from '../../ledger/balances/balances.ts';
 import { type ProjectProfit, projectMap } from '../../ledger/balances/projects.ts';
-import { fyStartFor, monLabel, monthEnd, monthsBetween, todayISO, ymOf } from '../../ledger/dates.ts';
+import { monLabel, monthEnd, monthsBetween, ymOf } from '../../ledger/dates.ts';
 import { acc, contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
-import type { Period } from '../../reports/periods.ts';
+import { periodFields } from '../../reports/catalogue.ts';
+import { chosenPeriod, type Period } from '../../reports/periods.ts';
 import { figs, M } from '../../shell/cells.ts';
 import { type ChartPart, type ChartSeries, chCard, comboChart, donut, lg, multiLine, PAL } from '../../shell/charts.ts';
-import { fld, inp, v } from '../../shell/fields.ts';
-import { refresh } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { pmPct } from '../../shell/module-kit.ts';
-import { ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
+import { VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { fv, segF } from '../../shell/tables/filters.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { metricsOf, type ProjectMetrics } from './earned-value.ts';
@@ -28,11 +27,6 @@ import { projectExceptions } from './project-exceptions.ts';
 interface Row extends ProjectMetrics {
   id: string;
   period: ProjectProfit;
-}
-
-function periodShown(): Period {
-  const to = UI.f['pato'] || todayISO();
-  return { from: UI.f['pafrom'] || fyStartFor(to), to };
 }
 
 function rowsOf(period: Period): Row[] {
@@ -198,17 +192,15 @@ const indicators = (rows: readonly Row[], to: string): Html => html`
 `;
 
 export function projectAnalytics(): ViewResult {
-  const period = periodShown();
+  const period = chosenPeriod('pa');
   const rows = rowsOf(period);
   const scopes = [
     ['active', L('المشاريع الجارية', 'Active projects')],
     ['all', L('كل المشاريع', 'All projects')],
   ] as const;
-  const date = (id: string, value: string): Html => inp(id, value, { type: 'date', on: 'paper' });
   const toolbar = html`
     <div class="toolbar">
-      ${fld(L('من', 'From'), date('pafrom', period.from))}
-      ${fld(L('إلى', 'To'), date('pato', period.to))}
+      ${periodFields(period, 'pa', 'hday:pa')}
       ${segF('pasc', scopes, 'active')}
     </div>
   `;
@@ -236,11 +228,4 @@ export function projectAnalytics(): ViewResult {
 
 export function install(): void {
   VIEWS.add({ projanalytics: projectAnalytics });
-  ON.add({
-    paper() {
-      UI.f['pafrom'] = v('pafrom');
-      UI.f['pato'] = v('pato');
-      refresh();
-    },
-  });
 }

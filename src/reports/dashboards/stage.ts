@@ -3,13 +3,13 @@ import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { cur, M, opener, wholeCodes } from '../../shell/cells.ts';
 import { type ChartSeries, chCard, comboChart, hbars, lg, spark } from '../../shell/charts.ts';
-import { inp, opt } from '../../shell/fields.ts';
+import { opt } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT } from '../../shell/registries.ts';
 import { seg } from '../../shell/tables/filters.ts';
 import { plainText } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
-import { periodText } from '../catalogue.ts';
+import { periodFields, periodText } from '../catalogue.ts';
 import { AGE_B, AGE_COL, type AgingRow, agingSum, type PeriodKey } from '../periods.ts';
 import { SEVERITY } from '../ratios/ratio-alerts.ts';
 import type { DashboardAlert } from './alerts.ts';
@@ -62,13 +62,6 @@ const tabStrip = (open: string, tabs: readonly DashboardTab[]): Html => html`
   </div>
 `;
 
-const customDates = ({ from, to }: DashContext): Html => html`
-  <div class="dxrange">
-    <label>${L('من', 'From')} ${inp('d_from', from, { type: 'date', on: 'dcust:from' })}</label>
-    <label>${L('إلى', 'To')} ${inp('d_to', to, { type: 'date', on: 'dcust:to' })}</label>
-  </div>
-`;
-
 const centreChoice = ({ ccs, cc }: DashContext): Html => html`
   <label class="dxcc">
     <span>${L('مركز التكلفة', 'Cost centre')}</span>
@@ -98,7 +91,7 @@ function bar(context: DashContext, open: string, tabs: readonly DashboardTab[]):
         UI.dash.per,
         { label: L('الفترة', 'Period') },
       )}
-      ${context.per === 'custom' && customDates(context)}
+      ${context.per === 'custom' && html`<div class="dxrange">${periodFields(context, 'd_', 'dcust:')}</div>`}
       ${open !== 'inv' && context.ccs.length > 0 && centreChoice(context)}
       <span class="cur">
         ${L('العملة', 'Currency')} ${cur()} ${L('(عملة الشركة الأساسية)', '(company base currency)')}
