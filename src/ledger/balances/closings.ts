@@ -122,8 +122,10 @@ export function closingRules(
     const own = resultsOf([entry]);
     const ownCodes = [...own.keys()];
     let emptiesOwn = false;
-    /** Revenue and expenses, or single accounts, may be closed by an entry each. */
-    const others = hasBothTypes(own) ? [] : [...closings.keys()].filter((other) => other.date === date);
+    /** Revenue and expenses, or single accounts, may be closed by an entry each; so may trading and the other results. */
+    const others = [...closings.keys()].filter(
+      (other) => other.date === date && (!hasBothTypes(own) || hasBothTypes(resultsOf([other]))),
+    );
     const groupFor = (end: string): Readonly<JournalEntry>[] => [
       ...others.filter((other) => closings.get(other) === end || open.has(other)),
       entry,

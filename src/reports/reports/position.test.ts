@@ -135,6 +135,16 @@ describe('entries between results and equity', () => {
       15,
     ],
     [
+      '… by an entry each for trading and the other results',
+      [
+        ['2025-07-01', { 1102: 90, 4103: -100, 5203: 10 }],
+        ['2025-12-31', { 4101: 1000, 5202: -300, 3103: -700 }],
+        ['2025-12-31', { 4103: 100, 5203: -10, 5201: -200, 3103: 110 }],
+      ],
+      590,
+      15,
+    ],
+    [
       '… by an entry each, while a colleague posts',
       [
         ['2025-12-20', { 5203: 40, 1102: -40 }],
