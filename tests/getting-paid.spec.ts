@@ -17,6 +17,10 @@ test('a customer pays an invoice from the statement page, and the payment is pos
     await signIn(desk, 'admin', 'tarqel2026');
     await button(desk, 'EN').click();
     await button(desk, 'Payments & messages').click();
+    // A wrong key is named before anybody has typed a password.
+    await desk.getByLabel('Secret key').fill('sk_test');
+    await button(desk, 'Save').click();
+    await expect(desk.getByRole('alert')).toContainText('The secret key is not valid');
     await desk.getByLabel('Secret key').fill('sk_test_0123456789abcdef');
     await button(desk, 'Save').click();
     await desk.getByLabel('Password', { exact: true }).fill('tarqel2026');

@@ -54,9 +54,9 @@ export function install(endpoint: Endpoint, server: Server): void {
   const newKey = z.object({ company: text, name: text.max(100), scope: z.enum(['read', 'write']), password: text });
   endpoint('POST /api/devkeys', { for: NOT_STAFF, right: 'setup.manage', body: newKey }, async ({ account, company, body }) => {
     const { name, scope, password } = body;
-    await checkPassword(server, account, password);
     const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM api_key WHERE company = ${company} AND active = 1`;
     if ((row?.n ?? 0) >= MOST_KEYS) fail('ألغِ مفتاحاً لا تستخدمه أولاً', 'First revoke a key that you no longer use');
+    await checkPassword(server, account, password);
 
     const key = `tq_${scope === 'read' ? 'r' : 'w'}_${randomBytes(32).toString('base64url')}`;
     await db.run`INSERT INTO api_key (id, company, hash, name, prefix, scopes, created)

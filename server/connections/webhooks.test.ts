@@ -144,7 +144,7 @@ test('webhooks reach public addresses alone, whatever a name leads to when they 
   await offline.check('https://store.example/');
   await expect(offline.check('https://localhost/')).rejects.toThrow();
   expect(received).toEqual([]);
-  expect(await told(admin.ask('POST', '/api/webhooks', { company, url, events: [], password: 'tarqel2026' }))).toEqual([
+  expect(await told(admin.ask('POST', '/api/webhooks', { company, url, events: [], password: '' }))).toEqual([
     422,
     'Choose at least one event',
   ]);

@@ -143,10 +143,10 @@ export function install(endpoint: Endpoint, server: Server): void {
       fail('اختر حدثاً واحداً على الأقل', 'Choose at least one event');
     const url = body.url.trim();
     await outgoing.check(url);
-    await checkPassword(server, account, body.password);
     const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM webhook WHERE company = ${company}`;
     if ((row?.n ?? 0) >= MOST_HOOKS)
       fail(`لا يمكن إضافة أكثر من ${MOST_HOOKS} رابطاً`, `There can be no more than ${MOST_HOOKS} webhooks`);
+    await checkPassword(server, account, body.password);
 
     const secret = randomBytes(32).toString('base64url');
     await db.run`INSERT INTO webhook (id, company, url, events, secret, created)

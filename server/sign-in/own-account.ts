@@ -12,9 +12,10 @@ import { keyUri, newKey } from './two-step.ts';
 
 /**
  * Refuses a wrong password. Whatever gives access beyond the session takes the password, so that nobody gets it at a
- * computer that was left open.
+ * computer that was left open. Check the rest of the request before: pages send it without a password first.
  */
 export async function checkPassword({ attempts }: Server, account: Account, password: string): Promise<void> {
+  if (!password) throw new Refusal(422, 'أدخل كلمة المرور الحالية', 'Enter your current password', { code: 'no_password' });
   const fits = () => secretFits(password, account.password);
   if (!(await attempts.guess(`own ${account.id}`, account.id, fits)))
     throw new Refusal(422, 'كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');

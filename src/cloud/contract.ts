@@ -47,6 +47,8 @@ export type FailureCode =
   /** The account must first replace a temporary password, or switch on two-step verification. */
   | 'password_required'
   | 'mfa_required'
+  /** The change takes the user's password, and nothing else is wrong with it. */
+  | 'no_password'
   /** The session has ended because the account was deactivated. */
   | 'inactive'
   /** AI is not switched on. */

@@ -1,7 +1,7 @@
 import { nowISO } from '../kernel/clock.ts';
 import { uid } from '../kernel/random.ts';
 import { CURU, OWNER, PLAT, type PlatformOwner, type PlatformStore, UI, type User } from '../kernel/state.ts';
-import { fail } from '../kernel/texts.ts';
+import { fail, TErr } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { closeModal } from '../shell/dialog.ts';
 import { render } from '../shell/frame.ts';
@@ -15,6 +15,8 @@ import { renderForgot } from './password-reset.ts';
 import { enterAccount, signIn } from './sign-in.ts';
 
 async function checkPassword(password: string): Promise<void> {
+  if (!password)
+    throw Object.assign(new TErr('أدخل كلمة المرور الحالية', 'Enter your current password'), { data: { code: 'no_password' } });
   if (!(await passwordFits((CURU ?? OWNER) as User | PlatformOwner, password)))
     fail('كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');
 }
