@@ -161,6 +161,8 @@ test('no payroll is missing before the books begin', () => {
   balances.opening = true;
   reverseEntry(balances.id);
   post('2026-05-31', '1102', '3102', 5);
+  // Entered by hand.
+  post('2026-05-31', '1102', '3101', 5);
   const missing = (): string[] => ['2026-03', '2026-04', '2026-05', '2026-06'].filter((month) => found(month, 'pay').length);
   expect(missing()).toEqual(['2026-06']);
   post('2026-06-10', '5202', '1102', 5);

@@ -2,6 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals, invGL } from '../../ledger/balances/balances.ts';
+import { isResult } from '../../ledger/balances/closings.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { addDays, daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { referenceOf } from '../../ledger/documents/bills.ts';
@@ -312,11 +313,19 @@ function depreciation({ month }: CloseBooks): CloseFinding[] {
   ];
 }
 
-/** Whether a day is before the books begin. Balances of earlier software, and their reversals, may be dated before that. */
+/**
+ * Whether a day is before the books begin. Balances of earlier software, and their reversals, may be dated before that.
+ * Those that somebody enters by hand are known by having neither revenue nor costs.
+ */
 function isBeforeBooks(day: string): boolean {
   const account = openBooks.role('opening');
+  const results = new Set(S.accounts.filter(isResult).map(({ code }) => code));
   const isOpening = ({ opening, ref, reversalOf, lines }: Readonly<JournalEntry>): boolean =>
-    !!opening || ref === OPENING || !!reversalOf || lines.some(({ acc }) => acc === account);
+    !!opening ||
+    ref === OPENING ||
+    !!reversalOf ||
+    lines.some(({ acc }) => acc === account) ||
+    !lines.some(({ acc }) => results.has(acc));
   return S.entries.some(({ date }) => date >= day) && S.entries.every((entry) => entry.date > day || isOpening(entry));
 }
 
