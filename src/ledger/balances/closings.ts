@@ -134,8 +134,10 @@ export function closingRules(
     function emptiesResults(balancesOf: BalancesOf, moved: Amounts): boolean {
       const isEmptied = (code: string): boolean => {
         const { before, after } = balancesOf(code);
+        // A bill that is cancelled after the closing leaves what the closing has moved. Another entry then empties the account again.
+        const reopened = own.has(code) ? after - (own.get(code) ?? 0) : 0;
         // Some entries are written in whole amounts.
-        return Math.abs(after) < Math.min(1, Math.abs(before));
+        return Math.abs(after) < Math.min(1, Math.max(Math.abs(before), Math.abs(reopened)));
       };
       const ownEmptied = ownCodes.filter(isEmptied).length;
       // This rules out most entries.
