@@ -195,6 +195,9 @@ test('what is posted cannot be changed or deleted', () => {
   const free = add({ funding: 'none' });
   updateAsset(free.id, { ar: '', en: 'Free', life: 24, salvage: 40 });
   expect([free.life, free.salvage, free.depStart]).toEqual([24, 40, '2026-01']);
+  const sold = disposeAsset(add({ funding: 'none' }).id, { date: '2026-01-25' });
+  updateAsset(sold.id, { ar: '', en: 'Sold', life: 24, depMethod: 'sl' });
+  expect([sold.en, sold.life, sold.depMethod]).toEqual(['Sold', 10, undefined]);
   const billed = createAssetRecord({
     ar: '',
     en: 'Billed',

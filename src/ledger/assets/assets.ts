@@ -156,7 +156,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
 const depreciated = (a: FixedAsset): boolean => r2(accumDep(a) - (a.openAccum || 0)) > 0;
 
 /** Whether postings already depend on how the asset depreciates. */
-export const assetLocked = (a: FixedAsset): boolean => isPosted(a) || depreciated(a);
+export const assetLocked = (a: FixedAsset): boolean => a.status === 'disposed' || isPosted(a) || depreciated(a);
 
 export type AssetEdit = Partial<
   Pick<FixedAsset, 'ar' | 'en' | 'location' | 'serial' | 'proj' | 'custodian' | 'life' | 'salvage' | 'depStart' | 'depMethod'>
