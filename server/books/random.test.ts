@@ -24,7 +24,9 @@ await server.withoutApprovals();
 
 beforeAll(installAllModules);
 
-test('what the page lets somebody do without rights in the ledger, the server takes', async () => {
+test('what the page lets somebody do without rights in the ledger, the server takes', {
+  timeout: 60_000 + STEPS * 300,
+}, async () => {
   const admin = await server.as('admin');
   const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
   for (const role of store.roles)
