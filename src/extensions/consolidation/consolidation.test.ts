@@ -135,14 +135,14 @@ describe('a subsidiary', () => {
   test('belongs to others in part', () => {
     const result = open('SAR', { own: 60 });
     expect([result.nciPL, result.nciEq]).toEqual([40, 256]);
-    const statements = { profit: 100, parentProfit: 60, funding: 640, isBalanced: true };
-    expect(consolidatedStatements(result)).toMatchObject(statements);
+    const statements = consolidatedStatements(result);
+    expect(statements).toMatchObject({ profit: 100, parentProfit: 60, funding: 640, isBalanced: true });
     // The subsidiary closes its year.
     const parent = S;
     setS(CONSOL.docs.get('SELLER') ?? null);
     post('2026-12-31', '4101', '3103', 140);
     setS(parent);
-    expect(consolidatedStatements(consolidate(...PERIOD))).toMatchObject(statements);
+    expect(consolidatedStatements(consolidate(...PERIOD))).toEqual(statements);
     expect(refusal(() => setGroupCompany('SELLER', { own: 101 }))).toBe('Ownership must be between 0 and 100 %');
     expect(refusal(() => setGroupCompany('SELLER', { cr: -1 }))).toBe('The exchange rate must be above zero');
     setGroupCompany('SELLER', { own: '' });

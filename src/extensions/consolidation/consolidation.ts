@@ -3,6 +3,7 @@ import { isResult } from '../../ledger/balances/closings.ts';
 import { closingTest } from '../../ledger/balances/journal.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { booksOf } from '../../ledger/books.ts';
+import { addDays } from '../../ledger/dates.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { Account, Bill, JournalLine, Sale } from '../../ledger/records.ts';
 import type { Period } from '../../reports/periods.ts';
@@ -142,6 +143,10 @@ function ratesOf(currency: string, pres: string, { cr, ar }: GroupCompany): [clo
   return [closing, Number(ar) || closing];
 }
 
+/** The account that a role has in the books of a company. */
+const accountOfRole = (doc: CompanyData, role: string): string | undefined =>
+  doc.accounts.find((account) => account.role === role)?.code;
+
 /** The balances of a company in the parent's currency. What the rates leave open is the translation reserve. */
 function translated(company: TenantCompany, doc: CompanyData, result: ConsolidationResult): ConsolidatedCompany {
   const { pres, from, to, info } = result;
@@ -154,14 +159,15 @@ function translated(company: TenantCompany, doc: CompanyData, result: Consolidat
     return amount;
   };
 
-  const period = cnBal(doc, { from, to });
-  let [equity, loss, earlier] = [0, 0, 0];
+  const [period, before] = [cnBal(doc, { from, to }), cnBal(doc, { to: addDays(from, -1) })];
+  let [equity, loss, earlier, closed] = [0, 0, 0, 0];
   for (const [code, balance] of cnBal(doc, { to })) {
     const account = info(code, doc);
     if (isResult(account)) {
-      const current = period.get(code) ?? 0;
+      const [current, open] = [period.get(code) ?? 0, before.get(code) ?? 0];
       loss += enter(code, converted(current, ra));
-      earlier += balance - current;
+      earlier += open;
+      closed += balance - current - open;
     } else {
       const amount = enter(code, converted(balance, rc));
       if (account.type === 'equity') equity -= amount;
@@ -169,6 +175,10 @@ function translated(company: TenantCompany, doc: CompanyData, result: Consolidat
   }
   const retained = converted(earlier, rc);
   col.set('_ret', retained);
+  // The results are listed as they were before the period's closing entries, so retained earnings must not have them, too.
+  const moved = converted(closed, rc);
+  if (moved) add(col, accountOfRole(doc, 'retained') ?? '_ret', moved);
+  equity -= moved;
   const difference = r2(-total(col));
   if (Math.abs(difference) >= halfUnit()) col.set('_cta', difference);
 
@@ -176,10 +186,6 @@ function translated(company: TenantCompany, doc: CompanyData, result: Consolidat
   const plT = r2(-loss);
   return { company, doc, col, cur, rc, ra, own, plT, eqT: r2(equity - retained - difference + plT) };
 }
-
-/** The account that a role has in the books of a company. */
-const accountOfRole = (doc: CompanyData, role: string): string | undefined =>
-  doc.accounts.find((account) => account.role === role)?.code;
 
 /** Removes what a company has recorded with the others: balances, and the sales and purchases of the period. */
 function eliminate({ company, doc, rc, ra }: ConsolidatedCompany, result: ConsolidationResult): void {
