@@ -22,6 +22,22 @@ test('work lost in books that are closed by now is named with party, amount, goo
   );
 });
 
+test('the notice about a draft that a colleague has issued says so, and what was typed into it', () => {
+  const before = openCompany();
+  const lines = [{ desc: 'Visit', qty: 1, price: 50, tax: 'S', acc: '4101' }];
+  const draft = structuredClone(saveSale({ ct: 'cust', date: '2026-07-01', lines }));
+  issueSale(draft.id);
+  const after = { ...draft, notes: 'Gate 3', lines: [...draft.lines, { ...lines[0], desc: 'Report', qty: 2 }] };
+  tellLost(
+    [{ changeset: { records: [{ list: 'sales', before: draft, after }], members: [], audit: [] } } as unknown as Lost],
+    before,
+  );
+  const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(
+    /Customer · .*changed its status: INV-00001 +Issued .*Not saved · Notes: +Gate 3 .*Not saved · Lines: +Report × 2 × 50\.00 /,
+  );
+});
+
 test('a scan that came too late for its count is named by its goods', () => {
   const scan = { id: 'a', cnt: 'SC1', item: 'PIPE', qty: 3, by: 'store' };
   const changeset = { records: [{ list: 'countScans', after: scan }], members: [], audit: [] };

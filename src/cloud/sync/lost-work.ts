@@ -5,16 +5,17 @@ import { slot } from '../../kernel/slot.ts';
 import { listOf, S } from '../../kernel/state.ts';
 import { errMsg, L, type Named, nm, TErr } from '../../kernel/texts.ts';
 import { type AnyRecord, withSettings } from '../../ledger/books.ts';
-import { sum } from '../../ledger/money.ts';
+import { fmt, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDoc, StockDocLine } from '../../ledger/records.ts';
-import { M, Q } from '../../shell/cells.ts';
+import { M, pill, Q } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { endToast, toast } from '../../shell/messages.ts';
 import { ROUTES } from '../../shell/routes.ts';
 import type { CallError } from '../connection.ts';
 import type { Changeset, RecordChange } from '../merging/changesets.rules.ts';
+import { cjs, same } from '../merging/hash.rules.ts';
 import type { Renumbering } from '../merging/numbers.rules.ts';
 import type { Lost } from '../merging/replica.rules.ts';
 import { announce } from '../notices.ts';
@@ -89,10 +90,57 @@ function describe(change: RecordChange, books: CompanyData): Html {
   return html.join(parts, ' · ');
 }
 
+/** What people type into documents. */
+const TYPED: readonly (readonly [field: string, ar: string, en: string])[] = [
+  ['ct', 'الطرف', 'Party'],
+  ['date', 'التاريخ', 'Date'],
+  ['due', 'الاستحقاق', 'Due date'],
+  ['ref', 'المرجع', 'Reference'],
+  ['memo', 'البيان', 'Description'],
+  ['notes', 'الملاحظات', 'Notes'],
+  ['amount', 'المبلغ', 'Amount'],
+  ['lines', 'السطور', 'Lines'],
+];
+
+/** What was typed into a field, as a text. Of the lines only those that are new or changed. */
+function typedText(field: string, before: AnyRecord, after: AnyRecord, { contacts, items }: CompanyData): string {
+  const value = after[field];
+  if (field === 'ct') return nm(contacts.find(({ id }) => id === value));
+  if (!Array.isArray(value)) return String(value || '—');
+  const known = new Set(((before[field] ?? []) as unknown[]).map(cjs));
+  return (value as Partial<SaleLine & JournalLine>[])
+    .filter((line) => !known.has(cjs(line)))
+    .map(({ desc, item, acc, qty, price, dr, cr }) =>
+      [desc || nm(items.find(({ id }) => id === item)) || acc, qty, fmt(price ?? (dr || cr))].filter(Boolean).join(' × '),
+    )
+    .join(L('، ', ', '));
+}
+
+/** After a conflict: what another user has done with a document, and what this user had typed into it. */
+function conflictOver({ list, before, after }: RecordChange, books: CompanyData): Html | false {
+  if (!before || !after || S?.created !== books.created) return false;
+  const now = listOf<AnyRecord>(S, list).find(({ id }) => id === after['id']);
+  const typed = TYPED.filter(([field]) => !same(before[field] || '', after[field] || ''));
+  return html`
+    <span class="hint">
+      ${!now && html`<br>${L('حذفه مستخدم آخر', 'Another user has deleted it')}`}
+      ${
+        now &&
+        now['status'] !== before['status'] &&
+        html`<br>${L('غيّر مستخدم آخر حالته', 'Another user has changed its status')}: ${now['no'] as string} ${pill(String(now['status']))}`
+      }
+      ${typed.map(
+        ([field, ar, en]) =>
+          html`<br>${L('لم يُحفظ', 'Not saved')} · ${L(ar, en)}: <bdi>${typedText(field, before, after, books)}</bdi>`,
+      )}
+    </span>
+  `;
+}
+
 /** The books may be closed by now: the operator's console works without an open company. */
-const linesOf = (changeset: Changeset, books: CompanyData): Html[] =>
+const linesOf = (changeset: Changeset, books: CompanyData, isConflict = false): Html[] =>
   withSettings(books.settings, () => [
-    ...documentsIn(changeset).map((change) => describe(change, books)),
+    ...documentsIn(changeset).map((change) => html`${describe(change, books)}${isConflict && conflictOver(change, books)}`),
     ...changeset.members.map(({ name }) => {
       const route = ROUTES.get(name) ?? ROUTES.get('setup');
       return html`${L(route?.ar ?? '', route?.en ?? '')}`;
@@ -164,7 +212,7 @@ export function tellLost(all: readonly Lost[], before: CompanyData): void {
   closeLost(lost);
   const refused = lost.some(({ reason }) => reason);
   const lines = lost.flatMap(({ changeset, reason = CONFLICT }) =>
-    linesOf(changeset, before).map((line, n, { length }) => {
+    linesOf(changeset, before, reason === CONFLICT).map((line, n, { length }) => {
       const isLast = n === length - 1;
       return html`${line}${refused && isLast && html`<br><span class="hint">${L(reason.ar, reason.en)}</span>`}`;
     }),
@@ -179,8 +227,8 @@ export function tellLost(all: readonly Lost[], before: CompanyData): void {
           'The following was not saved; everything else was. Review it and do it again if needed.',
         )
       : L(
-          'عدّل مستخدم آخر السجلات نفسها في الوقت نفسه. تم تحميل أحدث نسخة، ولم يُحفظ تعديلك لما يلي. راجعه وأعد تنفيذه.',
-          'Another user changed the same records at the same time. The latest version is loaded and your change of the following was not saved. Please review and redo it.',
+          'عدّل مستخدم آخر السجلات نفسها في الوقت نفسه. تم تحميل أحدث نسخة، ولم يُحفظ تعديلك لما يلي. راجعه وأعد تنفيذه إن لزم.',
+          'Another user changed the same records at the same time. The latest version is loaded and your change of the following was not saved. Review it and do it again if needed.',
         ),
     lines,
   );
