@@ -312,3 +312,26 @@ test('tasks that two people add to one project both stay; of the hours they ente
     await server.end();
   }
 });
+
+test('before a payroll is posted, it names the salary that a colleague has changed while the draft was open', async ({
+  browser,
+}) => {
+  test.slow();
+  const server = await ownServer();
+  try {
+    const [admin, cfo] = await twoPeople(browser, server.url);
+    await goTo(admin, 'payroll');
+    await button(admin, 'Prepare payroll').click();
+    await expect(button(admin, 'Approve & post')).toBeVisible();
+    await goTo(cfo, 'employees');
+    await cfo.locator('#view tbody tr').first().click();
+    await button(cfo, 'Edit details').click();
+    await cfo.getByLabel('Basic salary').fill('20000');
+    await button(cfo, 'Save').click();
+    await saved(cfo);
+    await button(admin, 'Approve & post').click();
+    await expect(admin.locator('#ov')).toContainText('has changed since the payroll was prepared: Faisal Alkhunaini');
+  } finally {
+    await server.end();
+  }
+});

@@ -1,6 +1,7 @@
 import { changeRun, PAY_COLUMNS } from '../../documents/payroll/payroll-view.ts';
 import { VIEW_MORE, VIEW_PANELS } from '../../documents/places.ts';
 import { type Html, html } from '../../kernel/html.ts';
+import { CO_ID } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { payrollRun } from '../../ledger/lookups.ts';
 import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
@@ -9,6 +10,7 @@ import { FORMS } from '../../output/forms/form.ts';
 import { askWith } from '../../shell/dialog.ts';
 import { ico, iconButton } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
+import { EDITION } from '../../tenancy/edition.ts';
 import { gapsText } from './payroll-gaps.ts';
 import { recalculating } from './payroll-link.ts';
 
@@ -32,6 +34,12 @@ function gapsPanel(run: PayrollRun): Html | undefined {
   return gaps ? html`<p class="warn">${gaps}</p>` : undefined;
 }
 
+/** What a draft leaves out by now. While it is open, the page doesn't load by itself what other users change. */
+async function presentGaps(id: string): Promise<string> {
+  await EDITION.storage.fetch(CO_ID);
+  return gapsText(payrollRun(id));
+}
+
 /** Asks before a run is posted that leaves something out. */
 function askForGaps(id: string, gaps: string): void {
   askWith(html`
@@ -50,9 +58,12 @@ export function install(): void {
   );
   VIEW_MORE.add('hr', (kind, record) => (kind === 'payroll' ? runButtons(record) : undefined));
   VIEW_PANELS.add('payroll gaps', (kind, record) => (kind === 'payroll' ? gapsPanel(record) : undefined));
-  ACT.wrap('prpost', 'payroll gaps', (earlier) => (button, event) => {
-    const gaps = button.dataset['anyway'] === undefined && gapsText(payrollRun(idOf(button)));
-    return gaps ? askForGaps(idOf(button), gaps) : earlier(button, event);
+  ACT.wrap('prpost', 'payroll gaps', (earlier) => async (button, event) => {
+    const gaps = button.dataset['anyway'] === undefined && (await presentGaps(idOf(button)));
+    // The user may have closed the draft meanwhile.
+    if (!button.isConnected) return;
+    if (gaps) askForGaps(idOf(button), gaps);
+    else await earlier(button, event);
   });
   ACT.add('hr.create', { hprrecalc: recalculate });
 }
