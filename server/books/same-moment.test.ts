@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { runProvision } from '../../src/hr/end-of-service/provision.ts';
+import { postSettlement, saveSettlement } from '../../src/hr/end-of-service/settlements.ts';
 import { recordAgain } from '../../src/hr/leave/leave-again.ts';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
 import { install as installAdvances, newLoan, payOutLoan } from '../../src/hr/pay/advances.ts';
@@ -36,12 +38,14 @@ import { removeAccount, saveAccount } from '../../src/shell/accounts/accounts.ts
 import { defaultRoles } from '../../src/tenancy/roles.rules.ts';
 import { saveLead } from '../../src/trading/pipeline/leads.ts';
 import { closeAudit, recordAsset, startAudit } from '../../src/warehouse/assets/asset-audits.ts';
+import { addScan, createCount, finishCount, install as installCounts, postCount } from '../../src/warehouse/counts/counts.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
 import { demo } from '../testing/testing.ts';
 
 installPayroll();
 installAdvances();
 installBank();
+installCounts();
 const server = await demo();
 await server.withoutApprovals();
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
@@ -66,7 +70,7 @@ const spend = (date: string, proj = '') => {
   return postEntry({ date, lines });
 };
 
-const adjust = () => postDraft(adjustRevenue('P1', { revenue: '4101', balance: '1106', date: todayISO() }).id);
+const adjustProject = () => postDraft(adjustRevenue('P1', { revenue: '4101', balance: '1106', date: todayISO() }).id);
 
 const unpaid = (date: string) => recordLeave({ emp: 'E1', type: 'unpaid', from: date, to: date, note: '' });
 const pay = (period: string) => postPayroll(preparePayroll(period).id);
@@ -74,6 +78,8 @@ const advance = (id: string, amount: number, start: string) =>
   payOutLoan(newLoan(employee(id) as Employee, amount, 1, start).id, '1102', todayISO());
 const repay = (id: string, amount: number) => () =>
   postVoucher({ kind: 'rcpt', date: todayISO(), method: '1102', amount, counterAcc: employee(id)?.accs?.adv ?? '' });
+const settle = (emp: string) => () =>
+  postSettlement(saveSettlement({ emp, date: '2022-06-30', reason: 'end', salDays: 0, add: 0, ded: 0 }).id);
 const unknownPay = (period: string): string =>
   `Unpaid leave or a pay item of Salem in ${period} was recorded and the payroll posted at the same time. Check both and try again`;
 
@@ -95,6 +101,18 @@ const store = (id: string) => keep(S.items.find((item) => item.id === id) as Ite
 const receive = (item: string) => () =>
   postStockDoc({ kind: 'grn', date: todayISO(), wh: 'WH-01', ct: 'sup', lines: [{ item, qty: 1, cost: 5 }] });
 
+/** Finishes a count of five pieces. */
+function count(item: string): void {
+  const { id } = createCount({ wh: 'WH-01', cat: '', note: '', blind: false, zero: false, byBin: false });
+  addScan(id, { item, qty: 5 });
+  finishCount(id);
+}
+const adjust = (nth: number) => () => {
+  signIn();
+  postCount(S.counts[nth]?.id ?? '');
+};
+const MOVED = 'Goods of this count were moved at the same moment. Check the differences and post the adjustment again';
+
 const [first, second] = [await open('admin'), await open('cfo')];
 first.work(() => {
   signIn();
@@ -103,6 +121,9 @@ first.work(() => {
   S.contacts.push({ id: 'customer', kind: 'customer', code: 'C-900', ar: 'عميل', en: 'Customer', active: true } as Contact);
   S.employees.push({ id: 'E1', code: 'E-900', ar: 'سالم', en: 'Salem', basic: 6000, hire: '2026-01-01', active: true });
   S.employees.push({ id: 'E2', code: 'E-901', ar: 'عمر', en: 'Omar', basic: 6000, hire: '2026-08-01', active: true });
+  for (const [id, ar, en] of [['E3', 'منى', 'Mona'] as const, ['E4', 'ليلى', 'Layla'] as const])
+    S.employees.push({ id, code: id, ar, en, basic: 6000, hire: '2020-01-01', active: true });
+  runProvision('2021-01');
   addPayItem({ emp: 'E1', period: '2026-07', kind: 'earn', type: 'bonus', amount: 5 });
   const contract = {
     ct: 'customer',
@@ -119,12 +140,14 @@ first.work(() => {
   advance('E2', 300, '2027-06');
   S.projects.push({ id: 'P1', code: 'P-900', ar: 'برج', en: 'Tower', kind: 'fixed', value: 100, budget: 10 } as Project);
   spend(todayISO(), 'P1');
-  for (const id of ['I1', 'I2']) S.items.push({ id, code: id, ar: `أنبوب ${id}`, en: 'Pipe', type: 'stock', cat: 'GEN' });
+  for (const id of ['I1', 'I2', 'COUNTED'])
+    S.items.push({ id, code: id, ar: `أنبوب ${id}`, en: 'Pipe', type: 'stock', cat: 'GEN' });
   S.itemCats.push({ id: 'OTHER', code: 'OTHER', ar: 'آخر', en: 'Other', invAcc: '1106', cogsAcc: '', revAcc: '', adjAcc: '' });
   for (const code of ['591', '592', '593', '594']) saveHeader(code);
   saveAccount({ code: '5999', parent: '5', type: 'expense', ar: 'x', en: 'x', postable: true, active: true, cash: false });
   addAsset({ ar: 'x', en: 'x', cat: 'EQP', date: todayISO(), cost: 9, life: 9, funding: 'cash', method: '1102' });
   startAudit('', '');
+  for (const item of ['COUNTED', 'COUNTED']) count(item);
   saveLead({
     co: 'x',
     name: '',
@@ -157,6 +180,8 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['use an account that is deleted', () => removeAccount('5999'), () => saveBill({ ct: 'sup', date: todayISO(), lines: [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: '5999' }] }), 'The account was deleted, but other records use it'],
   ['receive an item and make it a service', receive('I1'), () => { store('I1').type = 'service'; }, "Pipe is in stock, so it can't be a service"],
   ['receive an item and move it to a category with another account', receive('I2'), () => { store('I2').cat = 'OTHER'; }, 'The item has stock on account 1108, and the new category uses another account'],
+  ['receive goods and post their count', receive('COUNTED'), adjust(0), MOVED],
+  ['post two counts of the same goods', adjust(0), adjust(1), MOVED],
   ['add notes to one opportunity', note('first'), note('second'), undefined],
   ['bill a contract and change its notes', () => conBillDue(S.contracts[0] as ServiceContract), () => { keep(S.contracts[0] as ServiceContract).notes = 'x'; }, undefined],
   ['change the notes of a contract and bill it', () => { keep(S.contracts[0] as ServiceContract).notes = 'y'; }, () => conBillDue(S.contracts[0] as ServiceContract, addMonths(todayISO(), 1)), undefined],
@@ -166,7 +191,8 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['delete a bonus and post its payroll', () => deletePayItem(S.payItems.find(({ period }) => period === '2026-07')?.id ?? ''), () => pay('2026-07'), 'A bonus or deduction in this payroll was deleted at the same time. Recalculate the payroll'],
   ['recover an advance by payroll and in cash', () => pay('2026-06'), repay('E1', 900), 'Repayments of Salem exceed what is left of the advances by 900.00'],
   ['repay an advance and cancel its payment', repay('E2', 300), () => cancelVoucher(S.vouchers.find(({ loan, amount }) => loan && amount === 300)?.id ?? ''), 'Repayments of Omar exceed what is left of the advances by 300.00'],
-  ['record the same revenue of a project', adjust, adjust, 'This entry has already been made'],
+  ['settle two employees from one provision', settle('E3'), settle('E4'), 'Another final settlement was posted at the same time and has used the end-of-service provision. Post this one again'],
+  ['record the same revenue of a project', adjustProject, adjustProject, 'This entry has already been made'],
   ['import the same open invoices', importFile('openinv', OLD_INVOICES), importFile('openinv', OLD_INVOICES), 'This entry has already been made'],
   ['import the same opening stock', importFile('items', OLD_STOCK), importFile('items', OLD_STOCK), 'This entry has already been made'],
   ['import the same customers', importFile('customers', CUSTOMERS), importFile('customers', CUSTOMERS), undefined],

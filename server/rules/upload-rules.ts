@@ -16,6 +16,7 @@ import { onAccountBy } from '../../src/ledger/rules/period-rules.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { checkPayment } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
+import { isOutdated as isCountOutdated, type StockCount } from '../../src/warehouse/counts/counts.rules.ts';
 import { badRequest, notYours } from '../refusals.ts';
 import { approvalOf, approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
 import { type Check, type Context, ungatedOwners } from './check.ts';
@@ -222,6 +223,16 @@ const checkLanded: Check = ({ list, before, after }, { booksBefore, booksAfter }
     );
 };
 
+/** A count adjusts the books from what they hold when it is stored. An approved one was compared when it was submitted. */
+const checkCounted: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if (list !== 'counts' || !after || after['status'] === before?.['status'] || before?.['status'] === 'pending') return;
+  if (isCountOutdated(after as unknown as StockCount, booksBefore, booksAfter))
+    fail(
+      'تحركت بضاعة هذا الجرد في الوقت نفسه. راجع الفروقات ثم رحّل التسوية من جديد',
+      'Goods of this count were moved at the same moment. Check the differences and post the adjustment again',
+    );
+};
+
 /** Receipts and payments settle invoices and bills by their ids, and stock moves name their document so: each has its own. */
 const checkId: Check = ({ list, before, after }, { booksAfter }) => {
   if (before || !after) return;
@@ -310,6 +321,7 @@ const CHECKS: readonly Check[] = [
   checkSettlement,
   checkConversion,
   checkLanded,
+  checkCounted,
   checkId,
   checkCash,
   checkFile,

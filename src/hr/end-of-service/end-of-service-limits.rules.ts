@@ -1,4 +1,5 @@
 import { addSum } from '../../ledger/books.ts';
+import { halfUnit, r2 } from '../../ledger/money.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
@@ -22,6 +23,21 @@ addBookRule('provision', {
     return {
       ar: 'رُحّل مخصص نهاية الخدمة أو أُلغي في الوقت نفسه. أعد احتسابه',
       en: 'Another end-of-service provision was posted or cancelled meanwhile. Calculate it again',
+      by,
+    };
+  },
+});
+
+/** A settlement takes what is left of the provision. Two at the same moment would take the same part of it. */
+addBookRule('provision used', {
+  changesOnly: true,
+  touches: { settlements: ({ covered }) => (covered ? [''] : []) },
+  check(_, books) {
+    const by = r2(-books.sum('credit balance', books.role('eosb') ?? ''));
+    if (by <= halfUnit()) return undefined;
+    return {
+      ar: 'رُحّلت مخالصة أخرى في الوقت نفسه واستخدمت مخصص نهاية الخدمة. رحّل هذه المخالصة من جديد',
+      en: 'Another final settlement was posted at the same time and has used the end-of-service provision. Post this one again',
       by,
     };
   },

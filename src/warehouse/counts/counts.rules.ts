@@ -1,7 +1,9 @@
-import { addSum } from '../../ledger/books.ts';
+import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
+import { SAME_QTY } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
+import { addUnique } from '../../ledger/rules/unique-keys.ts';
 import type { StockInput } from '../../ledger/stock/stock.ts';
 
 /** Stock counts: sessions in which one or several people scan what a warehouse holds. */
@@ -133,3 +135,38 @@ addBookRule('late scan', {
       : undefined;
   },
 });
+
+/** What the books hold where a row was counted. */
+function bookedAt(wh: string, { item, bin, lot }: CountRow, books: Books): number {
+  if (bin) return books.sum('stock in bins', joined(item, wh, bin, lot));
+  return lot ? books.sum('lots', joined(item, wh, lot)) : books.sum('on hand', joined(item, wh));
+}
+
+/**
+ * Whether others have moved the goods since the page has compared them with the books. The upload itself may move them, too:
+ * any quantity between those before and after it is accepted.
+ */
+export const isOutdated = ({ wh, byBin, status, differences = [] }: Readonly<StockCount>, before: Books, after: Books): boolean =>
+  differences.some((row) => {
+    // Goods that lie in no bin have no total of their own.
+    if (byBin && !row.bin) return false;
+    const adjusted = status === 'posted' ? row.diff : 0;
+    const present = [bookedAt(wh, row, before), bookedAt(wh, row, after) - adjusted];
+    return row.book < Math.min(...present) - SAME_QTY || row.book > Math.max(...present) + SAME_QTY;
+  });
+
+/** Until an adjustment is approved, the books hold what they did before the count: a second count would adjust the same goods. */
+export const checkNotWaiting = addUnique(
+  'goods in a waiting count',
+  {
+    counts: ({ wh, status, differences = [] }) =>
+      status === 'pending' ? [...new Set(differences.map(({ item }) => joined(wh, item)))] : [],
+  },
+  (key, books) => {
+    const { ar = '', en = ar } = books.find('items', parted(key)[1] ?? '') ?? {};
+    return {
+      ar: `تسوية جرد أخرى تشمل ${ar} في هذا المستودع تنتظر الاعتماد`,
+      en: `Another count adjustment of ${en || ar} in this warehouse is waiting for approval`,
+    };
+  },
+);

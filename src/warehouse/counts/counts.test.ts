@@ -261,6 +261,12 @@ describe('posting', () => {
     const request = () => S.requests.at(-1)?.id ?? '';
     postCount(count.id);
     expect([count.status, refusal(() => reopenCount(count.id))]).toEqual(['pending', 'Finish counting first']);
+    const second = start();
+    takeCode('BOLT');
+    finishCount(second.id);
+    expect(refusal(() => postCount(second.id))).toBe(
+      'Another count adjustment of Bolt in this warehouse is waiting for approval',
+    );
     withdrawRequest(request());
     expect(count.status).toBe('review');
     postCount(count.id);

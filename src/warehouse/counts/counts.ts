@@ -4,6 +4,7 @@ import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
+import { joined } from '../../ledger/books.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { wh } from '../../ledger/lookups.ts';
 import { nextNo } from '../../ledger/numbers.ts';
@@ -12,8 +13,7 @@ import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import { cntLines, cntRows, cntScans, isDifferent } from './count-rows.ts';
-import type { CountScan, StockCount } from './counts.rules.ts';
-import './counts.rules.ts';
+import { type CountScan, checkNotWaiting, type StockCount } from './counts.rules.ts';
 
 /** The life of a stock count: open, in review, posted. */
 
@@ -115,6 +115,7 @@ export const postCount = (id: string): void =>
     const lines = cntLines(rows);
     count.scans = cntScans(count).length;
     count.differences = rows.filter(isDifferent);
+    for (const { item } of count.differences) checkNotWaiting(joined(count.wh, item));
     if (!lines.length) {
       Object.assign(count, { status: 'posted', postedAt: nowISO() });
       audit('post', 'stock count (no differences)', count.no);
@@ -123,7 +124,7 @@ export const postCount = (id: string): void =>
     const input = adjustmentOf(count, lines);
     const description = `${input.memo} · ${nm(wh(count.wh))}`;
     const result = gate('stockDocs', input, description, () => postStockDoc(input));
-    if ('pendingRequest' in result) count.status = 'pending';
+    if ('pendingRequest' in result) keep(count).status = 'pending';
   });
 
 /** A count whose adjustment was rejected or withdrawn goes back to review. */
