@@ -8,6 +8,7 @@ import { invAccounts } from '../ledger/posting/item-accounts.ts';
 import { docTotals } from '../ledger/posting/lines.ts';
 import { isOpening } from '../ledger/posting/opening-documents.ts';
 import { tax } from '../ledger/taxes.ts';
+import { isTrialBalance } from '../tenancy/approvals/needed-approval.rules.ts';
 import { cashBal, type Period } from './periods.ts';
 import { cashDays, cashWithin } from './reports/cash-days.ts';
 import { depreciationIn, profitOf, sectionTotal } from './reports/profit.ts';
@@ -107,11 +108,15 @@ export function dayFigures(map: BalanceMap): DayFigures {
   };
 }
 
+/** The day on which the balances of an earlier system were entered. Its assets and open invoices have earlier dates. */
+const openedOn = readOnce((): string => S.entries.find(isTrialBalance)?.date ?? '');
+
 /** The snapshots of several periods, computed in one pass over the journal. */
 export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<P, FinSnapshot> {
   const maps = balMaps(periods.flatMap(({ from, to }) => [{ from, to }, { to }, { to: addDays(from, -1) }]));
   const dates = periods.flatMap(({ from, to }) => [from, to]).sort();
   const cash = cashDays({ from: dates[0], to: dates.at(-1) });
+  const opened = openedOn();
   return periods.map(({ from, to }, i): FinSnapshot => {
     const [map, closing, opening] = maps.slice(3 * i) as [BalanceMap, BalanceMap, BalanceMap];
     const days = daysBetween(from, to) + 1;
@@ -143,7 +148,7 @@ export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<
       ocf: cashWithin(cash, { from, to }).op,
       c,
       o,
-      avg: (figure) => (Math.abs(o.ta) < 0.01 ? c[figure] : (c[figure] + o[figure]) / 2),
+      avg: (figure) => (Math.abs(o.ta) < 0.01 || opened >= from ? c[figure] : (c[figure] + o[figure]) / 2),
       vatF: (list) => vatFactor(list, { from, to }),
       purch: Math.max(0, r2(direct + ga - payroll - dep + c.inv - o.inv)),
     };

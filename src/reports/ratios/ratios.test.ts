@@ -4,6 +4,7 @@ import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
+import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { profitStatement } from '../reports/profit.ts';
 import { type FinSnapshot, finSnap } from '../snapshot.ts';
 import { shown } from '../testing.ts';
@@ -28,6 +29,10 @@ test('a snapshot reads its figures from the chart of accounts', () => {
   expect([o.ta, c.ta, avg('ta')]).toEqual([1000, 1450, 1225]);
   // The company's first period has no opening balances.
   expect(finSnap('2025-12-01', '2026-03-31').avg('ta')).toBe(1450);
+  // An asset from an earlier system keeps its date.
+  post('2025-07-01', '1201', '3102', 90);
+  Object.assign(post('2025-12-31', '3102', '3101', 90), { opening: true, ref: OPENING });
+  expect(['2025-12-01', '2026-01-01'].map((from) => finSnap(from, '2026-03-31').avg('ta'))).toEqual([1540, 1315]);
 });
 
 test('purchases are the goods that were sold and those in stock', () => {

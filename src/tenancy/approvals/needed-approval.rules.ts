@@ -54,7 +54,7 @@ export const movementOf = (list: string, record: object): Movement | undefined =
 export const OPENING = 'OPEN';
 
 /** Nothing but its reference tells a trial balance from other entries. Only the first one needs no approval. */
-const isTrialBalance = ({ opening, status, reversedBy, reversalOf, ref }: JournalEntry): boolean =>
+export const isTrialBalance = ({ opening, status, reversedBy, reversalOf, ref }: JournalEntry): boolean =>
   !!opening && ref === OPENING && status === 'posted' && !reversedBy && !reversalOf;
 
 addSum('trial balances', {
