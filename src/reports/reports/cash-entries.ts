@@ -1,9 +1,10 @@
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { acc, entry, openBooks } from '../../ledger/lookups.ts';
+import { acc, entry, openBooks, role } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import type { Account, JournalEntry } from '../../ledger/records.ts';
 import { categoryOf, lineage } from '../../shell/accounts/account-categories.ts';
+import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
 import type { Period } from '../periods.ts';
 import { capitalParts } from './capital-payments.ts';
 import { isDepreciation } from './profit.ts';
@@ -92,8 +93,10 @@ export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = 
   const capitalOf = capitalParts();
   const payables = openBooks.role('ap');
 
-  const partsOf = (posted: JournalEntry): CashPart[] => {
+  const partsOf = (posted: JournalEntry, moved: number): CashPart[] => {
     const { src, reversalOf, lines } = posted;
+    // Nobody has paid in the capital of an earlier system.
+    if (isTrialBalance(posted)) return [{ purpose: purposeOf(role('opening')), amount: moved }];
     const parts: CashPart[] = [];
     const add = (purpose: CashPurpose, amount: number): void => {
       const part = parts.find((part) => part.purpose === purpose);
@@ -122,6 +125,6 @@ export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = 
       receipts += dr;
       payments += cr;
     }
-    if (receipts || payments) fn({ date, receipts, payments, parts: onlyCash(partsOf(posted), receipts) });
+    if (receipts || payments) fn({ date, receipts, payments, parts: onlyCash(partsOf(posted, receipts - payments), receipts) });
   }
 }

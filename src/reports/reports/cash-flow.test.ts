@@ -7,8 +7,9 @@ import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { sum } from '../../ledger/money.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
-import type { AccountType } from '../../ledger/records.ts';
+import type { AccountType, JournalEntry } from '../../ledger/records.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
+import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { shown } from '../testing.ts';
 import { cashDays, cashWithin } from './cash-days.ts';
 import { cashFlow, install } from './cash-flow.ts';
@@ -36,7 +37,7 @@ const open = (code: string, type: AccountType, en: string): unknown =>
   });
 
 /** Posts one entry: debits are positive, credits negative. */
-const entry = (...lines: [acc: string, amount: number][]): unknown =>
+const entry = (...lines: [acc: string, amount: number][]): JournalEntry =>
   postEntry({ date: DATE, lines: lines.map(([acc, amount]) => ({ acc, dr: Math.max(amount, 0), cr: Math.max(-amount, 0) })) });
 
 /** A bill of 1,150.00, half of it for a machine, and a payment for part of it. */
@@ -130,6 +131,11 @@ test.each<[string, () => unknown, string[]]>([
   [
     'opening balances',
     () => entry(['1102', 500], ['1103', 300], ['1201', 1000], ['2101', -200], ['3102', -1600]),
+    ['fin Opening balance equity 500'],
+  ],
+  [
+    'the trial balance of an earlier system, with results',
+    () => Object.assign(entry(['1102', 500], ['5202', 60], ['4101', -90], ['3101', -470]), { opening: true, ref: OPENING }),
     ['fin Opening balance equity 500'],
   ],
   [
