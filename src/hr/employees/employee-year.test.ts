@@ -20,7 +20,7 @@ import { importClockFile } from '../attendance/attendance.ts';
 import { awardsAt, cancelProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
 import { cancelSettlement, deleteSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
 import * as HC from '../hc.rules.ts';
-import { recordLeave } from '../leave/leaves.ts';
+import { cancelLeave, recordLeave } from '../leave/leaves.ts';
 import { cancelLoan, install as installAdvances, newLoan, payOutLoan } from '../pay/advances.ts';
 import { addPayItem } from '../pay/pay-items.ts';
 import { install as installPayroll, recalcPayroll } from '../pay/payroll-link.ts';
@@ -240,6 +240,7 @@ test('a final settlement pays the leave that is left, and ends the employment un
   const leave = { emp: 'e1', type: 'unpaid', note: '' };
   for (const day of ['2026-07-20', '2026-08-02'])
     expect(refusal(() => recordLeave({ ...leave, from: day, to: day }))).toMatch('settlement of this employee is posted');
+  expect(refusal(() => cancelLeave(S.leaves[0]?.id ?? ''))).toMatch('settlement of this employee is posted');
   const save = (end: string) => MASTER.employee.validate({ ...person(), end }, 'e1');
   expect(refusal(() => save(''))).toMatch('Cancel the settlement first');
   save('2026-07-31');

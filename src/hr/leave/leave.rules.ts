@@ -196,14 +196,19 @@ export interface LeaveAsked {
   to: string;
 }
 
-/** Refuses a leave that may not be taken; gives its days. A request being decided does not count against itself. */
-export function checkLeave(d: CompanyData, employee: Employee, { lt, from, to }: LeaveAsked, request?: string): number {
-  const type = own(LT, lt) ?? hcFail('نوع الإجازة غير صحيح', 'Invalid leave type');
-  if (employee.settled)
+/** The final settlement pays the leave that is left, so afterwards nothing may change it. */
+export function checkUnpaid({ settled }: Employee): void {
+  if (settled)
     hcFail(
       'للموظف مخالصة نهائية مرحّلة شملت رصيد إجازاته. ألغِها أولاً',
       'The final settlement of this employee is posted and includes the leave balance. Cancel it first',
     );
+}
+
+/** Refuses a leave that may not be taken; gives its days. A request being decided does not count against itself. */
+export function checkLeave(d: CompanyData, employee: Employee, { lt, from, to }: LeaveAsked, request?: string): number {
+  const type = own(LT, lt) ?? hcFail('نوع الإجازة غير صحيح', 'Invalid leave type');
+  checkUnpaid(employee);
   if (!isDate(from) || !isDate(to) || to < from) hcFail('حدد تاريخ بداية ونهاية صحيحين', 'Enter a valid start and end date');
   if (daysBetween(from, to) > 365) hcFail('مدة الإجازة طويلة جداً', 'The leave is too long');
   const days = leaveDays(d, from, to, lt, employee);

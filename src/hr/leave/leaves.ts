@@ -87,6 +87,8 @@ export const cancelLeave = operation('cancelLeave', (id: string): void => {
   if (leave?.status !== 'approved') fail('الإجازة ملغاة أو لم تعد موجودة', 'This leave is cancelled or no longer exists');
   if (isDeducted(leave))
     fail('الإجازة داخلة في مسير رواتب مرحّل. ألغِ المسير أولاً', 'This leave is in a posted payroll. Cancel the payroll first');
+  const person = employeeOf(leave.emp);
+  if (person && leave.type === 'annual' && leave.from <= (person.end ?? '')) HC.checkUnpaid(person);
 
   Object.assign(keep(leave), { status: 'cancelled', cancelledBy: CURU?.username ?? '' });
   audit('cancel', 'leave', leave.no);
