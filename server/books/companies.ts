@@ -25,7 +25,7 @@ import { checkLists, misshapenIn, withKnownMembers } from '../forms/index.ts';
 import { conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
 import { changesMadeBy, reading } from '../rules/own-changes.ts';
 import { permittedBooks, rightsOf, type Writer } from '../rules/rights.ts';
-import { guardDocument } from '../rules/service-guard.ts';
+import { guardDocument, SERVICE_MEMBERS } from '../rules/service-guard.ts';
 import { continuedTrail } from '../rules/trail-rules.ts';
 import { platformChanged } from '../stores.ts';
 import { newsSince } from './company-news.ts';
@@ -66,11 +66,11 @@ type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
 /** A starting page gets documents as long as they have no more characters together. */
 const MOST_AT_START = 20e6;
 
-/** Only the members of a document whose names start with `beginning`. */
-async function membersOf(queries: Queries, id: string, beginning: string): Promise<CompanyData> {
+/** Only these members of a document. */
+async function membersOf(queries: Queries, id: string, names: readonly string[]): Promise<CompanyData> {
   const rows = await queries.all<{ member: string; key: string; text: string }>`
     SELECT member, key, text FROM record
-    WHERE company = ${id} AND member LIKE ${`${beginning}%`} AND text <> '' ORDER BY place`;
+    WHERE company = ${id} AND member IN (VALUES ${names.map((name) => [name])}) AND text <> '' ORDER BY place`;
   const members: Record<string, unknown> = {};
   for (const { member, key, text } of rows) {
     const list = members[member];
@@ -262,10 +262,10 @@ export function createCompanies(db: Database, space = SPACE) {
     if (row.version && !rightsOf(writer).can('setup.manage')) throw notYours();
     // The version only matters while the books are the same: new books replace any version.
     if (row.version !== sent.version && sent.data.created === origin) throw conflict();
-    guardDocument(await membersOf(tx, row.id, 'bk'), sent.data, writer);
-    const { settings } = permittedBooks(await membersOf(tx, row.id, 'settings'), sent.data, rightsOf(writer));
+    guardDocument(await membersOf(tx, row.id, SERVICE_MEMBERS), sent.data, writer);
+    const { settings } = permittedBooks(await membersOf(tx, row.id, ['settings']), sent.data, rightsOf(writer));
     const trail = listOf<AuditRecord>(sent.data, 'audit');
-    const former = listOf<AuditRecord>(await membersOf(tx, row.id, 'audit'), 'audit');
+    const former = listOf<AuditRecord>(await membersOf(tx, row.id, ['audit']), 'audit');
     const audit = row.version ? continuedTrail(former, trail, writer) : trail;
     const version = await replace(tx, row, { settings, audit }, writer);
     await noteUpload(tx, row.id, sent, version);
@@ -328,7 +328,7 @@ export function createCompanies(db: Database, space = SPACE) {
     },
     /** The whole document, read-only: it is shared. Use `change` for changes. */
     read,
-    members: (id: string, beginning: string): Promise<CompanyData> => membersOf(db, id, beginning),
+    members: (id: string, names: readonly string[]): Promise<CompanyData> => membersOf(db, id, names),
     /** Runs operations that only read, with the books open, and returns their result. */
     ask: async <T>(id: string, work: () => T): Promise<T> => reading(await read(id), work),
     /**

@@ -8,6 +8,9 @@ import type { Writer } from './rights.ts';
 
 /** Applies the write guard of the bookkeeping service to uploads. */
 
+/** The members of a company document that hold the service's records. */
+export const SERVICE_MEMBERS: readonly string[] = [...COLLS, ...KEYS];
+
 const contextOf = ({ username, ar = '', en = '', role, support, client }: Writer): BkGuardContext => ({
   svc: !!support,
   bk: !!client,

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { defaultPlans } from '../../src/bookkeeping/packages.rules.ts';
+import { defaultPlans, svcOf } from '../../src/bookkeeping/packages.rules.ts';
 import type { BkDoc, BkMsg } from '../../src/bookkeeping/records/records.rules.ts';
+import { summary } from '../../src/bookkeeping/records/summary.rules.ts';
 import type { Endpoints } from '../../src/cloud/contract.ts';
 import { nowMs } from '../../src/kernel/clock.ts';
 import type { CompanyData, TenantRecord, User } from '../../src/kernel/state.ts';
@@ -171,6 +172,7 @@ test('the client sends and asks, the accountant does the rest, and the desk coun
   client.work(() => {
     client.books.bkDocs.push(sent);
     client.books.bkMsgs.push(message('BM1'));
+    client.books.settings.company.country = 'AE';
   });
   await client.exchange();
   expect(client.lost).toEqual([]);
@@ -187,7 +189,9 @@ test('the client sends and asks, the accountant does the rest, and the desk coun
   });
   await service.exchange();
   expect(service.lost).toEqual([]);
-  expect((await noura.somebody.call('GET /api/bk/desk')).sums[COMPANY]).toMatchObject({ docsNew: 0, since: '2026-01-01' });
+  const figures = summary(service.books, svcOf(defaultPlans().find(({ id }) => id === 'bk-m')));
+  expect(figures).toMatchObject({ docsNew: 0, since: '2026-01-01' });
+  expect((await noura.somebody.call('GET /api/bk/desk')).sums[COMPANY]).toEqual(figures);
 });
 
 test("nobody else writes the service's records, however they arrive", async () => {
