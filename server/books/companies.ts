@@ -245,11 +245,7 @@ export function createCompanies(db: Database, space = SPACE) {
 
     const version = row.version + 1;
     await Promise.all([noteUpload(tx, id, sent, version, renum), store(tx, row, books, checked, writer)]);
-    const isSame =
-      row.version === sent.version &&
-      changes === merged &&
-      (!isCompared(version) || docHashOfTexts(textsOfMembers(await copies.read(tx, id))) === sent.expectHash);
-    return { isSame, version, renum };
+    return { isSame: row.version === sent.version && changes === merged, version, renum };
   }
 
   async function uploadDocument(
@@ -270,6 +266,13 @@ export function createCompanies(db: Database, space = SPACE) {
     const version = await replace(tx, row, { settings, audit }, writer);
     await noteUpload(tx, row.id, sent, version);
     return { isSame: settings === sent.data.settings && same(audit, trail), version, renum: [] };
+  }
+
+  /** Whether a page still has the same document as the server, which is rarely compared. Others may have changed it since. */
+  async function agrees(id: string, version: number, sent: CompanyUpload): Promise<boolean> {
+    if (!('patch' in sent) || !isCompared(version)) return true;
+    const copy = await copies.read(db, id);
+    return copy.version > version || docHashOfTexts(textsOfMembers(copy)) === sent.expectHash;
   }
 
   /**
@@ -307,7 +310,8 @@ export function createCompanies(db: Database, space = SPACE) {
         storeUpload,
         'data' in sent ? (own) => stage(own, sent.data) : undefined,
       );
-      return isSame ? { version } : { ...(await present(db, id, since)), ...(renum.length && { renum }) };
+      if (isSame && (await agrees(id, version, sent))) return { version };
+      return { ...(await present(db, id, isSame ? undefined : since)), ...(renum.length && { renum }) };
     } catch (error) {
       if (!mayRead || !refusalOf(error)) throw error;
       const { data, ...rest } = await present(db, id, since);

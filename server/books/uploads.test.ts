@@ -123,6 +123,18 @@ test('a record that is deleted and then added again is in the books once', async
   expect((await held()).contacts.filter(({ id }) => id === again.id)).toEqual([again]);
 });
 
+test('a page whose copy has become another one gets the books whole, at the latest with the 1,024th version', async () => {
+  const page = await open('admin');
+  const send = async (version: number, expectHash?: string) => {
+    await execute(server.storage, `UPDATE company SET version = ${version - 1} WHERE id = '${COMPANY}'`);
+    await page.load();
+    page.work(receipt);
+    const upload = { ...page.upload(), news: true, ...(expectHash && { expectHash }) };
+    return Object.keys(await page.somebody.call('PUT /api/companies/:id', upload, COMPANY));
+  };
+  expect([await send(1024), await send(2048, 'other')]).toEqual([['version'], ['data', 'version']]);
+});
+
 describe('several people at once', () => {
   test('keep everything they do, each number once', async () => {
     const pages = await Promise.all([open('admin'), open('cfo'), open('accountant')]);
