@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { setS } from '../../kernel/state.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import '../../shell/master-data/contacts-screen.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import type { Lost } from '../merging/replica.rules.ts';
 import { announce } from '../notices.ts';
@@ -9,16 +10,17 @@ import { tellLost } from './lost-work.ts';
 vi.mock('../notices.ts');
 vi.stubGlobal('document', { getElementById: () => null });
 
-test('work lost in books that are closed by now is named with party, amount, goods and reason', () => {
+test('work lost in books that are closed by now is named with party, amount, lines, notes and reason', () => {
   const books = openCompany();
-  const lines = [{ item: 'PIPE', desc: 'Pipe 4 m', qty: 2, price: 50, tax: 'S', acc: '4101' }];
-  const after = issueSale(saveSale({ ct: 'cust', date: '2026-07-01', lines }).id);
+  const line = { desc: 'Visit', qty: 1, price: 30, tax: 'S', acc: '4101' };
+  const lines = [{ ...line, item: 'PIPE', desc: 'Pipe 4 m', qty: 2, price: 50 }, line];
+  const after = issueSale(saveSale({ ct: 'cust', date: '2026-07-01', notes: 'Gate 3', lines }).id);
   const reason = { ar: 'مفوترة', en: 'Already billed' };
   setS(null);
   tellLost([{ changeset: { records: [{ list: 'sales', after }], members: [], audit: [] }, reason } as unknown as Lost], books);
   const [notice] = vi.mocked(announce).mock.calls[0] ?? [];
   expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(
-    /INV-00001 · Customer · +115\.00 +· Pipe × +2 .*Already billed/,
+    /INV-00001 · Customer · +149\.50 +· Pipe × 2 × 50\.00, Visit × 1 × 30\.00 · Gate 3 .*Already billed/,
   );
 });
 
@@ -36,6 +38,15 @@ test('the notice about a draft that a colleague has issued says so, and what was
   expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(
     /Customer · .*changed its status: INV-00001 +Issued .*Not saved · Notes: +Gate 3 .*Not saved · Lines: +Report × 2 × 50\.00 /,
   );
+});
+
+test('the notice about a customer names the fields that were typed', () => {
+  const books = openCompany();
+  const before = { ...books.contacts[0], phone: '1' };
+  const changeset = { records: [{ list: 'contacts', before, after: { ...before, phone: '0551' } }], members: [], audit: [] };
+  tellLost([{ changeset } as unknown as Lost], books);
+  const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/C-001 · Customer .*Not saved · Phone: +0551 /);
 });
 
 test('a scan that came too late for its count is named by its goods', () => {

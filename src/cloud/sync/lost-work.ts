@@ -8,9 +8,10 @@ import { type AnyRecord, withSettings } from '../../ledger/books.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDoc, StockDocLine } from '../../ledger/records.ts';
-import { M, pill, Q } from '../../shell/cells.ts';
+import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDocLine, VoucherLine } from '../../ledger/records.ts';
+import { M, pill } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
+import { MASTER, type MasterDescriptor, type MasterRecord } from '../../shell/master-data/master.ts';
 import { endToast, toast } from '../../shell/messages.ts';
 import { ROUTES } from '../../shell/routes.ts';
 import type { CallError } from '../connection.ts';
@@ -53,17 +54,24 @@ function amountOf(list: string, record: AnyRecord): number | undefined {
 /** Fields that describe a record to people, the best one first. */
 const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym'] as const;
 
-/**
- * The goods of an invoice, a stock document or a scan, which have to be entered again. Those of an invoiced delivery are
- * on the invoice.
- */
-function goodsOf(list: string, record: Partial<StockDoc & StockDocLine>, { items }: CompanyData): Html | undefined {
-  if (!['sales', 'stockDocs', 'countScans'].includes(list) || record.invoiced) return undefined;
-  const goods = (record.lines ?? [record]).flatMap(({ item, qty = 0 }) => {
-    const name = nm(items.find(({ id }) => id === item));
-    return name ? html`${name} × ${Q(qty)}` : [];
-  });
-  return goods.length ? html.join(goods, L('، ', ', ')) : undefined;
+type Line = Partial<SaleLine & StockDocLine & JournalLine & VoucherLine>;
+
+/** Lines as texts, such as "Pump × 2 × 50.00". */
+const linesText = (lines: readonly Line[], { items }: CompanyData): string =>
+  lines
+    .map(({ item, desc, acc, qty, price, amt, dr, cr }) => {
+      const name = nm(items.find(({ id }) => id === item)) || desc || acc;
+      const amount = price ?? amt ?? (dr || cr);
+      return name && [name, qty, amount !== undefined && fmt(amount)].filter(Boolean).join(' × ');
+    })
+    .filter(Boolean)
+    .join(L('، ', ', '));
+
+/** The lines of a new document or a scan, which have to be entered again. Those of an invoiced delivery are on the invoice. */
+function newLines({ list, before, after }: RecordChange, books: CompanyData): string {
+  const { lines, invoiced } = (after ?? {}) as { lines?: Line[]; invoiced?: string };
+  if (before || invoiced) return '';
+  return linesText(list === 'countScans' ? [after as Line] : (lines ?? []), books);
 }
 
 /** The number or code of a record, unless a colleague's record has it by now: the lost one would seem to be there. */
@@ -77,7 +85,7 @@ function numberOf({ list, after, before }: RecordChange, books: CompanyData): un
   return isTaken ? undefined : read(record);
 }
 
-/** Describes a document by number or code, party or name, amount and goods. */
+/** Describes a document by number or code, party or name, amount, and what a new one says. */
 function describe(change: RecordChange, books: CompanyData): Html {
   const { list, before, after } = change;
   const { contacts, employees } = books;
@@ -85,8 +93,13 @@ function describe(change: RecordChange, books: CompanyData): Html {
   const party = [...contacts, ...employees].find(({ id }) => id === record.ct || id === record.emp);
   const name = nm(record) || nm(party) || NAMING.map((field) => record[field]).find(Boolean);
   const amount = amountOf(list, record);
-  const goods = goodsOf(list, record, books);
-  const parts: Piece[] = [numberOf(change, books) as string, name, amount !== undefined && M(amount), goods].filter(Boolean);
+  const parts: Piece[] = [
+    numberOf(change, books) as string,
+    name,
+    amount !== undefined && M(amount),
+    newLines(change, books),
+    !before && (record['notes'] as string),
+  ].filter(Boolean);
   return html.join(parts, ' · ');
 }
 
@@ -102,25 +115,33 @@ const TYPED: readonly (readonly [field: string, ar: string, en: string])[] = [
   ['lines', 'السطور', 'Lines'],
 ];
 
+/** The fields that people type into a record, with their names. */
+function typedFields(list: string): typeof TYPED {
+  const kinds: MasterDescriptor<MasterRecord>[] = Object.values(MASTER);
+  const typed = kinds
+    .find(({ coll }) => coll === list)
+    ?.fields()
+    .filter(({ t }) => !['sec', 'sel', 'chk'].includes(t));
+  return typed?.map(({ k, ar, en }) => [k, ar, en]) ?? TYPED;
+}
+
 /** What was typed into a field, as a text. Of the lines only those that are new or changed. */
-function typedText(field: string, before: AnyRecord, after: AnyRecord, { contacts, items }: CompanyData): string {
+function typedText(field: string, before: AnyRecord, after: AnyRecord, books: CompanyData): string {
   const value = after[field];
-  if (field === 'ct') return nm(contacts.find(({ id }) => id === value));
+  if (field === 'ct') return nm(books.contacts.find(({ id }) => id === value));
   if (!Array.isArray(value)) return String(value || '—');
   const known = new Set(((before[field] ?? []) as unknown[]).map(cjs));
-  return (value as Partial<SaleLine & JournalLine>[])
-    .filter((line) => !known.has(cjs(line)))
-    .map(({ desc, item, acc, qty, price, dr, cr }) =>
-      [desc || nm(items.find(({ id }) => id === item)) || acc, qty, fmt(price ?? (dr || cr))].filter(Boolean).join(' × '),
-    )
-    .join(L('، ', ', '));
+  return linesText(
+    value.filter((line) => !known.has(cjs(line))),
+    books,
+  );
 }
 
 /** After a conflict: what another user has done with a document, and what this user had typed into it. */
 function conflictOver({ list, before, after }: RecordChange, books: CompanyData): Html | false {
   if (!before || !after || S?.created !== books.created) return false;
   const now = listOf<AnyRecord>(S, list).find(({ id }) => id === after['id']);
-  const typed = TYPED.filter(([field]) => !same(before[field] || '', after[field] || ''));
+  const typed = typedFields(list).filter(([field]) => !same(before[field] || '', after[field] || ''));
   return html`
     <span class="hint">
       ${!now && html`<br>${L('حذفه مستخدم آخر', 'Another user has deleted it')}`}
