@@ -445,6 +445,7 @@ const UNTRUE = 'The request does not match its document or the present approval 
 const NO_DOCUMENT = 'belongs to no document that stands';
 const MOVES = 'Stock moves do not match document';
 const NOT_OFFERED = 'that this field does not offer';
+const ON_PARTIES = 'is on an account of customers or suppliers';
 const NOT_AUTHORISED = 'You are not authorised to approve this request';
 
 // biome-ignore format: a table
@@ -610,7 +611,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a receipt that is still being corrected', () => Object.assign(receipt(10), { status: 'editing' }), 'has no entry'],
   ['accountant', 'a cancelled payment without its record', () => { cancelVoucher(postVoucher(payment(10)).id, date); S.vouchers.pop(); }, NO_DOCUMENT],
   ['accountant', 'the reversal of a reversal', reverseTwice, NO_DOCUMENT],
-  ['cfo', 'a recurring entry that frees a customer', () => postEntry({ date, src: { t: 'recur', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '1103', ct: 'cust', cr: 9 }] }), 'names a customer or supplier'],
+  ['cfo', 'a recurring entry that frees a customer', () => postEntry({ date, src: { t: 'recur', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '1103', ct: 'cust', cr: 9 }] }), ON_PARTIES],
+  ['cfo', "a recurring entry on what suppliers are owed, in nobody's name", () => postEntry({ date, src: { t: 'recur', id: 'x' }, lines: [{ acc: '2101', dr: 9 }, { acc: '1102', cr: 9 }] }), ON_PARTIES],
   ['cfo', 'an entry of an unknown kind', () => reverseEntry(postEntry({ date, src: { t: 'x', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '1102', cr: 9 }] }).id), NO_DOCUMENT],
   ['cfo', "a month of prepaid rent that lowers a customer's debt", writeOffInstalment, 'is not what its document posts'],
   ['cfo', 'a month of prepaid rent without its entry', () => Object.assign(S.prepaids[0] as object, { done: { '2026-07': 'x' } }), 'has no entry'],

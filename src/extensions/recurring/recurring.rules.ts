@@ -1,6 +1,9 @@
+import type { Books } from '../../ledger/books.ts';
 import { monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { COLLECTIONS, MANUAL } from '../../ledger/posting/collections.ts';
+import type { LineInput } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { isOfParty } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 
 /** Templates of journal entries that repeat, and when their entries fall due. */
@@ -52,14 +55,24 @@ NAMED['projects']?.push(['recurring', 'lines.proj']);
 ACCOUNTS_IN.push(['recurring', 'lines.acc']);
 MANUAL.push('recur');
 
-/** Templates name no customer or supplier: what these owe is changed by entries that are approved. */
+/** Whether entry lines change what customers owe or suppliers are owed. Templates have no field for their names. */
+export const isOnParties = (lines: readonly LineInput[], books: Books): boolean =>
+  lines.some(({ acc, ct }) => {
+    const account = books.find('accounts', acc);
+    return !!ct || (!!account && isOfParty(account));
+  });
+
+/** Such entries are drafts, which get the names and are approved like those by hand. */
 addBookRule('recurring entry', {
   changesOnly: true,
   touches: { entries: ({ id, src, reversalOf }) => (src?.t === 'recur' && !reversalOf ? [id] : []) },
   check(id, books) {
     const { no = '', lines = [] } = books.find('entries', id) ?? {};
-    return lines.some(({ ct }) => ct)
-      ? { ar: `القيد المتكرر ${no} باسم عميل أو مورد`, en: `Recurring entry ${no} names a customer or supplier` }
+    return isOnParties(lines, books)
+      ? {
+          ar: `القيد المتكرر ${no} على حساب عملاء أو موردين. أدخله قيداً يدوياً في اليومية`,
+          en: `Recurring entry ${no} is on an account of customers or suppliers. Enter it in the journal by hand`,
+        }
       : undefined;
   },
 });

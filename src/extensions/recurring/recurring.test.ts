@@ -91,6 +91,11 @@ test('without the right to post, and without "post without review", entries are 
   ]);
 });
 
+test('an entry on what customers owe is a draft, which gets their names', () => {
+  template({ lines: rent(100, 100).map((line) => (line.dr ? line : { ...line, acc: '1103' })) });
+  expect(rcrRun(S.recurring[0] as never, '2026-01-31').entries).toMatchObject([{ status: 'draft' }]);
+});
+
 test('a refusal ends the run; what was made before stays, and the rest is still due', () => {
   const [first, refused, later] = [
     template({ next: '2026-07-01' }),

@@ -13,7 +13,7 @@ import { poster } from '../../tenancy/approvals/approvals.ts';
 import { mayPay } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { can } from '../../tenancy/rights.ts';
 import { untilRefused } from '../month-run.ts';
-import { dateAfter, isActive, isDue, type RecurringEntry } from './recurring.rules.ts';
+import { dateAfter, isActive, isDue, isOnParties, type RecurringEntry } from './recurring.rules.ts';
 
 /** Saving and deleting templates of recurring entries, and creating the entries that are due. */
 
@@ -71,12 +71,15 @@ export function deleteRecurring(id: string): void {
   keep(S.recurring).splice(S.recurring.indexOf(template), 1);
 }
 
-/** Makes the entry of a template for a date. Where the user may not post it without an approval, it is a draft in any case. */
+/**
+ * Makes the entry of a template for a date. It is a draft in any case where the user may not post it without an approval,
+ * and where it lacks the name of a customer or supplier.
+ */
 function make(template: Template, date: string): JournalEntry {
   const { id, code, auto, done } = template;
   const lines = template.lines.map(({ acc, dr, cr, proj, note }) => ({ acc, dr, cr, proj, note, cc: '', ct: '' }));
   const entry = { date, memo: `${template.memo} · ${monLabel(ymOf(date), true)}`, ref: code, lines };
-  const mayPost = can('gl.post') && mayPay(lines, openBooks, poster());
+  const mayPost = can('gl.post') && !isOnParties(lines, openBooks) && mayPay(lines, openBooks, poster());
   const made = auto && mayPost ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
   keep(made).once = `recur ${id} ${date} ${done + 1}`;
   keep(template as RecurringEntry).done = done + 1;

@@ -28,7 +28,7 @@ export function offer<L extends ListName, O extends ListName>(field: Offer<L, O>
 const isCustomer = ({ kind }: Contact): boolean => kind === 'customer';
 const isSupplier = ({ kind }: Contact): boolean => kind === 'supplier';
 /** What customers owe and suppliers are owed is posted in their names, and money by receipts and payments. */
-const isOfParty = ({ role }: Account): boolean => role === 'ar' || role === 'ap';
+export const isOfParty = ({ role }: Account): boolean => role === 'ar' || role === 'ap';
 export const isLineAccount = (account: Account): boolean => !isOfParty(account) && !account.cash;
 const isNotOfParty = (account: Account): boolean => !isOfParty(account);
 /** An account on which goods or fixed assets can be: not one with what customers or employees owe. */
