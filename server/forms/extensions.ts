@@ -26,7 +26,7 @@ export const recurringEntry = formOf<RecurringEntry>()({
   done: count,
   last: maybe.day,
   skipped: z.array(text).optional(),
-  lines: z.array(formOf<RecurringLine>()({ acc: text, note: text, dr: amount, cr: amount, proj: text })),
+  lines: z.array(formOf<RecurringLine>()({ acc: text, note: text, dr: notNegative, cr: notNegative, proj: text })),
 });
 
 export const cashForecastItem = formOf<CashForecastItem>()({

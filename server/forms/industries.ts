@@ -40,11 +40,11 @@ import { handover } from './warehouse.ts';
 const named = { id, code, ar: text, en: text, active: flag };
 
 const temperature = z.enum(['ambient', 'chilled', 'frozen']);
-const byTemperature = formOf<ByTemperature>()({ ambient: amount, chilled: amount, frozen: amount });
+const byTemperature = formOf<ByTemperature>()({ ambient: notNegative, chilled: notNegative, frozen: notNegative });
 
-export const storageZone = formOf<StorageZone>()({ ...named, temp: temperature, range: text, cap: amount });
+export const storageZone = formOf<StorageZone>()({ ...named, temp: temperature, range: text, cap: notNegative });
 
-const prices = { rates: byTemperature, handIn: amount, handOut: amount, min: amount };
+const prices = { rates: byTemperature, handIn: notNegative, handOut: notNegative, min: notNegative };
 
 export const storageSettings = formOf<StorageSettings>()(prices);
 

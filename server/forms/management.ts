@@ -10,7 +10,7 @@ import type {
   StudyProduct,
 } from '../../src/management/studies/studies.rules.ts';
 import type { TimesheetEntry } from '../../src/management/timesheets/timesheets.rules.ts';
-import { amount, blank, code, day, flag, formOf, id, maybe, moment, number, text } from './form.ts';
+import { amount, blank, code, day, flag, formOf, id, maybe, moment, notNegative, number, text } from './form.ts';
 
 export const timesheetEntry = formOf<TimesheetEntry>()({
   id,
@@ -26,10 +26,10 @@ export const billOfMaterials = formOf<BillOfMaterials>()({
   id,
   code,
   item: text,
-  out: amount,
-  labour: amount,
-  ovh: amount,
-  lines: z.array(formOf<BillOfMaterialsLine>()({ item: text, qty: amount })),
+  out: notNegative,
+  labour: notNegative,
+  ovh: notNegative,
+  lines: z.array(formOf<BillOfMaterialsLine>()({ item: text, qty: notNegative })),
   active: flag,
 });
 
@@ -84,9 +84,9 @@ export const projectTask = formOf<ProjectTask>()({
   owner: maybe.text,
   start: maybe.day,
   end: maybe.lastDay,
-  w: maybe.amount,
-  prog: maybe.amount,
-  bill: maybe.amount,
+  w: maybe.notNegative,
+  prog: maybe.percentage,
+  bill: maybe.notNegative,
   ms: maybe.flag,
 });
 
@@ -108,7 +108,7 @@ export const costCentre = formOf<CostCentre>()({
   parent: maybe.text,
   kind: z.enum(['dept', 'branch', 'activity', 'service', 'project']),
   mgr: maybe.text,
-  budget: maybe.amount,
+  budget: maybe.notNegative,
   active: maybe.flag,
 });
 

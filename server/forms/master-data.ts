@@ -9,7 +9,7 @@ import type {
   Project,
   Warehouse,
 } from '../../src/ledger/records.ts';
-import { amount, code, flag, formOf, id, maybe, months, text } from './form.ts';
+import { code, flag, formOf, id, maybe, months, notNegative, text } from './form.ts';
 import { employeeDocument } from './hr.ts';
 import { projectBudgetLine, projectTask, projectVariation } from './management.ts';
 
@@ -54,7 +54,7 @@ export const contact = formOf<Contact>()({
   naUnit: maybe.text,
   naShort: maybe.text,
   terms: maybe.days,
-  limit: maybe.amount,
+  limit: maybe.notNegative,
   iban: maybe.text,
   whtCat: maybe.text,
   rep: maybe.text,
@@ -105,7 +105,7 @@ export const employee = formOf<Employee>()({
   probationEnd: maybe.day,
   docs: z.array(employeeDocument).nullish(),
   annualDays: maybe.days,
-  leaveOpen: maybe.days,
+  leaveOpen: maybe.amount,
   leaveOpenDate: maybe.day,
   settled: maybe.text,
 });
@@ -116,12 +116,12 @@ export const project = formOf<Project>()({
   cc: maybe.text,
   start: maybe.day,
   end: maybe.lastDay,
-  value: maybe.amount,
-  budget: maybe.amount,
+  value: maybe.notNegative,
+  budget: maybe.notNegative,
   kind: z.enum(['fixed', 'remeasure', 'costplus', 'internal']).nullish(),
   mgr: maybe.text,
-  ret: maybe.amount,
-  prog: maybe.amount,
+  ret: maybe.percentage,
+  prog: maybe.percentage,
   bl: z.array(projectBudgetLine).nullish(),
   tasks: z.array(projectTask).nullish(),
   vo: z.array(projectVariation).nullish(),
@@ -136,13 +136,13 @@ export const item = formOf<Item>()({
   tax: maybe.text,
   unit: maybe.text,
   unitAr: maybe.text,
-  price: maybe.amount,
-  cost: maybe.amount,
+  price: maybe.notNegative,
+  cost: maybe.notNegative,
   revAcc: maybe.text,
   expAcc: maybe.text,
-  reorder: maybe.amount,
+  reorder: maybe.notNegative,
   barcode: maybe.code,
-  packs: z.array(formOf<NonNullable<Item['packs']>[number]>()({ code, qty: amount, name: maybe.text })).nullish(),
+  packs: z.array(formOf<NonNullable<Item['packs']>[number]>()({ code, qty: notNegative, name: maybe.text })).nullish(),
   track: maybe.text,
   shelf: maybe.days,
 });

@@ -50,8 +50,8 @@ const gosi = formOf<GosiSettings>()({
   saudiEr: percentage,
   otherEr: percentage,
   otherEe: maybe.percentage,
-  cap: amount,
-  min: maybe.amount,
+  cap: notNegative,
+  min: maybe.notNegative,
   base: maybe.text,
   bhEos: maybe.flag,
   saving: formOf<NonNullable<GosiSettings['saving']>>()({ on: flag, rate: maybe.percentage, from: maybe.day }).nullish(),
@@ -97,7 +97,7 @@ export const settings = formOf<CompanySettings>()({
   prefixes: z.record(text, text),
   comp: formOf<ComplianceSettings>()({
     vatFreq: z.enum(['q', 'm']).nullish(),
-    target: z.union([amount, z.literal('')]).nullish(),
+    target: z.union([percentage, z.literal('')]).nullish(),
     custom: z
       .array(formOf<CustomObligation>()({ id, ar: text, en: text, due: blank.day, repeat: z.enum(['', 'm', 'y']) }))
       .nullish(),
@@ -115,7 +115,7 @@ export const settings = formOf<CompanySettings>()({
   qtDays: maybe.days,
   qtTerms: maybe.text,
   pos: tillSettings.nullish(),
-  cf: formOf<Part<'cf'>>()({ min: amount, odue: amount }).nullish(),
+  cf: formOf<Part<'cf'>>()({ min: amount, odue: percentage }).nullish(),
   wa: formOf<Part<'wa'>>()({ inv: maybe.text, rem: maybe.text }).nullish(),
   pay: formOf<Part<'pay'>>()({ acc: text }).nullish(),
   bc: formOf<Part<'bc'>>()({

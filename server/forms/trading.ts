@@ -126,7 +126,7 @@ export const opportunity = formOf<Opportunity>()({
   email: text,
   src: z.enum(['ref', 'web', 'social', 'event', 'call', 'tender', 'other']),
   stage: z.enum(['new', 'contact', 'qual', 'prop', 'nego', 'won', 'lost']),
-  value: amount,
+  value: notNegative,
   prob: z.union([percentage, z.literal('')]),
   nextAct: text,
   nextDate: blank.day,

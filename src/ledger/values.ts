@@ -87,9 +87,9 @@ export const MONTHS = meaning<number>(
   'The number of months is between 0 and 1,200',
 );
 export const DAYS = meaning<number>(
-  (days) => Math.abs(days) <= 36_600,
-  'عدد الأيام حتى 36,600',
-  'The number of days can be up to 36,600',
+  (days) => days >= 0 && days <= 36_600,
+  'عدد الأيام بين 0 و36,600',
+  'The number of days is between 0 and 36,600',
 );
 
 /** How many things or events there were. */

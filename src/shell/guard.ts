@@ -4,7 +4,7 @@ import { errMsg, fail, L, TErr } from '../kernel/texts.ts';
 import { type Field, fieldsRead, settleRead } from '../kernel/typed.ts';
 import { NO_END } from '../ledger/dates.ts';
 import { isPostingDay } from '../ledger/posting/posting.ts';
-import { AMOUNT, DAY, LAST_DAY, type Meaning, MONTH, PERCENTAGE } from '../ledger/values.ts';
+import { AMOUNT, DAY, LAST_DAY, type Meaning, MONTH, NOT_NEGATIVE, PERCENTAGE } from '../ledger/values.ts';
 import { save } from '../tenancy/stores.ts';
 import { closeModal } from './dialog.ts';
 import { figure } from './fields.ts';
@@ -58,12 +58,12 @@ type Refusal = Pick<Meaning<unknown>, 'ar' | 'en'>;
 
 /** Why no record takes what a field holds, if there is a reason. A date of which only a part was typed counts as empty. */
 function faultIn(field: Field): Refusal | undefined {
-  const { max } = field as HTMLInputElement;
+  const { min, max } = field as HTMLInputElement;
   if (field.validity.badInput) return { ar: 'التاريخ ناقص أو لا وجود له', en: "The date is incomplete or doesn't exist" };
   const refused = (kind: Meaning<string>): Refusal | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
   if (field.type === 'date') return isPostingDay(field.value) ? undefined : refused(max === NO_END ? LAST_DAY : DAY);
   if (field.type === 'month') return refused(MONTH);
-  const kind = max === '100' ? PERCENTAGE : AMOUNT;
+  const kind = max === '100' ? PERCENTAGE : min === '0' ? NOT_NEGATIVE : AMOUNT;
   return field.inputMode === 'decimal' && !kind.fits(figure(field.value)) ? kind : undefined;
 }
 

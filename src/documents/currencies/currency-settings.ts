@@ -69,7 +69,7 @@ function currencyRow(currency: Currency, ro: boolean): Html {
         <label class="chk"><input type="checkbox" id="fx_on_${code}" aria-label="${code}"${state}></label>
       </td>
       <td><b>${code}</b> ${nm(currency) || code}</td>
-      <td class="n">${inCell(label, () => inp(`fx_rate_${code}`, rate || '', { type: 'number', ro }))}</td>
+      <td class="n">${inCell(label, () => inp(`fx_rate_${code}`, rate || '', { type: 'number', min: 0, ro }))}</td>
     </tr>
   `;
 }

@@ -90,7 +90,8 @@ const numberColumn = (
   cell(line, at) {
     const { id, on } = at.field(key);
     // A count may fall short, and the keypad of a phone has no minus.
-    const options = at.kind === 'adj' && key === 'qty' ? { ltr: true } : { type: 'number' };
+    const isShortfall = at.kind === 'adj' && key === 'qty';
+    const options = isShortfall ? { ltr: true } : { type: 'number', ...(key === 'disc' && { max: 100 }) };
     const hidesZero = key === 'dr' || key === 'cr';
     return inp(id, hidesZero && !line[key] ? '' : line[key], { on, ...options });
   },

@@ -33,7 +33,7 @@ const timings = (): Option[] => [
 export function leaseEditor(known: Readonly<Lease> | undefined): void {
   const lease = known ?? newLease();
   const none = { ph: L('— بدون —', '— none —') };
-  const number = { type: 'number' };
+  const number = { type: 'number', min: 0 };
   const centres = ccList();
   const expense = lease.expAcc || openBooks.role('rent');
   openModal({
@@ -49,7 +49,7 @@ export function leaseEditor(known: Readonly<Lease> | undefined): void {
         ${fld(L('قيمة الدفعة', 'Payment amount'), inp('ls_pay', lease.pay, number), '', true)}
         ${fld(L('دورية الدفع', 'Payment frequency'), sel('ls_f', labelled(LFQN), lease.freq))}
         ${fld(L('توقيت الدفعة', 'Payment timing'), sel('ls_t', timings(), lease.timing))}
-        ${fld(L('معدل الخصم السنوي %', 'Annual discount rate %'), inp('ls_r', lease.rate, number))}
+        ${fld(L('معدل الخصم السنوي %', 'Annual discount rate %'), inp('ls_r', lease.rate, { type: 'number', max: 100 }))}
         ${fld(L('الإعفاء', 'Exemption'), sel('ls_ex', labelled(LEX), lease.exempt))}
         ${fld(L('تكاليف مباشرة أولية', 'Initial direct costs'), inp('ls_idc', lease.idc || '', number))}
         ${fld(L('مدفوعات قبل البداية', 'Payments before commencement'), inp('ls_pre', lease.prepaid || '', number))}

@@ -116,7 +116,7 @@ function recurringView(): ViewResult {
 
 /* The editor */
 
-const amount = (value: number | undefined): Html => inp('', value || '', { type: 'number' });
+const amount = (value: number | undefined): Html => inp('', value || '', { type: 'number', min: 0 });
 
 const rcrRow = (): RowField<RecurringLine>[] => [
   { key: 'acc', h: L('الحساب', 'Account'), w: '28%', control: ({ acc }) => lazySel({}, 'accounts', acc, '—') },

@@ -43,7 +43,7 @@ function billFields(bill: Readonly<Partial<Bill>>): Html {
   const rate = key ? (bill.whtRate ?? rateOf(key)) : '';
   return html`
     ${fld(L('ضريبة الاستقطاع', 'Withholding tax'), sel('b_wht', categories, key, { ph: none(), on: 'billwht', follows: key === usual }), 'span2')}
-    ${fld(L('نسبة الاستقطاع %', 'Withholding rate %'), inp('b_whtr', rate, { type: 'number', on: 'billwhtr', follows: rate === rateOf(key) }))}
+    ${fld(L('نسبة الاستقطاع %', 'Withholding rate %'), inp('b_whtr', rate, { type: 'number', max: 100, on: 'billwhtr', follows: rate === rateOf(key) }))}
   `;
 }
 

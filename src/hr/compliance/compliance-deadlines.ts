@@ -105,7 +105,7 @@ function settingsPanel(): Html {
           GV.ksa() &&
           fld(
             L('نسبة السعودة المطلوبة لنشاطك %', 'Required Saudization for your activity %'),
-            inp('gv_target', target, { type: 'number' }),
+            inp('gv_target', target, { type: 'number', max: 100 }),
           )
         }
         <button class="btn primary" data-a="gvsave">${L('حفظ', 'Save')}</button>

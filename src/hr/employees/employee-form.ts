@@ -104,9 +104,9 @@ const payFields = (): FieldDescriptor[] => [
       'A new salary counts for a whole month. Enter part of a month under Pay items & advances.',
     ),
   ),
-  F('basic', 'الراتب الأساسي', 'Basic salary', 'num', { req: true }),
-  F('housing', 'بدل السكن', 'Housing allowance', 'num'),
-  F('transport', 'بدل النقل', 'Transport allowance', 'num'),
+  F('basic', 'الراتب الأساسي', 'Basic salary', 'num', { min: 0, req: true }),
+  F('housing', 'بدل السكن', 'Housing allowance', 'num', { min: 0 }),
+  F('transport', 'بدل النقل', 'Transport allowance', 'num', { min: 0 }),
   F('other', 'بدلات أخرى', 'Other allowances', 'num'),
   F('dept', 'نوع التكلفة', 'Cost type', 'sel', {
     opts: () => [
@@ -141,6 +141,7 @@ function leaveByDefault(): string {
 const leaveFields = (): FieldDescriptor[] => [
   section('الإجازات', 'Leave'),
   F('annualDays', 'أيام الإجازة السنوية (اختياري)', 'Annual leave days (optional)', 'num', {
+    min: 0,
     ph: leaveByDefault(),
   }),
   F('leaveOpen', 'الرصيد الافتتاحي (يوم)', 'Opening balance (days)', 'num'),

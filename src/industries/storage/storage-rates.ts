@@ -22,7 +22,7 @@ const CLASSES = Object.keys(TEMPS) as Temperature[];
 /** The price fields. The form of a client lies above the one of the company, so their ids differ. */
 const fields = (form: 'rd' | 'rc', { rates, handIn, handOut, min }: Partial<StorageSettings>, minimum: string): Html => {
   const price = (id: string, caption: string, value: number | undefined): Html =>
-    fld(caption, inp(`${form}_${id}`, value ?? '', { type: 'number' }));
+    fld(caption, inp(`${form}_${id}`, value ?? '', { type: 'number', min: 0 }));
   return html`
     <div class="fgrid">
       ${CLASSES.map((temp) => {

@@ -44,7 +44,7 @@ MASTER.cc = masterKind<CostCentre>('cc', {
     F('parent', 'يتبع', 'Parent', 'sel', { opts: centreOptions, find: costCentre, ph: '—' }),
     F('kind', 'النوع', 'Type', 'sel', { opts: () => Object.entries(CCK).map(([kind, names]) => [kind, L(...names)]) }),
     F('mgr', 'المسؤول', 'Responsible'),
-    F('budget', 'موازنة التكلفة السنوية', 'Annual cost budget', 'num'),
+    F('budget', 'موازنة التكلفة السنوية', 'Annual cost budget', 'num', { min: 0 }),
     F('active', 'نشط', 'Active', 'chk', { def: true }),
   ],
   validate({ parent }, id) {

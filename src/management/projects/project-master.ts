@@ -24,8 +24,8 @@ function withCentre(fields: readonly FieldDescriptor[]): FieldDescriptor[] {
 }
 
 const controlFields = (): FieldDescriptor[] => [
-  F('value', 'قيمة العقد', 'Contract value', 'num'),
-  F('budget', 'ميزانية التكلفة الإجمالية', 'Total cost budget', 'num'),
+  F('value', 'قيمة العقد', 'Contract value', 'num', { min: 0 }),
+  F('budget', 'ميزانية التكلفة الإجمالية', 'Total cost budget', 'num', { min: 0 }),
   F('kind', 'نوع العقد', 'Contract type', 'sel', {
     opts: () => [
       ['fixed', L('سعر ثابت', 'Fixed price')],
@@ -40,8 +40,8 @@ const controlFields = (): FieldDescriptor[] => [
     ph: '—',
   }),
   centreField(),
-  F('ret', 'المحتجزات %', 'Retention %', 'num'),
-  F('prog', 'نسبة الإنجاز الفعلية % (إن لم توجد مهام)', 'Physical progress % (when no tasks)', 'num', { blank: true }),
+  F('ret', 'المحتجزات %', 'Retention %', 'num', { max: 100 }),
+  F('prog', 'نسبة الإنجاز الفعلية % (إن لم توجد مهام)', 'Physical progress % (when no tasks)', 'num', { max: 100, blank: true }),
 ];
 
 export function install(): void {

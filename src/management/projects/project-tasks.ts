@@ -81,7 +81,7 @@ function taskEditor(id: string): void {
   const today = todayISO();
   const start = project.start || today;
   const task: Partial<ProjectTask> = stored ?? { start, end: hasEnd(project.end) ? project.end : taskEnd(start) };
-  const number = (value: number | undefined) => [value ?? '', { type: 'number' }] as const;
+  const number = (value: number | undefined) => [value ?? '', { type: 'number', min: 0 }] as const;
   openModal({
     title: stored ? L('تعديل مهمة', 'Edit task') : L('مهمة جديدة', 'New task'),
     body: html`

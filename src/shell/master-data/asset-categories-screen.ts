@@ -137,7 +137,7 @@ MASTER.assetcat = masterKind<AssetCategory>('assetcat', {
       F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
       F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true }),
       F('en', 'الاسم بالإنجليزية', 'Name (English)', 'text', { ltr: true }),
-      F('life', 'العمر الافتراضي (شهر)', 'Default life (months)', 'num', { req: true }),
+      F('life', 'العمر الافتراضي (شهر)', 'Default life (months)', 'num', { min: 0, req: true }),
       F('_accounts', 'الحسابات في دليل الحسابات', 'Accounts in the chart', 'sec', {
         hint: L('اترك الحساب فارغاً ليُفتح تلقائياً باسم الفئة', 'Leave an account empty to open one named after the category'),
       }),

@@ -68,10 +68,10 @@ MASTER.item = masterKind<Item>('item', {
     F('unitAr', 'الوحدة', 'Unit (Arabic)'),
     F('unit', 'الوحدة بالإنجليزية', 'Unit (English)', 'text', { ltr: true }),
     tax('S').rate
-      ? F('price', 'سعر البيع قبل الضريبة', 'Selling price before VAT', 'num')
-      : F('price', 'سعر البيع', 'Selling price', 'num'),
-    F('cost', 'التكلفة المعيارية', 'Standard cost', 'num'),
-    F('reorder', 'حد إعادة الطلب', 'Reorder level', 'num'),
+      ? F('price', 'سعر البيع قبل الضريبة', 'Selling price before VAT', 'num', { min: 0 })
+      : F('price', 'سعر البيع', 'Selling price', 'num', { min: 0 }),
+    F('cost', 'التكلفة المعيارية', 'Standard cost', 'num', { min: 0 }),
+    F('reorder', 'حد إعادة الطلب', 'Reorder level', 'num', { min: 0 }),
     F('tax', 'الضريبة', 'Tax', 'sel', { opts: () => OPT.taxes(), find: tax }),
     F('revAcc', 'حساب الإيراد', 'Revenue account', 'sel', {
       opts: () => OPT.accs((account) => account.type === 'revenue'),

@@ -51,8 +51,9 @@ export interface FieldOptions {
   def?: boolean | string | ((record: Shown) => unknown);
   /** A note beside the heading of a section. */
   hint?: string;
-  /** The last date that the field takes, when it is another than usual. */
-  max?: string;
+  /** The limits of a date or number field, as in `inp`. */
+  min?: number;
+  max?: string | number;
   /** Left to right, for codes, numbers and Latin names. */
   ltr?: boolean;
   req?: boolean;
@@ -172,6 +173,7 @@ function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {
     ltr: f.ltr ?? false,
     ro: f.ro?.(record) ?? false,
     ...(f.ph !== undefined && { ph: f.ph }),
+    ...(f.min !== undefined && { min: f.min }),
     ...(f.max && { max: f.max }),
     ...(f.redraw && { on: 'masterform' }),
   };

@@ -97,7 +97,7 @@ function fiscalSection(): Html {
   return html`
     <div class="fgrid">
       ${fld(L('بداية السنة المالية (شهر-يوم)', 'Fiscal year starts (MM-DD)'), inp('f_fy', fyStart, { ltr: true, ph: '01-01' }))}
-      ${fld(L('مدة السداد الافتراضية (يوم)', 'Default payment terms (days)'), inp('f_terms', paymentTerms, { type: 'number' }))}
+      ${fld(L('مدة السداد الافتراضية (يوم)', 'Default payment terms (days)'), inp('f_terms', paymentTerms, { type: 'number', min: 0 }))}
     </div>
     ${row(button('setfiscal', SAVE(), 'primary'))}
     <div class="sec">
@@ -238,7 +238,7 @@ function insuranceSection(): Html {
       ${fld(L(`حصة الموظف ${natAr} %`, `${natEn} employee share %`), rate('g_see', g.saudiEe))}
       ${fld(L(`حصة الشركة عن ${natAr} %`, `Employer share, ${natEn} %`), rate('g_ser', g.saudiEr))}
       ${fld(L('حصة الشركة عن غير المواطن %', 'Employer share, non-national %'), rate('g_oer', g.otherEr))}
-      ${fld(L('الحد الأعلى للأجر الخاضع', 'Contributory wage cap'), inp('g_cap', g.cap, { type: 'number' }))}
+      ${fld(L('الحد الأعلى للأجر الخاضع', 'Contributory wage cap'), inp('g_cap', g.cap, { type: 'number', min: 0 }))}
       ${
         CC() === 'OM' &&
         html`

@@ -23,7 +23,7 @@ const fields = (record: LeadInput): Html => html`
     ${fld(L('البريد', 'Email'), inp('ld_email', record.email, { type: 'email', ltr: true }))}
     ${fld(L('المصدر', 'Source'), sel('ld_src', options(LSRC), record.src))}
     ${fld(L('المرحلة', 'Stage'), sel('ld_stage', options(STG), record.stage))}
-    ${fld(L('القيمة المتوقعة', 'Expected value'), inp('ld_value', record.value || '', { type: 'number' }))}
+    ${fld(L('القيمة المتوقعة', 'Expected value'), inp('ld_value', record.value || '', { type: 'number', min: 0 }))}
     ${fld(
       L('احتمال الفوز % (اختياري)', 'Win probability % (optional)'),
       inp('ld_prob', record.prob, { type: 'number', max: 100, ph: String(stg(record.stage).prob) }),

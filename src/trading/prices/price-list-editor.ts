@@ -26,9 +26,15 @@ const priceFields = (): RowField<PriceListRow>[] => [
     h: L('من كمية', 'From qty'),
     n: true,
     w: '18%',
-    control: (row) => inp('', row.min || '', { type: 'number', ph: '1' }),
+    control: (row) => inp('', row.min || '', { type: 'number', min: 0, ph: '1' }),
   },
-  { key: 'price', h: L('السعر', 'Price'), n: true, w: '18%', control: (row) => inp('', row.price || '', { type: 'number' }) },
+  {
+    key: 'price',
+    h: L('السعر', 'Price'),
+    n: true,
+    w: '18%',
+    control: (row) => inp('', row.price || '', { type: 'number', min: 0 }),
+  },
 ];
 
 const head = (list: PriceList): Html => html`

@@ -31,7 +31,7 @@ MASTER.rep = masterKind<SalesRep>('rep', {
     F('email', 'البريد الإلكتروني', 'Email', 'email', { ltr: true }),
     F('region', 'المنطقة / القطاع', 'Region / segment'),
     F('emp', 'مرتبط بموظف', 'Linked employee', 'sel', { opts: OPT.employees, find: employee, ph: '—' }),
-    F('comm', 'نسبة العمولة %', 'Commission %', 'num'),
+    F('comm', 'نسبة العمولة %', 'Commission %', 'num', { max: 100 }),
     F('active', 'نشط', 'Active', 'chk', { def: true }),
   ],
   validate({ comm }) {

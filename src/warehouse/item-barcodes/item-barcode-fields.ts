@@ -28,7 +28,7 @@ const fields = () => [
     ],
     ro: ({ id }) => !!id && hasMoves(id),
   }),
-  F('shelf', 'مدة الصلاحية (يوم)', 'Shelf life (days)', 'num', { ph: L('اختياري', 'Optional') }),
+  F('shelf', 'مدة الصلاحية (يوم)', 'Shelf life (days)', 'num', { min: 0, ph: L('اختياري', 'Optional') }),
 ];
 
 /** The name of a pack with its units. */
