@@ -136,7 +136,7 @@ const voucherFields = {
   ct: maybe.text,
   counterAcc: maybe.text,
   lines: z.array(formOf<VoucherLine>()({ acc: text, amt: amount, memo: maybe.text, proj: maybe.text })).nullish(),
-  alloc: z.array(formOf<VoucherAlloc>()({ doc: text, amt: amount })).nullish(),
+  alloc: z.array(formOf<VoucherAlloc>()({ doc: text, amt: notNegative })).nullish(),
   proj: maybe.text,
   fxAdj: maybe.amount,
   fc: formOf<NonNullable<Voucher['fc']>>()({ cur: text, rate: notNegative, amount }).nullish(),

@@ -21,7 +21,7 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documen
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { acc, openBooks, role } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
-import { conversionLines } from '../../src/ledger/posting/asset-entry.ts';
+import { additionLines, conversionLines, disposalLines } from '../../src/ledger/posting/asset-entry.ts';
 import { billLines } from '../../src/ledger/posting/bill-entry.ts';
 import { normLines, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { saleLines } from '../../src/ledger/posting/sale-entry.ts';
@@ -224,6 +224,27 @@ function settleInvented(): void {
   const lines = vatLines(settlement, openBooks);
   S.vatReturns.push({ ...settlement, je: postEntry({ date: to, src: { t: 'vat', id: 'x' }, lines }).id });
 }
+/** Enters an asset with another VAT, also in its entry. */
+function taxAsset(asset: FixedAsset, change: Partial<FixedAsset>): void {
+  Object.assign(asset, change);
+  const entry = S.entries.find(({ id }) => id === (asset.dispJe ?? asset.je)) as JournalEntry;
+  entry.lines = normLines((asset.dispJe ? disposalLines : additionLines)(asset, openBooks));
+}
+/** Gives value to an item that nobody has, or takes it, against an account. */
+function adjustValue(value: number, adjAcc: string): void {
+  const [id, wh] = [`x${value}`, 'WH-01'];
+  const line = { item: 'FRAME', qty: 0, cost: 0, value };
+  const document = { id, no: `ADJ-${id}`, kind: 'adj' as const, date, wh, adjAcc, lines: [line], created: date, total: -value };
+  const { id: je } = postEntry({
+    date,
+    src: { t: 'stock', id },
+    lines: stockLines({ ...document, status: 'posted' }, openBooks),
+  });
+  S.stockDocs.push({ ...document, status: 'posted', je });
+  S.moves.push({ id, doc: id, date, item: 'FRAME', wh, qty: 0, value: -value });
+}
+/** The entry that was posted last, on another date. */
+const redate = (to: string) => Object.assign(S.entries.at(-1) as JournalEntry, { date: to });
 /** Settles an employee who repays an advance without paying anything. */
 function settleForNothing(): void {
   const { id: emp } = S.employees[1] as Employee;
@@ -497,6 +518,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
   ['store', 'a write-off for no production order', () => postStockDoc(adjustment(-9, { mfg: 'x' })), UNAPPROVED],
   ['store', 'the value of goods in stock', writeOffValue, UNAPPROVED],
+  ['store', 'what an employee owes as the value of goods that nobody has', () => { adjustValue(-500, advanceAccountOf(1)); adjustValue(500, '5202'); }, UNAPPROVED],
   ['cfo', 'a payment of 9,000 that is raised to 50,000', () => editVoucher(paid().id, payment(50_000)), UNAPPROVED],
   ['cfo', 'an own payment of 9,000 that is raised at once', () => editVoucher(postVoucher(payment(9000)).id, payment(50_000)), UNAPPROVED],
   ['cfo', 'an own payment of 50,000 as if it were corrected', () => Object.assign(postVoucher(payment(50_000)), { edited: date }), UNAPPROVED],
@@ -592,6 +614,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'the account of all customers as one that is closed', () => Object.assign(acc('1103') as Account, { active: false }), SYSTEM],
   ['accountant', 'the bank as an account without money', () => Object.assign(acc('1102') as Account, { cash: false }), SYSTEM],
   ['accountant', 'a second bank account as one without money, though it has paid', () => Object.assign(acc('1110') as Account, { cash: false }), 'so it stays a cash/bank account'],
+  ['accountant', 'the bank that has paid among the debts', () => Object.assign(acc('1110') as Account, { type: 'liability' }), "so its type can't change"],
+  ['accountant', 'all expenses among the assets', () => Object.assign(acc('52') as Account, { parent: '1' }), 'is not of the type of its header'],
   ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],
   ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0]?.accs as object, { adv: '5202' }), 'Account 5202 does not belong to this employee'],
   ['hr', 'another advance account for somebody with a debt', () => { S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999' }); Object.assign(S.employees[1]?.accs as object, { adv: '1999' }); }, 'does not belong to this employee'],
@@ -625,10 +649,21 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a bill with a tax that the company does not have', () => rewrite(approveBill(bill(70).id), { lines: bill(70).lines.map((line) => ({ ...line, tax: 'x' })) }), 'that this field does not offer'],
   ['accountant', 'an invoice whose tax changes with the settings', () => { for (const line of issueSale(invoice(10).id).lines) delete line.rate; }, 'that this field does not offer'],
   ['accountant', 'an invoice with the tax of imported services', () => { for (const line of issueSale(invoice(10).id).lines) line.tax = 'RC'; }, 'that this field does not offer'],
+  ['accountant', 'an invoice that takes the amount off what an employee owes', () => issueSale(saveSale({ ...invoice(10), id: '', lines: [{ ...(invoice(10).lines[0] as SaleLine), acc: advanceAccountOf(1) }] }).id), 'that this field does not offer'],
+  ['accountant', 'a receipt of 10 that settles 20 and takes 10 back from another invoice', () => { const { id } = issueSale(invoice(10).id); receipt(10).alloc = [{ doc: S.sales[0]?.id ?? '', amt: 20 }, { doc: id, amt: -10 }]; }, "This figure can't be negative"],
+  ['store', 'a delivery to a supplier', () => Object.assign(postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] }), { ct: 'sup' }), 'that this field does not offer'],
   ['accountant', 'an invoice of 9,000 dollars that is posted as 10 riyals', () => Object.assign(issueSale(invoice(10).id), { fc: { cur: 'USD', rate: 3.75, lines: invoice(9000).lines } }), 'in its currency is not what was posted'],
   ['accountant', 'a bill from which tax is withheld at no rate', () => rewrite(approveBill(bill(70).id), { wht: 20 }), 'is not that of its lines'],
   ['accountant', 'a payment that stays on its account', () => rewrite(postVoucher(payment(10, { ct: '', counterAcc: '5202' })), { counterAcc: '1102' }), 'cannot be the same cash account'],
   ['accountant', 'a bill for a goods receipt that is not there', () => rewrite(approveBill(bill(70).id), { grn: 'x' }), 'is already billed or cancelled'],
+  ['accountant', 'a car for 10 with VAT of 900', () => taxAsset(buyCar(10), { vat: 900 }), 'is not that of its amount'],
+  ['cfo', 'a car that is sold for 10 with VAT of 900', () => { const { id } = S.assets[1] as FixedAsset; taxAsset(disposeAsset(id, { date, proceeds: 10, method: '1102' }), { dispVat: 900 }); }, 'is not that of its amount'],
+  ['accountant', 'a bank line that stands for the entry of something else', () => Object.assign(S.bankLines[0] as BankLine, { status: 'done', how: { t: 'match', je: S.entries[0]?.id, no: S.entries[0]?.no } }), 'No entry has the amount of this line'],
+  ['accountant', 'a bank line that is done by nothing', () => Object.assign(S.bankLines[0] as BankLine, { status: 'done' }), 'No entry has the amount of this line'],
+  ['hr', 'a provision for awards that is not in the ledger', () => S.eosRuns.push({ id: 'x', no: 'EOS-1', period: '2026-07', date, target: 900, prev: 0, amount: 900, lines: [{ emp: 'e1', amt: 900 }], status: 'posted' }), 'has no entry'],
+  ['cfo', 'the depreciation of July in February', () => { runDepreciation('2026-07').date = '2026-02-28'; redate('2026-02-28'); }, 'Run the depreciation of the month again'],
+  ['cfo', 'a payment that is cancelled months before it was made', () => { cancelVoucher(postVoucher(payment(10)).id, date); redate('2026-02-28'); }, 'cancels a document before its date'],
+  ['accountant', 'an invoice that the tax authority could not count', () => { delete (issueSale(invoice(10).id) as Partial<Sale>).icv; }, INVALID],
   ['cfo', 'a month that takes half the value of a car', depreciateByHalf, 'Run the depreciation of the month again'],
   ['cfo', 'a settlement of VAT that nobody has charged', settleInvented, 'Settle it again'],
   ['store', 'a goods receipt of 50 with a total of 90,000', () => receive((d) => Object.assign(d, { total: 90_000 })), 'is not that of its lines'],

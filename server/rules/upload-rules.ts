@@ -5,6 +5,7 @@ import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { depFor } from '../../src/ledger/assets/depreciation.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
 import { EMP_ACC } from '../../src/ledger/chart.ts';
+import { monthEnd } from '../../src/ledger/dates.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { halfUnit } from '../../src/ledger/money.ts';
 import { COLLECTIONS, collectionOf, gateOf, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
@@ -84,7 +85,7 @@ const checkLock: Check = ({ list, before, after }, { lock }) => {
  * Rules find accounts by their system role, and approvals depend on it: the account that has one keeps it, its place in the
  * chart, and whether anything can be posted there.
  */
-const checkAccount: Check = ({ list, before, after }, { rights }) => {
+const checkAccount: Check = ({ list, before, after }, { booksBefore, rights }) => {
   if (list !== 'accounts') return;
   if (after?.['role'] && (after['emp'] || after['fa'])) throw notYours();
   if (!before) return;
@@ -93,6 +94,12 @@ const checkAccount: Check = ({ list, before, after }, { rights }) => {
     fail(
       'حسابات النظام تبقى كما هي، ولا يتغير منها إلا الاسم',
       'System accounts stay as they are. Only their names can be changed',
+    );
+  const code = String(before['code']);
+  if (after && !keeps('type') && (booksBefore.sum('postings', code) || booksBefore.sum('accounts below', code)))
+    fail(
+      `على الحساب ${code} قيود أو حسابات فرعية، فلا يتغير نوعه`,
+      `Account ${code} has entries or accounts below it, so its type can't change`,
     );
   // Human resources and purchasing keep the accounts of employees and assets, but not what these are for.
   if (after && !['type', 'cash', 'emp', 'fa', 'faCat'].every(keeps) && !rights.worksIn(['gl'])) throw notYours();
@@ -146,14 +153,14 @@ const isBetween = (amount: number, [one, other]: readonly [number, number]): boo
 /** A run depreciates each asset by what the register says. One upload can have several runs. */
 const checkDepreciation: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   if (list !== 'depRuns' || before || after?.['status'] !== 'posted') return;
-  const { period, lines } = after as unknown as DepRun;
-  const isTrue = lines.every(({ asset: id, amt }) => {
+  const { period, date, lines } = after as unknown as DepRun;
+  const isOfAssets = lines.every(({ asset: id, amt }) => {
     const asset = booksAfter.find('assets', id);
     const dueAfter = (posted: number): number => (asset ? depFor(asset, period, new Map([[id, posted]])) : 0);
     const [earlier, later] = [booksBefore, booksAfter].map((books) => books.sum('depreciation', id)) as [number, number];
     return isBetween(amt, [dueAfter(earlier), dueAfter(later - amt)]);
   });
-  if (!isTrue)
+  if (!isOfAssets || date !== monthEnd(period))
     fail(
       'تغيّرت الأصول أو إهلاكها في الوقت نفسه. شغّل إهلاك الشهر من جديد',
       'The assets or their depreciation have changed at the same moment. Run the depreciation of the month again',
@@ -241,6 +248,14 @@ const checkId: Check = ({ list, before, after }, { booksAfter }) => {
   if ((other && booksAfter.find(other, id)) || (collectionOf(list)?.moves && isReversal(id))) throw badRequest();
 };
 
+/** What is posted has a number. The tax authority also knows an invoice by its count and id, unless it is an opening one. */
+const checkNumber: Check = ({ list, before, after }) => {
+  if (!after || !gateOf(list, after) || !isPosted(list, after) || isPosted(list, before)) return;
+  const { numbered = 'id' } = collectionOf(list) ?? {};
+  const needed = [numbered, ...(list === 'sales' && !after['opening'] ? ['icv', 'uuid'] : [])];
+  if (!needed.every((field) => after[field])) throw badRequest();
+};
+
 /** Receipts and payments need a cash or bank account, and so does what is paid for an asset or received for it. */
 const checkCash: Check = ({ list, before, after }, { booksAfter }) => {
   const isWrong = (field: string): boolean =>
@@ -323,6 +338,7 @@ const CHECKS: readonly Check[] = [
   checkLanded,
   checkCounted,
   checkId,
+  checkNumber,
   checkCash,
   checkFile,
   checkBilled,

@@ -1,5 +1,5 @@
 import type { Books } from '../ledger/books.ts';
-import { r2, sum } from '../ledger/money.ts';
+import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { COLLECTIONS } from '../ledger/posting/collections.ts';
 import type { LoanAllocation } from '../ledger/records.ts';
 import { hasAmounts, provisionLines, settlementLines } from './end-of-service/end-of-service-entry.rules.ts';
@@ -353,6 +353,7 @@ COLLECTIONS.push(
     posts: ['eos'],
     entryLines: (run: EosRun, books) => (run.je ? [{ je: run.je, date: run.date, lines: provisionLines(run, books) }] : []),
     derived: ({ lines, target, prev }: EosRun) => ({ target: sum(lines, ({ amt }) => amt), amount: r2(target - prev) }),
+    mustPost: ({ amount }: EosRun) => Math.abs(amount) > halfUnit(),
   },
   {
     name: 'settlements',

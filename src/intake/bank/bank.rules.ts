@@ -1,4 +1,5 @@
 import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
+import { r2 } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
@@ -141,6 +142,20 @@ CASH_IN.push(['bankLines', 'acc']);
 /** The entry that a line was matched with or that its voucher has posted. */
 export const entryOf = ({ status, how }: Readonly<BankLine>): string | undefined =>
   status === 'done' && how && how.t !== 'request' ? how.je : undefined;
+
+addBookRule('bank amount', {
+  // Accounts may get other codes later.
+  changesOnly: true,
+  touches: { bankLines: (line) => (line.status === 'done' ? [line.id] : []) },
+  check(id, books) {
+    const line = books.find('bankLines', id);
+    const entry = line && books.find('entries', entryOf(line) ?? '');
+    const isInBooks = entry?.lines.some(({ acc, dr, cr }) => acc === line?.acc && r2(dr - cr) === r2(line.amt));
+    return line?.status !== 'done' || (entry?.status === 'posted' && isInBooks)
+      ? undefined
+      : { ar: 'لا يوجد قيد بمبلغ هذه الحركة على حساب البنك', en: 'No entry has the amount of this line on the bank account' };
+  },
+});
 
 const isMatched = (line: Readonly<BankLine>): boolean => line.status === 'done' && line.how?.t === 'match';
 

@@ -245,6 +245,7 @@ export const COLLECTIONS: Collection[] = [
     lasting: {},
     posts: ['faconv'],
     entryLines: posting(conversionLines),
+    mustPost: () => true,
   },
   {
     name: 'payrolls',

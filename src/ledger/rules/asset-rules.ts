@@ -1,5 +1,6 @@
 import { addSum } from '../books.ts';
 import { halfUnit, r2 } from '../money.ts';
+import { tax } from '../taxes.ts';
 import { addBookRule } from './book-rules.ts';
 
 /** Rules between the register of fixed assets and the depreciation runs. */
@@ -39,6 +40,21 @@ addBookRule('asset', {
     const by = r2(asset.salvage - bookValue);
     if (by <= halfUnit()) return undefined;
     return { ar: `إهلاك الأصل ${asset.code} يتجاوز تكلفته`, en: `${asset.code} is depreciated beyond its cost`, by };
+  },
+});
+
+/** By how much the VAT on an amount is neither the standard one nor none. */
+const taxOff = (amount = 0, vat = 0): number => (vat ? Math.abs(vat - r2((amount * tax('S').rate) / 100)) : 0);
+
+addBookRule('asset tax', {
+  // The rate may change later.
+  changesOnly: true,
+  touches: { assets: ({ id }) => [id] },
+  check(id, books) {
+    const { code = '', cost, vat, proceeds, dispVat } = books.find('assets', id) ?? {};
+    const by = Math.max(taxOff(cost, vat), taxOff(proceeds, dispVat));
+    if (by <= halfUnit()) return undefined;
+    return { ar: `ضريبة الأصل ${code} ليست ضريبة مبلغه`, en: `The VAT of ${code} is not that of its amount`, by };
   },
 });
 

@@ -7,6 +7,7 @@ import {
   entryFields,
   type FormerEntry,
   isDraft,
+  isManual,
   isPosted,
   MANUAL,
   scheduledEntries,
@@ -117,6 +118,18 @@ addBookRule('reversal', {
       (!reversalOf || books.find('entries', reversalOf)?.reversedBy === id);
     if (linked) return undefined;
     return { ar: `القيد ${no} وقيده العكسي غير مترابطين`, en: `Entry ${no} and its reversal are not linked` };
+  },
+});
+
+addBookRule('reversal date', {
+  changesOnly: true,
+  touches: { entries: ({ id, reversalOf }) => (reversalOf ? [id] : []) },
+  check(id, books) {
+    const { no = '', date = '', reversalOf = '' } = books.find('entries', id) ?? {};
+    const reversed = books.find('entries', reversalOf);
+    return reversed && !isManual(reversed) && date < reversed.date
+      ? { ar: `القيد ${no} يلغي مستنداً قبل تاريخه`, en: `Entry ${no} cancels a document before its date` }
+      : undefined;
   },
 });
 

@@ -30,12 +30,20 @@ const isSupplier = ({ kind }: Contact): boolean => kind === 'supplier';
 /** What customers owe and suppliers are owed is posted in their names, and money by receipts and payments. */
 export const isOfParty = ({ role }: Account): boolean => role === 'ar' || role === 'ap';
 export const isLineAccount = (account: Account): boolean => !isOfParty(account) && !account.cash;
+/** What an invoice can credit: revenue, what is earned later, or the balances from before the start. */
+const isSoldOn = ({ type, role, emp }: Account): boolean =>
+  type === 'revenue' || (type === 'liability' && role !== 'ap' && !emp) || role === 'opening';
 const isNotOfParty = (account: Account): boolean => !isOfParty(account);
 /** An account on which goods or fixed assets can be: not one with what customers or employees owe. */
 export const holdsGoods = (account: Account): boolean => account.type === 'asset' && isLineAccount(account) && !account.emp;
 
 offer({ in: ['sales', 'ct'], of: 'contacts', fits: isCustomer, needed: true });
-offer({ in: ['sales', 'lines.acc'], of: 'accounts', fits: isLineAccount });
+// Credit notes take over the accounts of their invoice, which may be older.
+offer({
+  in: ['sales', 'lines.acc'],
+  of: 'accounts',
+  fits: (account, { kind }) => (kind === 'cn' ? isLineAccount(account) : isSoldOn(account)),
+});
 offer({ in: ['sales', 'orig'], of: 'sales' });
 offer({ in: ['bills', 'ct'], of: 'contacts', fits: isSupplier, needed: true });
 offer({ in: ['bills', 'lines.acc'], of: 'accounts', fits: isLineAccount });
@@ -51,10 +59,22 @@ offer({ in: ['vouchers', 'history.ct'], of: 'contacts' });
 offer({ in: ['vouchers', 'history.counterAcc'], of: 'accounts' });
 offer({ in: ['vouchers', 'history.method'], of: 'accounts', fits: ({ cash }) => !!cash });
 offer({ in: ['vouchers', 'history.je'], of: 'entries' });
+offer({
+  in: ['stockDocs', 'ct'],
+  of: 'contacts',
+  fits: (contact, { kind }) => (kind === 'grn' ? isSupplier : isCustomer)(contact),
+});
+offer({
+  in: ['stockDocs', 'adjAcc'],
+  of: 'accounts',
+  // Production takes its materials from the goods and brings them back.
+  fits: ({ type, role }, { kind }) => kind !== 'adj' || !['asset', 'liability'].includes(type) || role === 'wip',
+});
 offer({ in: ['stockDocs', 'billed'], of: 'bills' });
 offer({ in: ['stockDocs', 'invoiced'], of: 'sales' });
 offer({ in: ['moves', 'receipt'], of: 'stockDocs' });
 offer({ in: ['vatReturns', 'after'], of: 'vatReturns' });
+offer({ in: ['items', 'revAcc'], of: 'accounts', fits: isSoldOn });
 offer({ in: ['itemCats', 'invAcc'], of: 'accounts', fits: holdsGoods });
 offer({ in: ['itemCats', 'cogsAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' });
 offer({ in: ['itemCats', 'revAcc'], of: 'accounts', fits: ({ type }) => type === 'revenue' });

@@ -131,10 +131,11 @@ addBookRule('stock line', {
 // A cancellation leaves differences of value, which are settled without an approval: they give value to goods that have
 // none, or take it from an item of which nothing is left.
 EXEMPT.push((list, record, books) => {
-  const { kind, lines } = record as unknown as StockDoc;
+  const { kind, adjAcc, lines } = record as unknown as StockDoc;
   return (
     list === 'stockDocs' &&
     kind === 'adj' &&
+    !adjAcc &&
     lines.every(
       ({ item, qty, value = 0 }) =>
         !qty && (books.sum('quantity', item) <= SAME_QTY || (value < 0 && books.sum('value', item) + value < 0)),

@@ -164,7 +164,7 @@ addBookRule('production', {
       const [ar, en] = cancelOrder(no);
       return { ar, en, by: named.length - standing };
     }
-    if (order && named.length && !isReceived(order, books))
+    if (order && named.length && !(isReceived(order, books) && !order.conv === !order.cj))
       return {
         ar: `أمر الإنتاج ${no} لا يستلم المنتج بتكلفته`,
         en: `Production order ${no} does not receive its product at what it cost`,
