@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
-import { ATT_MAX } from '../../src/output/attachments/attachments.rules.ts';
+import { ATT_MAX, type Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN } from '../endpoint.ts';
 import { notHereYet, notYours, Refusal } from '../refusals.ts';
 import { rightsOf } from '../rules/rights.ts';
@@ -26,15 +26,26 @@ const plainName = (sent: string | undefined): string => {
 
 const isInUse = (): Refusal => new Refusal(409, 'الملف مرفق بمستند', 'The file is attached to a document');
 
+/** What employees' files belong to: contracts and identity papers, payslips, expense claims. */
+const PERSONAL = ['emp', 'payroll', 'claim'];
+
 const companyOf = (c: Context): string => c.req.query('company') ?? '';
 
 export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Server): void {
   const ownedFile = (id: string): Promise<Owned | undefined> => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
 
-  /** Whether a document has an attachment with this id. */
-  const isAttached = async (company: string, id: string): Promise<boolean> =>
-    !!(await db.get`
-      SELECT 1 FROM record WHERE company = ${company} AND member = 'attachments' AND key = ${id} AND text <> ''`);
+  /** The attachment of a document with this id. */
+  async function attachmentOf(company: string, id: string): Promise<Attachment | undefined> {
+    const row = await db.get<{ text: string }>`
+      SELECT text FROM record WHERE company = ${company} AND member = 'attachments' AND key = ${id} AND text <> ''`;
+    return row && (JSON.parse(row.text) as Attachment);
+  }
+
+  /** Employees' files are for their uploader and for those who see them in human resources. */
+  async function checkReader(account: Account, tenant: string, uploader: string | null): Promise<void> {
+    const { can, approves } = rightsOf(await writerIn(db, account, tenant));
+    if (uploader !== account.id && !can('hr.view') && !approves('hr')) throw notYours();
+  }
 
   /** An existing file can be changed only by its uploader and by administrators. */
   async function checkWriter(account: Account, company: string, file: Owned | undefined): Promise<void> {
@@ -54,7 +65,7 @@ export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Se
     const earlier = await ownedFile(id);
     // Colleagues may have approved a document by its files. An upload whose answer was lost is repeated.
     const isKept = earlier && (await db.get`SELECT 1 FROM file WHERE id = ${id} AND awaited = 0 AND bytes <> ${bytes}`);
-    if (isKept && (await isAttached(companyOf(c), id))) throw isInUse();
+    if (isKept && (await attachmentOf(companyOf(c), id))) throw isInUse();
     await checkSpaceForFile(db, companyOf(c), bytes.length, space);
     const stored = await db.run`
       INSERT INTO file (id, company, name, type, bytes, account, content)
@@ -70,12 +81,14 @@ export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Se
   });
 
   endpoint('GET /api/files/:id', { for: SIGNED_IN, right: null }, async ({ account, id, c }) => {
-    const file = await db.get<{ company: string; name: string; type: string }>`
-      SELECT company, name, type FROM file WHERE id = ${id}`;
+    const file = await db.get<Owned & { name: string; type: string }>`
+      SELECT company, account, name, type FROM file WHERE id = ${id}`;
     const company = file?.company ?? companyOf(c);
-    await companyFor(db, account, company);
+    const { tenant } = await companyFor(db, account, company);
+    const attachment = await attachmentOf(company, id);
     // The page that has added the attachment may still be uploading its file.
-    if (!file) throw (await isAttached(company, id)) ? notHereYet() : notYours();
+    if (!file) throw attachment ? notHereYet() : notYours();
+    if (attachment && PERSONAL.includes(attachment.k)) await checkReader(account, tenant, file.account);
     return new Response(await contentOf('file', id), {
       headers: {
         'Content-Type': file.type,
@@ -89,7 +102,7 @@ export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Se
     if (!file) return {};
     await checkWriter(account, file.company, file);
     // The page has to delete the attachment's record first, as that may be refused.
-    if (await isAttached(file.company, id)) throw isInUse();
+    if (await attachmentOf(file.company, id)) throw isInUse();
     await db.run`DELETE FROM file WHERE id = ${id}`;
     return {};
   });

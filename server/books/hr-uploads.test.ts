@@ -9,6 +9,7 @@ import { S, setP, type User } from '../../src/kernel/state.ts';
 import type { Employee } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { Page } from '../testing/page.ts';
+import { COMPANY } from '../testing/seed.ts';
 import { demo } from '../testing/testing.ts';
 
 const server = await demo();
@@ -61,4 +62,19 @@ test('the rights of human resources cover pay, advances and end of service, with
   expect(other.refused).toMatchObject([{ c: 'settlements', en: 'A posted document cannot be changed or deleted' }]);
   await taken(() => cancelSettlement(S.settlements.at(-1)?.id ?? ''));
   expect(checkBooks((await open('admin')).books)).toEqual([]);
+});
+
+test("an employee's file opens only for those who see it in human resources", async () => {
+  const page = await open('hr');
+  await page.somebody.ask('PUT', `/api/files/Aemp01?company=${COMPANY}`, new Uint8Array([1]));
+  page.work(() => {
+    const file = { id: 'Aemp01', k: 'emp', ref: S.employees[0]?.id ?? '', name: 'contract.pdf', type: 'application/pdf' };
+    S.attachments.push({ ...file, size: 1, orig: 1, at: '2026-07-01', by: page.user.username, byName: '', note: '', thumb: '' });
+  });
+  expect([await page.send(), page.refused]).toEqual([[200], []]);
+  const statuses = ['hr', 'accountant', 'sales', 'store'].map(async (role) => {
+    const somebody = await server.as(role);
+    return (await somebody.ask('GET', '/api/files/Aemp01')).status;
+  });
+  expect(await Promise.all(statuses)).toEqual([200, 200, 403, 403]);
 });
