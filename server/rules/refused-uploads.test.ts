@@ -197,6 +197,14 @@ function makeCheap(): void {
   const src = { t: 'mfg', id: order.id };
   Object.assign(order, { rj: postEntry({ date, src, lines: roundingLines(order, openBooks) }).id });
 }
+/** Makes a frame of a pipe, and finds nine pipes among the materials. */
+function makeAndFind(): void {
+  saveBom('', { code: 'B2', item: 'FRAME', out: 1, labour: 0, ovh: 0, lines: [{ item: 'PIPE', qty: 1 }] });
+  const { iss } = produce('', { bom: S.boms.at(-1)?.id ?? '', qty: 1, wh: 'WH-01', date });
+  const found = { item: 'PIPE', qty: 9, value: 0 };
+  S.stockDocs.find(({ id }) => id === iss)?.lines.push({ ...found, cost: 0 });
+  S.moves.push({ ...found, id: 'x', doc: iss ?? '', date, wh: 'WH-01' });
+}
 /** Moves an asset from an account that is not that of its category. */
 function convertFrom(assetAcc: string): void {
   const { id: asset, cat, cost } = S.assets.find(({ status }) => status === 'active') as FixedAsset;
@@ -602,6 +610,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'landed costs that an employee pays', () => landFrom(advanceAccountOf(1)), NO_COST_ACCOUNT[1]],
   ['store', 'goods that an employee pays', () => S.itemCats.push({ ...(S.itemCats[0] as ItemCategory), id: 'x', code: 'X', invAcc: advanceAccountOf(1) }), NOT_OFFERED],
   ['store', 'goods in stock on the account of prepaid costs', () => Object.assign(S.itemCats.find(({ id }) => id === 'GEN') as ItemCategory, { invAcc: '1105' }), 'Cannot change the inventory account'],
+  ['store', 'pipes that are found among the materials of a frame', makeAndFind, UNAPPROVED],
   ['store', 'a frame that is worth less than its pipes', makeCheap, 'does not receive its product at what it cost'],
   ['accountant', 'an asset on an expense account', () => Object.assign(S.assets[1] as FixedAsset, { assetAcc: '5202' }), NO_RIGHT],
   ['accountant', 'the accounts of an asset, moved from what an employee owes', () => convertFrom(advanceAccountOf(1)), 'Convert it again'],

@@ -125,9 +125,10 @@ offer({ in: ['prodOrders', 'bom'], of: 'boms', needed: true });
 
 // The rule for stock adjustments doesn't cover what a production order issues and receives.
 EXEMPT.push((list, record, books) => {
-  const { id, mfg = '', adjAcc } = record as unknown as StockDoc;
+  const { id, mfg = '', adjAcc, lines } = record as unknown as StockDoc;
   const order = list === 'stockDocs' && mfg ? books.find('prodOrders', mfg) : undefined;
-  return !!order && [order.iss, order.rcv].includes(id) && adjAcc === books.role('wip');
+  if (!order || adjAcc !== books.role('wip')) return false;
+  return order.iss === id ? lines.every(({ qty }) => qty < 0) : order.rcv === id;
 });
 
 addSum('production', { stockDocs: ({ mfg, status }) => (mfg && status === 'posted' ? [[mfg, 1]] : []) });
