@@ -153,7 +153,7 @@ interface Rebased {
   doc: CompanyData;
   /** The changesets without conflicts, now based on the newer document. */
   changesets: Changeset[];
-  /** The changesets that were not applied, as other users have changed the same. */
+  /** The changesets that were not applied, as other users have changed the same. Settings and budgets are applied in part. */
   conflicts: Changeset[];
 }
 
@@ -184,18 +184,22 @@ export function rebase(theirs: CompanyData, changesets: readonly Changeset[], me
       const merged = merges(change, now) && (mergeFields(change.before, change.after, now) ?? (isCommon ? now : undefined));
       return merged ? { ...change, before: now, after: merged } : undefined;
     });
-    const members = set.members.map(({ name, before, after }) => {
+    const clashes: MemberChange[] = [];
+    const members = set.members.flatMap((change) => {
+      const { name, before, after } = change;
       const { out, conflicts: count } = merge3<Record<string, unknown>>(
         { [name]: before },
         { [name]: after },
         { [name]: doc[name] },
       );
-      return count ? undefined : { name, before: doc[name], after: out[name] };
+      if (count) clashes.push(change);
+      return same(doc[name], out[name]) ? [] : { name, before: doc[name], after: out[name] };
     });
-    if (!records.every((change) => change !== undefined) || !members.every((member) => member !== undefined)) {
+    if (!records.every((change) => change !== undefined) || (clashes.length && !members.length)) {
       conflicts.push(set);
       continue;
     }
+    if (clashes.length) conflicts.push({ ...set, members: clashes, audit: [] });
     for (const [n, { list, after }] of records.entries()) {
       const key = keyOf(set.records[n] as RecordChange);
       if (after) indexOf(list).set(key, after);

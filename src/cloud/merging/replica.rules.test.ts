@@ -194,6 +194,13 @@ test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: o
     { settings: { terms: 45, lockDate: '2026-01-31' } },
   ],
   [
+    'of the settings that both have changed, the others are saved',
+    (d) => Object.assign(d['settings'] as object, { terms: 45, currency: 'OMR' }),
+    (d) => Object.assign(d['settings'] as object, { terms: 60 }),
+    ['settings'],
+    { settings: { terms: 60, currency: 'OMR' } },
+  ],
+  [
     'of two new accounts with one code the second gets another one',
     (d) => {
       d.accounts.push({ code: '1130-3', en: 'Mine', emp: 'e1' });

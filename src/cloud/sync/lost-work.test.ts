@@ -49,6 +49,15 @@ test('the notice about a customer names the fields that were typed', () => {
   expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/C-001 · Customer .*Not saved · Phone: +0551 /);
 });
 
+test('of a budget, the figures that a colleague has changed as well are named by their accounts', () => {
+  const books = openCompany((d) => Object.assign(d, { budgets: { '2026': { lines: { 4101: [7], 5203: [1] } } } }));
+  const [before, after] = [{ '2026': { lines: {} } }, { '2026': { lines: { 4101: [8, 1.5], 5203: [1] } } }];
+  const changeset = { records: [], members: [{ name: 'budgets', before, after }], audit: [] };
+  tellLost([{ changeset } as unknown as Lost], books);
+  const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/Not saved · [^·]+ 9\.50 +$/);
+});
+
 test('a scan that came too late for its count is named by its goods', () => {
   const scan = { id: 'a', cnt: 'SC1', item: 'PIPE', qty: 3, by: 'store' };
   const changeset = { records: [{ list: 'countScans', after: scan }], members: [], audit: [] };

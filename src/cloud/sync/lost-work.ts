@@ -13,13 +13,13 @@ import { M, pill } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { MASTER, type MasterDescriptor, type MasterRecord } from '../../shell/master-data/master.ts';
 import { endToast, toast } from '../../shell/messages.ts';
-import { ROUTES } from '../../shell/routes.ts';
 import type { CallError } from '../connection.ts';
 import type { Changeset, RecordChange } from '../merging/changesets.rules.ts';
 import { cjs, same } from '../merging/hash.rules.ts';
 import type { Renumbering } from '../merging/numbers.rules.ts';
 import type { Lost } from '../merging/replica.rules.ts';
 import { announce } from '../notices.ts';
+import { describeMember } from './lost-settings.ts';
 
 /** Tells the user about work that was not saved, document by document. */
 
@@ -162,10 +162,7 @@ function conflictOver({ list, before, after }: RecordChange, books: CompanyData)
 const linesOf = (changeset: Changeset, books: CompanyData, isConflict = false): Html[] =>
   withSettings(books.settings, () => [
     ...documentsIn(changeset).map((change) => html`${describe(change, books)}${isConflict && conflictOver(change, books)}`),
-    ...changeset.members.map(({ name }) => {
-      const route = ROUTES.get(name) ?? ROUTES.get('setup');
-      return html`${L(route?.ar ?? '', route?.en ?? '')}`;
-    }),
+    ...changeset.members.map((change) => describeMember(change, isConflict && S?.created === books.created)),
   ]);
 
 /** The message shows at most so many lines, and the number of the others. */
