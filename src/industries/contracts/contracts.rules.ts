@@ -1,5 +1,5 @@
 import { joined } from '../../ledger/books.ts';
-import { addDays, addMonths } from '../../ledger/dates.ts';
+import { addDays, addMonths, daysBetween, ymIdx, ymOf } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -77,8 +77,22 @@ export type BillingCycle = keyof typeof CYC;
 type Terms = Pick<ServiceContract, 'start' | 'end' | 'cycle' | 'advance'>;
 type Contract = Readonly<ServiceContract>;
 
-/** The last day of the period that begins on a day. */
-const conPeriodEnd = ({ cycle }: Pick<Terms, 'cycle'>, start: string): string => addDays(addMonths(start, CYC[cycle].months), -1);
+/** Whether the term has whole periods, counted from its start. */
+function hasWholePeriods({ start, end, cycle }: Terms): boolean {
+  const after = addDays(end, 1);
+  const months = ymIdx(ymOf(after)) - ymIdx(ymOf(start));
+  return months % CYC[cycle].months === 0 && addMonths(start, months) === after;
+}
+
+/**
+ * The last day of the period that begins on a day. Periods from the 31st begin on the 28th after February. The last one
+ * includes the days that are left by this, or a year would have 13 invoices.
+ */
+function conPeriodEnd(terms: Terms, from: string): string {
+  const last = addDays(addMonths(from, CYC[terms.cycle].months), -1);
+  const left = terms.end ? daysBetween(last, terms.end) : 0;
+  return left > 0 && left <= 3 && hasWholePeriods(terms) ? terms.end : last;
+}
 
 /** The billing date of the period that begins on a day. */
 const billingDate = (terms: Terms, start: string): string => (terms.advance ? start : conPeriodEnd(terms, start));
@@ -103,7 +117,7 @@ export interface Billing {
 
 /** What is billed next; nothing when the term is billed. A last period that the end cuts short is billed in full. */
 export function nextBilling(contract: Contract): Billing | undefined {
-  const { next, end, cycle, advance, open: [deleted] = [] } = contract;
+  const { next, end, advance, open: [deleted] = [] } = contract;
   if (deleted) {
     const to = conPeriodEnd(contract, deleted);
     return { date: billingDate(contract, deleted), from: deleted, to: end && to > end ? end : to, following: next };
@@ -119,7 +133,7 @@ export function nextBilling(contract: Contract): Billing | undefined {
     date,
     from,
     to: end && to > end ? end : to,
-    following: advance ? addMonths(date, CYC[cycle].months) : conPeriodEnd(contract, addDays(date, 1)),
+    following: advance ? addDays(conPeriodEnd(contract, from), 1) : conPeriodEnd(contract, addDays(date, 1)),
   };
 }
 
