@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
-import { addDays, addMonths, fyStartFor } from '../../ledger/dates.ts';
+import { addDays, addMonths, fyStartFor, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
 import type { Period } from '../../reports/periods.ts';
 import type { Compared } from '../../reports/reports/profit.ts';
@@ -55,17 +55,17 @@ export interface Frame extends StatementsPackOptions {
   yearEnd: boolean;
 }
 
+/** The same day of the year before; the end of a month stays one, also in February. */
+const yearBefore = (day: string): string => (day === monthEnd(ymOf(day)) ? monthEnd(ymAdd(ymOf(day), -12)) : addMonths(day, -12));
+
 export function frameOf(options: StatementsPackOptions): Frame {
   const from = fyStartFor(options.to);
-  const priorEnd = addDays(from, -1);
-  const yearEnd = options.to === addDays(addMonths(from, 12), -1);
   return {
     ...options,
     period: { from, to: options.to },
-    // A full year is compared with the full prior year, also when one of them ends on 29 February.
-    prior: { from: addMonths(from, -12), to: yearEnd ? priorEnd : addMonths(options.to, -12) },
-    priorEnd,
-    yearEnd,
+    prior: { from: addMonths(from, -12), to: yearBefore(options.to) },
+    priorEnd: addDays(from, -1),
+    yearEnd: options.to === addDays(addMonths(from, 12), -1),
   };
 }
 

@@ -69,9 +69,10 @@ test('a full year is compared with the full prior year', () => {
     'Cash and cash equivalents at beginning|1,300|—',
     'Cash and cash equivalents at end|830|1,300',
   ]);
-  // The prior year ends on 29 February.
-  S.settings.fyStart = '03-01';
+  // A month or a year that ends on 28 February is compared with one that ended on the 29th.
   post('2024-02-29', '1102', '4101', 5);
+  expect(rows('is', { to: '2025-02-28' }).at(-1)).toBe('Profit for the year|—|5');
+  S.settings.fyStart = '03-01';
   expect(rows('is', { to: '2025-02-28' }).at(-1)).toBe('Profit for the year|—|5');
 });
 
