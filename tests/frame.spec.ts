@@ -244,8 +244,11 @@ test('closing an editor with unsaved lines asks first', async ({ page }) => {
   await newEntry.click();
   await page.getByLabel('Line memo, line 1').fill('Rent');
   await page.locator('#l_0_dr').fill('5');
-  await page.goBack();
+  await dialog.getByRole('button', { name: 'Close' }).click();
   await expect(page.locator('#l_0_dr')).toHaveValue('5');
+  await page.locator('#l_0_dr').fill('6');
+  await page.goBack();
+  await expect(page.locator('#l_0_dr')).toHaveValue('6');
   await page.goBack();
   await expect(dialog).toHaveCount(0);
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('Journal entries');

@@ -13,7 +13,7 @@ export interface ModalOptions {
   body: Piece;
   /** Buttons of the footer; without them there is none. */
   foot?: Piece;
-  /** Width: `mid` or `wide`; `sheet` for dialogs made for phones. */
+  /** Width: `mid` or `wide`. */
   cls?: string;
   /** The document whose attachments are shown: its kind and, once it is stored, its id. */
   att?: readonly [kind: string, id: string | null];
@@ -194,7 +194,7 @@ export const closeModal = operation('closeModal', (): void => {
 let asked: { question: HTMLElement; back: () => void } | undefined;
 
 /**
- * Closes the dialog on Escape, Back or a press outside. A question with the focus is taken back first. When fields have been
+ * Closes the dialog on Escape, Back, its cross or a press outside. A question with the focus is taken back first. When fields have been
  * edited, the first try only warns.
  */
 export function leaveModal(): void {

@@ -184,7 +184,12 @@ function key(event: KeyboardEvent): void {
 
 export function install(): void {
   ACT.add(null, {
-    close: (element) => (element.closest('#notice') ? closeNotice() : closeModal()),
+    close(element) {
+      if (element.closest('#notice')) closeNotice();
+      // Unlike "Cancel", the cross in the corner is also pressed by mistake.
+      else if (element.closest('.mh')) leaveModal();
+      else closeModal();
+    },
     lang(element) {
       P.lang = element.dataset['v'] === 'en' ? 'en' : 'ar';
       savePrefs();

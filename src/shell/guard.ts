@@ -5,6 +5,7 @@ import { type Field, fieldsRead, settleRead } from '../kernel/typed.ts';
 import { NO_END } from '../ledger/dates.ts';
 import { isPostingDay } from '../ledger/posting/posting.ts';
 import { AMOUNT, DAY, LAST_DAY, type Meaning, MONTH, NOT_NEGATIVE, PERCENTAGE } from '../ledger/values.ts';
+import { EMAIL } from '../tenancy/passwords.rules.ts';
 import { save } from '../tenancy/stores.ts';
 import { closeModal } from './dialog.ts';
 import { figure } from './fields.ts';
@@ -63,6 +64,8 @@ function faultIn(field: Field): Refusal | undefined {
   const refused = (kind: Meaning<string>): Refusal | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
   if (field.type === 'date') return isPostingDay(field.value) ? undefined : refused(max === NO_END ? LAST_DAY : DAY);
   if (field.type === 'month') return refused(MONTH);
+  // Imported records may hold several addresses.
+  if (field.type === 'email') return field.value === (field as HTMLInputElement).defaultValue ? undefined : refused(EMAIL);
   const kind = max === '100' ? PERCENTAGE : min === '0' ? NOT_NEGATIVE : AMOUNT;
   return field.inputMode === 'decimal' && !kind.fits(figure(field.value)) ? kind : undefined;
 }

@@ -327,7 +327,6 @@ export function install(): void {
       const entries = QUICK.filter(([, , , , , right]) => can(right));
       openModal({
         title: L('إنشاء سريع', 'Quick create'),
-        cls: 'sheet',
         body: entries.length
           ? html`
             <div class="quick">

@@ -1,4 +1,5 @@
 import { fail } from '../kernel/texts.ts';
+import type { Meaning } from '../ledger/values.ts';
 
 /** Rules for passwords, e-mail addresses, usernames and recovery codes, shared by page and server. */
 
@@ -10,8 +11,14 @@ export function pwRule(password: string): void {
 
 export const EMAIL_RE = /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/;
 
+export const EMAIL: Meaning<string> = {
+  fits: (email) => EMAIL_RE.test(email.trim()),
+  ar: 'أدخل بريداً إلكترونياً صحيحاً',
+  en: 'Enter a valid email address',
+};
+
 export function emailForm(email: string): void {
-  if (!EMAIL_RE.test(email)) fail('أدخل بريداً إلكترونياً صحيحاً', 'Enter a valid email address');
+  if (!EMAIL.fits(email)) fail(EMAIL.ar, EMAIL.en);
 }
 
 export function usernameForm(username: string): void {

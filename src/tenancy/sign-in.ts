@@ -54,6 +54,8 @@ export const cardError = html`<div class="err" id="merr" role="alert" hidden></d
 export function startForm(id: string, run: () => Promise<unknown>): void {
   const form = document.getElementById(id) as HTMLFormElement | null;
   if (!form) return;
+  // The browser would refuse an address in its own language.
+  form.noValidate = true;
   form.onsubmit = (event) => {
     event.preventDefault();
     const work = attempt(form, run);

@@ -76,8 +76,8 @@ export async function deliverFile(
   }
   if (!IN_FRAME) {
     download(safe, file);
-    // An Arabic name runs from the right. Its codes, dates and ending keep their order and stay on one line.
-    const arabic = safe.replace(/[\w-]*\d[\w-]*(?:\.\w+$)?|\.\w+$/g, ltr);
+    // An Arabic name runs from the right. Its Latin words, codes, dates and ending keep their order.
+    const arabic = safe.replace(/\w[\w-]*(?: \w[\w-]*)*(?:\.\w+$)?|\.\w+$/g, ltr);
     const shown = (/\p{Script=Arabic}/u.test(safe) ? `\u2067${arabic}\u2069` : ltr(safe)).replaceAll('-', '\u2011');
     toast(L(`تم تنزيل الملف ${shown}`, `Downloaded ${shown}`));
     return true;

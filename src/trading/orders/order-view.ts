@@ -51,7 +51,7 @@ function links(stored: Stored): Html | false {
 
 function lines(stored: Stored): Html {
   const priceCell = unitPrices(stored.lines, (line) => line.price);
-  const { net, vat, total } = docTotals(stored);
+  const { disc, net, vat, total } = docTotals(stored);
   return html`
     <section class="ordered">
       ${tbl(
@@ -72,6 +72,7 @@ function lines(stored: Stored): Html {
         stored.lines,
       )}
       <dl class="ltot">
+        ${disc !== 0 && html`<dt>${L('الخصم', 'Discount')}</dt><dd>${M(disc)}</dd>`}
         <dt>${L('قبل الضريبة', 'Subtotal')}</dt>
         <dd>${M(net)}</dd>
         <dt>${L('الضريبة', 'VAT')}</dt>
