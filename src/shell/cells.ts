@@ -43,6 +43,9 @@ export const goodsText = (lines: readonly { item: string; qty: number }[]): Html
   )}${lines.length > NAMED && html` …+<span class="num">${lines.length - NAMED}</span>`}
 `;
 
+/** Whether a status of a document is called the same on all screens. */
+export const hasName = (status: string): boolean => status !== 'ok' && Object.hasOwn(STATES, status);
+
 /** A status badge, with its own label or a given one. */
 export function pill(status: string, text?: Piece): Html {
   const [ar, en, badge] = Object.hasOwn(STATES, status)

@@ -28,14 +28,16 @@ test('the notice about a draft that a colleague has issued says so, and what was
   const before = openCompany();
   const lines = [{ desc: 'Visit', qty: 1, price: 50, tax: 'S', acc: '4101' }];
   const draft = structuredClone(saveSale({ ct: 'cust', date: '2026-07-01', lines }));
-  issueSale(draft.id);
+  const issued = issueSale(draft.id);
   const after = { ...draft, notes: 'Gate 3', lines: [...draft.lines, { ...lines[0], desc: 'Report', qty: 2 }] };
-  tellLost(
-    [{ changeset: { records: [{ list: 'sales', before: draft, after }], members: [], audit: [] } } as unknown as Lost],
-    before,
-  );
-  const [notice] = vi.mocked(announce).mock.lastCall ?? [];
-  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(
+  const noticeAbout = (after: object): string => {
+    const changeset = { records: [{ list: 'sales', before: draft, after }], members: [], audit: [] };
+    tellLost([{ changeset } as unknown as Lost], before);
+    const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+    return String(notice?.body).replace(/<[^>]*>|\s+/g, ' ');
+  };
+  expect(noticeAbout(issued)).not.toContain('Not saved');
+  expect(noticeAbout(after)).toMatch(
     /Customer · .*changed its status: INV-00001 +Issued .*Not saved · Notes: +Gate 3 .*Not saved · Lines: +Report × 2 × 50\.00 /,
   );
 });

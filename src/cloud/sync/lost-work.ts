@@ -9,13 +9,13 @@ import { fmt, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDocLine, VoucherLine } from '../../ledger/records.ts';
-import { M, pill } from '../../shell/cells.ts';
+import { hasName, M, pill } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { MASTER, type MasterDescriptor, type MasterRecord } from '../../shell/master-data/master.ts';
 import { endToast, toast } from '../../shell/messages.ts';
 import type { CallError } from '../connection.ts';
 import type { Changeset, RecordChange } from '../merging/changesets.rules.ts';
-import { cjs, same } from '../merging/hash.rules.ts';
+import { same } from '../merging/hash.rules.ts';
 import type { Renumbering } from '../merging/numbers.rules.ts';
 import type { Lost } from '../merging/replica.rules.ts';
 import { announce } from '../notices.ts';
@@ -57,21 +57,20 @@ const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym']
 type Line = Partial<SaleLine & StockDocLine & JournalLine & VoucherLine>;
 
 /** Lines as texts, such as "Pump × 2 × 50.00". */
-const linesText = (lines: readonly Line[], { items }: CompanyData): string =>
-  lines
-    .map(({ item, desc, acc, qty, price, amt, dr, cr }) => {
-      const name = nm(items.find(({ id }) => id === item)) || desc || acc;
-      const amount = price ?? amt ?? (dr || cr);
-      return name && [name, qty, amount !== undefined && fmt(amount)].filter(Boolean).join(' × ');
-    })
-    .filter(Boolean)
-    .join(L('، ', ', '));
+const lineTexts = (lines: readonly Line[], { items }: CompanyData): string[] =>
+  lines.flatMap(({ item, desc, acc, qty, price, amt, dr, cr }) => {
+    const name = nm(items.find(({ id }) => id === item)) || desc || acc;
+    const amount = price ?? amt ?? (dr || cr);
+    return name ? [name, qty, amount !== undefined && fmt(amount)].filter(Boolean).join(' × ') : [];
+  });
+
+const listed = (texts: readonly string[]): string => texts.join(L('، ', ', '));
 
 /** The lines of a new document or a scan, which have to be entered again. Those of an invoiced delivery are on the invoice. */
 function newLines({ list, before, after }: RecordChange, books: CompanyData): string {
   const { lines, invoiced } = (after ?? {}) as { lines?: Line[]; invoiced?: string };
   if (before || invoiced) return '';
-  return linesText(list === 'countScans' ? [after as Line] : (lines ?? []), books);
+  return listed(lineTexts(list === 'countScans' ? [after as Line] : (lines ?? []), books));
 }
 
 /** The number or code of a record, unless a colleague's record has it by now: the lost one would seem to be there. */
@@ -130,30 +129,28 @@ function typedText(field: string, before: AnyRecord, after: AnyRecord, books: Co
   const value = after[field];
   if (field === 'ct') return nm(books.contacts.find(({ id }) => id === value));
   if (!Array.isArray(value)) return String(value || '—');
-  const known = new Set(((before[field] ?? []) as unknown[]).map(cjs));
-  return linesText(
-    value.filter((line) => !known.has(cjs(line))),
-    books,
-  );
+  const known = lineTexts((before[field] ?? []) as Line[], books);
+  return listed(lineTexts(value, books).filter((text) => !known.includes(text)));
 }
 
 /** After a conflict: what another user has done with a document, and what this user had typed into it. */
 function conflictOver({ list, before, after }: RecordChange, books: CompanyData): Html | false {
   if (!before || !after || S?.created !== books.created) return false;
   const now = listOf<AnyRecord>(S, list).find(({ id }) => id === after['id']);
-  const typed = typedFields(list).filter(([field]) => !same(before[field] || '', after[field] || ''));
+  const status = String(now?.['status']);
+  const typed = typedFields(list).flatMap(([field, ar, en]) => {
+    const text = !same(before[field] || '', after[field] || '') && typedText(field, before, after, books);
+    return text ? html`<br>${L('لم يُحفظ', 'Not saved')} · ${L(ar, en)}: <bdi>${text}</bdi>` : [];
+  });
   return html`
     <span class="hint">
       ${!now && html`<br>${L('حذفه مستخدم آخر', 'Another user has deleted it')}`}
       ${
         now &&
         now['status'] !== before['status'] &&
-        html`<br>${L('غيّر مستخدم آخر حالته', 'Another user has changed its status')}: ${now['no'] as string} ${pill(String(now['status']))}`
+        html`<br>${L('غيّر مستخدم آخر حالته', 'Another user has changed its status')}: ${now['no'] as string} ${hasName(status) && pill(status)}`
       }
-      ${typed.map(
-        ([field, ar, en]) =>
-          html`<br>${L('لم يُحفظ', 'Not saved')} · ${L(ar, en)}: <bdi>${typedText(field, before, after, books)}</bdi>`,
-      )}
+      ${typed}
     </span>
   `;
 }
