@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { bPost, install } from '../../src/intake/bank/bank-posting.ts';
+import { importAgain } from '../../src/intake/bank/import-again.ts';
 import type { User } from '../../src/kernel/state.ts';
 import { S } from '../../src/kernel/state.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
@@ -42,6 +43,22 @@ test('of two users who post the same bank line at once, one is told, and the lin
     expect(checkBooks(books)).toEqual([]);
   }
   expect([admin.lost.length, cfo.lost.length]).toEqual([0, 1]);
+});
+
+test('of two users who import overlapping statements at once, both get all their lines, each of them once', async () => {
+  const [admin, cfo] = [await page('admin'), await page('cfo')];
+  const importDays = (...days: number[]) => {
+    const drafts = days.map((day) => ({ date: `2026-05-0${day}`, desc: 'POS', ref: '', amt: day }));
+    return () => addStatement(newLines('1102', drafts), { name: 'may.csv' });
+  };
+  admin.work(importDays(1, 2));
+  cfo.work(importDays(2, 3));
+  for (const one of [admin, cfo]) await one.exchange();
+  const [lost] = cfo.lost.splice(0);
+  expect(cfo.work(() => lost && importAgain(lost))).toBe(true);
+  for (const one of [cfo, admin]) await one.exchange();
+  const imported = admin.books.bankLines.filter(({ desc }) => desc === 'POS').map(({ amt }) => amt);
+  expect([cfo.lost, imported, checkBooks(admin.books)]).toEqual([[], [1, 2, 3], []]);
 });
 
 test('an approver without rights in the ledger closes the bank line of the payment, and no other', async () => {

@@ -15,6 +15,7 @@ import { install as routeDialog } from './bank-route-dialog.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
 import { deleteRule } from './bank-saved-rules.ts';
 import { bAccCur, bankView } from './bank-view.ts';
+import { install as importAgain } from './import-again.ts';
 
 /** Bank reconciliation: statements are imported, their lines are matched and posted. */
 
@@ -38,6 +39,7 @@ async function postConfident(): Promise<void> {
 
 export function install(): void {
   importDialog();
+  importAgain();
   routeDialog();
   ai();
   VIEWS.add({ bankrec: bankView });
