@@ -1,7 +1,7 @@
 import { type Html, html, NONE } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { CO_ID, UI } from '../../kernel/state.ts';
-import { bankLinesText, errMsg, L } from '../../kernel/texts.ts';
+import { bankLinesText, errMsg, L, ltr } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
 import { type DateOrder, dateOrder } from '../../output/import/written-values.rules.ts';
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
@@ -24,7 +24,7 @@ import { addStatement, newLines, sortOut } from './bank-import.ts';
 import { suggestionsFor } from './bank-matching.ts';
 import { bReady } from './bank-suggestion.ts';
 import { bDetect, type Rows, type StatementColumn, type StatementColumnMap, statementRows } from './statement-columns.ts';
-import { bBuild } from './statement-lines.ts';
+import { bBuild, unreadDates } from './statement-lines.ts';
 import { bPdf, type PdfStatement } from './statement-pdf.ts';
 
 /** The dialog that imports a bank statement: file, columns, preview. */
@@ -252,11 +252,22 @@ const linesTable = (lines: readonly StatementLineDraft[]): Html =>
     lines,
   );
 
+/** Names the dates for which lines are left out. */
+const unreadNote = (dates: readonly string[]): Html | false =>
+  dates.length > 0 &&
+  html`
+    <p class="err">
+      ${L('لن تُستورد حركات بتواريخ غير مقروءة', 'Lines with unreadable dates are left out')} (${dates.length}):
+      ${dates.slice(0, 5).map(ltr).join(L('، ', ', '))}${dates.length > 5 && '…'}
+    </p>
+  `;
+
 /** Shows what would be imported, and what is left out. */
-function bPreview({ acc, parsed }: BankImportState): void {
+function bPreview({ acc, parsed, rows, hdr, map, order }: BankImportState): void {
+  const unread = unreadDates(rows, hdr, map, order);
   if (!parsed.length) {
     const none = L('لم تُقرأ حركات. راجع ربط الأعمدة', 'No lines read. Check the column mapping');
-    redraw('bi_lines', html`<p class="warn">${none}</p>`);
+    redraw('bi_lines', html`${unreadNote(unread)}<p class="warn">${none}</p>`);
     redraw('bi_foot', NONE);
     return;
   }
@@ -265,6 +276,7 @@ function bPreview({ acc, parsed }: BankImportState): void {
     'bi_lines',
     html`
       ${totals(parsed, fresh.length, known.length)}
+      ${unreadNote(unread)}
       ${linesTable(parsed.slice(0, SHOWN))}
       ${
         parsed.length > SHOWN &&

@@ -3,7 +3,7 @@ import { openCompany } from '../../ledger/testing/testing.ts';
 import { dateOrder } from '../../output/import/written-values.rules.ts';
 import { bReadFile } from '../../output/workbooks/table-file.ts';
 import { bDetect, statementRows } from './statement-columns.ts';
-import { bBuild, bHash } from './statement-lines.ts';
+import { bBuild, bHash, unreadDates } from './statement-lines.ts';
 
 openCompany();
 
@@ -87,6 +87,17 @@ test('statements of one day that run newest first are told by their balances; eq
   expect(bBuild([day(40, 0, 60), day(0, 0, 100), day(0, 100, 100)], -1, map).map((line) => line.amt)).toEqual([100, -40]);
   expect(bBuild([day(5, 5, 100)], -1, map)).toMatchObject([{ amt: 0 }]);
   expect(bBuild([day(40, 0, 60)], -1, { debit: 1 })).toEqual([]);
+});
+
+test('dates that no line can have are named, but not titles and totals', () => {
+  const rows = [
+    ['05/07/1448', 10],
+    ['٣٢/٠٢/٢٠٢٦', '5'],
+    ['01/03/2026', 7],
+    ['Total', 22],
+    ['Page 1 of 2', ''],
+  ];
+  expect(unreadDates(rows, -1, { date: 0, amount: 1 }, 'dmy')).toEqual(['05/07/1448', '٣٢/٠٢/٢٠٢٦']);
 });
 
 test('the same transaction is recognised again, however its narrative is written', () => {

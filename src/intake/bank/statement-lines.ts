@@ -76,6 +76,14 @@ export function bBuild(
   return oldestFirst(lines);
 }
 
+/** The dates of rows with an amount that can't be read, such as those of the Hijri calendar. */
+export const unreadDates = (rows: Rows, header: number, map: StatementColumnMap, order: DateOrder): string[] =>
+  rows.slice(header + 1).flatMap((row) => {
+    const date = lineText(row[map.date ?? -1], 30);
+    const hasAmount = [map.debit, map.credit, map.amount].some((at) => at !== undefined && writtenAmount(row[at]));
+    return /\p{Nd}/u.test(date) && hasAmount && !bDate(row[map.date ?? -1], order) ? [date] : [];
+  });
+
 /** The key by which a line is recognised when it is imported again. */
 export const bHash = (acc: string, { date, amt, desc, ref }: StatementLineDraft): string =>
   [acc, date, r2(amt).toFixed(2), bNorm(desc).replace(/\s/g, '').slice(0, 60), ref.trim()].join('|');
