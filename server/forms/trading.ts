@@ -28,9 +28,9 @@ export const landedCost = formOf<LandedCost>()({
   grns: z.array(text),
   nth: z.array(count),
   basis: z.enum(['value', 'qty', 'eq']),
-  costs: z.array(formOf<ImportCost>()({ d: text, acc: text, amt: amount })),
+  costs: z.array(formOf<ImportCost>()({ d: text, acc: text, amt: notNegative })),
   total: amount,
-  lines: z.array(formOf<LandedLine>()({ item: text, wh: text, share: amount, stock: amount, sold: amount })),
+  lines: z.array(formOf<LandedLine>()({ item: text, wh: text, share: notNegative, stock: notNegative, sold: notNegative })),
   je: text,
   status: z.enum(['posted', 'cancelled']),
 });

@@ -55,10 +55,7 @@ addBookRule('allocation', {
     const voucher = books.find('vouchers', id);
     if (voucher?.status !== 'posted' || !voucher.alloc?.length) return undefined;
     const { no, kind, ct, amount, fxAdj = 0, alloc } = voucher;
-    const ofOtherParty = alloc.some(({ doc }) => {
-      const party = books.find(kind === 'rcpt' ? 'sales' : 'bills', doc)?.ct;
-      return party !== undefined && party !== ct;
-    });
+    const ofOtherParty = alloc.some(({ doc }) => books.find(kind === 'rcpt' ? 'sales' : 'bills', doc)?.ct !== ct);
     if (ofOtherParty) return { ar: `السند ${no} يسدد مستند طرف آخر`, en: `Voucher ${no} settles a document of another party` };
     const by = r2(sum(alloc, (part) => part.amt) - amount - fxAdj);
     if (by <= halfUnit()) return undefined;

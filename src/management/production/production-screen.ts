@@ -138,7 +138,7 @@ function orderEditor(known?: Readonly<ProductionOrder>): void {
         ${fld(L('قائمة المواد', 'Bill of materials'), sel('po_bom', bills, order.bom, { ph: '—', on: 'popv' }), 'span2', true)}
         ${fld(
           L('الكمية المطلوب إنتاجها', 'Quantity to produce'),
-          inp('po_qty', order.qty || '', { type: 'number', on: 'popv' }),
+          inp('po_qty', order.qty || '', { type: 'number', min: 0, on: 'popv' }),
           '',
           true,
         )}
