@@ -140,7 +140,7 @@ first.work(() => {
   advance('E2', 300, '2027-06');
   S.projects.push({ id: 'P1', code: 'P-900', ar: 'برج', en: 'Tower', kind: 'fixed', value: 100, budget: 10 } as Project);
   spend(todayISO(), 'P1');
-  for (const id of ['I1', 'I2', 'COUNTED'])
+  for (const id of ['I1', 'I2', 'COUNTED', 'SAMPLE'])
     S.items.push({ id, code: id, ar: `أنبوب ${id}`, en: 'Pipe', type: 'stock', cat: 'GEN' });
   S.itemCats.push({ id: 'OTHER', code: 'OTHER', ar: 'آخر', en: 'Other', invAcc: '1106', cogsAcc: '', revAcc: '', adjAcc: '' });
   for (const code of ['591', '592', '593', '594']) saveHeader(code);
@@ -148,6 +148,11 @@ first.work(() => {
   addAsset({ ar: 'x', en: 'x', cat: 'EQP', date: todayISO(), cost: 9, life: 9, funding: 'cash', method: '1102' });
   startAudit('', '');
   for (const item of ['COUNTED', 'COUNTED']) count(item);
+  // Free samples have no entry.
+  for (const kind of ['grn', 'dn'] as const) {
+    const ct = kind === 'grn' ? 'sup' : 'customer';
+    postStockDoc({ kind, date: todayISO(), wh: 'WH-01', ct, lines: [{ item: 'SAMPLE', qty: 1, cost: 0 }] });
+  }
   saveLead({
     co: 'x',
     name: '',
@@ -169,6 +174,7 @@ await first.exchange();
 expect(first.lost).toEqual([]);
 
 const visit = (): void => checkIn(S.clubMembers[0]?.id ?? '');
+const cancelSample = (): void => cancelStockDoc(S.stockDocs.find(({ kind }) => kind === 'dn')?.id ?? '');
 const auditId = (): string => S.assetAudits[0]?.id ?? '';
 
 // biome-ignore format: a table
@@ -182,6 +188,7 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['receive an item and move it to a category with another account', receive('I2'), () => { store('I2').cat = 'OTHER'; }, 'The item has stock on account 1108, and the new category uses another account'],
   ['receive goods and post their count', receive('COUNTED'), adjust(0), MOVED],
   ['post two counts of the same goods', adjust(0), adjust(1), MOVED],
+  ['cancel a delivery without an entry', cancelSample, cancelSample, 'DN-00001 has already been cancelled'],
   ['add notes to one opportunity', note('first'), note('second'), undefined],
   ['bill a contract and change its notes', () => conBillDue(S.contracts[0] as ServiceContract), () => { keep(S.contracts[0] as ServiceContract).notes = 'x'; }, undefined],
   ['change the notes of a contract and bill it', () => { keep(S.contracts[0] as ServiceContract).notes = 'y'; }, () => conBillDue(S.contracts[0] as ServiceContract, addMonths(todayISO(), 1)), undefined],

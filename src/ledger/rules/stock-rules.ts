@@ -97,9 +97,13 @@ addBookRule('stock', {
   check(key, books) {
     const by = Math.max(Math.abs(books.sum('unmoved quantity', key)), Math.abs(books.sum('unmoved value', key)));
     if (by < SAME_QTY) return undefined;
-    const id = documentOf(parted(key)[0] ?? '');
+    const [moved = ''] = parted(key);
+    const id = documentOf(moved);
     const documents = COLLECTIONS.flatMap(({ name, moves }) => (moves && books.find(name as ListName, id)) || []);
-    const { no = '' } = (documents[0] ?? {}) as { no?: string };
+    const { no = '', status } = (documents[0] ?? {}) as { no?: string; status?: string };
+    // Where goods have a value, two people who cancel a document reverse one entry.
+    if (isReversal(moved) && status === 'cancelled')
+      return { ar: `سبق إلغاء المستند ${no}`, en: `${no} has already been cancelled`, by };
     return { ar: `حركات المخزون لا تطابق المستند ${no}`, en: `Stock moves do not match document ${no}`, by };
   },
 });
