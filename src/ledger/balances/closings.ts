@@ -121,6 +121,10 @@ export function closingRules(
 
     const own = resultsOf([entry]);
     const ownCodes = [...own.keys()];
+    const ends = yearEnds(date);
+    /** Some close each month. Costs that the owner has paid, of which there may be thousands, needn't be compared. */
+    const isLowered = (code: string): boolean => Math.sign(own.get(code) ?? 0) === (isExpense(code) ? -1 : 1);
+    const days = ownCodes.some(isLowered) ? [...ends, date] : ends;
     let emptiesOwn = false;
     /** Revenue and expenses, or single accounts, may be closed by an entry each; so may trading and the other results. */
     const others = [...closings.keys()].filter(
@@ -131,7 +135,7 @@ export function closingRules(
       entry,
     ];
 
-    function emptiesResults(balancesOf: BalancesOf, moved: Amounts): boolean {
+    function emptiesResults(balancesOf: BalancesOf, moved: Amounts, on: string): boolean {
       const isEmptied = (code: string): boolean => {
         const { before, after } = balancesOf(code);
         // A bill that is cancelled after the closing leaves what the closing has moved. Another entry then empties the account again.
@@ -145,8 +149,8 @@ export function closingRules(
       emptiesOwn ||= ownEmptied > ownCodes.length / 2;
       const left = [...results].filter((code) => Math.abs(balancesOf(code).after) >= 1);
       if (hasBothTypes(moved)) return [...moved.keys()].filter(isEmptied).length > left.length;
-      // Revenue is closed first. To take all costs alone may be a correction.
-      return !left.length || (left.every(isExpense) && !ownCodes.some(isExpense));
+      // Revenue is closed first. To take all costs alone, or either of them within a year, may be a correction.
+      return ends.includes(on) && (!left.length || (left.every(isExpense) && !ownCodes.some(isExpense)));
     }
 
     /** Some move nothing but the profit, from one account. */
@@ -157,13 +161,12 @@ export function closingRules(
       const group = groupFor(to);
       const moved = resultsOf(group);
       return ['', fyStartFor(to, fyStart)].some((from) =>
-        balancesAround(group, moved, from, to).some((balancesOf) => test(balancesOf, moved)),
+        balancesAround(group, moved, from, to).some((balancesOf) => test(balancesOf, moved, to)),
       );
     }
 
-    const ends = yearEnds(date);
     const day =
-      [...ends, ...(hasBothTypes(resultsOf(groupFor(date))) ? [date] : [])].find((end) => closes(emptiesResults, end)) ??
+      days.find((end) => closes(emptiesResults, end)) ??
       (r2(sum([...own.values()])) ? ends.slice(0, 1).find((end) => closes(takesProfit, end)) : undefined) ??
       // A closing may be cancelled by hand. Of one that was posted twice, either may be reversed.
       ((opposite && closings.get(opposite)) || (same?.date === date ? closings.get(same) : undefined));
