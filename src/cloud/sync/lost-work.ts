@@ -54,6 +54,9 @@ function amountOf(list: string, record: AnyRecord): number | undefined {
 /** Fields that describe a record to people, the best one first. */
 const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym'] as const;
 
+/** Fields for whatever a user wants to say about a document. */
+const NOTES = ['memo', 'notes', 'note'] as const;
+
 type Line = Partial<SaleLine & StockDocLine & JournalLine & VoucherLine>;
 
 /** Lines as texts, such as "Pump × 2 × 50.00". */
@@ -97,7 +100,7 @@ function describe(change: RecordChange, books: CompanyData): Html {
     name,
     amount !== undefined && M(amount),
     newLines(change, books),
-    !before && (record['notes'] as string),
+    ...(before ? [] : NOTES.map((field) => record[field] !== name && (record[field] as string))),
   ].filter(Boolean);
   return html.join(parts, ' · ');
 }

@@ -36,8 +36,8 @@ addBookRule('open', {
     const d = books.find('sales', id) ?? books.find('bills', id);
     if (d?.status !== 'issued' && d?.status !== 'approved')
       return {
-        ar: `سداد على مستند غير قائم ${d?.no ?? ''}`,
-        en: `A payment is for a document that does not stand ${d?.no ?? ''}`,
+        ar: `سُدد المستند ${d?.no ?? ''} وأُلغي في الوقت نفسه. راجعه ثم أعد المحاولة`,
+        en: `${d?.no || 'A document'} was paid and cancelled at the same time. Check it and try again`,
         by,
       };
     return {
