@@ -72,7 +72,7 @@ import { install as branding } from '../output/forms/branding-settings.ts';
 import { install as documentForms } from '../output/forms/document-forms.ts';
 import { install as qr } from '../output/forms/qr.ts';
 import { install as reportForm } from '../output/forms/report-form.ts';
-import { install as dataImport } from '../output/import/import-screen.ts';
+import { install as dataImport } from '../output/import/import-menu.ts';
 import { install as print } from '../output/print/print.ts';
 import { install as statementsPack } from '../output/print/statements-pack.ts';
 import { install as exports } from '../output/workbooks/exports.ts';

@@ -12,11 +12,9 @@ import { ico } from '../../shell/icons.ts';
 import { tell, toast } from '../../shell/messages.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { addRoute } from '../../shell/routes.ts';
 import { changeInSlices, inSlices } from '../../shell/slices.ts';
 import { fitTables } from '../../shell/tables/fitting.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
-import { canRoute, ROUTE_PERM } from '../../tenancy/rights.ts';
 import { chooser } from '../attachments/attachment-panel.ts';
 import { argb, BRAND_DEF } from '../branding.ts';
 import { bReadFile, TABLE_FILES } from '../workbooks/table-file.ts';
@@ -353,10 +351,6 @@ function tellImported(count: number, { result }: PendingImport): void {
 }
 
 export function install(): void {
-  addRoute('sys', ['import', 'استيراد البيانات', 'Import data', 'import'], 'attachments');
-  ROUTE_PERM['import'] = null;
-  // Hides the screen from users who can't import anything.
-  canRoute.wrap('import', (earlier) => (route) => earlier(route) && (route !== 'import' || Object.keys(IMP).some(impAllowed)));
   VIEWS.add({ import: importView });
   const kindOf = (button: HTMLElement): string => button.dataset['k'] ?? '';
   ACT.add((button) => templateOf(kindOf(button)).right, { imptpl: (button) => saveTemplate(kindOf(button)) });
