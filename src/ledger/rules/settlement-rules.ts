@@ -48,6 +48,21 @@ addBookRule('open', {
   },
 });
 
+/** The delivery of an invoice that comes to nothing would count as invoiced. */
+addBookRule('amount', {
+  changesOnly: true,
+  touches: {
+    sales: ({ id, status }) => (status === 'issued' ? [id] : []),
+    bills: ({ id, status }) => (status === 'approved' ? [id] : []),
+  },
+  check(id, books) {
+    const document = books.find('sales', id) ?? books.find('bills', id);
+    return !document || docTotals(document).total > 0
+      ? undefined
+      : { ar: 'إجمالي المستند يجب أن يكون أكبر من صفر', en: 'Document total must be greater than zero' };
+  },
+});
+
 /** A voucher settles documents of its own party, up to its amount. */
 addBookRule('allocation', {
   touches: { vouchers: ({ id }) => [id] },
