@@ -22,7 +22,7 @@ import {
 } from '../database/company-copies.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { checkLists, misshapenIn, withKnownMembers } from '../forms/index.ts';
-import { conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
+import { busy, conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
 import { changesMadeBy, reading } from '../rules/own-changes.ts';
 import { permittedBooks, rightsOf, type Writer } from '../rules/rights.ts';
 import { guardDocument, SERVICE_MEMBERS } from '../rules/service-guard.ts';
@@ -31,9 +31,18 @@ import { platformChanged } from '../stores.ts';
 import { newsSince } from './company-news.ts';
 import { type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
 import { basesOf, mergePatch } from './patches.ts';
-import { type Adapted, type CompanyRow, stageDocument, storeChanges, storeStaged, updateTotals } from './record-rows.ts';
+import {
+  type Adapted,
+  type CompanyRow,
+  stageChanges,
+  stageDocument,
+  storeChanges,
+  storeStaged,
+  updateTotals,
+} from './record-rows.ts';
 import { checkSpaceForBooks, SPACE } from './space.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
+import { basisOfTotals, outdatedSums, totalsOf } from './totals.ts';
 
 /**
  * Reads and changes company documents; nothing else does. To check a change, only the records that it concerns are
@@ -90,9 +99,8 @@ function firstAsked(books: StoredBooks, sent: CompanyUpload, isChecked: boolean)
   return books.member('created');
 }
 
-/** Changes that may be stored, with the books that were loaded to check them. */
+/** Changes that may be stored. */
 interface Checked extends Judged {
-  books: StoredBooks;
   /** The changes as the page has sent them. */
   merged: Changeset;
 }
@@ -107,6 +115,38 @@ const stateOf = (row: CompanyRow, writer: Writer): string => cjs([row, writer]);
 
 /** Uploads with more records are checked before their transaction. */
 const FEW = 20;
+/** Those with more records are staged before it, too. */
+const MANY = 1000;
+
+/** Accounts are sent as a whole list. */
+const recordsIn = ({ patch: { ops, keys } }: PatchUpload): number =>
+  keys.reduce((count, { v }) => count + (Array.isArray(v) ? v.length : 0), ops.length);
+
+/**
+ * Thrown within a transaction, where nobody else could save, when something has to be done that takes long: it is done
+ * first, and the transaction begins again.
+ */
+class DoFirst extends Error {
+  readonly work: () => Promise<unknown>;
+  constructor(work: () => Promise<unknown>) {
+    super('The transaction needs something that takes long');
+    this.work = work;
+  }
+}
+
+/** How often a transaction begins again. */
+const TRIES = 5;
+
+async function prepared<T>(run: (isLast: boolean) => Promise<T>): Promise<T> {
+  for (let tries = 1; ; tries++)
+    try {
+      return await run(tries === TRIES);
+    } catch (error) {
+      if (!(error instanceof DoFirst)) throw error;
+      if (tries === TRIES) throw busy();
+      await error.work();
+    }
+}
 
 /** The document as part of a reply. */
 const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
@@ -143,8 +183,16 @@ export function createCompanies(db: Database, space = SPACE) {
    */
   const stored = slot<[change: Change & { version: number; tx: Queries; written: Promise<void> }], Promise<void>>();
 
+  const read = async (id: string): Promise<CompanyData> => documentInParts(await copies.read(db, id));
+  const movesIn = (copy: Copy): StockMove[] => listIn(copy, 'moves') as StockMove[];
+  const readMoves = async (id: string): Promise<StockMove[]> => movesIn(await copies.read(db, id));
+  /** The books within a transaction. */
   const storedBooks = (tx: Queries, id: string): StoredBooks =>
-    new StoredBooks(tx, id, async (tx) => listIn(await copies.read(tx, id), 'moves') as StockMove[]);
+    new StoredBooks(tx, id, async () => {
+      const copy = await copies.readQuickly(tx, id);
+      if (!copy) throw new DoFirst(() => readMoves(id));
+      return movesIn(copy);
+    });
 
   const rowOf = (queries: Queries, id: string): Promise<CompanyRow | undefined> =>
     queries.get<CompanyRow>`SELECT id, version, created, replaced, totals FROM company WHERE id = ${id}`;
@@ -173,9 +221,9 @@ export function createCompanies(db: Database, space = SPACE) {
   }
 
   /** Stores checked changes as the next version. */
-  async function store(tx: Queries, row: CompanyRow, books: StoredBooks, judged: Judged, writer: Writer): Promise<void> {
+  async function store(tx: Queries, row: CompanyRow, judged: Judged, writer: Writer, isStaged = false): Promise<void> {
     const settings = newSettings(judged.changes);
-    const written = storeChanges(tx, row, books, judged);
+    const written = storeChanges(tx, row, judged, isStaged);
     await Promise.all([
       written,
       settings && takeNames(tx, row.id, settings, writer),
@@ -202,7 +250,26 @@ export function createCompanies(db: Database, space = SPACE) {
     const bases = await basesOf(queries, id, sent);
     const merged = await books.ask(() => mergePatch(sent.patch, books, bases));
     refuse(merged.refused, 'conflict');
-    return { books, merged: merged.changes, ...(await judgeUpload(books, merged.changes, writer)) };
+    return { merged: merged.changes, ...(await judgeUpload(books, merged.changes, writer)) };
+  }
+
+  /** Counts totals again whose basis has changed. Others can save meanwhile. */
+  async function recount(id: string): Promise<void> {
+    const row = await rowOf(db, id);
+    const { settings } = await membersOf(db, id, ['settings']);
+    const sums = outdatedSums(row?.totals ?? '', settings);
+    const totals = sums.length ? await totalsOf(await read(id), sums) : [];
+    await db.atomic(
+      async (tx) => {
+        const present = await lock(tx, id);
+        if (row && same(row, present)) await updateTotals(tx, row, sums, settings);
+      },
+      (own) => stageChanges(own, { totals, rows: [] }),
+    );
+  }
+
+  function checkTotals({ id, totals }: CompanyRow, settings: CompanySettings): void {
+    if (totals !== basisOfTotals(settings)) throw new DoFirst(() => recount(id));
   }
 
   /** Checks a large upload before its transaction: within it, nobody else could save. */
@@ -211,10 +278,10 @@ export function createCompanies(db: Database, space = SPACE) {
     sent: CompanyUpload,
     admit: (tx: Queries) => Promise<Writer>,
   ): Promise<EarlyCheck | undefined> {
-    if (!('patch' in sent) || sent.patch.ops.length <= FEW) return undefined;
+    if (!('patch' in sent) || recordsIn(sent) <= FEW) return undefined;
     const [writer, row] = await Promise.all([admit(db), rowOf(db, id)]);
     if (!row?.version) return undefined;
-    const [outcome] = await Promise.allSettled([checkPatch(db, id, sent, writer, storedBooks(db, id))]);
+    const [outcome] = await Promise.allSettled([checkPatch(db, id, sent, writer, new StoredBooks(db, id, () => readMoves(id)))]);
     return { state: stateOf(row, writer), outcome };
   }
 
@@ -229,22 +296,24 @@ export function createCompanies(db: Database, space = SPACE) {
     const { id } = row;
     const known = Math.max(row.replaced, row.version - REMEMBERED);
     if (sent.version > row.version || (sent.patch.keys.length && sent.version < known)) throw conflict();
-    const settings = await present.ask(() => present.settings);
-    const isUpdated = await updateTotals(tx, row, settings, async () => documentInParts(await copies.read(tx, id)));
-    if (isUpdated) present.forget();
+    checkTotals(row, await present.ask(() => present.settings));
 
-    const outcome = !isUpdated && early?.state === stateOf(row, writer) ? early.outcome : undefined;
+    const outcome = early?.state === stateOf(row, writer) ? early.outcome : undefined;
     if (outcome?.status === 'rejected') throw outcome.reason;
+    // Somebody else has changed the company meanwhile.
+    if (early && !outcome && recordsIn(sent) > MANY) throw new DoFirst(async () => {});
     const checked = outcome?.value ?? (await checkPatch(tx, id, sent, writer, present));
-    const { books, merged, changes, renum } = checked;
-    books.continueIn(tx);
+    const { merged, changes, renum } = checked;
     await Promise.all([
       ...checks({ id, changes: changes.records, tx }),
       changes.records.some(({ before }) => !before) && checkSpaceForBooks(tx, id, space),
     ]);
 
     const version = row.version + 1;
-    await Promise.all([noteUpload(tx, id, sent, version, renum), store(tx, row, books, checked, writer)]);
+    await Promise.all([
+      noteUpload(tx, id, sent, version, renum),
+      store(tx, row, checked, writer, !!outcome && recordsIn(sent) > MANY),
+    ]);
     return { isSame: row.version === sent.version && changes === merged, version, renum };
   }
 
@@ -275,13 +344,14 @@ export function createCompanies(db: Database, space = SPACE) {
     return copy.version > version || docHashOfTexts(textsOfMembers(copy)) === sent.expectHash;
   }
 
-  /**
-   * Stores the upload of a page. `admit` returns its writer, and enters the company when it is new. A refusal includes the
-   * server's document, or what is new in it.
-   */
-  async function upload(id: string, sent: CompanyUpload, admit: (tx: Queries) => Promise<Writer>): Promise<CompanyReply> {
+  async function tryUpload(
+    id: string,
+    sent: CompanyUpload,
+    admit: (tx: Queries) => Promise<Writer>,
+    isLast: boolean,
+  ): Promise<CompanyReply> {
     const since = sent.news && sent.version;
-    const early = await checkEarly(id, sent, admit);
+    const early = isLast ? undefined : await checkEarly(id, sent, admit);
     let mayRead = false;
 
     async function storeUpload(tx: Queries): Promise<Stored> {
@@ -304,12 +374,14 @@ export function createCompanies(db: Database, space = SPACE) {
       return 'patch' in sent ? uploadPatch(tx, row, books, sent, writer, early) : uploadDocument(tx, row, sent, origin, writer);
     }
 
-    // Large books are staged before the transaction and read after it: within it, nobody else could save.
+    const checked = early?.outcome.status === 'fulfilled' ? early.outcome.value : undefined;
+    // What is large is staged before the transaction and read after it: within it, nobody else could save.
+    const staging =
+      'data' in sent
+        ? (own: Queries) => stage(own, sent.data)
+        : checked && recordsIn(sent) > MANY && ((own: Queries) => stageChanges(own, checked.written));
     try {
-      const { isSame, version, renum } = await db.atomic(
-        storeUpload,
-        'data' in sent ? (own) => stage(own, sent.data) : undefined,
-      );
+      const { isSame, version, renum } = await db.atomic(storeUpload, staging || undefined);
       if (isSame && (await agrees(id, version, sent))) return { version };
       return { ...(await present(db, id, isSame ? undefined : since)), ...(renum.length && { renum }) };
     } catch (error) {
@@ -319,12 +391,15 @@ export function createCompanies(db: Database, space = SPACE) {
     }
   }
 
-  const read = async (id: string): Promise<CompanyData> => documentInParts(await copies.read(db, id));
-
   return {
     checks,
     stored,
-    upload,
+    /**
+     * Stores the upload of a page. `admit` returns its writer, and enters the company when it is new. A refusal includes the
+     * server's document, or what is new in it.
+     */
+    upload: (id: string, sent: CompanyUpload, admit: (tx: Queries) => Promise<Writer>): Promise<CompanyReply> =>
+      prepared((isLast) => tryUpload(id, sent, admit, isLast)),
     /** Stores the first books of a company. */
     async begin(tx: Queries, id: string, data: CompanyData, writer: Writer): Promise<number> {
       await stage(tx, data);
@@ -362,19 +437,19 @@ export function createCompanies(db: Database, space = SPACE) {
      * For changes that the server makes itself. `work` runs the same operations as a page, with the books open. Stores
      * their changes and returns a copy of the result.
      */
-    async change<T>(id: string, writer: Writer, work: () => T): Promise<T> {
-      // Reading large books takes a while, and within the transaction nobody else could save.
-      await read(id);
-      return db.atomic(async (tx) => {
-        const row = await lock(tx, id);
-        const doc = documentOf(await copies.read(tx, id));
-        await updateTotals(tx, row, doc.settings, async () => doc);
-        const { result, changes } = changesMadeBy(doc, writer, work);
-        const books = storedBooks(tx, id);
-        await store(tx, row, books, await judgeOwn(books, changes), writer);
-        return result;
-      });
-    },
+    change: <T>(id: string, writer: Writer, work: () => T): Promise<T> =>
+      prepared(async () => {
+        // Reading large books takes a while, and within the transaction nobody else could save.
+        await read(id);
+        return db.atomic(async (tx) => {
+          const row = await lock(tx, id);
+          const doc = documentOf(await copies.read(tx, id));
+          checkTotals(row, doc.settings);
+          const { result, changes } = changesMadeBy(doc, writer, work);
+          await store(tx, row, await judgeOwn(storedBooks(tx, id), changes), writer);
+          return result;
+        });
+      }),
 
     /** Adds a company without books; `begin` then stores them. */
     async enter(tx: Queries, id: string, tenant: string): Promise<void> {

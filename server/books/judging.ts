@@ -10,7 +10,7 @@ import { Refusal, refusalOf } from '../refusals.ts';
 import type { Writer } from '../rules/rights.ts';
 import { checkTrail, correctTimes, withPosted } from '../rules/trail-rules.ts';
 import { permitted, type Refused, refusedChange } from '../rules/upload-rules.ts';
-import { asStored } from './record-rows.ts';
+import { asStored, type Written } from './record-rows.ts';
 import type { StoredBooks } from './stored-books.ts';
 
 /** Checks a change before it is stored: the form of its records, rights, numbers, and the rules between records. */
@@ -81,6 +81,7 @@ export interface Judged {
   changes: Changeset;
   seq: NumberSeq;
   renum: Renumbering[];
+  written: Written;
 }
 
 /** Checks changes that the server has made itself, which need no rights. */
@@ -89,7 +90,7 @@ export async function judgeOwn(books: StoredBooks, changes: Changeset): Promise<
   const costed = await books.ask(() => recost(changes, books, () => books.moves()));
   const judged = await books.ask(() => renumber(costed, books, (books.member('seq') ?? {}) as NumberSeq));
   refuse(await brokenRules(books, judged.changes));
-  return judged;
+  return { ...judged, written: await books.ask(() => asStored(books, judged.changes, judged.seq)) };
 }
 
 /** Checks the changes of an upload, including the rights of its user. */
@@ -100,7 +101,7 @@ export async function judgeUpload(books: StoredBooks, changes: Changeset, writer
     () => renumber(changes, books, {}),
     () => recost(changes, books, () => books.moves()),
     () => judge(books, changes.records as Change[]),
-    () => asStored(books, changes),
+    () => asStored(books, changes, changes.seq),
   ])
     books.expect(step);
   const allowed = await books.ask(() => permitted(changes, books, booksAfter(books, changes), writer, () => books.moves()));

@@ -3,7 +3,7 @@ import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
 import { AUDIT_LONGEST } from '../../src/ledger/audit.ts';
-import { type AnyRecord, joined, keyIn } from '../../src/ledger/books.ts';
+import { type AnyRecord, joined, keyIn, SUMS } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData, CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
 import { inBatches } from '../database/batches.ts';
@@ -11,7 +11,16 @@ import { PLACE_OF_MEMBER, REMEMBERED } from '../database/company-copies.ts';
 import type { Queries } from '../database/database.ts';
 import { UNEXPLAINED_TOTAL, unexplained } from '../rules/trail-rules.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
-import { basisOfTotals, changedTotals, countTotals, putTotals, stageTotals, type Total } from './totals.ts';
+import {
+  basisOfTotals,
+  changedTotals,
+  putStagedTotals,
+  putTotals,
+  replaceTotals,
+  stageTotals,
+  type Total,
+  totalsOf,
+} from './totals.ts';
 
 /**
  * Stores company documents: one row for each record of a list and one for each member, with the version that wrote it.
@@ -117,30 +126,35 @@ async function shortenTrail({ tx, company, version }: Place, rows: readonly Row[
 }
 
 /** The totals and rows that a change writes. */
-export function asStored(books: StoredBooks, changes: Changeset): { totals: Total[]; rows: Row[] } {
-  const surplus = unexplained(changes);
-  const more: Total[] = surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : [];
-  return { totals: changedTotals(books, changes.records, more), rows: rowsOf(books, changes) };
+export interface Written {
+  totals: Total[];
+  rows: Row[];
 }
 
-/** Stores checked changes as the next version of the document. */
+export function asStored(books: StoredBooks, changes: Changeset, seq: NumberSeq): Written {
+  const surplus = unexplained(changes);
+  const more: Total[] = surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : [];
+  const rows = rowsOf(books, changes);
+  if (!same(books.member('seq'), seq)) rows.push({ member: 'seq', key: ITSELF, place: PLACE_OF_MEMBER, value: seq });
+  return {
+    totals: changedTotals(books, changes.records, more),
+    // The row of a new list can be there twice: from its first record, and from the list itself.
+    rows: [...new Map(rows.map((row) => [joined(row.member, row.key), row])).values()],
+  };
+}
+
+/** Stores checked changes as the next version of the document. `isStaged` says that `stageChanges` has written them. */
 export async function storeChanges(
   tx: Queries,
   row: CompanyRow,
-  books: StoredBooks,
-  { changes, seq }: { changes: Changeset; seq: NumberSeq },
+  { changes, written: { totals, rows } }: { changes: Changeset; written: Written },
+  isStaged: boolean,
 ): Promise<void> {
   const [company, version] = [row.id, row.version + 1];
   const place = { tx, company, version };
-  const { totals, rows } = await books.ask(() => asStored(books, changes));
-  if (!same(await books.ask(() => books.member('seq')), seq))
-    rows.push({ member: 'seq', key: ITSELF, place: PLACE_OF_MEMBER, value: seq });
-
   await Promise.all([
-    putTotals(tx, company, totals),
+    ...(isStaged ? [putStaged(place)] : [putTotals(tx, company, totals), put(place, rows)]),
     remember(place, changes),
-    // The row of a new list can be there twice: from its first record, and from the list itself.
-    put(place, [...new Map(rows.map((row) => [joined(row.member, row.key), row])).values()]),
     shortenTrail(place, rows),
     tx.run`UPDATE company SET version = ${version} WHERE id = ${company}`,
   ]);
@@ -196,21 +210,46 @@ export async function startDocument(
 export type Adapted = Pick<CompanyData, 'settings' | 'audit'>;
 
 /**
- * Writes a document into temporary tables, all but what `storeStaged` adds. To copy them to the others takes a fraction of
- * the time.
+ * Large changes and whole documents are first written into temporary tables: to copy these to the others takes a fraction
+ * of the time. They stay until the connection closes or stages something else.
  */
-export async function stageDocument(own: Queries, doc: CompanyData): Promise<void> {
+async function createStage(own: Queries): Promise<void> {
+  await own.run`DROP TABLE IF EXISTS staged_record`;
+  await own.run`DROP TABLE IF EXISTS staged_total`;
   await own.run`CREATE TEMP TABLE staged_record (member TEXT, key TEXT, place INTEGER, text TEXT)`;
-  for (const [name, value] of Object.entries(doc)) {
-    if (value === undefined || ['settings', 'audit', ...TENANT_MEMBERS].includes(name)) continue;
-    await inBatches(
-      rowsOfMember(name, value),
-      (batch) => own.run`
-        INSERT INTO staged_record (member, key, place, text)
-        VALUES ${batch.map(({ member, key, place, value }) => [member, key, place, cjs(value)])}`,
-    );
-  }
-  await stageTotals(own, doc);
+  await own.run`CREATE TEMP TABLE staged_total (name TEXT, key TEXT, amount DOUBLE PRECISION)`;
+}
+
+const stageRows = (own: Queries, rows: readonly Row[]): Promise<void> =>
+  inBatches(
+    rows,
+    (batch) => own.run`
+      INSERT INTO staged_record (member, key, place, text)
+      VALUES ${batch.map(({ member, key, place, value }) => [member, key, place, cjs(value)])}`,
+  );
+
+async function putStaged({ tx, company, version }: Place): Promise<void> {
+  // `WHERE true` tells SQLite that a join doesn't go on with ON CONFLICT.
+  await tx.run`
+    INSERT INTO record (company, member, key, place, version, text)
+    SELECT ${company}, member, key, place, CAST(${version} AS INTEGER), text FROM staged_record WHERE true
+    ON CONFLICT (company, member, key) DO UPDATE SET version = excluded.version, text = excluded.text`;
+  await putStagedTotals(tx, company);
+}
+
+export async function stageChanges(own: Queries, { totals, rows }: Written): Promise<void> {
+  await createStage(own);
+  await stageRows(own, rows);
+  await stageTotals(own, totals);
+}
+
+/** Stages a document, all but what `storeStaged` adds. */
+export async function stageDocument(own: Queries, doc: CompanyData): Promise<void> {
+  await createStage(own);
+  for (const [name, value] of Object.entries(doc))
+    if (value !== undefined && !['settings', 'audit', ...TENANT_MEMBERS].includes(name))
+      await stageRows(own, rowsOfMember(name, value));
+  await stageTotals(own, await totalsOf(doc, [...SUMS.keys()]));
 }
 
 /** Replaces the whole stored document by the staged one, as its next version. */
@@ -220,35 +259,26 @@ export async function storeStaged(
   { settings, audit }: Adapted,
 ): Promise<void> {
   const add = await startDocument(tx, row);
-  await tx.run`
-    INSERT INTO record (company, member, key, place, version, text)
-    SELECT ${row.id}, member, key, place, CAST(${row.version + 1} AS INTEGER), text FROM staged_record`;
-  await tx.run`
-    INSERT INTO total (company, name, key, amount)
-    SELECT ${row.id}, name, key, amount FROM staged_total`;
-  await tx.run`DROP TABLE staged_record`;
-  await tx.run`DROP TABLE staged_total`;
+  await putStaged({ tx, company: row.id, version: row.version + 1 });
   await add('settings', settings);
   await add('audit', audit.slice(-AUDIT_LONGEST));
   await tx.run`UPDATE company SET totals = ${basisOfTotals(settings)} WHERE id = ${row.id}`;
 }
 
 /**
- * Recalculates totals of a company if their basis has changed: by another release, currency or tax rate. Also
- * splits lists that an earlier release stored as a single value. Returns whether anything changed: data that was loaded
- * before is then outdated.
+ * Stores the staged totals in place of those of some sums. Also splits lists that an earlier release stored as a single
+ * value.
  */
 export async function updateTotals(
   tx: Queries,
-  { id: company, version, totals }: CompanyRow,
+  { id: company, version }: CompanyRow,
+  sums: readonly string[],
   settings: CompanySettings,
-  read: () => Promise<CompanyData>,
-): Promise<boolean> {
-  if (totals === basisOfTotals(settings)) return false;
+): Promise<void> {
   const rows = await tx.all<{ member: string; text: string }>`
     SELECT member, text FROM record WHERE company = ${company} AND key = '' AND text LIKE '[{%'`;
-  for (const { member, text } of rows)
-    if (isList(member)) await put({ tx, company, version: version + 1 }, rowsOfMember(member, JSON.parse(text)));
-  const isCounted = await countTotals(tx, { id: company, totals }, settings, read);
-  return isCounted || rows.length > 0;
+  const lists = rows.filter(({ member }) => isList(member));
+  for (const { member, text } of lists) await put({ tx, company, version: version + 1 }, rowsOfMember(member, JSON.parse(text)));
+  if (lists.length) await tx.run`UPDATE company SET version = ${version + 1} WHERE id = ${company}`;
+  await replaceTotals(tx, company, sums, settings);
 }

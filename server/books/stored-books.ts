@@ -20,9 +20,9 @@ type Kind = 'record' | 'total' | 'last place' | 'roles' | 'moves';
  * change doesn't depend on the size of the company, as long as no rule searches from record to record.
  */
 export class StoredBooks implements Books {
-  #tx: Queries;
+  readonly #tx: Queries;
   readonly #company: string;
-  readonly #readMoves: (tx: Queries) => Promise<readonly StockMove[]>;
+  readonly #readMoves: () => Promise<readonly StockMove[]>;
   readonly #loaded = new Map<string, unknown>();
   /** The characters of the records that were read. */
   #read = 0;
@@ -31,7 +31,7 @@ export class StoredBooks implements Books {
   /** Whether the running work has asked for something that isn't loaded yet. */
   #lacks = false;
 
-  constructor(tx: Queries, company: string, readMoves = async (_tx: Queries): Promise<readonly StockMove[]> => []) {
+  constructor(tx: Queries, company: string, readMoves = async (): Promise<readonly StockMove[]> => []) {
     this.#tx = tx;
     this.#company = company;
     this.#readMoves = readMoves;
@@ -68,16 +68,6 @@ export class StoredBooks implements Books {
     } catch {
       // Errors are expected while data is missing.
     }
-  }
-
-  /** Reads the rest within a transaction. What is loaded must still be true. */
-  continueIn(tx: Queries): void {
-    this.#tx = tx;
-  }
-
-  /** Call it after the stored rows have changed: everything is then loaded again when it is needed. */
-  forget(): void {
-    this.#loaded.clear();
   }
 
   #get(kind: Kind, ...keys: string[]): unknown {
@@ -137,7 +127,7 @@ export class StoredBooks implements Books {
   }
 
   async #loadMoves(): Promise<void> {
-    this.#loaded.set('moves', await this.#readMoves(this.#tx));
+    this.#loaded.set('moves', await this.#readMoves());
   }
 
   find<L extends ListName>(list: L, key: string): Readonly<RecordOf<L>> | undefined {

@@ -58,6 +58,22 @@ export async function putTotals(tx: Queries, company: string, totals: readonly T
   );
 }
 
+/** Writes totals into the temporary table from which `putStagedTotals` copies them. */
+export async function stageTotals(own: Queries, totals: readonly Total[]): Promise<void> {
+  const rows = totals.map(([name, key, amount]) => [name, key, rounded(amount)] as const);
+  await inBatches(rows, (batch) => own.run`INSERT INTO staged_total (name, key, amount) VALUES ${batch}`);
+}
+
+export async function putStagedTotals(tx: Queries, company: string): Promise<void> {
+  await tx.run`
+    INSERT INTO total (company, name, key, amount)
+    SELECT ${company}, name, key, amount FROM staged_total WHERE amount <> 0
+    ON CONFLICT (company, name, key) DO UPDATE SET amount = excluded.amount`;
+  await tx.run`
+    DELETE FROM total
+    WHERE company = ${company} AND (name, key) IN (SELECT name, key FROM staged_total WHERE amount = 0)`;
+}
+
 /** The new values of the totals that change with the records. `more` has further differences, which don't come from records. */
 export function changedTotals(books: StoredBooks, records: readonly RecordChange[], more: readonly Total[]): Total[] {
   const index = new BookIndex();
@@ -70,7 +86,7 @@ export function changedTotals(books: StoredBooks, records: readonly RecordChange
 const COUNTED = 100;
 
 /** The totals of a document for some sums. */
-async function totalsOf(doc: CompanyData, sums: readonly string[]): Promise<Total[]> {
+export async function totalsOf(doc: CompanyData, sums: readonly string[]): Promise<Total[]> {
   const index = new BookIndex();
   for (const { name: list } of COLLECTIONS) {
     if (!sums.some((sum) => readerOf(SUMS.get(sum) ?? {}, list))) continue;
@@ -82,32 +98,22 @@ async function totalsOf(doc: CompanyData, sums: readonly string[]): Promise<Tota
   return [...index.totals()].filter(([name]) => sums.includes(name));
 }
 
-/** Counts all totals of a document into the temporary table `staged_total`. */
-export async function stageTotals(own: Queries, doc: CompanyData): Promise<void> {
-  await own.run`CREATE TEMP TABLE staged_total (name TEXT, key TEXT, amount DOUBLE PRECISION)`;
-  const totals = await totalsOf(doc, [...SUMS.keys()]);
-  const rows = totals.map(([name, key, amount]) => [name, key, rounded(amount)] as const).filter(([, , amount]) => amount);
-  await inBatches(rows, (batch) => own.run`INSERT INTO staged_total (name, key, amount) VALUES ${batch}`);
+/** The sums whose stored totals have another basis than now: another release, currency or tax rate. */
+export function outdatedSums(stored: string, settings: CompanySettings): string[] {
+  const known = new Set(stored.split(' '));
+  return basisOfTotals(settings) === stored
+    ? []
+    : definitions.filter(({ hash }) => !known.has(hashOfSettings(settings)) || !known.has(hash)).map(({ name }) => name);
 }
 
-/**
- * Recalculates the totals of sums that have another basis than the stored ones, and returns whether there were any. During
- * an update, servers of two releases write to the same companies: each counts only what the other one defines differently.
- */
-export async function countTotals(
+/** Stores the staged totals in place of those of some sums. */
+export async function replaceTotals(
   tx: Queries,
-  { id: company, totals: stored }: { id: string; totals: string },
+  company: string,
+  sums: readonly string[],
   settings: CompanySettings,
-  read: () => Promise<CompanyData>,
-): Promise<boolean> {
-  const basis = basisOfTotals(settings);
-  const known = new Set(stored.split(' '));
-  const sums = definitions.filter(({ hash }) => !known.has(hashOfSettings(settings)) || !known.has(hash)).map(({ name }) => name);
-  if (sums.length) {
-    const totals = await totalsOf(await read(), sums);
-    for (const sum of sums) await tx.run`DELETE FROM total WHERE company = ${company} AND name = ${sum}`;
-    await putTotals(tx, company, totals);
-  }
-  await tx.run`UPDATE company SET totals = ${basis} WHERE id = ${company}`;
-  return sums.length > 0;
+): Promise<void> {
+  for (const sum of sums) await tx.run`DELETE FROM total WHERE company = ${company} AND name = ${sum}`;
+  await putStagedTotals(tx, company);
+  await tx.run`UPDATE company SET totals = ${basisOfTotals(settings)} WHERE id = ${company}`;
 }

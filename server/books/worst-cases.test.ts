@@ -3,17 +3,21 @@ import type { User } from '../../src/kernel/state.ts';
 import { BookIndex } from '../../src/ledger/books.ts';
 import { emptyCompany } from '../../src/ledger/company.ts';
 import type { CompanyData, Employee, JournalEntry, Voucher } from '../../src/ledger/records.ts';
+import { postStockDoc } from '../../src/ledger/stock/stock.ts';
 import type { BillOfMaterialsLine } from '../../src/management/production/production.rules.ts';
 import type { Opportunity } from '../../src/trading/pipeline/leads.rules.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { Page } from '../testing/page.ts';
 import { COMPANY, TENANT } from '../testing/seed.ts';
-import { demo, told } from '../testing/testing.ts';
+import { demo, execute, told } from '../testing/testing.ts';
 
 /** The worst that somebody can send, by the work that it makes for the server, whatever the machine takes for it. */
 
-/** The statements, those for which others have to wait, and the characters of the largest answer to one. */
-const work = vi.hoisted(() => ({ statements: 0, inTurn: 0, largest: 0 }));
+/**
+ * The statements, and the characters of the largest answer to one. Others have to wait for those within a transaction, and
+ * for the characters that are read there.
+ */
+const work = vi.hoisted(() => ({ statements: 0, largest: 0, inTurn: 0, readInTurn: 0 }));
 
 vi.mock('../database/open-database.ts', async (original) => {
   const { openDatabase, ...others } = await original<typeof import('../database/open-database.ts')>();
@@ -24,7 +28,9 @@ vi.mock('../database/open-database.ts', async (original) => {
         work.statements++;
         work.inTurn += inTurn;
         const answer = await statement(...parts);
-        work.largest = Math.max(work.largest, JSON.stringify(answer)?.length ?? 0);
+        const length = JSON.stringify(answer)?.length ?? 0;
+        work.largest = Math.max(work.largest, length);
+        work.readInTurn += inTurn * length;
         return answer;
       };
     return { ...queries, all: counting(queries.all), get: counting(queries.get), run: counting(queries.run) };
@@ -190,20 +196,53 @@ test('whole books are written before others have to wait for them, however many 
   expect((await new Page(admin, me, 'Cwhole1').load()).books.contacts).toHaveLength(data.contacts.length);
 });
 
-test('many changes are checked before others have to wait for them, and again when somebody else was faster', async () => {
+test('many changes are checked and written before others have to wait for them, and again when somebody else was faster', async () => {
   const first = await opened('Cearly1');
   const second = await new Page(admin, me, first.company).load();
-  first.books.contacts.push(...customers(500, 'K'));
+  first.books.contacts.push(...customers(1100, 'K'));
   work.inTurn = 0;
   expect(await first.send()).toEqual([200]);
-  expect(work.inTurn).toBeLessThan(100);
+  expect(work.inTurn).toBeLessThan(30);
 
   // All of them have taken the same codes.
-  first.books.contacts.push(...customers(500, 'L'));
-  second.books.contacts.push(...customers(500, 'M'));
+  first.books.contacts.push(...customers(1100, 'L'));
+  second.books.contacts.push(...customers(1100, 'M'));
   expect(await Promise.all([first.send(), second.send()])).toEqual([[200], [200]]);
   const { contacts } = (await first.load()).books;
-  expect([contacts.length, new Set(contacts.map(({ code }) => code)).size]).toEqual([1500, 1500]);
+  expect([contacts.length, new Set(contacts.map(({ code }) => code)).size]).toEqual([3300, 3300]);
+});
+
+test('nobody waits while the whole books are read: for goods that go first in, first out, or for the totals of another release', async () => {
+  const item = {
+    id: 'I1',
+    code: 'I1',
+    ar: 'صنف',
+    en: 'Item',
+    type: 'stock',
+    cat: 'GEN',
+    price: 2,
+    cost: 1,
+    active: true,
+  } as const;
+  const page = await opened('Cfirst1', (books) => {
+    books.settings.costing = 'fifo';
+    books.items.push(item);
+    books.contacts.push(...customers(5000, 'K'));
+  });
+  const line = { item: item.id, qty: 2, cost: 1 };
+  const goods = (kind: 'grn' | 'dn') => postStockDoc({ kind, date, wh: 'WH-01', ct: 'K1', lines: [line] });
+  page.work(() => [goods('grn'), goods('dn')]);
+  const upload = page.upload();
+  await server.restart();
+  work.readInTurn = 0;
+  expect(await page.send(upload)).toEqual([200]);
+
+  await execute(server.storage, "UPDATE company SET totals = ''; DELETE FROM total");
+  page.work(() => goods('grn'));
+  expect(await page.send()).toEqual([200]);
+  page.work(() => goods('dn'));
+  expect(await page.send()).toEqual([200]);
+  expect(work.readInTurn).toBeLessThan(100_000);
 });
 
 test('records that break a thousand rules together are counted a few times, not once for each rule', async () => {

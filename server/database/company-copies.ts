@@ -131,19 +131,36 @@ function withRows(copy: Copy, rows: readonly Row[], version: number): Copy {
 const PLACES = 4096;
 const BYTES = 4e6;
 
-/**
- * Reads many changes in parts; of fewer, nothing. Others may change the company meanwhile: the copy has the version from
- * before, so that everything newer is read again.
- */
-async function readInParts(queries: Queries, id: string, copy: Copy, version: number): Promise<Copy | undefined> {
-  const lists = await queries.all<{ member: string; first: number; last: number; records: number; bytes: number }>`
+interface ChangedList {
+  member: string;
+  first: number;
+  last: number;
+  records: number;
+  bytes: number;
+}
+
+/** The lists with changes since the copy was made, if there are so many that they have to be read in parts. */
+async function manyChanges(queries: Queries, id: string, copy: Copy): Promise<ChangedList[] | undefined> {
+  const lists = await queries.all<ChangedList>`
     WITH changed AS MATERIALIZED (
       SELECT member, place, octet_length(text) AS bytes FROM record WHERE company = ${id} AND version > ${copy.version}
     )
     SELECT member, min(place) AS first, max(place) AS last, count(*) AS records, sum(bytes) AS bytes
     FROM changed GROUP BY member ORDER BY member`;
   const total = (count: 'records' | 'bytes'): number => lists.reduce((sum, list) => sum + list[count], 0);
-  if (total('records') <= PLACES && total('bytes') <= BYTES) return undefined;
+  return total('records') > PLACES || total('bytes') > BYTES ? lists : undefined;
+}
+
+/**
+ * Others may change the company meanwhile: the copy has the version from before, so that everything newer is read again.
+ */
+async function readInParts(
+  queries: Queries,
+  id: string,
+  copy: Copy,
+  lists: readonly ChangedList[],
+  version: number,
+): Promise<Copy> {
   const rows: Row[] = [];
   for (const { member, first, last } of lists)
     for (let from = first; from <= last; ) {
@@ -192,8 +209,8 @@ export function createCopies() {
     }
   }
 
-  /** The current document of a company. Within a transaction, it includes the changes of that transaction. */
-  async function read(queries: Queries, id: string, cached = copies.get(id)): Promise<Copy> {
+  /** Without `isPatient`, nothing is returned if it takes long. */
+  async function read(queries: Queries, id: string, isPatient: boolean, cached = copies.get(id)): Promise<Copy | undefined> {
     const row = await queries.get<Pick<Copy, 'version' | 'created'> & { replaced: number }>`
       SELECT version, created, replaced FROM company WHERE id = ${id}`;
     const { version, created, replaced } = row ?? { version: 0, created: '', replaced: 0 };
@@ -201,14 +218,20 @@ export function createCopies() {
     const isUsable = cached?.created === created && cached.version >= oldest && cached.version <= version;
     const known = isUsable ? cached : { ...EMPTY, created };
     const isCurrent = known.version === version;
-    const large = isCurrent ? undefined : await readInParts(queries, id, known, version);
+    const many = isCurrent ? undefined : await manyChanges(queries, id, known);
+    if (many && !isPatient) return undefined;
     // The company may have been changed or replaced since.
-    if (large) return read(queries, id, large);
+    if (many) return read(queries, id, isPatient, await readInParts(queries, id, known, many, version));
 
     const latest = isCurrent ? known : await refreshed(queries, id, known, version);
     queries.afterCommit(() => keep(id, latest));
     return latest;
   }
 
-  return { read: (queries: Queries, id: string): Promise<Copy> => read(queries, id) };
+  return {
+    /** The current document of a company. Within a transaction, it includes the changes of that transaction. */
+    read: (queries: Queries, id: string): Promise<Copy> => read(queries, id, true) as Promise<Copy>,
+    /** The same, unless many records have to be read for it: within a transaction, others would wait for that. */
+    readQuickly: (tx: Queries, id: string): Promise<Copy | undefined> => read(tx, id, false),
+  };
 }
