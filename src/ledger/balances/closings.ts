@@ -126,9 +126,10 @@ export function closingRules(
     const isLowered = (code: string): boolean => Math.sign(own.get(code) ?? 0) === (isExpense(code) ? -1 : 1);
     const days = ownCodes.some(isLowered) ? [...ends, date] : ends;
     let emptiesOwn = false;
-    /** Revenue and expenses, or single accounts, may be closed by an entry each; so may trading and the other results. */
+    /** Revenue and expenses, trading and the rest, or single accounts may be closed by an entry each, to the same account. */
+    const closedTo = new Set(entry.lines.map(({ acc }) => acc).filter((acc) => !results.has(acc)));
     const others = [...closings.keys()].filter(
-      (other) => other.date === date && (!hasBothTypes(own) || hasBothTypes(resultsOf([other]))),
+      (other) => other.date === date && other.lines.some(({ acc }) => closedTo.has(acc)),
     );
     const groupFor = (end: string): Readonly<JournalEntry>[] => [
       ...others.filter((other) => closings.get(other) === end || open.has(other)),

@@ -157,6 +157,16 @@ describe('entries between results and equity', () => {
       15,
     ],
     [
+      '… by an entry each, after the salary of a partner was taken out',
+      [
+        ['2025-12-31', { 3104: 200, 5201: -200 }],
+        ['2025-12-31', { 4101: 1000, 3103: -1000 }],
+        ['2025-12-31', { 3103: 300, 5202: -300 }],
+      ],
+      700,
+      15,
+    ],
+    [
       '… by an entry each, while a colleague posts',
       [
         ['2025-12-20', { 5203: 40, 1102: -40 }],
