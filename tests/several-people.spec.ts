@@ -335,3 +335,30 @@ test('before a payroll is posted, it names the salary that a colleague has chang
     await server.end();
   }
 });
+
+test('an invoice that was printed offline under a number that a colleague has issued is named with its new number', async ({
+  browser,
+}) => {
+  test.slow();
+  const server = await ownServer();
+  try {
+    const [admin, cfo] = await twoPeople(browser, server.url);
+    const savePdf = async () => {
+      const download = cfo.waitForEvent('download');
+      await cfo.locator('#view tbody tr').first().click();
+      await button(cfo, 'PDF').click();
+      await download;
+      await cfo.keyboard.press('Escape');
+    };
+    // The code that lays out pages is loaded on first use.
+    await savePdf();
+    await cfo.context().setOffline(true);
+    for (const page of [admin, cfo]) await invoice(page, 'same number');
+    await savePdf();
+    await saved(admin);
+    await cfo.context().setOffline(false);
+    await expect(cfo.locator('#notice')).toContainText(/INV-\d+ is now INV-\d+/);
+  } finally {
+    await server.end();
+  }
+});

@@ -198,7 +198,7 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['delete a bonus and post its payroll', () => deletePayItem(S.payItems.find(({ period }) => period === '2026-07')?.id ?? ''), () => pay('2026-07'), 'A bonus or deduction in this payroll was deleted at the same time. Recalculate the payroll'],
   ['recover an advance by payroll and in cash', () => pay('2026-06'), repay('E1', 900), 'Repayments of Salem exceed what is left of the advances by 900.00'],
   ['repay an advance and cancel its payment', repay('E2', 300), () => cancelVoucher(S.vouchers.find(({ loan, amount }) => loan && amount === 300)?.id ?? ''), 'Repayments of Omar exceed what is left of the advances by 300.00'],
-  ['settle two employees from one provision', settle('E3'), settle('E4'), 'Another final settlement was posted at the same time and has used the end-of-service provision. Post this one again'],
+  ['settle two employees from one provision', settle('E3'), settle('E4'), 'The end-of-service provision was used or cancelled at the same time. Post the final settlement again'],
   ['record the same revenue of a project', adjustProject, adjustProject, 'This entry has already been made'],
   ['import the same open invoices', importFile('openinv', OLD_INVOICES), importFile('openinv', OLD_INVOICES), 'This entry has already been made'],
   ['import the same opening stock', importFile('items', OLD_STOCK), importFile('items', OLD_STOCK), 'This entry has already been made'],

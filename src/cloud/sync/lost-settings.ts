@@ -17,7 +17,6 @@ const SCREENS: Readonly<Record<string, string>> = {
   repTargets: 'targets',
   hrSet: 'hrset',
   consol: 'consol',
-  tsAlloc: 'timesheets',
   zakat: 'reports',
   bkSet: 'bk',
 };

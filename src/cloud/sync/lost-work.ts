@@ -9,6 +9,7 @@ import { fmt, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDocLine, VoucherLine } from '../../ledger/records.ts';
+import { EARLY_PRINTS } from '../../output/print/early-prints.ts';
 import { hasName, M, pill } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { MASTER, type MasterDescriptor, type MasterRecord } from '../../shell/master-data/master.ts';
@@ -33,7 +34,7 @@ export const countLoss = (): void => {
 };
 
 /** Records that are only saved together with a document. */
-const ALONG = ['entries', 'moves', 'accounts', 'wmsPallets'];
+const ALONG = ['entries', 'moves', 'accounts', 'wmsPallets', 'tsAlloc'];
 
 /** The documents to name: those that were created, deleted or changed their status; if there are none, the other records. */
 function documentsIn({ records }: Changeset): RecordChange[] {
@@ -162,7 +163,9 @@ function conflictOver({ list, before, after }: RecordChange, books: CompanyData)
 const linesOf = (changeset: Changeset, books: CompanyData, isConflict = false): Html[] =>
   withSettings(books.settings, () => [
     ...documentsIn(changeset).map((change) => html`${describe(change, books)}${isConflict && conflictOver(change, books)}`),
-    ...changeset.members.map((change) => describeMember(change, isConflict && S?.created === books.created)),
+    ...changeset.members
+      .filter(({ name }) => !ALONG.includes(name))
+      .map((change) => describeMember(change, isConflict && S?.created === books.created)),
   ]);
 
 /** The message shows at most so many lines, and the number of the others. */
@@ -297,6 +300,16 @@ const NUMBERS = 5;
 export function tellRenumbered(renumbered: readonly Renumbering[]): void {
   const dialog = document.getElementById('ov');
   if (dialog) replaceWords(dialog, new Map(renumbered.map(({ from, to }) => [from, to])));
+  const printed = renumbered.filter(({ from }) => EARLY_PRINTS.delete(from));
+  if (printed.length)
+    tell(
+      L('تغيّر رقم مستند مطبوع', 'A printed document has a new number'),
+      L(
+        'أصدر مستخدم آخر مستندات بالأرقام نفسها قبل أن تصل مستنداتك إلى الخادم. استبدل ما طبعته أو أرسلته مما يلي:',
+        'Another user issued documents with the same numbers before yours reached the server. Replace what you have printed or sent of these:',
+      ),
+      printed.map(({ from, to }) => html`<bdi>${from}</bdi> ${L('أصبح', 'is now')} <bdi>${to}</bdi>`),
+    );
   const list = renumbered.slice(0, NUMBERS).map(({ from, to }) => `${from} → ${to}`);
   const more = renumbered.length - NUMBERS;
   if (more > 0) list.push(L(`و${more} غيرها`, `and ${more} more`));

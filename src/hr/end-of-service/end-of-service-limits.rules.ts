@@ -36,8 +36,8 @@ addBookRule('provision used', {
     const by = r2(-books.sum('credit balance', books.role('eosb') ?? ''));
     if (by <= halfUnit()) return undefined;
     return {
-      ar: 'رُحّلت مخالصة أخرى في الوقت نفسه واستخدمت مخصص نهاية الخدمة. رحّل هذه المخالصة من جديد',
-      en: 'Another final settlement was posted at the same time and has used the end-of-service provision. Post this one again',
+      ar: 'استُخدم مخصص نهاية الخدمة أو أُلغي في الوقت نفسه. رحّل المخالصة من جديد',
+      en: 'The end-of-service provision was used or cancelled at the same time. Post the final settlement again',
       by,
     };
   },

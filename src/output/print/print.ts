@@ -8,6 +8,7 @@ import { ico } from '../../shell/icons.ts';
 import { tell, toast } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { buildForm, FORMS, type PrintedForm } from '../forms/form.ts';
+import { EARLY_PRINTS, numbersAreFinal } from './early-prints.ts';
 import '../forms/forms.css';
 import './document-sheet.css';
 import './fonts/forms-arabic.css';
@@ -24,13 +25,17 @@ export const loadPDF = (): Promise<typeof import('./sheets.ts')> =>
     );
   });
 
-const formOf = (kind: string, id: string): PrintedForm =>
-  buildForm(kind, id) ?? fail('لا يوجد نموذج مطبوع لهذا المستند', 'This document has no printed form');
+async function formOf(kind: string, id: string): Promise<PrintedForm> {
+  const isFinal = await numbersAreFinal();
+  const form = buildForm(kind, id) ?? fail('لا يوجد نموذج مطبوع لهذا المستند', 'This document has no printed form');
+  if (!isFinal) EARLY_PRINTS.add(form.name);
+  return form;
+}
 
 /** Prints the form of a record. */
 export async function printForm(kind: string, id: string): Promise<void> {
   try {
-    const { markup, name, complete } = formOf(kind, id);
+    const { markup, name, complete } = await formOf(kind, id);
     const { withSheets, printSheets } = await loadPDF();
     const print = (sheets: HTMLElement[]): Promise<void> =>
       printSheets(sheets, name).catch((error) => {
@@ -47,7 +52,7 @@ export async function printForm(kind: string, id: string): Promise<void> {
 export async function pdfForm(kind: string, id: string): Promise<void> {
   toast(L('جارٍ تجهيز ملف PDF…', 'Preparing the PDF…'));
   try {
-    const { markup, name, complete } = formOf(kind, id);
+    const { markup, name, complete } = await formOf(kind, id);
     const { withSheets, pdfOf } = await loadPDF();
     await deliverFile(`Tarqel - ${name}.pdf`, await withSheets(markup, (sheets) => pdfOf(sheets, name), complete));
   } catch (error) {

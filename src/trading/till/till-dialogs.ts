@@ -6,6 +6,7 @@ import { todayISO } from '../../ledger/dates.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
+import { EARLY_PRINTS, numbersAreFinal } from '../../output/print/early-prints.ts';
 import { M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, sel, v, vn } from '../../shell/fields.ts';
@@ -40,7 +41,10 @@ async function posPrint(content: () => Html): Promise<void> {
   }
 }
 
-export const printReceipt = (id: string): Promise<void> => posPrint(() => posReceiptHTML(id));
+export async function printReceipt(id: string): Promise<void> {
+  if (!(await numbersAreFinal())) EARLY_PRINTS.add(sale(id)?.no ?? '');
+  await posPrint(() => posReceiptHTML(id));
+}
 
 /** One large figure with smaller ones under it. */
 const tally = (
