@@ -212,6 +212,16 @@ test('many changes are checked and written before others have to wait for them, 
   expect([contacts.length, new Set(contacts.map(({ code }) => code)).size]).toEqual([3300, 3300]);
 });
 
+test('the events of many records are stored together, however many webhooks get them', async () => {
+  const page = await opened('Chooks1');
+  const hooks = Array.from({ length: 20 }, (_, n) => `('W${n}', '${page.company}', '', 'contact.created', '', '')`);
+  await execute(server.storage, `INSERT INTO webhook (id, company, url, events, secret, created) VALUES ${hooks.join()}`);
+  page.books.contacts.push(...customers(1100, 'K'));
+  work.inTurn = 0;
+  expect(await page.send()).toEqual([200]);
+  expect(work.inTurn).toBeLessThan(150);
+});
+
 test('nobody waits while the whole books are read: for goods that go first in, first out, or for the totals of another release', async () => {
   const item = {
     id: 'I1',

@@ -8,6 +8,7 @@ import { fail } from '../../src/kernel/texts.ts';
 import { type Books, withSettings } from '../../src/ledger/books.ts';
 import { NO_KEY, WEBHOOK_EVENTS, type WebhookEvent } from '../../src/platform/developers/developers.rules.ts';
 import { StoredBooks } from '../books/stored-books.ts';
+import { inBatches } from '../database/batches.ts';
 import { type Endpoint, NOT_STAFF, type Server, text } from '../endpoint.ts';
 import { checkPassword } from '../sign-in/own-account.ts';
 import { billOut, contactOut, invoiceOut, voucherOut } from './public-records.ts';
@@ -54,20 +55,32 @@ export function install(endpoint: Endpoint, server: Server): void {
       return found ? [{ event: found[0], out: found[1], record: change.after as never }] : [];
     });
     if (!events.length) return;
-    const hooks = await tx.all<{ id: string; events: string }>`
-      SELECT id, events FROM webhook WHERE company = ${company} AND active = 1`;
+    const hooks = await tx.all<{ events: string }>`
+      SELECT events FROM webhook WHERE company = ${company} AND active = 1`;
     if (!hooks.length) return;
 
     await written;
+    const wanted = new Set(hooks.flatMap((hook) => hook.events.split(',')));
+    const taken = events.filter(({ event }) => wanted.has(event));
     const books = new StoredBooks(tx, company);
-    for (const [n, { event, out, record }] of events.entries()) {
-      const takers = hooks.filter((hook) => hook.events.split(',').includes(event));
-      if (!takers.length) continue;
-      const data = await books.ask(() => (books.settings ? withSettings(books.settings, () => out(record, books)) : {}));
-      const body = JSON.stringify({ id: uid(), event, company, at: nowISO(), data });
-      for (const { id } of takers)
-        await tx.run`INSERT INTO webhook_event (webhook, version, n, body) VALUES (${id}, ${version}, ${n}, ${body})`;
-    }
+    const settings = await books.ask(() => books.settings);
+    const data = await books.askEach(
+      taken.map(
+        ({ out, record }) =>
+          () =>
+            withSettings(settings, () => out(record, books)),
+      ),
+    );
+    const rows = taken.map(({ event }, n) => {
+      return [event, n, JSON.stringify({ id: uid(), event, company, at: nowISO(), data: data[n] })] as const;
+    });
+    await inBatches(
+      rows,
+      (batch) => tx.run`
+        INSERT INTO webhook_event (webhook, version, n, body)
+        SELECT id, CAST(${version} AS INTEGER), CAST(column2 AS INTEGER), column3 FROM webhook, (VALUES ${batch}) AS happened
+        WHERE company = ${company} AND active = 1 AND ',' || events || ',' LIKE '%,' || column1 || ',%'`,
+    );
     tx.afterCommit(() => void schedule.look(JOB));
   });
 
