@@ -330,6 +330,11 @@ test('a field names the values that it takes', async ({ page }) => {
   await expect(page.getByRole('alert')).toContainText('Enter a Gregorian date');
   await expect(page.getByLabel('Valid from')).toBeFocused();
   await page.getByLabel('Valid from').fill('2026-01-01');
+  // A line that lacks its item isn't left out in silence; one in which nothing was typed is.
+  await page.getByLabel('Price', { exact: true }).fill('45');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('alert')).toHaveText('Line 1 lacks: Item');
+  await page.getByLabel('Price', { exact: true }).fill('');
   await button(page, 'Save').click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
   expect((await stored(page)).priceLists).toMatchObject([{ from: '2026-01-01', to: '9999-12-31' }]);

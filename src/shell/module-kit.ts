@@ -1,6 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
-import { L } from '../kernel/texts.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { noteRead } from '../kernel/typed.ts';
 import { addDays } from '../ledger/dates.ts';
 import { fmt } from '../ledger/money.ts';
 import type { Right } from '../ledger/rights.ts';
@@ -193,13 +194,23 @@ export function rowTable<T>(
   `;
 }
 
+const cellsOf = (row: HTMLElement): HTMLElement[] => [...row.querySelectorAll<HTMLElement>('[data-field]')];
+
+const enteredIn = (row: HTMLElement): Record<string, string> =>
+  Object.fromEntries(
+    cellsOf(row).map((cell) => {
+      const field = cell.querySelector<Field>('input, select');
+      if (field) noteRead(field);
+      return [cell.dataset['field'], field?.value.trim() ?? ''];
+    }),
+  );
+
 /** The rows on the page. Added ones come last. */
 const drawnRows = (id: string): PlacedRow[] =>
-  [...document.querySelectorAll<HTMLElement>(`#${id} tbody tr`)].map((row) => {
-    const cells = [...row.querySelectorAll<HTMLElement>('[data-field]')];
-    const entered = cells.map((cell) => [cell.dataset['field'], cell.querySelector<Field>('input, select')?.value.trim() ?? '']);
-    return { at: Number(row.dataset['key'] ?? Number.POSITIVE_INFINITY), row: Object.fromEntries(entered) };
-  });
+  [...document.querySelectorAll<HTMLElement>(`#${id} tbody tr`)].map((row) => ({
+    at: Number(row.dataset['key'] ?? Number.POSITIVE_INFINITY),
+    row: enteredIn(row),
+  }));
 
 /** All rows in their order. Those that are not on the page are as they were. */
 function allRows(id: string): PlacedRow[] {
@@ -213,6 +224,21 @@ export function readRows<T>(id: string): Record<keyof T & string, string>[] {
   const textsOf = (row: Record<string, unknown>) =>
     Object.fromEntries((keys ?? Object.keys(row)).map((key) => [key, String(row[key] ?? '')]));
   return allRows(id).map(({ row }) => textsOf(row) as Record<keyof T & string, string>);
+}
+
+/** The rows in which something was entered. Refuses one that lacks a needed field: it would be left out in silence. */
+export function filledRows<T>(id: string, needed: readonly (keyof T & string)[]): Record<keyof T & string, string>[] {
+  const blankRow = elementOf(
+    html.trusted(document.querySelector<HTMLElement>(`[data-t="#${id}"][data-row]`)?.dataset['row'] ?? ''),
+  );
+  const blank = enteredIn(blankRow);
+  return readRows<T>(id).filter((row, at) => {
+    if (Object.entries(row).every(([key, text]) => text === blank[key])) return false;
+    const missing = needed.find((key) => !row[key]);
+    const name = cellsOf(blankRow).find(({ dataset }) => dataset['field'] === missing)?.dataset['label'] ?? '';
+    if (missing) fail(`السطر ${at + 1} ينقصه: ${name}`, `Line ${at + 1} lacks: ${name}`);
+    return true;
+  });
 }
 
 /** Draws the next rows that are waiting. */

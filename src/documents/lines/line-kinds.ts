@@ -70,7 +70,8 @@ const fillReceiptCost = (line: GridLine, chosen: Item): void => {
 };
 
 const hasText = (line: GridLine): boolean => !!line.desc || !!line.item || numberOf(line.price) !== 0;
-const hasItem = (line: GridLine): boolean => !!line.item;
+/** A new line of goods has a quantity of one. */
+const hasGoods = (line: GridLine): boolean => !!line.item || numberOf(line.cost) !== 0 || Math.abs(numberOf(line.qty)) > 1;
 const hasAmount = (line: GridLine): boolean => !!line.acc || numberOf(line.dr) !== 0 || numberOf(line.cr) !== 0;
 
 const blankStock = (qty: number) => (): GridLine => ({ item: '', qty, cost: 0 });
@@ -93,16 +94,16 @@ export const LCOLS: Record<string, LineKind> = {
   grn: {
     columns: () => ['item', 'qty', 'cost', 'val'],
     blank: blankStock(1),
-    keeps: hasItem,
+    keeps: hasGoods,
     fill: fillReceiptCost,
     totals: inboundTotal,
   },
-  dn: { columns: () => ['item', 'qty', 'avail'], blank: blankStock(1), keeps: hasItem, fill: fillAverageCost },
-  trn: { columns: () => ['item', 'qty', 'avail'], blank: blankStock(1), keeps: hasItem, fill: fillAverageCost },
+  dn: { columns: () => ['item', 'qty', 'avail'], blank: blankStock(1), keeps: hasGoods, fill: fillAverageCost },
+  trn: { columns: () => ['item', 'qty', 'avail'], blank: blankStock(1), keeps: hasGoods, fill: fillAverageCost },
   adj: {
     columns: () => ['item', 'qty', 'cost', 'avail'],
     blank: blankStock(-1),
-    keeps: hasItem,
+    keeps: hasGoods,
     fill: fillAverageCost,
     totals: inboundTotal,
   },

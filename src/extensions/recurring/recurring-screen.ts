@@ -16,7 +16,7 @@ import { chk, figure, fld, inp, sel, ticked, v, vn } from '../../shell/fields.ts
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
 import { IC, ico } from '../../shell/icons.ts';
-import { type RowField, readRows, rowTable, xNav } from '../../shell/module-kit.ts';
+import { filledRows, type RowField, rowTable, xNav } from '../../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
@@ -168,7 +168,7 @@ const typedTemplate = (): RecurringInput => ({
   eom: ticked('rc_eom'),
   auto: ticked('rc_auto'),
   active: ticked('rc_on'),
-  lines: readRows<RecurringLine>('rct').map((row) => ({ ...row, dr: r2(figure(row.dr)), cr: r2(figure(row.cr)) })),
+  lines: filledRows<RecurringLine>('rct', ['acc']).map((row) => ({ ...row, dr: r2(figure(row.dr)), cr: r2(figure(row.cr)) })),
 });
 
 const createdText = (count: number): string =>

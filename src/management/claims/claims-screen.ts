@@ -15,7 +15,7 @@ import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
 import { area, figure, fld, inp, sel, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
-import { type RowField, readRows, rowTable } from '../../shell/module-kit.ts';
+import { filledRows, type RowField, rowTable } from '../../shell/module-kit.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
@@ -114,7 +114,7 @@ function claimsView(): ViewResult {
 /* The editor of an open claim */
 
 function claimFields(): RowField<ExpenseClaimLine>[] {
-  const money = (value: number | undefined, ph = ''): Html => inp('', value || '', { type: 'number', ph });
+  const money = (value: number | undefined, ph = ''): Html => inp('', value || '', { type: 'number', min: 0, ph });
   return [
     { key: 'date', h: L('التاريخ', 'Date'), w: '150px', control: ({ date }) => inp('', date, { type: 'date' }) },
     { key: 'desc', h: L('البيان', 'Description'), control: ({ desc }) => inp('', desc) },
@@ -135,11 +135,10 @@ function claimFields(): RowField<ExpenseClaimLine>[] {
   ];
 }
 
-/** The lines of the editor that have an account and an amount. */
 const clmRead = (): ExpenseClaimLine[] =>
-  readRows<ExpenseClaimLine>('clmt')
-    .map((row): ExpenseClaimLine => ({ ...row, amt: r2(figure(row.amt)), vat: r2(figure(row.vat)) }))
-    .filter((line) => line.acc && line.amt > 0);
+  filledRows<ExpenseClaimLine>('clmt', ['acc', 'amt'])
+    .map((row) => ({ ...row, amt: r2(figure(row.amt)), vat: r2(figure(row.vat)) }))
+    .filter(({ amt }) => amt > 0);
 
 const typedClaim = (): ClaimInput => ({
   emp: v('clm_emp'),

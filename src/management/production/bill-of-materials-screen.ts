@@ -12,7 +12,7 @@ import { openModal } from '../../shell/dialog.ts';
 import { figure, fld, inp, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { codeCell } from '../../shell/master-data/master.ts';
-import { type RowField, readRows, rowTable, xFoot } from '../../shell/module-kit.ts';
+import { filledRows, type RowField, rowTable, xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { match, searchBox } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -95,7 +95,7 @@ const materialFields = (): RowField<BillOfMaterialsLine>[] => [
     h: L('الكمية للدفعة', 'Qty per batch'),
     n: true,
     w: '30%',
-    control: ({ qty }) => inp('', qty, { type: 'number' }),
+    control: ({ qty }) => inp('', qty, { type: 'number', min: 0 }),
   },
 ];
 
@@ -124,7 +124,7 @@ const typedBom = (): BomInput => ({
   out: vn('bom_out'),
   labour: vn('bom_lab'),
   ovh: vn('bom_ovh'),
-  lines: readRows<BillOfMaterialsLine>('bmt').map(({ item, qty }) => ({ item, qty: figure(qty) })),
+  lines: filledRows<BillOfMaterialsLine>('bmt', ['item', 'qty']).map(({ item, qty }) => ({ item, qty: figure(qty) })),
 });
 
 export function install(): void {

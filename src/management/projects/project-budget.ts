@@ -7,7 +7,7 @@ import { lazySel } from '../../shell/choices.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { figure, inp } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
-import { pmbar, pmPct, type RowField, readRows, rowTable, xFoot } from '../../shell/module-kit.ts';
+import { filledRows, pmbar, pmPct, type RowField, readRows, rowTable, xFoot } from '../../shell/module-kit.ts';
 import { ACT, ON } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { type ProjectMetrics, pmBudgetLines } from './earned-value.ts';
@@ -81,8 +81,8 @@ const FIELDS = (): RowField<ProjectBudgetLine>[] => [
   },
 ];
 
-const typedLines = (): ProjectBudgetLine[] =>
-  readRows<ProjectBudgetLine>('pmblt').map(({ acc, amt }) => ({ acc, amt: figure(amt) }));
+const typedLines = (rows = readRows<ProjectBudgetLine>('pmblt')): ProjectBudgetLine[] =>
+  rows.map(({ acc, amt }) => ({ acc, amt: figure(amt) }));
 
 const total = (lines: readonly Partial<ProjectBudgetLine>[]): Html => M(sum(lines, ({ amt }) => amt));
 
@@ -126,6 +126,10 @@ export function install(): void {
   });
   ACT.add('gl.create', {
     pmbl: budgetEditor,
-    pmblsave: () => finish(() => saveProjectBudget(openId(), typedLines()), L('تم حفظ الميزانية', 'Budget saved')),
+    pmblsave: () =>
+      finish(
+        () => saveProjectBudget(openId(), typedLines(filledRows<ProjectBudgetLine>('pmblt', ['acc']))),
+        L('تم حفظ الميزانية', 'Budget saved'),
+      ),
   });
 }

@@ -33,7 +33,7 @@ const costFields = (): RowField<ImportCost>[] => {
       h: L('المبلغ', 'Amount'),
       n: true,
       w: '16%',
-      control: ({ amt }) => inp('', amt, { type: 'number', on: 'ldpv' }),
+      control: ({ amt }) => inp('', amt, { type: 'number', min: 0, on: 'ldpv' }),
     },
   ];
 };
@@ -47,11 +47,11 @@ const receiptBox = ({ id, no, ct, date, total }: StockDoc): Html =>
   );
 
 /** What the editor holds. */
-export const ldRead = (): LandedInput => ({
+export const ldRead = (rows = readRows<ImportCost>('ld_costs')): LandedInput => ({
   date: v('ld_date'),
   basis: v('ld_basis') as CostBasis,
   grns: tickedAfter('ld_grn_'),
-  costs: readRows<ImportCost>('ld_costs').map(({ d, acc, amt }) => ({ d, acc, amt: figure(amt) })),
+  costs: rows.map(({ d, acc, amt }) => ({ d, acc, amt: figure(amt) })),
 });
 
 function preview({ grns, costs, basis }: LandedInput): Html {

@@ -10,10 +10,11 @@ import { r2, sum } from '../../ledger/money.ts';
 import { D, docNo, M, pill } from '../../shell/cells.ts';
 import { ask, askPlace, closeButton, openModal } from '../../shell/dialog.ts';
 import { finish, guard } from '../../shell/guard.ts';
+import { filledRows } from '../../shell/module-kit.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { ldRead, openAllocation, showPreview } from './landed-cost-editor.ts';
-import type { CostBasis, LandedCost } from './landed-costs.rules.ts';
+import type { CostBasis, ImportCost, LandedCost } from './landed-costs.rules.ts';
 import { cancelLandedCosts, ldClr, ldc, postLandedCosts } from './landed-costs.ts';
 
 /** The screen of landed costs, with the view of an allocation. */
@@ -137,7 +138,7 @@ export function install(): void {
     },
     ldpost: () =>
       finish(
-        () => postLandedCosts(ldRead()),
+        () => postLandedCosts(ldRead(filledRows<ImportCost>('ld_costs', ['amt']))),
         L('تم توزيع التكاليف وتعديل تكلفة المخزون', 'Costs allocated and inventory cost updated'),
       ),
     ldcancelask: (button) => askCancel(idOf(button)),

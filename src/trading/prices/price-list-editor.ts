@@ -7,7 +7,7 @@ import { nextCode } from '../../ledger/numbers.ts';
 import { lazySel } from '../../shell/choices.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, inp, ticked, tickedAfter, v, vn } from '../../shell/fields.ts';
-import { type RowField, readRows, rowTable, xFoot } from '../../shell/module-kit.ts';
+import { filledRows, type RowField, rowTable, xFoot } from '../../shell/module-kit.ts';
 import { codeAndName } from '../../shell/options.ts';
 import type { PriceList, PriceListRow } from './price-lists.rules.ts';
 import { plist } from './price-lists.ts';
@@ -33,7 +33,7 @@ const priceFields = (): RowField<PriceListRow>[] => [
     h: L('السعر', 'Price'),
     n: true,
     w: '18%',
-    control: (row) => inp('', row.price || '', { type: 'number', min: 0 }),
+    control: (row) => inp('', row.price, { type: 'number', min: 0 }),
   },
 ];
 
@@ -76,14 +76,14 @@ export function editPriceList(id: string): void {
     from: '',
     to: '',
     active: true,
-    rows: [{ item: '', min: 0, price: 0 }],
+    rows: [],
   };
   openModal({
     cls: 'wide',
     title: list.id ? L('تعديل قائمة أسعار', 'Edit price list') : L('قائمة أسعار جديدة', 'New price list'),
     body: html`
       ${head(list)}
-      ${rowTable('pl_rows', priceFields(), list.rows, {}, L('سعر صنف', 'Item price'))}
+      ${rowTable('pl_rows', priceFields(), list.rows.length ? list.rows : [{}], {}, L('سعر صنف', 'Item price'))}
       <p class="hint">
         ${L(
           'كرر الصنف بكميات مختلفة لأسعار الكميات: من 1 بسعر، ومن 100 بسعر أقل.',
@@ -106,7 +106,11 @@ export const enteredPriceList = (): [list: Omit<PriceList, 'id'>, customers: str
     from: v('pl_from'),
     to: v('pl_to'),
     active: ticked('pl_active'),
-    rows: readRows<PriceListRow>('pl_rows').map(({ item, min, price }) => ({ item, min: figure(min), price: figure(price) })),
+    rows: filledRows<PriceListRow>('pl_rows', ['item', 'price']).map(({ item, min, price }) => ({
+      item,
+      min: figure(min),
+      price: figure(price),
+    })),
   },
   tickedAfter('pl_ct_'),
 ];
