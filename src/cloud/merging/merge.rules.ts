@@ -54,9 +54,11 @@ function mergeValues(name: string, base: unknown, mine: unknown, theirs: unknown
   return { out: theirs, conflicts: 1 };
 }
 
-/** The field `at` is the time of a record's last change. The later time counts. */
+/** Times of a record's last change and of a payroll's last file. The later time counts. */
+const LATEST = ['at', 'wpsAt'];
+
 export const latestChange = (name: string, a: unknown, b: unknown): string | undefined =>
-  name === 'at' && typeof a === 'string' && typeof b === 'string' ? (a > b ? a : b) : undefined;
+  LATEST.includes(name) && typeof a === 'string' && typeof b === 'string' ? (a > b ? a : b) : undefined;
 
 /** Counters never go back. */
 export function largest(a: Values, b: Values): Record<string, number> {

@@ -6,7 +6,7 @@ import { difference, EMPTY, follow, snapshotOf, textOf } from './snapshots.rules
 
 type Doc = Record<string, unknown> &
   Record<
-    'accounts' | 'contacts' | 'projects' | 'sales' | 'stockDocs' | 'entries' | 'vouchers' | 'audit',
+    'accounts' | 'contacts' | 'projects' | 'sales' | 'stockDocs' | 'assets' | 'payrolls' | 'entries' | 'vouchers' | 'audit',
     Record<string, unknown>[]
   >;
 type Change = (d: Doc) => unknown;
@@ -22,6 +22,8 @@ const START: Doc = {
   projects: [{ id: 'p1', code: 'P-001', status: 'active', tasks: [{ id: 't1', prog: 0 }] }],
   sales: [{ id: 's1', no: '', ct: 'c1', status: 'draft', lines: [{ price: 5 }] }],
   stockDocs: [{ id: 'grn', status: 'posted', lines: [{ qty: 5 }] }],
+  assets: [{ id: 'fa', status: 'active', location: 'Office' }],
+  payrolls: [{ id: 'pr', status: 'posted' }],
   entries: [],
   vouchers: [],
   seq: { inv: 4 },
@@ -37,7 +39,7 @@ const issue =
     d['seq'] = { inv: Number(no.slice(-1)) };
   };
 const set =
-  (list: 'contacts' | 'projects' | 'sales' | 'stockDocs', id: string, fields: object): Change =>
+  (list: 'contacts' | 'projects' | 'sales' | 'stockDocs' | 'assets' | 'payrolls', id: string, fields: object): Change =>
   (d) =>
     Object.assign(d[list].find((record) => record['id'] === id) ?? {}, fields);
 
@@ -175,6 +177,20 @@ test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: o
     set('stockDocs', 'grn', { handover: { name: 'Omar' } }),
     ['grn'],
     { stockDocs: [{ handover: { name: 'Omar' } }] },
+  ],
+  [
+    'an asset can be sold while an audit finds it elsewhere',
+    set('assets', 'fa', { status: 'disposed' }),
+    set('assets', 'fa', { location: 'Store' }),
+    [],
+    { assets: [{ status: 'disposed', location: 'Store' }] },
+  ],
+  [
+    'two people can export the wages file, and one cancel the payroll',
+    set('payrolls', 'pr', { status: 'cancelled', wpsAt: '2026-03-01' }),
+    set('payrolls', 'pr', { wpsAt: '2026-03-02' }),
+    [],
+    { payrolls: [{ status: 'cancelled', wpsAt: '2026-03-02' }] },
   ],
   [
     'a draft that was changed is not issued as it was',

@@ -60,10 +60,10 @@ function hasState({ list, after = {} }: RecordChange): boolean {
 }
 
 /**
- * Fields that don't affect the others of a posted record: the check of its goods, the signature, and what is suggested for
- * a bank line. They are merged with other changes to the record.
+ * Fields that don't affect the others of a posted record: the check of its goods, the signature, what is suggested for a bank
+ * line, where an asset is, and what was done with a payroll's files. They are merged with other changes to the record.
  */
-const LATER = ['verify', 'handover', 'sug'];
+const LATER = ['verify', 'handover', 'sug', 'location', 'serial', 'custodian', 'gosiInv', 'wpsAt'];
 
 const isLater = (before: AnyRecord | undefined, after: AnyRecord | undefined): boolean =>
   !!before &&
