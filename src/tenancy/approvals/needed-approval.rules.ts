@@ -91,10 +91,11 @@ const isExempt = (list: string, record: object, books: Books): boolean =>
   EXEMPT.some((test) => test(list, record as AnyRecord, books)) ||
   (list === 'entries' && isRevaluation(record as JournalEntry, books));
 
-/** What a receipt takes from the company's other cash and bank accounts, or a payment brings there. */
+/** What a receipt takes from the company's cash and bank accounts, fees included, or a payment brings there. */
 function otherSide(voucher: GatedRecords['vouchers'], books: Books): Movement | undefined {
   const own = counterLinesOf(voucher).filter(({ acc }) => books.find('accounts', acc)?.cash);
-  const amount = sum(own, ({ amt }) => r2(Number(amt) || 0));
+  const fee = voucher.kind === 'rcpt' ? r2(Number(voucher.fee) || 0) : 0;
+  const amount = r2(fee + sum(own, ({ amt }) => r2(Number(amt) || 0)));
   return amount > 0 ? { type: voucher.kind === 'pay' ? 'rcpt' : 'pay', amount } : undefined;
 }
 
