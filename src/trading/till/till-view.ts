@@ -168,6 +168,7 @@ const buyer = (): Html => html`
         aria-label="${L('خصم %', 'Disc %')}"
         data-on="posdisc"
         inputmode="decimal"
+        max="100"
         autocomplete="off"
       >
       ${POS.disc > 0 && html`<span>%</span>`}
