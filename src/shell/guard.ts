@@ -4,7 +4,7 @@ import { errMsg, fail, L, TErr } from '../kernel/texts.ts';
 import { type Field, fieldsRead, settleRead } from '../kernel/typed.ts';
 import { NO_END } from '../ledger/dates.ts';
 import { isPostingDay } from '../ledger/posting/posting.ts';
-import { AMOUNT, DAY, LAST_DAY, type Meaning, MONTH, NOT_NEGATIVE, PERCENTAGE } from '../ledger/values.ts';
+import { AMOUNT, DAY, LAST_DAY, type Meaning, MONTH, NOT_NEGATIVE, PERCENTAGE, TIME } from '../ledger/values.ts';
 import { EMAIL } from '../tenancy/passwords.rules.ts';
 import { save } from '../tenancy/stores.ts';
 import { closeModal } from './dialog.ts';
@@ -60,6 +60,7 @@ type Refusal = Pick<Meaning<unknown>, 'ar' | 'en'>;
 /** Why no record takes what a field holds, if there is a reason. A date of which only a part was typed counts as empty. */
 function faultIn(field: Field): Refusal | undefined {
   const { min, max } = field as HTMLInputElement;
+  if (field.validity.badInput && field.type === 'time') return TIME;
   if (field.validity.badInput) return { ar: 'التاريخ ناقص أو لا وجود له', en: "The date is incomplete or doesn't exist" };
   const refused = (kind: Meaning<string>): Refusal | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
   if (field.type === 'date') return isPostingDay(field.value) ? undefined : refused(max === NO_END ? LAST_DAY : DAY);

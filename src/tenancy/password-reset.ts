@@ -1,7 +1,7 @@
 import { type Html, html, NONE } from '../kernel/html.ts';
 import { morph } from '../kernel/morph.ts';
 import { L } from '../kernel/texts.ts';
-import { fld, inp } from '../shell/fields.ts';
+import { fld, inp, v } from '../shell/fields.ts';
 import { renderLogin } from '../shell/frame.ts';
 import { ACT } from '../shell/registries.ts';
 import { EDITION } from './edition.ts';
@@ -33,7 +33,7 @@ export function drawForgot(above: Html, fields: Html, run: () => Promise<unknown
       ${above}
       ${cardError}
       <form id="fform">
-        ${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', '', { ltr: true, auto: 'username' }))}
+        ${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', v('u_user'), { ltr: true, auto: 'username' }))}
         <div id="f_more">${fields}</div>
       </form>
       ${backButton()}

@@ -128,14 +128,19 @@ function fiscalSection(): Html {
   `;
 }
 
+/** How many drafts a lock through this date would leave behind. */
+const draftsThrough = (date: string): number => {
+  const lists: readonly (readonly { status: string; date: string }[])[] = [S.entries, S.sales, S.bills];
+  return lists.flat().filter((document) => document.status === 'draft' && document.date <= date).length;
+};
+
 /** Locks the books through the entered date. */
 function lockPeriod(): void {
   const date = v('f_lock');
   if (!date && S.settings.lockDate)
     fail('اختر التاريخ، أو افتح كل الفترات بالزر المخصص', 'Choose a date, or press “Unlock all periods”');
   if (!date) fail('اختر التاريخ', 'Choose a date');
-  const lists: readonly (readonly { status: string; date: string }[])[] = [S.entries, S.sales, S.bills];
-  const drafts = lists.flat().filter((document) => document.status === 'draft' && document.date <= date).length;
+  const drafts = draftsThrough(date);
   if (drafts)
     fail(
       `المسودات بتاريخ داخل الفترة: ${drafts}. رحّلها أو احذفها أولاً`,
@@ -145,10 +150,10 @@ function lockPeriod(): void {
   audit('lock', 'period', date);
 }
 
-/** Asks before today is locked as well: the till would refuse every sale. */
+/** Asks before today is locked as well: the till would refuse every sale. A lock that drafts prevent is not asked about. */
 function mayLock(button: HTMLElement): boolean {
   const date = v('f_lock');
-  const locksToday = date >= todayISO() && date !== S.settings.lockDate;
+  const locksToday = date >= todayISO() && date !== S.settings.lockDate && !draftsThrough(date);
   return (
     !locksToday ||
     confirmed(button, L('يشمل هذا اليوم: لن يُسجَّل أي بيع. إقفال؟', 'This includes today: no sale can be posted. Lock?'))
@@ -157,7 +162,7 @@ function mayLock(button: HTMLElement): boolean {
 
 /** Saves all fields of the section, the lock date as well. Only its own button opens the periods again. */
 function saveFiscal(button: HTMLElement): void {
-  if (!mayLock(button)) return;
+  if (isYearlyDay(v('f_fy')) && !mayLock(button)) return;
   changeSettings('fiscal', SAVED(), () => {
     const start = v('f_fy');
     if (!isYearlyDay(start)) fail('الصيغة MM-DD مثل 01-01', 'Use MM-DD, e.g. 01-01');
