@@ -330,6 +330,9 @@ test('a field names the values that it takes', async ({ page }) => {
   await expect(page.getByRole('alert')).toContainText('Enter a Gregorian date');
   await expect(page.getByLabel('Valid from')).toBeFocused();
   await page.getByLabel('Valid from').fill('2026-01-01');
+  await page.getByLabel('Price', { exact: true }).fill('-45');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('alert')).toContainText("This figure can't be negative");
   // A line that lacks its item isn't left out in silence; one in which nothing was typed is.
   await page.getByLabel('Price', { exact: true }).fill('45');
   await button(page, 'Save').click();

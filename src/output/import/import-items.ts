@@ -153,6 +153,8 @@ export const itemsImport = importTemplate<NewItem>({
       const ucost = unitCost(row, qty);
       if (qty && type === 'service') fail('الخدمة لا تحتاج كمية', 'A service has no quantity');
       if (qty < 0) fail('الكمية سالبة', 'Negative quantity');
+      if (['price', 'cost', 'ucost'].some((key) => (row.amount(key) ?? 0) < 0))
+        fail('السعر أو التكلفة بالسالب', 'Negative price or cost');
       if (qty) checkOpening('inventory');
       const warehouse = qty ? warehouseOf(row.text('wh')) : undefined;
       const wh = warehouse?.id ?? '';

@@ -89,7 +89,7 @@ test.each([
   ],
   [
     'items',
-    `${ITEMS}NEW,New,,123,5,2,WH-02\nTWIN,Twin,,123\nPIPE,Pipe,,,,,\nBOLT,Bolt,service,,3,1,\nX1,x,خدمة,,1\nX2,x,,,-1\nX3,x,,,1,1,WH-09`,
+    `${ITEMS}NEW,New,,123,5,2,WH-02\nTWIN,Twin,,123\nPIPE,Pipe,,,,,\nBOLT,Bolt,service,,3,1,\nX1,x,خدمة,,1\nX2,x,,,-1\nX3,x,,,1,1,WH-09\nX4,x,,,1,-2,WH-02`,
     [
       'valid',
       'Barcode in use',
@@ -98,6 +98,7 @@ test.each([
       'A service has no quantity',
       'Negative quantity',
       'Warehouse not found: WH-09',
+      'Negative price or cost',
     ],
   ],
   [
