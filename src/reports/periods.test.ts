@@ -1,13 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S, UI } from '../kernel/state.ts';
 import { billBalAsOf, saleBalAsOf } from '../ledger/balances/past-balances.ts';
-import { monthsBetween } from '../ledger/dates.ts';
+import { addDays, monthsBetween } from '../ledger/dates.ts';
 import { approveBill, saveBill, voidBill } from '../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../ledger/documents/vouchers.ts';
 import type { Account } from '../ledger/records.ts';
 import { openCompany, post } from '../ledger/testing/testing.ts';
-import { ageBucket, aging, cashBal, periodRange } from './periods.ts';
+import { ageBucket, aging, cashBal, periodRange, priorPeriod } from './periods.ts';
 
 beforeEach(() => {
   openCompany();
@@ -31,6 +31,15 @@ test.each([
 ])('%s up to %s, with years from %s, begins on %s', (per, anchor, fyStart, from) => {
   S.settings.fyStart = fyStart;
   expect(periodRange(per, anchor)).toEqual({ from, to: anchor });
+});
+
+test.each([
+  ['2025-01-01', '2025-12-31', '2024-01-01'],
+  ['2024-04-01', '2025-03-31', '2023-04-01'],
+  ['2024-01-01', '2024-12-31', '2023-01-01'],
+  ['2026-03-01', '2026-03-31', '2026-01-29'],
+])('the period before %s to %s begins on %s', (from, to, before) => {
+  expect(priorPeriod({ from, to })).toEqual({ from: before, to: addDays(from, -1) });
 });
 
 test('an empty custom period is the fiscal year to date', () => {

@@ -1,7 +1,18 @@
 import { S, UI } from '../kernel/state.ts';
 import { type BalanceMap, balMap, signed } from '../ledger/balances/balances.ts';
 import { openBills, openInvoices } from '../ledger/balances/past-balances.ts';
-import { addDays, daysBetween, fyStartFor, monthEnd, monthsBetween, quarterOf, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
+import {
+  addDays,
+  addMonths,
+  daysBetween,
+  fyStartFor,
+  monthEnd,
+  monthsBetween,
+  quarterOf,
+  todayISO,
+  ymAdd,
+  ymOf,
+} from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 
@@ -47,9 +58,10 @@ export function chosenPeriod(prefix: string): Period {
   return { from: UI.f[`${prefix}from`] || fyStartFor(to), to };
 }
 
-/** The period of equal length that ends the day before. */
+/** The period of equal length that ends the day before. Before a full year it is a full year, whether it has 365 or 366 days. */
 export function priorPeriod({ from, to }: Period): Period {
-  return { from: addDays(from, -daysBetween(from, to) - 1), to: addDays(from, -1) };
+  const isYear = to === addDays(addMonths(from, 12), -1);
+  return { from: isYear ? addMonths(from, -12) : addDays(from, -daysBetween(from, to) - 1), to: addDays(from, -1) };
 }
 
 /** The last day of a month, or `to` when that comes earlier. */
