@@ -33,6 +33,10 @@ test('a bank statement is imported, approved and reconciled', async ({ page }) =
   await choose();
   await button(page, 'Import 3 lines').click();
   await expect(page.getByText('Imported 3 lines; recognised 2')).toBeVisible();
+  // An amount is found as it is written in the list.
+  await page.getByRole('searchbox').fill('500.00');
+  await expect(page.getByRole('row', { name: 'CASH DEPOSIT' })).toBeVisible();
+  await page.getByRole('searchbox').fill('');
   await button(page, 'Approve confident lines (2)').click();
 
   // Cash from a machine is a transfer to the cash box, from now on.

@@ -1,5 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
+import { UI } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { fmt } from '../../ledger/money.ts';
 import { D, M, pill } from '../../shell/cells.ts';
 import { ico, iconButton } from '../../shell/icons.ts';
 import { match, searchBox } from '../../shell/tables/filters.ts';
@@ -124,7 +126,7 @@ export function lineTable(lines: readonly Line[], tab: BankLine['status']): Html
   const states: BankLine['status'][] = tab === 'open' ? ['open', 'pending'] : [tab];
   const shown = states
     .flatMap((state) => lines.filter(({ status }) => status === state))
-    .filter(({ desc, ref, amt }) => match('bkl', desc, ref, amt));
+    .filter(({ desc, ref, amt }) => match('bkl', desc, ref, amt.toFixed(2), UI.q['bkl'] && fmt(amt)));
   return html`
     ${toolbar(tab === 'open' ? lines : [])}
     ${tbl(columns(tab), shown, {
