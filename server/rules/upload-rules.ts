@@ -85,7 +85,7 @@ const checkLock: Check = ({ list, before, after }, { lock }) => {
  * Rules find accounts by their system role, and approvals depend on it: the account that has one keeps it, its place in the
  * chart, and whether anything can be posted there.
  */
-const checkAccount: Check = ({ list, before, after }, { booksBefore, rights }) => {
+const checkAccount: Check = ({ list, before, after }, { booksBefore, booksAfter, rights }) => {
   if (list !== 'accounts') return;
   if (after?.['role'] && (after['emp'] || after['fa'])) throw notYours();
   if (!before) return;
@@ -101,6 +101,10 @@ const checkAccount: Check = ({ list, before, after }, { booksBefore, rights }) =
       `على الحساب ${code} قيود أو حسابات فرعية، فلا يتغير نوعه`,
       `Account ${code} has entries or accounts below it, so its type can't change`,
     );
+  const header = booksAfter.find('accounts', String(after?.['parent']));
+  // Statements add up the accounts of a type from the top of the chart.
+  if (after && !keeps('parent') && header && header.type !== after['type'])
+    fail(`الحساب ${code} ليس من نوع حسابه الرئيسي`, `Account ${code} is not of the type of its header`);
   // Human resources and purchasing keep the accounts of employees and assets, but not what these are for.
   if (after && !['type', 'cash', 'emp', 'fa', 'faCat'].every(keeps) && !rights.worksIn(['gl'])) throw notYours();
 };

@@ -37,19 +37,6 @@ addBookRule('hierarchy', {
 
 addSum('accounts below', { accounts: ({ parent }) => (parent ? [[parent, 1]] : []) });
 
-/** Statements add up the accounts of a type from the top of the chart. */
-addBookRule('type of header', {
-  changesOnly: true,
-  touches: { accounts: ({ code }) => [code] },
-  check(code, books) {
-    const { type, parent } = books.find('accounts', code) ?? {};
-    const header = books.find('accounts', parent ?? '');
-    return header && header.type !== type
-      ? { ar: `الحساب ${code} ليس من نوع حسابه الرئيسي`, en: `Account ${code} is not of the type of its header` }
-      : undefined;
-  },
-});
-
 /** Accounts stand below headers, which take no entries. */
 addBookRule('header', {
   touches: { accounts: ({ code, parent }) => (parent ? [code, parent] : [code]) },
