@@ -303,7 +303,7 @@ export function tellRenumbered(renumbered: readonly Renumbering[]): void {
   const printed = renumbered.filter(({ from }) => EARLY_PRINTS.delete(from));
   if (printed.length)
     tell(
-      L('تغيّر رقم مستند مطبوع', 'A printed document has a new number'),
+      L('تغيّر رقم مستند مطبوع أو مُرسل', 'A printed or sent document has a new number'),
       L(
         'أصدر مستخدم آخر مستندات بالأرقام نفسها قبل أن تصل مستنداتك إلى الخادم. استبدل ما طبعته أو أرسلته مما يلي:',
         'Another user issued documents with the same numbers before yours reached the server. Replace what you have printed or sent of these:',

@@ -3,6 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
 import { contact, sale } from '../../ledger/lookups.ts';
 import type { Sale } from '../../ledger/records.ts';
+import { noteSent } from '../../output/print/early-prints.ts';
 import { saved } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
@@ -26,6 +27,7 @@ function sendInvoice(id: string): void {
   const invoice = sale(id);
   if (!invoice) return;
   waOpen(contact(invoice.ct)?.phone, waInvText(invoice));
+  noteSent(invoice.no);
   if (recordMessage({ ct: invoice.ct, kind: 'inv', doc: id })) saved();
 }
 
