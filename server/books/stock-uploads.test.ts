@@ -1,13 +1,16 @@
 import { expect, test } from 'vitest';
 import type { Lost } from '../../src/cloud/merging/replica.rules.ts';
 import { S, type User } from '../../src/kernel/state.ts';
+import { bal } from '../../src/ledger/balances/balances.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
-import { stockDoc } from '../../src/ledger/lookups.ts';
+import { role, stockDoc } from '../../src/ledger/lookups.ts';
 import type { Contact, StockDoc } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { itemValue, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { reconcile } from '../../src/ledger/testing/reconcile.ts';
+import { followAgain } from '../../src/trading/orders/order-again.ts';
+import { linkOrder, saveOrder } from '../../src/trading/orders/orders.ts';
 import { posSell } from '../../src/trading/till/till.ts';
 import { pickAgain } from '../../src/warehouse/tracking/pick-again.ts';
 import { slotBal } from '../../src/warehouse/tracking/slots.ts';
@@ -98,6 +101,39 @@ test('of two tills that empty one bin, the second takes the rest from the next b
   ]);
   expect(mine.work(() => [checkBooks(S), reconcile(date), pickAgain(lost as Lost)])).toEqual([[], {}, undefined]);
 });
+
+test.each(['the bill', 'the receipt'])(
+  'of a purchase order that is received and billed at once, %s is posted again after the other',
+  async (later) => {
+    const awaited = () => bal(role('grni'));
+    const before = mine.work(awaited);
+    const source = mine.work(() => {
+      const lines = [{ item: 'BOLT', desc: 'Bolt', qty: 10, price: 2, disc: 0, tax: 'S', acc: '', proj: '' }];
+      return saveOrder({ kind: 'po', ct: 'sup', wh: 'WH-01', date, valid: '', proj: '', ref: '', notes: '', lines }).id;
+    });
+    await exchange(mine, theirs);
+    const receive = () => {
+      const lines = [{ item: 'BOLT', qty: 10, cost: 2 }];
+      linkOrder(source, 'stock', postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines }).id);
+    };
+    const invoice = () => {
+      const lines = [{ item: 'BOLT', desc: 'Bolt', qty: 10, price: 2, disc: 0, tax: 'S', acc: role('grni') }];
+      const { id } = saveBill({ ct: 'sup', date, supRef: later, lines });
+      linkOrder(source, 'bill', id);
+      approveBill(id);
+    };
+    const isBill = later === 'the bill';
+    mine.work(isBill ? receive : invoice);
+    theirs.work(isBill ? invoice : receive);
+    await exchange(mine, theirs);
+    const [lost] = theirs.lost.splice(0);
+    theirs.work(() => lost && followAgain(lost));
+    await exchange(theirs, mine);
+    const { bills, stockDocs } = mine.books;
+    expect([mine.lost, theirs.lost, stockDocs.at(-1)?.billed]).toEqual([[], [], bills.at(-1)?.id]);
+    expect(mine.work(() => [checkBooks(S), reconcile(date), awaited()])).toEqual([[], {}, before]);
+  },
+);
 
 test('a storekeeper receives what is billed and delivers what is invoiced; of two deliveries at once the second is refused', async () => {
   const store = await open('store');

@@ -3,6 +3,7 @@ import { install as messages } from './collecting/messages-screen.ts';
 import { install as paymentLinkDialogs } from './collecting/payment-link-dialogs.ts';
 import { install as allocateAgain } from './landed-costs/allocate-again.ts';
 import { install as landedCosts } from './landed-costs/landed-costs-screen.ts';
+import { install as orderAgain } from './orders/order-again.ts';
 import { install as orders } from './orders/orders-screen.ts';
 import { install as pipeline } from './pipeline/pipeline-screen.ts';
 import { install as priceLists } from './prices/price-lists-screen.ts';
@@ -14,6 +15,7 @@ export { paymentSection } from './collecting/messages-screen.ts';
 /** The screens of orders, sales representatives, prices, opportunities, landed costs and collections. */
 const SCREENS: readonly (() => void)[] = [
   orders,
+  orderAgain,
   salesReps,
   salesTargets,
   priceLists,
