@@ -1,3 +1,4 @@
+import { OUTDATED } from '../../kernel/atomic.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { replaceWords } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
@@ -55,8 +56,8 @@ function amountOf(list: string, record: AnyRecord): number | undefined {
 /** Fields that describe a record to people, the best one first. */
 const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym'] as const;
 
-/** Fields for whatever a user wants to say about a document. */
-const NOTES = ['memo', 'notes', 'note'] as const;
+/** Texts that a user types into a document beside its lines. */
+const NOTES = ['ref', 'supRef', 'memo', 'notes', 'note'] as const;
 
 type Line = Partial<SaleLine & StockDocLine & JournalLine & VoucherLine>;
 
@@ -205,16 +206,21 @@ export const isRepeated = operation('isRepeated', (_lost: Lost): boolean => fals
 
 /** What is still lost after the work was repeated, with the reason if that was refused. */
 function stillLost(lost: Lost): Lost | undefined {
+  // The work is repeated on the present records, whatever an open dialog shows.
+  const outdated = [...OUTDATED];
+  OUTDATED.clear();
   try {
     return redoLost(lost);
   } catch (error) {
     if (!(error instanceof TErr)) throw error;
     return { ...lost, reason: { ar: error.ar, en: error.en } };
+  } finally {
+    for (const record of outdated) OUTDATED.add(record);
   }
 }
 
 /** Closes a dialog that shows a record whose change was lost, unless the user has typed something into it. */
-function closeLost(lost: readonly Lost[]): void {
+export function closeLost(lost: readonly Lost[]): void {
   const dialog = document.getElementById('ov');
   if (!dialog || dialog.dataset['typed'] !== undefined) return;
   const ids = new Set(lost.flatMap(({ changeset }) => changeset.records.map(({ before, after }) => (after ?? before)?.['id'])));

@@ -1,6 +1,6 @@
 import { same } from '../../cloud/merging/hash.rules.ts';
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
-import { redoLost } from '../../cloud/sync/lost-work.ts';
+import { closeLost, redoLost } from '../../cloud/sync/lost-work.ts';
 import { atomic } from '../../kernel/atomic.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { bill } from '../../ledger/lookups.ts';
@@ -44,6 +44,8 @@ export function followAgain({ changeset: { records } }: Lost): Bill | StockDoc |
 export function install(): void {
   redoLost.wrap('purchase orders', (earlier) => (lost) => {
     if (!followAgain(lost)) return earlier(lost);
+    // The document has another id now.
+    closeLost([lost]);
     saved();
     return undefined;
   });
