@@ -41,17 +41,18 @@ export function closingRules(
   /** All entries between results and equity, by their lines. */
   const judged = new Map<string, Readonly<JournalEntry>>();
 
-  /** Whether an entry moves results to equity or back. Dividends may go to a liability at once. */
+  /** Whether an entry moves results to equity or back. Partners may be creditors, and dividends a liability at once. */
   function isTransfer({ lines, src }: Readonly<JournalEntry>): boolean {
-    let [hasResults, hasEquity] = [false, false];
+    let [hasRevenue, hasExpense, hasEquity] = [false, false, false];
     // Most entries have money or goods in the last line, or belong to a document.
     for (let at = lines.length - 1; at >= 0; at--) {
       const type = types.get((lines[at] as JournalLine).acc);
       if (type === 'equity') hasEquity = true;
-      else if (type === 'revenue' || type === 'expense') hasResults = true;
+      else if (type === 'revenue') hasRevenue = true;
+      else if (type === 'expense') hasExpense = true;
       else if (type !== 'liability' || (src?.id && src.t !== 'rev')) return false;
     }
-    return hasResults && hasEquity;
+    return hasEquity ? hasRevenue || hasExpense : hasRevenue && hasExpense;
   }
 
   function resultsOf(entries: readonly Readonly<JournalEntry>[]): Amounts {

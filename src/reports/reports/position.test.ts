@@ -121,6 +121,7 @@ describe('entries between results and equity', () => {
     ['the year is closed', [['2025-12-31', { ...ALL, 3103: -500 }]], 500, 15],
     ['… and fills the statutory reserve', [['2025-12-31', { ...ALL, 3103: -450, 3101: -50 }]], 500, 15],
     ['… in favour of the partners alone', [['2025-12-31', { ...ALL, 3104: -500 }]], 500, 15],
+    ['… in favour of partners who are creditors', [['2025-12-31', { ...ALL, 2108: -500 }]], 500, 15],
     ['… in the new year', [['2026-03-20', { ...ALL, 3103: -500 }]], 500, 15],
     ['… some days early', [['2025-12-28', { ...ALL, 3103: -500 }]], 500, 15],
     ['… and pays dividends', [['2025-12-31', { ...ALL, 3103: -100, 2108: -400 }]], 500, 15],
