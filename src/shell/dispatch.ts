@@ -34,6 +34,9 @@ let answeredAt = Number.NEGATIVE_INFINITY;
 /** A key that is repeated within this time is ignored: the user can't have seen the result of the first press yet. */
 const UNSEEN_MS = 500;
 
+/** The time between a press and what it does. */
+const PRESS_MS = 300;
+
 let lastKey = '';
 let isRepeatedKey = false;
 
@@ -117,10 +120,10 @@ function input(event: Event): void {
   // A user who types has seen the result of the last press.
   if (event.type === 'input') answeredAt = Number.NEGATIVE_INFINITY;
   // While a year is being typed, the value is a date of the year 0002, then 0020: the field tells what is wrong with it
-  // when it is left. It also loses the focus when its screen is left: then nobody reads that any more.
+  // when it is left. The press that leaves it may save or close the dialog: then there is nothing more to say.
   const isFaultyDate = ['date', 'month'].includes(field.type) && isFaulty(field);
-  const { route } = UI;
-  field.onblur = isFaultyDate ? () => UI.route === route && nameFault(field) : null;
+  const name = (): unknown => field.isConnected && field !== document.activeElement && nameFault(field);
+  field.onblur = isFaultyDate ? () => setTimeout(name, PRESS_MS) : null;
   if (isFaultyDate) return;
   const [key, ...rest] = text(field.dataset?.['on']).split(':');
   const argument = rest.join(':');
