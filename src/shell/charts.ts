@@ -386,7 +386,7 @@ export function waterfall(steps: readonly WaterfallStep[], o: { tot?: string; po
     bars.map(({ l }) => l),
   );
   // A label that is too long for its place gets a line for each word.
-  const labels = bars.map(({ l }) => (l.length > slot / 10 ? l.split(' ') : [l]));
+  const labels = bars.map(({ l }) => (l.length > slot / 12 ? l.split(' ') : [l]));
   return drawing(
     640,
     238 + 22 * Math.max(...labels.map(({ length }) => length)),
