@@ -27,6 +27,7 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/s
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { acc as accountOf, entry as entryOf, item as itemOf, role } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
+import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { postDraft, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { CompanyData, Item, JournalEntry } from '../../ledger/records.ts';
@@ -135,6 +136,8 @@ function closeYear(end: string, date: string, distributed: number, isApart: bool
       return { acc: code, dr: Math.max(0, -left), cr: Math.max(0, left) };
     });
   const moved = lines.filter(({ dr, cr }) => dr || cr);
+  // Without a profit, nothing reaches equity.
+  if (!sum(moved, ({ dr, cr }) => dr - cr)) return undefined;
   // Before the year ends, one that takes revenue or costs alone would be a correction.
   if (date < end && new Set(moved.map((line) => accountOf(line.acc)?.type)).size < 2) return undefined;
   const close = (closed: typeof lines, toPartners: number): unknown => {
@@ -296,6 +299,8 @@ function inSubsystems(random: () => number): () => unknown {
       }
       spreadPayroll(paid);
     },
+    // A payroll of last year may be cancelled after that was closed.
+    () => postPayroll(preparePayroll(month()).id),
     () => allocateCosts({ source: 'HQ', from: `${month()}-01`, to: today, basis: 'eq', receivers: [{ id: 'SHOP', share: 100 }] }),
     // Balances of earlier software, and payments by link, which may be more than the invoice.
     () => {
