@@ -33,6 +33,7 @@ const suggestion = formOf<BankSuggestion>()({
   src: maybe.text,
   inFull: maybe.flag,
   why: maybe.text,
+  whyEn: maybe.text,
   rule: maybe.text,
   prefer: maybe.text,
   q: maybe.text,

@@ -89,7 +89,8 @@ test('a line with a question is not approved by itself; an option becomes the ro
   expect(isConfident(line)).toBe(false);
   expect(refusal(() => takeOption(line, 1))).toBe('The option does not exist');
   takeOption(line, 0);
-  expect(line.sug).toEqual({ kind: 'other', ct: '', acc: '5203', conf: 1, src: 'user', why: 'Your answer: كهرباء' });
+  const why = { why: 'إجابتك: كهرباء', whyEn: 'Your answer: كهرباء' };
+  expect(line.sug).toEqual({ kind: 'other', ct: '', acc: '5203', conf: 1, src: 'user', ...why });
   expect(isConfident(line)).toBe(true);
 });
 

@@ -111,7 +111,8 @@ export function takeOption(line: Line, place: number): BankSuggestion {
     acc: ct ? '' : option.account_code,
     conf: 1,
     src: 'user',
-    why: L('إجابتك: ', 'Your answer: ') + option.label_ar,
+    why: `إجابتك: ${option.label_ar}`,
+    whyEn: `Your answer: ${option.label_ar}`,
   });
   keep(line).sug = chosen;
   return chosen;

@@ -1,6 +1,5 @@
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
@@ -155,7 +154,8 @@ function fromBooks({ acc, amt, date }: Readonly<BankLine>, { books, taken }: Con
     je: id,
     src: 'book',
     conf: distance ? 0.9 : 0.97,
-    why: `${L('قيد موجود بنفس المبلغ: ', 'Existing entry for the same amount: ')}${no} · ${posted}`,
+    why: `قيد موجود بنفس المبلغ: ${no} · ${posted}`,
+    whyEn: `Existing entry for the same amount: ${no} · ${posted}`,
   };
 }
 
@@ -169,7 +169,8 @@ function fromRules(text: string, received: boolean, { keywords }: Context): Bank
     src: 'rule',
     rule: id,
     conf: 0.92,
-    why: L(`قاعدة محفوظة: «${kw}»`, `Saved rule: “${kw}”`),
+    why: `قاعدة محفوظة: «${kw}»`,
+    whyEn: `Saved rule: “${kw}”`,
   };
 }
 
@@ -185,7 +186,8 @@ function fromNumber(text: string, { kind, documents, byNumber }: Side): BankSugg
     src: 'match',
     conf: 0.93,
     prefer: document.id,
-    why: L('رقم الفاتورة في البيان: ', 'Invoice number in the narrative: ') + numberOf(document),
+    why: `رقم الفاتورة في البيان: ${numberOf(document)}`,
+    whyEn: `Invoice number in the narrative: ${numberOf(document)}`,
   };
 }
 
@@ -213,14 +215,14 @@ function fromNameOrAmount(text: string, amount: number, side: Side): BankSuggest
   const party = partyIn(text, side);
   if (party) {
     const own = sameAmount.find(({ document }) => document.ct === party.id);
-    const more = own ? L(' ومبلغ فاتورة مطابق', ' and a matching invoice amount') : '';
     return {
       kind,
       ct: party.id,
       src: 'match',
       conf: own ? 0.9 : 0.75,
       ...(own && { prefer: own.document.id }),
-      why: L(`اسم ${nm(party)} في البيان`, `Name of ${nm(party)} in the narrative`) + more,
+      why: `اسم ${party.ar || party.en} في البيان${own ? ' ومبلغ فاتورة مطابق' : ''}`,
+      whyEn: `Name of ${party.en || party.ar} in the narrative${own ? ' and a matching invoice amount' : ''}`,
     };
   }
   const [only, ...others] = sameAmount;
@@ -231,7 +233,8 @@ function fromNameOrAmount(text: string, amount: number, side: Side): BankSuggest
     src: 'match',
     conf: 0.72,
     prefer: only.document.id,
-    why: L('المبلغ يطابق رصيد الفاتورة ', 'The amount equals the balance of ') + numberOf(only.document),
+    why: `المبلغ يطابق رصيد الفاتورة ${numberOf(only.document)}`,
+    whyEn: `The amount equals the balance of ${numberOf(only.document)}`,
   };
 }
 

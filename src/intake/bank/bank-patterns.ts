@@ -1,4 +1,3 @@
-import { L } from '../../kernel/texts.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { bNorm } from '../../output/import/written-values.rules.ts';
 import type { BankSuggestion } from './bank.rules.ts';
@@ -97,6 +96,7 @@ export function fromNarrative(text: string, amount: number): BankSuggestion | un
     acc,
     src: 'pattern',
     conf: pattern.kind === 'bank_fee' && amount < 500 ? 0.88 : 0.7,
-    why: L('نص البنك يدل على ', 'The bank narrative suggests ') + L(...pattern.label),
+    why: `نص البنك يدل على ${pattern.label[0]}`,
+    whyEn: `The bank narrative suggests ${pattern.label[1]}`,
   };
 }

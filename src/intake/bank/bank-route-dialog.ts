@@ -24,7 +24,7 @@ import { bLine, bPost, linesOf } from './bank-posting.ts';
 import { type BankRouteDraft, candidatesFor, differenceOn, documentsFor, draftOf, partsOf, routingOf } from './bank-routing.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
 import { saveRule } from './bank-saved-rules.ts';
-import { numberOf } from './bank-suggestion.ts';
+import { numberOf, whyText } from './bank-suggestion.ts';
 
 /** The dialog in which a user chooses how a bank line enters the books. */
 
@@ -176,7 +176,7 @@ export function bEdit(line: Readonly<BankLine>, isAnswer = false): void {
     title: L('توجيه حركة بنكية', 'Route a bank line'),
     body: html`
       ${strip(line)}
-      ${!isAnswer && line.sug?.why && html`<p class="note" dir="auto">${withFigures(line.sug.why)}</p>`}
+      ${!isAnswer && line.sug?.why && html`<p class="note" dir="auto">${withFigures(whyText(line.sug))}</p>`}
       <div class="dx" id="be_route">${routeFields(line, draft)}</div>
       <div class="dx" id="be_ruled">${draft.mode !== 'match' && ruleFields(line, isAnswer)}</div>
     `,

@@ -63,7 +63,11 @@ export function routingOf(line: Readonly<BankLine>, draft: BankRouteDraft): Bank
   const { amt, sug } = line;
   const { mode, ct, acc, je, inFull } = draft;
   const received = amt > 0;
-  const chosen: BankSuggestion = { src: 'user', conf: 1, ...(sug?.src === 'user' && sug.why && { why: sug.why }) };
+  const chosen: BankSuggestion = {
+    src: 'user',
+    conf: 1,
+    ...(sug?.src === 'user' && sug.why && { why: sug.why, whyEn: sug.whyEn ?? '' }),
+  };
   if (mode === 'match') return { ...chosen, kind: 'match', je: je || fail('اختر القيد', 'Choose the entry') };
   if (mode === 'acc') {
     if (!acc) fail('اختر الحساب', 'Choose the account');

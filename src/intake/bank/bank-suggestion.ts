@@ -23,6 +23,9 @@ const KIND_T: Readonly<Record<string, { ar: string; en: string }>> = {
   other: { ar: 'أخرى', en: 'Other' },
 };
 
+/** The reason for a suggestion in the viewer's language. */
+export const whyText = ({ why = '', whyEn = '' }: BankSuggestion): string => nm({ ar: why, en: whyEn });
+
 const SRC_T: Readonly<Record<string, { ar: string; en: string }>> = {
   book: { ar: 'في الدفاتر', en: 'In the books' },
   rule: { ar: 'قاعدة', en: 'Rule' },
@@ -83,7 +86,7 @@ export function sugText({ sug }: Readonly<BankLine>): Html {
   return html`
     <div class="sug">
       <div>${kindName(sug.kind)} · ${target(sug)}</div>
-      <div>${source(sug)}${sug.why && html`<small dir="auto">${withFigures(sug.why)}</small>`}</div>
+      <div>${source(sug)}${sug.why && html`<small dir="auto">${withFigures(whyText(sug))}</small>`}</div>
     </div>
   `;
 }

@@ -72,8 +72,9 @@ export interface BankSuggestion {
   conf?: number;
   /** Where it comes from, a key of `SRC_T`. */
   src?: string;
-  /** The reason, in the language of the user at that time. */
+  /** The reason in Arabic and English. Lines of earlier releases only have it in the language of their user. */
   why?: string;
+  whyEn?: string;
   /** The saved rule that it follows. */
   rule?: string;
   /** The document to which the amount is applied first. */

@@ -101,6 +101,13 @@ describe('import', () => {
 });
 
 describe('suggestions', () => {
+  test('give their reason in both languages, as accountant and owner may read different ones', () => {
+    expect(suggested(700, 'TRF IN EAST SMILE CLINICS')).toMatchObject({
+      why: 'اسم عيادات ابتسامة الشرق في البيان',
+      whyEn: 'Name of East Smile Clinics in the narrative',
+    });
+  });
+
   test('an entry of the same amount, by its distance in days, once', () => {
     const at = (date: string) => post(date, BANK, '4101', 100).id;
     const [far, near] = [at('2026-06-28'), at('2026-07-01')];
