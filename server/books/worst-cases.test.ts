@@ -214,8 +214,11 @@ test('many changes are checked and written before others have to wait for them, 
 
 test('the events of many records are stored together, however many webhooks get them', async () => {
   const page = await opened('Chooks1');
-  const hooks = Array.from({ length: 20 }, (_, n) => `('W${n}', '${page.company}', '', 'contact.created', '', '')`);
-  await execute(server.storage, `INSERT INTO webhook (id, company, url, events, secret, created) VALUES ${hooks.join()}`);
+  const hooks = Array.from(
+    { length: 20 },
+    (_, n) => `('W${n}', '${page.company}', '', 'contact.created', '', '', ${Date.now() + 3_600_000})`,
+  );
+  await execute(server.storage, `INSERT INTO webhook (id, company, url, events, secret, created, next) VALUES ${hooks.join()}`);
   page.books.contacts.push(...customers(1100, 'K'));
   work.inTurn = 0;
   expect(await page.send()).toEqual([200]);
@@ -237,10 +240,11 @@ test('nobody waits while the whole books are read: for goods that go first in, f
   const page = await opened('Cfirst1', (books) => {
     books.settings.costing = 'fifo';
     books.items.push(item);
-    books.contacts.push(...customers(5000, 'K'));
+    books.contacts.push({ id: 'S1', kind: 'supplier', code: 'S-1', ar: 'مورد', en: '' }, ...customers(5000, 'K'));
   });
   const line = { item: item.id, qty: 2, cost: 1 };
-  const goods = (kind: 'grn' | 'dn') => postStockDoc({ kind, date, wh: 'WH-01', ct: 'K1', lines: [line] });
+  const goods = (kind: 'grn' | 'dn') =>
+    postStockDoc({ kind, date, wh: 'WH-01', ct: kind === 'grn' ? 'S1' : 'K1', lines: [line] });
   page.work(() => [goods('grn'), goods('dn')]);
   const upload = page.upload();
   await server.restart();

@@ -47,12 +47,14 @@ const textsIn = (chunk: Chunk | undefined): string[] => chunk?.texts.filter(Bool
 const recordChunks = (chunks: ReadonlyMap<number, Chunk>): Chunk[] =>
   [...chunks].flatMap(([n, chunk]) => (n >= 0 ? [chunk] : []));
 
+/** The records of a chunk as JSON text. The engine only notes the parts: `join` would copy them. */
+const textOf = (chunk: Chunk): string => textsIn(chunk).reduce((text, record) => (text ? `${text},${record}` : record), '');
+
 /** The JSON text of each member, in parts, so that large documents aren't copied before they are sent. */
 export const textsOfMembers = ({ members }: Copy): [name: string, texts: string[]][] =>
   [...members].map(([name, chunks]) => {
-    const texts = recordChunks(chunks).flatMap(textsIn);
-    const parts = texts.flatMap((text, n) => (n ? [',', text] : [text]));
-    return [name, texts.length ? ['[', ...parts, ']'] : textsIn(chunks.get(OWN))];
+    const texts = recordChunks(chunks).map(textOf).filter(Boolean);
+    return [name, texts.length ? ['[', ...texts.map((text, n) => (n ? `,${text}` : text)), ']'] : textsIn(chunks.get(OWN))];
   });
 
 export const textsOf = (copy: Copy): string[] => [
@@ -66,15 +68,23 @@ function parsed(chunk: Chunk): unknown[] {
   return chunk.records;
 }
 
+/** The records of all chunks. With `flatMap`, large books would take six times as long. */
+function recordsOf(chunks: readonly Chunk[]): unknown[] {
+  const parts = chunks.map(parsed);
+  const records = new Array<unknown>(parts.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const part of parts) for (const record of part) records[at++] = record;
+  return records;
+}
+
 /** The parsed records of a list, read-only. */
-export const listIn = ({ members }: Copy, name: string): unknown[] =>
-  recordChunks(members.get(name) ?? new Map()).flatMap(parsed);
+export const listIn = ({ members }: Copy, name: string): unknown[] => recordsOf(recordChunks(members.get(name) ?? new Map()));
 
 /** The parsed document, read-only. Records in unchanged chunks are the same objects as before. */
 export const documentOf = ({ members }: Copy): CompanyData =>
   Object.fromEntries(
     [...members].map(([name, chunks]) => {
-      const records = recordChunks(chunks).flatMap(parsed);
+      const records = recordsOf(recordChunks(chunks));
       return [name, records.length ? records : parsed(chunks.get(OWN) as Chunk)[0]];
     }),
   ) as unknown as CompanyData;
@@ -82,7 +92,10 @@ export const documentOf = ({ members }: Copy): CompanyData =>
 /** Characters that are parsed at once. */
 const PARSED = 1e6;
 
-/** The same, with pauses in which other requests get their turn. */
+/** The documents of copies that have been read. */
+const documents = new WeakMap<Copy, CompanyData>();
+
+/** The same, with pauses in which other requests get their turn. It is shared, also its lists. */
 export async function documentInParts(copy: Copy): Promise<CompanyData> {
   let length = 0;
   for (const chunk of [...copy.members.values()].flatMap((chunks) => [...chunks.values()])) {
@@ -93,7 +106,9 @@ export async function documentInParts(copy: Copy): Promise<CompanyData> {
     length = 0;
     await nextTurn();
   }
-  return documentOf(copy);
+  const document = documents.get(copy) ?? documentOf(copy);
+  documents.set(copy, document);
+  return document;
 }
 
 interface Row {

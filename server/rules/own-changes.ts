@@ -30,10 +30,10 @@ function* partsOf(value: unknown): Generator<object> {
  */
 function changeFinder(books: CompanyData, touched: Touched): (value: unknown) => boolean {
   const loose = new Set(touched.keys());
-  const values = Object.values(books).flatMap((member): unknown[] => {
-    loose.delete(member);
-    return Array.isArray(member) ? member : [member];
-  });
+  const members = Object.values(books);
+  for (const member of members) loose.delete(member);
+  // All records, and the members that aren't lists.
+  const values = ([] as unknown[]).concat(...members);
   const changed = new Set<unknown>(values.filter((value) => loose.delete(value as object)));
   for (const value of changed) for (const part of partsOf(value)) loose.delete(part);
   // Usually, all changed values are known by now, and the books need not be searched.
