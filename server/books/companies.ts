@@ -203,10 +203,10 @@ export function createCompanies(db: Database, space = SPACE) {
   }
 
   /** The current document. If the page names its version, it gets only the changes since then, as far as they are kept. */
-  async function present(queries: Queries, id: string, since?: number): Promise<Omit<CompanyReply, 'renum'>> {
-    const news = since !== undefined && (await newsSince(queries, id, since));
+  async function present(id: string, since?: number): Promise<Omit<CompanyReply, 'renum'>> {
+    const news = since !== undefined && (await newsSince(db, id, since));
     if (news) return news;
-    const copy = await copies.read(queries, id);
+    const copy = await copies.read(db, id);
     return { data: dataOf(copy), version: copy.version };
   }
 
@@ -383,10 +383,10 @@ export function createCompanies(db: Database, space = SPACE) {
     try {
       const { isSame, version, renum } = await db.atomic(storeUpload, staging || undefined);
       if (isSame && (await agrees(id, version, sent))) return { version };
-      return { ...(await present(db, id, isSame ? undefined : since)), ...(renum.length && { renum }) };
+      return { ...(await present(id, isSame ? undefined : since)), ...(renum.length && { renum }) };
     } catch (error) {
       if (!mayRead || !refusalOf(error)) throw error;
-      const { data, ...rest } = await present(db, id, since);
+      const { data, ...rest } = await present(id, since);
       throw refusalOf(error, { ...rest, ...(data && { latest: data }) });
     }
   }
@@ -431,7 +431,7 @@ export function createCompanies(db: Database, space = SPACE) {
       }
       return reply;
     },
-    present: (id: string, since?: number): Promise<Omit<CompanyReply, 'renum'>> => present(db, id, since),
+    present,
 
     /**
      * For changes that the server makes itself. `work` runs the same operations as a page, with the books open. Stores
@@ -443,7 +443,9 @@ export function createCompanies(db: Database, space = SPACE) {
         await read(id);
         return db.atomic(async (tx) => {
           const row = await lock(tx, id);
-          const doc = documentOf(await copies.read(tx, id));
+          const copy = await copies.readQuickly(tx, id);
+          if (!copy) throw new DoFirst(() => read(id));
+          const doc = documentOf(copy);
           checkTotals(row, doc.settings);
           const { result, changes } = changesMadeBy(doc, writer, work);
           await store(tx, row, await judgeOwn(storedBooks(tx, id), changes), writer);

@@ -273,6 +273,15 @@ test('a company with long notes is read in parts, of which none holds up others'
   const page = await opened('Cnotes1', (books) => (books.leads = many(10, (n) => lead(n, notes))));
   expect(page.books.leads).toHaveLength(10);
   expect(work.largest).toBeLessThan(3 * notes);
+
+  // Several people who open it at once only make the work of one.
+  async function opening(...people: Page[]): Promise<number> {
+    await server.restart();
+    work.statements = 0;
+    await Promise.all(people.map((person) => person.load()));
+    return work.statements;
+  }
+  expect(await opening(page, page, page, page)).toBeLessThan(2 * (await opening(page)));
 });
 
 test('attachments and books of a subscriber have a limit', async () => {

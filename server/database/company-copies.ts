@@ -243,10 +243,24 @@ export function createCopies() {
     return latest;
   }
 
+  const underWay = new Map<string, Promise<unknown>>();
+
   return {
-    /** The current document of a company. Within a transaction, it includes the changes of that transaction. */
-    read: (queries: Queries, id: string): Promise<Copy> => read(queries, id, true) as Promise<Copy>,
-    /** The same, unless many records have to be read for it: within a transaction, others would wait for that. */
+    /** The current document of a company. Large books that several people open at once are only read once. */
+    async read(queries: Queries, id: string): Promise<Copy> {
+      const earlier = underWay.get(id) ?? Promise.resolve();
+      const reading = earlier.catch(() => {}).then(() => read(queries, id, true) as Promise<Copy>);
+      underWay.set(id, reading);
+      try {
+        return await reading;
+      } finally {
+        if (underWay.get(id) === reading) underWay.delete(id);
+      }
+    },
+    /**
+     * The same within a transaction, with its changes. Returns nothing if many records have to be read for it, as others
+     * would wait for that.
+     */
     readQuickly: (tx: Queries, id: string): Promise<Copy | undefined> => read(tx, id, false),
   };
 }
