@@ -62,11 +62,11 @@ const NOTES = ['ref', 'supRef', 'memo', 'notes', 'note'] as const;
 type Line = Partial<SaleLine & StockDocLine & JournalLine & VoucherLine>;
 
 /** Lines as texts, such as "Pump × 2 × 50.00". */
-const lineTexts = (lines: readonly Line[], { items }: CompanyData): string[] =>
+const lineTexts = (lines: readonly Line[], { items, accounts }: CompanyData): string[] =>
   lines.flatMap(({ item, desc, acc, qty, price, amt, dr, cr }) => {
-    const name = nm(items.find(({ id }) => id === item)) || desc || acc;
+    const name = nm(items.find(({ id }) => id === item)) || desc || nm(accounts.find(({ code }) => code === acc));
     const amount = price ?? amt ?? (dr || cr);
-    return name ? [name, qty, amount !== undefined && fmt(amount)].filter(Boolean).join(' × ') : [];
+    return name ? [name, qty, amount !== undefined && fmt(amount)].filter(Boolean).join(qty ? ' × ' : ' ') : [];
   });
 
 const listed = (texts: readonly string[]): string => texts.join(L('، ', ', '));

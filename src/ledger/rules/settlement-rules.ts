@@ -4,7 +4,7 @@ import { counterLinesOf, DUES, type Due, duesOf } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT } from '../posting/voucher-entry.ts';
-import { addBookRule } from './book-rules.ts';
+import { addBookRule, type Wrong } from './book-rules.ts';
 import { addUnique } from './unique-keys.ts';
 
 /** Limits for payments, credit notes and invoicing. */
@@ -24,6 +24,11 @@ addSum('open', {
   },
 });
 
+const cancelledAndPaid = (no: string): Pick<Wrong, 'ar' | 'en'> => ({
+  ar: `سُدد المستند ${no} وأُلغي في الوقت نفسه. راجعه ثم أعد المحاولة`,
+  en: `${no || 'A document'} was paid and cancelled at the same time. Check it and try again`,
+});
+
 addBookRule('open', {
   touches: {
     sales: ({ id, orig }) => [id, ...(orig ? [orig] : [])],
@@ -34,12 +39,7 @@ addBookRule('open', {
     const by = -r2(books.sum('open', id));
     if (by <= halfUnit()) return undefined;
     const d = books.find('sales', id) ?? books.find('bills', id);
-    if (d?.status !== 'issued' && d?.status !== 'approved')
-      return {
-        ar: `سُدد المستند ${d?.no ?? ''} وأُلغي في الوقت نفسه. راجعه ثم أعد المحاولة`,
-        en: `${d?.no || 'A document'} was paid and cancelled at the same time. Check it and try again`,
-        by,
-      };
+    if (d?.status !== 'issued' && d?.status !== 'approved') return { ...cancelledAndPaid(d?.no ?? ''), by };
     return {
       ar: `المبالغ المسددة والإشعارات على ${d.no} تتجاوز قيمتها بمقدار ${fmt(by)}`,
       en: `Payments and credit notes for ${d.no} exceed its total by ${fmt(by)}`,
@@ -136,7 +136,9 @@ addBookRule('due', {
     const by = overpaid(key, books);
     if (!by) return undefined;
     const id = parted(key)[1] ?? '';
-    const no = (books.find('payrolls', id) ?? books.find('vatReturns', id))?.no ?? '';
+    const due = books.find('payrolls', id) ?? books.find('vatReturns', id);
+    const no = due?.no ?? '';
+    if (due?.status === 'cancelled') return { ...cancelledAndPaid(no), by };
     return {
       ar: `المدفوع عن ${no} يتجاوز المستحق بمقدار ${fmt(by)}`,
       en: `Payments for ${no} exceed what is owed by ${fmt(by)}`,
