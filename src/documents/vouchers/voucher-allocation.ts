@@ -69,7 +69,7 @@ function allocSum(): Html {
 }
 
 const applyField = ({ document: { id } }: OpenDocument): Html =>
-  inp(`va_${id}`, DOC?.alloc?.[id], { type: 'number', on: `valloc:${id}` });
+  inp(`va_${id}`, DOC?.alloc?.[id], { type: 'number', min: 0, on: `valloc:${id}` });
 
 /** The number of a document, and the one that the supplier gave it. */
 const documentCell = ({ document }: OpenDocument): Html => html`

@@ -58,7 +58,7 @@ function allocSum(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
 
 function documentsPanel(line: Readonly<BankLine>, open: readonly OpenDocument[], draft: BankRouteDraft): Html {
   const amountField = ({ document: { id } }: OpenDocument): Html =>
-    inp(`be_${id}`, draft.alloc[id] || '', { type: 'number', on: `bealloc:${id}` });
+    inp(`be_${id}`, draft.alloc[id] || '', { type: 'number', min: 0, on: `bealloc:${id}` });
   return html`
     <section class="panel">
       <header class="ph">

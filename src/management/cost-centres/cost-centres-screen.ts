@@ -248,7 +248,7 @@ function allocationDialog(): void {
             f: ({ id }) =>
               inCell(
                 () => share,
-                () => inp(`cca_pc_${id}`, '', { type: 'number' }),
+                () => inp(`cca_pc_${id}`, '', { type: 'number', max: 100 }),
               ),
           },
         ],
