@@ -68,7 +68,8 @@ test('hours and budgets are typed into their tables', async ({ page }) => {
   await field('Year').focus();
   await typeText(page, '12,000/-');
   await expect(field('Dec')).toHaveValue('1000');
-  await field('Jan').fill('2,500.50');
+  await field('Jan').focus();
+  await typeText(page, '2,500/50');
   await expect(field('Year')).toHaveValue('13500.5');
   await button(page, 'Save budget').click();
   await expect(page.getByRole('row', { name: '5202 · Rent' })).toContainText('13,500.50');

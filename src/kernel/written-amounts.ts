@@ -6,13 +6,16 @@ import { westernDigits, withoutMarks } from './texts.ts';
 export const NO_FRACTION = /\/[-=]\s*$/;
 
 /** The text of a figure with plain separators. */
-const figureText = (value: unknown): string =>
-  withoutMarks(westernDigits(String(value ?? '')))
+function figureText(value: unknown): string {
+  const text = withoutMarks(westernDigits(String(value ?? '')))
     .replace(/[٬،]/g, ',')
     .replace(/٫/g, '.')
     .replace(/\u2212/g, '-')
     .replace(NO_FRACTION, '')
     .trim();
+  // A fraction after a slash: "1,500/50".
+  return text.replace(/(\d)\/(\d\d)(?!\d)/, text.includes('.') ? '$1,$2' : '$1.$2');
+}
 
 /** Only the digits and separators of a figure. The points in "ر.س" belong to the currency. */
 const figureOf = (text: string): string => text.replace(/\p{L}\s*[.,]?|[^\d.,]/gu, '');

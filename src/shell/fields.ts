@@ -176,7 +176,7 @@ const FIGURE = /\d{1,3}(?:\.\d{3})+(?!\d)(?:,\d+)?|\d+(?:[,٬،'’\u00a0\u202f]
 /** Whether a text holds more than one figure, such as two cells of a spreadsheet or a date. */
 export const hasSeveralFigures = (text: string): boolean => (westernDigits(text).match(FIGURE)?.length ?? 0) > 1;
 
-/** The field in which a slash was typed last. The hyphen after it is no sign: "1,500/-". */
+/** The field in which a slash was typed last. It begins the fraction, and the hyphen after it is no sign: "1,500/-". */
 let slashed: EventTarget | null = null;
 
 /**
@@ -187,7 +187,7 @@ function keepFigures(event: InputEvent): void {
   const { target, data, cancelable } = event;
   if (!isFigureField(target) || !data || !cancelable) return;
   const isRefused = hasSeveralFigures(data);
-  const figures = data === '-' && target === slashed ? '' : figureIn(data);
+  const figures = data === '/' ? '.' : data === '-' && target === slashed ? '' : figureIn(data);
   slashed = data === '/' ? target : null;
   if (figures === data && !isRefused) return;
   event.preventDefault();
