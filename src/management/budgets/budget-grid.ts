@@ -54,7 +54,7 @@ function group(name: string, accounts: readonly Account[]): Html | false {
 }
 
 function gridTable(): Html {
-  const accounts = bgAccs();
+  const accounts = bgAccs(bgOf(bgFy(), bgCc()));
   return html`
     <div class="tw typed">
       <table class="t cards many">
@@ -137,7 +137,8 @@ export function yearTyped({ value }: Field, code: string): void {
 export const monthTyped = (_field: Field, place: string): void => showYear(place.slice(0, place.lastIndexOf('.')));
 
 /** The months as they stand in the grid, by account. */
-export const typedBudget = (): Map<string, number[]> => new Map(bgAccs().map(({ code }) => [code, typedMonths(code)]));
+export const typedBudget = (): Map<string, number[]> =>
+  new Map(bgAccs(bgOf(bgFy(), bgCc())).map(({ code }) => [code, typedMonths(code)]));
 
 export function askRate(): void {
   openModal({
@@ -183,7 +184,7 @@ function budgetSheet(): SheetSpec {
       money(L('السنة', 'Year')),
       ...bgMonths(bgFy()).map((month) => money(monLabel(month))),
     ],
-    rows: bgAccs()
+    rows: bgAccs(planned)
       .filter(({ code }) => planned?.lines[code])
       .map((account) => {
         const amounts = monthsOf(account.code);

@@ -1,12 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
+import { acc } from '../../ledger/lookups.ts';
 import { openCompany, post, refusal } from '../../ledger/testing/testing.ts';
 import { dxCtx } from '../../reports/dashboards/dashboard-context.ts';
 import { plainText } from '../../shell/tables/tables.ts';
 import { install as dashboards } from '../dashboards.ts';
 import { dxBudget } from './budget-panel.ts';
-import { bgCompare, bgMonths, bgOf, lastYear, saveBudget, spreadYear } from './budgets.ts';
+import { bgAccs, bgCompare, bgMonths, bgOf, lastYear, saveBudget, spreadYear } from './budgets.ts';
 
 dashboards();
 
@@ -53,9 +54,12 @@ test('a budget is compared with what was posted through a month', () => {
   ]);
   const whole = rows('2026-12');
   expect(rows('2027-01')).toEqual(whole);
-  // Closing the year leaves the comparison as it is.
+  // Closing the year leaves the comparison as it is, and so does an account that takes no more entries.
   post('2026-12-31', '4101', '3103', 120);
+  for (const code of ['5201', '5202']) Object.assign(acc(code) ?? {}, { active: false });
   expect(rows('2026-12')).toEqual(whole);
+  const inGrid = new Set(bgAccs(bgOf(fy)).map(({ code }) => code));
+  expect(['5201', '5202', '5203'].map((code) => inGrid.has(code))).toEqual([true, false, true]);
   expect([Object.keys(bgOf(fy)?.lines ?? {}), bgOf(fy, 'CC1')]).toEqual([['4101', '5201', '5210'], undefined]);
 });
 

@@ -4,8 +4,9 @@ import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
+import { isResult } from '../../ledger/balances/closings.ts';
 import { monthEnd, monthsFrom, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { postableAccounts } from '../../ledger/lookups.ts';
+import { inCodeOrder } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
 import './budgets.rules.ts';
@@ -21,8 +22,13 @@ export const bgOf = (fy: string, cc?: string): Readonly<Budget> | undefined => S
 /** The twelve months of the fiscal year that begins on that day. */
 export const bgMonths = (fy: string): string[] => monthsFrom(ymOf(fy), 12);
 
-/** The accounts of the income statement, in the order of their codes. */
-export const bgAccs = (): Account[] => postableAccounts(({ type }) => type === 'revenue' || type === 'expense');
+/** Accounts of the income statement, in the order of their codes. */
+const resultAccounts = (isShown: (account: Account) => unknown = () => true): Account[] =>
+  S.accounts.filter((account) => account.postable && isResult(account) && isShown(account)).sort(inCodeOrder);
+
+/** The accounts that a budget can have: those in use, and those that it has had since before they were deactivated. */
+export const bgAccs = (budget?: Readonly<Budget>): Account[] =>
+  resultAccounts(({ active, code }) => active || budget?.lines[code]);
 
 /** An account's amount in the month of that index. */
 export const bgVal = (budget: Readonly<Budget> | undefined, code: string, month: number): number =>
@@ -49,7 +55,7 @@ export function bgCompare(fy: string, upto: string, cc = ''): BudgetVarianceRow[
   const count = months.indexOf(upto) + 1 || 12;
   const budget = bgOf(fy, cc);
   const actuals = balMap({ from: `${months[0]}-01`, to: monthEnd(months[count - 1] as string), cc });
-  return bgAccs()
+  return resultAccounts()
     .map((a): BudgetVarianceRow => {
       const bud = sum(months.slice(0, count), (month) => bgVal(budget, a.code, months.indexOf(month)));
       const act = signed(a.code, actuals.get(a.code));
