@@ -113,10 +113,15 @@ interface EarlyCheck {
 
 const stateOf = (row: CompanyRow, writer: Writer): string => cjs([row, writer]);
 
-/** Uploads with more records are checked before their transaction. */
+/** Uploads with more records, or with whole members such as settings with a logo, are checked before their transaction. */
 const FEW = 20;
 /** Those with more records are staged before it, too. */
 const MANY = 1000;
+/** The most records of an upload: also when they are staged, others wait for some microseconds for each. */
+const MOST_RECORDS = 100_000;
+
+const tooManyRecords = (): Refusal =>
+  new Refusal(413, 'لا يُحفظ أكثر من 100,000 سجل دفعة واحدة', 'No more than 100,000 records can be saved at once');
 
 /** Accounts are sent as a whole list. */
 const recordsIn = ({ patch: { ops, keys } }: PatchUpload): number =>
@@ -278,7 +283,7 @@ export function createCompanies(db: Database, space = SPACE) {
     sent: CompanyUpload,
     admit: (tx: Queries) => Promise<Writer>,
   ): Promise<EarlyCheck | undefined> {
-    if (!('patch' in sent) || recordsIn(sent) <= FEW) return undefined;
+    if (!('patch' in sent) || (sent.patch.ops.length <= FEW && !sent.patch.keys.length)) return undefined;
     const [writer, row] = await Promise.all([admit(db), rowOf(db, id)]);
     if (!row?.version) return undefined;
     const [outcome] = await Promise.allSettled([checkPatch(db, id, sent, writer, new StoredBooks(db, id, () => readMoves(id)))]);
@@ -350,6 +355,7 @@ export function createCompanies(db: Database, space = SPACE) {
     admit: (tx: Queries) => Promise<Writer>,
     isLast: boolean,
   ): Promise<CompanyReply> {
+    if ('patch' in sent && recordsIn(sent) > MOST_RECORDS) throw tooManyRecords();
     const since = sent.news && sent.version;
     const early = isLast ? undefined : await checkEarly(id, sent, admit);
     let mayRead = false;

@@ -212,6 +212,16 @@ test('many changes are checked and written before others have to wait for them, 
   expect([contacts.length, new Set(contacts.map(({ code }) => code)).size]).toEqual([3300, 3300]);
 });
 
+test('an upload has a most of records, whatever their size', async () => {
+  const page = await opened('Cmost1');
+  const upload = page.upload();
+  const ops = many(100_001, (n) => ({ c: 'contacts', id: `K${n}`, h: null }));
+  expect(await page.send({ ...upload, patch: { ops, keys: [], audit: [], seq: {} } } as typeof upload)).toEqual([
+    413,
+    'No more than 100,000 records can be saved at once',
+  ]);
+});
+
 test('the events of many records are stored together, however many webhooks get them', async () => {
   const page = await opened('Chooks1');
   const hooks = Array.from(
