@@ -23,6 +23,7 @@ import { completed } from '../../src/kernel/steps.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { addMonths, todayISO } from '../../src/ledger/dates.ts';
 import { saveBill } from '../../src/ledger/documents/bills.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { employee } from '../../src/ledger/lookups.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
@@ -101,6 +102,15 @@ const store = (id: string) => keep(S.items.find((item) => item.id === id) as Ite
 const receive = (item: string) => () =>
   postStockDoc({ kind: 'grn', date: todayISO(), wh: 'WH-01', ct: 'sup', lines: [{ item, qty: 1, cost: 5 }] });
 
+const bringBack = () =>
+  postStockDoc({
+    kind: 'adj',
+    date: todayISO(),
+    wh: 'WH-01',
+    creditNote: S.sales.find(({ kind }) => kind === 'cn')?.id,
+    lines: [{ item: 'COUNTED', qty: 1, cost: 5 }],
+  });
+
 /** Finishes a count of five pieces. */
 function count(item: string): void {
   const { id } = createCount({ wh: 'WH-01', cat: '', note: '', blind: false, zero: false, byBin: false });
@@ -147,6 +157,9 @@ first.work(() => {
   saveAccount({ code: '5999', parent: '5', type: 'expense', ar: 'x', en: 'x', postable: true, active: true, cash: false });
   addAsset({ ar: 'x', en: 'x', cat: 'EQP', date: todayISO(), cost: 9, life: 9, funding: 'cash', method: '1102' });
   startAudit('', '');
+  const sold = [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: '4101' }];
+  const invoice = issueSale(saveSale({ ct: 'customer', date: todayISO(), lines: sold }).id);
+  issueSale(saveSale({ ...newCreditNoteFrom(invoice.id), date: todayISO() }).id);
   for (const item of ['COUNTED', 'COUNTED']) count(item);
   // Free samples have no entry.
   for (const kind of ['grn', 'dn'] as const) {
@@ -189,6 +202,7 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['receive goods and post their count', receive('COUNTED'), adjust(0), MOVED],
   ['post two counts of the same goods', adjust(0), adjust(1), MOVED],
   ['cancel a delivery without an entry', cancelSample, cancelSample, 'DN-00001 has already been cancelled'],
+  ['bring back the goods of one credit note', bringBack, bringBack, 'The goods of credit note CN-00001 are already back in stock'],
   ['add notes to one opportunity', note('first'), note('second'), undefined],
   ['bill a contract and change its notes', () => conBillDue(S.contracts[0] as ServiceContract), () => { keep(S.contracts[0] as ServiceContract).notes = 'x'; }, undefined],
   ['change the notes of a contract and bill it', () => { keep(S.contracts[0] as ServiceContract).notes = 'y'; }, () => conBillDue(S.contracts[0] as ServiceContract, addMonths(todayISO(), 1)), undefined],

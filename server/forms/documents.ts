@@ -203,6 +203,7 @@ const stockFields = {
       picked: maybe.flag,
     }),
   ),
+  creditNote: maybe.text,
   countId: maybe.text,
   opening: maybe.flag,
   mfg: maybe.text,

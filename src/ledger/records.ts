@@ -541,6 +541,8 @@ export interface StockDoc extends Approvable {
   invoiced?: string;
   /** How many goods receipts the bill had before, when it was there first: two people can't receive the same goods. */
   nth?: number;
+  /** The credit note whose goods an adjustment brings back. */
+  creditNote?: string;
   countId?: string;
   mfg?: string;
   /** The stock that was imported from another system. */

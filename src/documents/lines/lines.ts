@@ -32,6 +32,8 @@ declare module '../../kernel/state.ts' {
     grn?: string;
     /** The earlier invoice that a delivery fulfils, and the earlier bill of a goods receipt. */
     invoiced?: string;
+    /** The credit note whose goods come back. */
+    creditNote?: string;
     billed?: string;
     /** The refused request that it corrects; its files go on to the new document. */
     again?: string;

@@ -114,7 +114,9 @@ function returnedGoods({ id, kind, status, orig, no, ct, lines }: Readonly<Sale>
     );
   }
   const hasLeft = !!invoice.dn || goodsOf(invoice.id).length > 0;
-  const isBack = S.stockDocs.some((doc) => doc.kind === 'adj' && doc.status === 'posted' && doc.memo?.includes(no));
+  const isBack = S.stockDocs.some(
+    (doc) => doc.kind === 'adj' && doc.status === 'posted' && (doc.creditNote === id || doc.memo?.includes(no)),
+  );
   return (
     hasLeft &&
     !isBack &&

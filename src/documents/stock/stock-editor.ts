@@ -52,7 +52,7 @@ const HINTS: Record<StockKind, () => string> = {
 
 /** What an order, a count or a refused request fills in when it opens the editor. */
 export type StockSeed = Partial<
-  Pick<EditedDocument, 'ct' | 'wh' | 'lines' | 'memo' | 'date' | 'proj' | 'again' | 'invoiced' | 'billed'> &
+  Pick<EditedDocument, 'ct' | 'wh' | 'lines' | 'memo' | 'date' | 'proj' | 'again' | 'invoiced' | 'billed' | 'creditNote'> &
     Pick<StockDoc, 'wh2' | 'adjAcc'>
 >;
 
@@ -88,9 +88,10 @@ export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({
 });
 
 /** The goods of a credit note that come back into stock, out of the cost of what was sold. */
-export const returnOf = ({ no, lines }: Readonly<Sale>): StockSeed => {
+export const returnOf = ({ id, no, lines }: Readonly<Sale>): StockSeed => {
   const goods = lines.filter((line) => item(line.item)?.type === 'stock');
   return {
+    creditNote: id,
     adjAcc: itemAccs(goods[0]?.item).cogs,
     memo: L('بضاعة مرتجعة بالإشعار ', 'Goods returned with ') + no,
     lines: goods.map(({ item: id = '', qty }) => ({ ...blankLine('adj'), item: id, qty, cost: avgCost(id) })),
@@ -200,7 +201,7 @@ const editedLines = (kind: StockKind): StockDocLine[] =>
 
 /** The document that the editor describes. Each kind has fields of its own. */
 function editedDocument(): StockInput {
-  const { invoiced, billed, ...doc } = DOC as EditedDocument;
+  const { invoiced, billed, creditNote, ...doc } = DOC as EditedDocument;
   const kind = doc.kind as StockKind;
   const given = (field: string, id: string): Record<string, string> => (document.getElementById(id) ? { [field]: v(id) } : {});
   return {
@@ -214,6 +215,7 @@ function editedDocument(): StockInput {
     ...given('adjAcc', 's_acc'),
     ...(invoiced && { invoiced }),
     ...(billed && { billed }),
+    ...(creditNote && { creditNote }),
     lines: editedLines(kind),
   };
 }

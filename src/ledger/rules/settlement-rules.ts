@@ -230,6 +230,18 @@ addUnique(
   }),
 );
 
+addUnique(
+  'goods of a credit note',
+  { stockDocs: ({ status, creditNote }) => (status === 'posted' && creditNote ? [creditNote] : []) },
+  (id, books) => {
+    const no = books.find('sales', id)?.no ?? '';
+    return {
+      ar: `أُعيدت بضاعة الإشعار ${no} إلى المخزون من قبل`,
+      en: `The goods of credit note ${no} are already back in stock`,
+    };
+  },
+);
+
 /** The posted goods receipts of a bill, or deliveries of an invoice. */
 addSum('goods', {
   *stockDocs({ status, billed, invoiced }) {
