@@ -4,6 +4,7 @@ import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets
 import { cjs, docHashOfTexts, isCompared, same } from '../../src/cloud/merging/hash.rules.ts';
 import type { Renumbering } from '../../src/cloud/merging/numbers.rules.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
+import { oneAtATime } from '../../src/kernel/one-at-a-time.ts';
 import { slot } from '../../src/kernel/slot.ts';
 import { listOf, type User } from '../../src/kernel/state.ts';
 import { booksOf, type ListName } from '../../src/ledger/books.ts';
@@ -22,7 +23,7 @@ import {
 } from '../database/company-copies.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { checkLists, misshapenIn, withKnownMembers } from '../forms/index.ts';
-import { busy, conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
+import { conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
 import { changesMadeBy, reading } from '../rules/own-changes.ts';
 import { permittedBooks, rightsOf, type Writer } from '../rules/rights.ts';
 import { guardDocument, SERVICE_MEMBERS } from '../rules/service-guard.ts';
@@ -42,7 +43,7 @@ import {
 } from './record-rows.ts';
 import { checkSpaceForBooks, SPACE } from './space.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
-import { basisOfTotals, outdatedSums, totalsOf } from './totals.ts';
+import { basisOfTotals, outdatedTotals } from './totals.ts';
 
 /**
  * Reads and changes company documents; nothing else does. To check a change, only the records that it concerns are
@@ -111,6 +112,13 @@ interface EarlyCheck {
   outcome: PromiseSettledResult<Checked>;
 }
 
+interface PatchTry {
+  sent: PatchUpload;
+  writer: Writer;
+  early: EarlyCheck | undefined;
+  isLast: boolean;
+}
+
 const stateOf = (row: CompanyRow, writer: Writer): string => cjs([row, writer]);
 
 /** Uploads with more records, or with whole members such as settings with a logo, are checked before their transaction. */
@@ -139,19 +147,8 @@ class DoFirst extends Error {
   }
 }
 
-/** How often a transaction begins again. */
-const TRIES = 5;
-
-async function prepared<T>(run: (isLast: boolean) => Promise<T>): Promise<T> {
-  for (let tries = 1; ; tries++)
-    try {
-      return await run(tries === TRIES);
-    } catch (error) {
-      if (!(error instanceof DoFirst)) throw error;
-      if (tries === TRIES) throw busy();
-      await error.work();
-    }
-}
+/** How often a transaction begins. The last one does everything itself, so that nobody is kept from saving by others. */
+const TRIES = 3;
 
 /** The document as part of a reply. */
 const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
@@ -188,16 +185,28 @@ export function createCompanies(db: Database, space = SPACE) {
    */
   const stored = slot<[change: Change & { version: number; tx: Queries; written: Promise<void> }], Promise<void>>();
 
+  /** When several requests need the same work first, it is done for one of them, and the others find it done. */
+  const inOrder = oneAtATime();
+  async function prepared<T>(run: (isLast: boolean) => Promise<T>, tries = TRIES): Promise<T> {
+    try {
+      return await run(tries === 1);
+    } catch (error) {
+      if (!(error instanceof DoFirst)) throw error;
+      await inOrder(error.work);
+      return prepared(run, tries - 1);
+    }
+  }
+
   const read = async (id: string): Promise<CompanyData> => documentInParts(await copies.read(db, id));
+  async function readWithin(tx: Queries, id: string, isLast: boolean): Promise<Copy> {
+    const copy = await copies.readWithin(tx, id, isLast);
+    if (!copy) throw new DoFirst(() => read(id));
+    return copy;
+  }
   const movesIn = (copy: Copy): StockMove[] => listIn(copy, 'moves') as StockMove[];
-  const readMoves = async (id: string): Promise<StockMove[]> => movesIn(await copies.read(db, id));
   /** The books within a transaction. */
-  const storedBooks = (tx: Queries, id: string): StoredBooks =>
-    new StoredBooks(tx, id, async () => {
-      const copy = await copies.readQuickly(tx, id);
-      if (!copy) throw new DoFirst(() => readMoves(id));
-      return movesIn(copy);
-    });
+  const storedBooks = (tx: Queries, id: string, isLast: boolean): StoredBooks =>
+    new StoredBooks(tx, id, async () => movesIn(await readWithin(tx, id, isLast)));
 
   const rowOf = (queries: Queries, id: string): Promise<CompanyRow | undefined> =>
     queries.get<CompanyRow>`SELECT id, version, created, replaced, totals FROM company WHERE id = ${id}`;
@@ -258,23 +267,28 @@ export function createCompanies(db: Database, space = SPACE) {
     return { merged: merged.changes, ...(await judgeUpload(books, merged.changes, writer)) };
   }
 
-  /** Counts totals again whose basis has changed. Others can save meanwhile. */
+  /** Brings the totals up to date while others can save. If somebody does, it has no effect. */
   async function recount(id: string): Promise<void> {
     const row = await rowOf(db, id);
     const { settings } = await membersOf(db, id, ['settings']);
-    const sums = outdatedSums(row?.totals ?? '', settings);
-    const totals = sums.length ? await totalsOf(await read(id), sums) : [];
+    if (!row || row.totals === basisOfTotals(settings)) return;
+    const { sums, totals } = await outdatedTotals(row.totals, settings, () => read(id));
     await db.atomic(
       async (tx) => {
-        const present = await lock(tx, id);
-        if (row && same(row, present)) await updateTotals(tx, row, sums, settings);
+        if (same(row, await lock(tx, id))) await updateTotals(tx, row, sums, settings);
       },
       (own) => stageChanges(own, { totals, rows: [] }),
     );
   }
 
-  function checkTotals({ id, totals }: CompanyRow, settings: CompanySettings): void {
-    if (totals !== basisOfTotals(settings)) throw new DoFirst(() => recount(id));
+  /** Counts totals again whose basis has changed. During an update, servers of two releases change it in turns. */
+  async function checkTotals(tx: Queries, row: CompanyRow, settings: CompanySettings, isLast: boolean): Promise<void> {
+    if (row.totals === basisOfTotals(settings)) return;
+    if (!isLast) throw new DoFirst(() => recount(row.id));
+    const readBooks = async (): Promise<CompanyData> => documentInParts(await readWithin(tx, row.id, isLast));
+    const { sums, totals } = await outdatedTotals(row.totals, settings, readBooks);
+    await stageChanges(tx, { totals, rows: [] });
+    await updateTotals(tx, row, sums, settings);
   }
 
   /** Checks a large upload before its transaction: within it, nobody else could save. */
@@ -286,7 +300,9 @@ export function createCompanies(db: Database, space = SPACE) {
     if (!('patch' in sent) || (sent.patch.ops.length <= FEW && !sent.patch.keys.length)) return undefined;
     const [writer, row] = await Promise.all([admit(db), rowOf(db, id)]);
     if (!row?.version) return undefined;
-    const [outcome] = await Promise.allSettled([checkPatch(db, id, sent, writer, new StoredBooks(db, id, () => readMoves(id)))]);
+    const [outcome] = await Promise.allSettled([
+      checkPatch(db, id, sent, writer, new StoredBooks(db, id, async () => movesIn(await copies.read(db, id)))),
+    ]);
     return { state: stateOf(row, writer), outcome };
   }
 
@@ -294,20 +310,20 @@ export function createCompanies(db: Database, space = SPACE) {
     tx: Queries,
     row: CompanyRow,
     present: StoredBooks,
-    sent: PatchUpload,
-    writer: Writer,
-    early: EarlyCheck | undefined,
+    { sent, writer, early, isLast }: PatchTry,
   ): Promise<Stored> {
     const { id } = row;
     const known = Math.max(row.replaced, row.version - REMEMBERED);
     if (sent.version > row.version || (sent.patch.keys.length && sent.version < known)) throw conflict();
-    checkTotals(row, await present.ask(() => present.settings));
+    await checkTotals(tx, row, await present.ask(() => present.settings), isLast);
 
     const outcome = early?.state === stateOf(row, writer) ? early.outcome : undefined;
     if (outcome?.status === 'rejected') throw outcome.reason;
     // Somebody else has changed the company meanwhile.
     if (early && !outcome && recordsIn(sent) > MANY) throw new DoFirst(async () => {});
-    const checked = outcome?.value ?? (await checkPatch(tx, id, sent, writer, present));
+    // The last try may have changed the rows of lists since `present` was loaded.
+    const books = isLast ? storedBooks(tx, id, isLast) : present;
+    const checked = outcome?.value ?? (await checkPatch(tx, id, sent, writer, books));
     const { merged, changes, renum } = checked;
     await Promise.all([
       ...checks({ id, changes: changes.records, tx }),
@@ -361,7 +377,7 @@ export function createCompanies(db: Database, space = SPACE) {
     let mayRead = false;
 
     async function storeUpload(tx: Queries): Promise<Stored> {
-      const books = storedBooks(tx, id);
+      const books = storedBooks(tx, id, isLast);
       const admitted = admit(tx);
       // It may enter the company.
       if ('data' in sent) await admitted;
@@ -377,7 +393,9 @@ export function createCompanies(db: Database, space = SPACE) {
       // Pages of an earlier release don't send `books`.
       const isFormer = sent.books === undefined ? sent.version < row.replaced : sent.books !== origin;
       if (row.version && isFormer) throw otherBooks();
-      return 'patch' in sent ? uploadPatch(tx, row, books, sent, writer, early) : uploadDocument(tx, row, sent, origin, writer);
+      return 'patch' in sent
+        ? uploadPatch(tx, row, books, { sent, writer, early, isLast })
+        : uploadDocument(tx, row, sent, origin, writer);
     }
 
     const checked = early?.outcome.status === 'fulfilled' ? early.outcome.value : undefined;
@@ -444,17 +462,15 @@ export function createCompanies(db: Database, space = SPACE) {
      * their changes and returns a copy of the result.
      */
     change: <T>(id: string, writer: Writer, work: () => T): Promise<T> =>
-      prepared(async () => {
+      prepared(async (isLast) => {
         // Reading large books takes a while, and within the transaction nobody else could save.
         await read(id);
         return db.atomic(async (tx) => {
           const row = await lock(tx, id);
-          const copy = await copies.readQuickly(tx, id);
-          if (!copy) throw new DoFirst(() => read(id));
-          const doc = documentOf(copy);
-          checkTotals(row, doc.settings);
+          const doc = documentOf(await readWithin(tx, id, isLast));
+          await checkTotals(tx, row, doc.settings, isLast);
           const { result, changes } = changesMadeBy(doc, writer, work);
-          await store(tx, row, await judgeOwn(storedBooks(tx, id), changes), writer);
+          await store(tx, row, await judgeOwn(storedBooks(tx, id, isLast), changes), writer);
           return result;
         });
       }),

@@ -17,26 +17,28 @@ import type { StoredBooks } from './stored-books.ts';
 const VERSIONS: Readonly<Record<string, number>> = { 'order made twice': 3 };
 const FIRST_VERSION = 2;
 
-/** A hash for each sum. They are the same as long as the server runs, as modules only add sums when they load. */
-let definitions: readonly { name: string; hash: string }[] = [];
-
 /** The source of a function without the numbers that bundlers add to names, which differ between releases. */
 const sourceOf = (part: unknown): string => String(part).replace(/\$\d+\b/g, '');
 
-const hashesOfSums = (): typeof definitions =>
-  [...SUMS].map(([name, parts]) => {
-    const sources =
-      typeof parts === 'function' ? sourceOf(parts) : Object.entries(parts).map(([list, part]) => [list, sourceOf(part)]);
-    return { name, hash: hashOf([VERSIONS[name] ?? FIRST_VERSION, name, sources]) };
-  });
+let hashes: readonly { name: string; hash: string }[] | undefined;
+
+/** A hash for each sum. They are the same as long as the server runs, as modules only add sums when they load. */
+function hashesOfSums(): NonNullable<typeof hashes> {
+  hashes ??= [...SUMS]
+    .map(([name, parts]) => {
+      const sources =
+        typeof parts === 'function' ? sourceOf(parts) : Object.entries(parts).map(([list, part]) => [list, sourceOf(part)]);
+      return { name, hash: hashOf([VERSIONS[name] ?? FIRST_VERSION, name, sources]) };
+    })
+    .toSorted((a, b) => (a.name < b.name ? -1 : 1));
+  return hashes;
+}
 
 const hashOfSettings = ({ currency, taxes }: CompanySettings): string => hashOf([currency, taxes]);
 
 /** Hashes of everything but the records that totals depend on: the currency and the tax rates, then each sum. */
-export function basisOfTotals(settings: CompanySettings): string {
-  if (!definitions.length) definitions = hashesOfSums().toSorted((a, b) => (a.name < b.name ? -1 : 1));
-  return [hashOfSettings(settings), ...definitions.map(({ hash }) => hash)].join(' ');
-}
+export const basisOfTotals = (settings: CompanySettings): string =>
+  [hashOfSettings(settings), ...hashesOfSums().map(({ hash }) => hash)].join(' ');
 
 export type Total = readonly [name: string, key: string, amount: number];
 
@@ -98,12 +100,18 @@ export async function totalsOf(doc: CompanyData, sums: readonly string[]): Promi
   return [...index.totals()].filter(([name]) => sums.includes(name));
 }
 
-/** The sums whose stored totals have another basis than now: another release, currency or tax rate. */
-export function outdatedSums(stored: string, settings: CompanySettings): string[] {
+/** Counts the totals again whose stored basis is not that of now: another release, currency or tax rate. */
+export async function outdatedTotals(
+  stored: string,
+  settings: CompanySettings,
+  read: () => Promise<CompanyData>,
+): Promise<{ sums: string[]; totals: Total[] }> {
   const known = new Set(stored.split(' '));
-  return basisOfTotals(settings) === stored
-    ? []
-    : definitions.filter(({ hash }) => !known.has(hashOfSettings(settings)) || !known.has(hash)).map(({ name }) => name);
+  const isKnown = known.has(hashOfSettings(settings));
+  const sums = hashesOfSums()
+    .filter(({ hash }) => !isKnown || !known.has(hash))
+    .map(({ name }) => name);
+  return { sums, totals: sums.length ? await totalsOf(await read(), sums) : [] };
 }
 
 /** Stores the staged totals in place of those of some sums. */

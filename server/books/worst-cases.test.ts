@@ -18,6 +18,8 @@ import { demo, execute, told } from '../testing/testing.ts';
  * for the characters that are read there.
  */
 const work = vi.hoisted(() => ({ statements: 0, largest: 0, inTurn: 0, readInTurn: 0 }));
+/** Whether a server of another release saves before each transaction of this one. */
+const update = vi.hoisted(() => ({ isUnderWay: false }));
 
 vi.mock('../database/open-database.ts', async (original) => {
   const { openDatabase, ...others } = await original<typeof import('../database/open-database.ts')>();
@@ -37,7 +39,13 @@ vi.mock('../database/open-database.ts', async (original) => {
   };
   const open = async (...options: Parameters<typeof openDatabase>): Promise<Database> => {
     const db = await openDatabase(...options);
-    return { ...counted(db), atomic: (change, prepare) => db.atomic((tx) => change(counted(tx, 1)), prepare) };
+    return {
+      ...counted(db),
+      async atomic(change, prepare) {
+        if (update.isUnderWay) await db.run`UPDATE company SET totals = ''`;
+        return db.atomic((tx) => change(counted(tx, 1)), prepare);
+      },
+    };
   };
   return { ...others, openDatabase: open };
 });
@@ -267,6 +275,28 @@ test('nobody waits while the whole books are read: for goods that go first in, f
   page.work(() => goods('dn'));
   expect(await page.send()).toEqual([200]);
   expect(work.readInTurn).toBeLessThan(100_000);
+});
+
+test('after an update, the totals are counted once for all who save, and nobody is kept off by servers of the earlier release', async () => {
+  const pages = [await opened('Cupdate1', (books) => books.contacts.push(...customers(1000, 'K')))];
+  while (pages.length < 10) pages.push(await new Page(admin, me, 'Cupdate1').load());
+  const count = vi.spyOn(BookIndex.prototype, 'change');
+  const saveAll = (id: string) =>
+    Promise.all(
+      pages.map((page, n) => {
+        page.books.contacts.push(...customers(1, id + n));
+        return page.send();
+      }),
+    );
+  const saved = pages.map(() => [200]);
+
+  await execute(server.storage, "UPDATE company SET totals = ''");
+  expect(await saveAll('L')).toEqual(saved);
+  expect(count.mock.calls.length).toBeLessThan(2000);
+  count.mockRestore();
+
+  update.isUnderWay = true;
+  expect(await saveAll('M').finally(() => (update.isUnderWay = false))).toEqual(saved);
 });
 
 test('records that break a thousand rules together are counted a few times, not once for each rule', async () => {

@@ -258,9 +258,9 @@ export function createCopies() {
       }
     },
     /**
-     * The same within a transaction, with its changes. Returns nothing if many records have to be read for it, as others
-     * would wait for that.
+     * The same within a transaction, with its changes. Unless it `isPatient`, it returns nothing if many records have to be
+     * read: others would wait for that.
      */
-    readQuickly: (tx: Queries, id: string): Promise<Copy | undefined> => read(tx, id, false),
+    readWithin: (tx: Queries, id: string, isPatient: boolean): Promise<Copy | undefined> => read(tx, id, isPatient),
   };
 }
