@@ -27,6 +27,8 @@ interface Chunk {
   texts: string[];
   /** The parsed records, once the document has been read. */
   records?: unknown[];
+  /** All records as JSON text, once the document has been sent. */
+  text?: string;
 }
 
 export interface Copy {
@@ -47,8 +49,11 @@ const textsIn = (chunk: Chunk | undefined): string[] => chunk?.texts.filter(Bool
 const recordChunks = (chunks: ReadonlyMap<number, Chunk>): Chunk[] =>
   [...chunks].flatMap(([n, chunk]) => (n >= 0 ? [chunk] : []));
 
-/** The records of a chunk as JSON text. The engine only notes the parts: `join` would copy them. */
-const textOf = (chunk: Chunk): string => textsIn(chunk).reduce((text, record) => (text ? `${text},${record}` : record), '');
+/** The engine only notes the parts of this text: `join` would copy them. */
+function textOf(chunk: Chunk): string {
+  chunk.text ??= textsIn(chunk).reduce((text, record) => (text ? `${text},${record}` : record), '');
+  return chunk.text;
+}
 
 /** The JSON text of each member, in parts, so that large documents aren't copied before they are sent. */
 export const textsOfMembers = ({ members }: Copy): [name: string, texts: string[]][] =>
