@@ -8,6 +8,7 @@ import type { Right } from '../src/ledger/rights.ts';
 import { addressOf } from './base/addresses.ts';
 import { textsOfReply } from './base/json.ts';
 import { createQueue } from './base/queue.ts';
+import { nextTurn } from './database/batches.ts';
 import type { Database } from './database/database.ts';
 import { badRequest, noSession, notYours, passwordRequired, switchedOff, twoStepRequired } from './refusals.ts';
 import { decompressed, parseJson, unpackedLength, withBody } from './request-body.ts';
@@ -58,8 +59,12 @@ export async function gateOf(server: Server, account: Account): Promise<Gate | u
 /** Compression uses the same threads as file access. Each account or address is a lane, so that its downloads can't take all of them. */
 const compressionTurn = createQueue({ atOnce: 1000, perLane: 4, waiting: 1000 });
 
-function* bytesOf(texts: readonly string[]): Generator<Buffer> {
-  for (const text of texts) yield Buffer.from(text);
+/** Other requests get their turn after each part: many downloads at once would otherwise hold them up for seconds. */
+async function* bytesOf(texts: readonly string[]): AsyncGenerator<Buffer> {
+  for (const text of texts) {
+    yield Buffer.from(text);
+    await nextTurn();
+  }
 }
 
 /** Sends JSON text. Company documents are compressed to a tenth, outside of the main thread. */
