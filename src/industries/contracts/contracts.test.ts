@@ -232,3 +232,16 @@ test.each([
     expect([billed.billed, nextBilling(billed)]).toEqual([4, next]);
   }
 });
+
+test('a deleted month is billed as a month, not as the quarters that are billed from now on', () => {
+  const billed = contract({ auto: false });
+  bill(billed, '2025-03-01');
+  deleteSale(S.sales[0]?.id ?? '');
+  const byQuarter = (): unknown => saveContract({ ...billed, cycle: 'q' }, billed.id);
+  expect(refusal(byQuarter)).toBe(
+    'The invoice of the period from 2025-01-01 was deleted. Bill it again before you change the cycle',
+  );
+  expect(bill(billed, '2025-03-01')).toEqual(['2025-01-01: 2025-01-01 → 2025-01-31']);
+  byQuarter();
+  expect(billed).toMatchObject({ cycle: 'q', next: '2025-04-01' });
+});

@@ -52,10 +52,15 @@ export function saveContract(input: ContractInput, id?: string): Contract {
   checkLines(input.lines, true);
 
   if (id) {
-    const contract = keep(stored(id));
+    const contract = stored(id);
+    if (contract.open?.length && input.cycle !== contract.cycle)
+      fail(
+        `حُذفت فاتورة الفترة التي تبدأ ${contract.open[0]}. أصدرها من جديد قبل تغيير دورة الفوترة`,
+        `The invoice of the period from ${contract.open[0]} was deleted. Bill it again before you change the cycle`,
+      );
     const next = nextAfterChange(contract, input);
     audit('edit', 'contract', contract.no);
-    return Object.assign(contract, input, { next });
+    return Object.assign(keep(contract), input, { next });
   }
   const contract: ServiceContract = {
     ...input,
