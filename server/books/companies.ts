@@ -110,8 +110,11 @@ interface Checked extends Judged {
 interface EarlyCheck {
   state: string;
   outcome: PromiseSettledResult<Checked>;
+  /** Whether there are so many records that they are also staged before the transaction. */
+  isLarge: boolean;
 }
 
+/** What a transaction needs to store a patch. */
 interface PatchTry {
   sent: PatchUpload;
   writer: Writer;
@@ -303,7 +306,7 @@ export function createCompanies(db: Database, space = SPACE) {
     const [outcome] = await Promise.allSettled([
       checkPatch(db, id, sent, writer, new StoredBooks(db, id, async () => movesIn(await copies.read(db, id)))),
     ]);
-    return { state: stateOf(row, writer), outcome };
+    return { state: stateOf(row, writer), outcome, isLarge: recordsIn(sent) > MANY };
   }
 
   async function uploadPatch(
@@ -319,8 +322,8 @@ export function createCompanies(db: Database, space = SPACE) {
 
     const outcome = early?.state === stateOf(row, writer) ? early.outcome : undefined;
     if (outcome?.status === 'rejected') throw outcome.reason;
-    // Somebody else has changed the company meanwhile.
-    if (early && !outcome && recordsIn(sent) > MANY) throw new DoFirst(async () => {});
+    // Somebody else has changed the company since: the next try checks and stages the changes again.
+    if (!outcome && early?.isLarge) throw new DoFirst(async () => {});
     // The last try may have changed the rows of lists since `present` was loaded.
     const books = isLast ? storedBooks(tx, id, isLast) : present;
     const checked = outcome?.value ?? (await checkPatch(tx, id, sent, writer, books));
@@ -331,10 +334,7 @@ export function createCompanies(db: Database, space = SPACE) {
     ]);
 
     const version = row.version + 1;
-    await Promise.all([
-      noteUpload(tx, id, sent, version, renum),
-      store(tx, row, checked, writer, !!outcome && recordsIn(sent) > MANY),
-    ]);
+    await Promise.all([noteUpload(tx, id, sent, version, renum), store(tx, row, checked, writer, !!outcome && early?.isLarge)]);
     return { isSame: row.version === sent.version && changes === merged, version, renum };
   }
 
@@ -398,14 +398,15 @@ export function createCompanies(db: Database, space = SPACE) {
         : uploadDocument(tx, row, sent, origin, writer);
     }
 
-    const checked = early?.outcome.status === 'fulfilled' ? early.outcome.value : undefined;
     // What is large is staged before the transaction and read after it: within it, nobody else could save.
-    const staging =
-      'data' in sent
-        ? (own: Queries) => stage(own, sent.data)
-        : checked && recordsIn(sent) > MANY && ((own: Queries) => stageChanges(own, checked.written));
+    let staging: ((own: Queries) => Promise<void>) | undefined;
+    if ('data' in sent) staging = (own) => stage(own, sent.data);
+    else if (early?.isLarge && early.outcome.status === 'fulfilled') {
+      const { written } = early.outcome.value;
+      staging = (own) => stageChanges(own, written);
+    }
     try {
-      const { isSame, version, renum } = await db.atomic(storeUpload, staging || undefined);
+      const { isSame, version, renum } = await db.atomic(storeUpload, staging);
       if (isSame && (await agrees(id, version, sent))) return { version };
       return { ...(await present(id, isSame ? undefined : since)), ...(renum.length && { renum }) };
     } catch (error) {
