@@ -139,6 +139,8 @@ export async function platformFor(db: Queries, account: Account, since = -1): Pr
       invoices: await billedSince(db, 'invoices', since),
       payments: await billedSince(db, 'payments', since),
     };
+    // A receipt without its invoice would lower a balance.
+    if ((await platformRow(db)).version !== version) return platformFor(db, account, since);
     return {
       version,
       data: { ...data, owners, staff, tenants: counted, ...(billing && { billing: billing as unknown as PlatformBilling }) },

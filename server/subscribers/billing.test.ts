@@ -55,3 +55,18 @@ test('a subscriber sees its own valid invoices, and only who manages its setting
   expect((await (await server.as('sales')).ask('GET', '/api/billing/mine')).status).toBe(403);
   expect((await operator.ask('GET', '/api/billing/mine')).status).toBe(403);
 });
+
+test('nobody sees a receipt without its invoice, also while both are being stored', async () => {
+  const counts: unknown[] = [];
+  for (let n = 0; n < 20; n++) {
+    const { data, version } = await operator.call('GET /api/platform');
+    const added = { id: `N${n}`, tid: TENANT, status: 'issued', by: 'operator' };
+    const { invoices = [], payments = [] } = data.billing ?? {};
+    const billing = { ...data.billing, invoices: [...invoices, added], payments: [...payments, added] };
+    const upload = operator.call('PUT /api/platform', { data: { ...data, billing } as unknown as PlatformStore, version });
+    const reading = Array.from({ length: 10 }, async () => (await operator.call('GET /api/platform')).data.billing);
+    for (const seen of await Promise.all(reading)) counts.push((seen?.invoices.length ?? 0) - (seen?.payments.length ?? 0));
+    await upload;
+  }
+  expect(new Set(counts).size).toBe(1);
+});
