@@ -49,7 +49,7 @@ const textsIn = (chunk: Chunk | undefined): string[] => chunk?.texts.filter(Bool
 const recordChunks = (chunks: ReadonlyMap<number, Chunk>): Chunk[] =>
   [...chunks].flatMap(([n, chunk]) => (n >= 0 ? [chunk] : []));
 
-/** The engine only notes the parts of this text: `join` would copy them. */
+/** Adds the texts up with `+`, which only links them in memory: `join` would copy them. */
 function textOf(chunk: Chunk): string {
   chunk.text ??= textsIn(chunk).reduce((text, record) => (text ? `${text},${record}` : record), '');
   return chunk.text;

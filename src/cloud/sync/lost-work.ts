@@ -13,6 +13,7 @@ import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDocLine, Vouc
 import { EARLY_PRINTS } from '../../output/print/early-prints.ts';
 import { hasName, M, pill } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
+import { saved } from '../../shell/guard.ts';
 import { MASTER, type MasterDescriptor, type MasterRecord } from '../../shell/master-data/master.ts';
 import { endToast, toast } from '../../shell/messages.ts';
 import type { CallError } from '../connection.ts';
@@ -200,6 +201,15 @@ const CONFLICT = { ar: 'عدّل مستخدم آخر السجل نفسه', en: '
  * work can't be repeated. Called only while the books in which the work was done are open.
  */
 export const redoLost = operation('redoLost', (lost: Lost): Lost | undefined => lost);
+
+/** Adds a function that repeats one kind of work. For all other work it returns nothing. */
+export function repeatWith(name: string, repeat: (lost: Lost) => unknown): void {
+  redoLost.wrap(name, (earlier) => (lost) => {
+    if (!repeat(lost)) return earlier(lost);
+    saved();
+    return undefined;
+  });
+}
 
 /** Whether background work does the lost work again by itself, so that the user has nothing to do. */
 export const isRepeated = operation('isRepeated', (_lost: Lost): boolean => false);

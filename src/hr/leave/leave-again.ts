@@ -1,7 +1,6 @@
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
-import { redoLost } from '../../cloud/sync/lost-work.ts';
+import { repeatWith } from '../../cloud/sync/lost-work.ts';
 import { S } from '../../kernel/state.ts';
-import { saved } from '../../shell/guard.ts';
 import type { Leave } from '../records.rules.ts';
 import { recordLeave } from './leaves.ts';
 
@@ -22,10 +21,4 @@ export function recordAgain(lost: Lost): Leave | undefined {
   return leave && recordLeave({ ...leave, note: leave.note ?? '' });
 }
 
-export function install(): void {
-  redoLost.wrap('leave', (earlier) => (lost) => {
-    if (!recordAgain(lost)) return earlier(lost);
-    saved();
-    return undefined;
-  });
-}
+export const install = (): void => repeatWith('leave', recordAgain);

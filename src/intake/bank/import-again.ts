@@ -1,7 +1,6 @@
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
-import { redoLost } from '../../cloud/sync/lost-work.ts';
+import { repeatWith } from '../../cloud/sync/lost-work.ts';
 import { atomic } from '../../kernel/atomic.ts';
-import { saved } from '../../shell/guard.ts';
 import type { BankLine, BankStatement } from './bank.rules.ts';
 import { addStatement } from './bank-import.ts';
 
@@ -19,10 +18,4 @@ export function importAgain({ changeset: { records } }: Lost): boolean {
   return true;
 }
 
-export function install(): void {
-  redoLost.wrap('bank statement', (earlier) => (lost) => {
-    if (!importAgain(lost)) return earlier(lost);
-    saved();
-    return undefined;
-  });
-}
+export const install = (): void => repeatWith('bank statement', importAgain);

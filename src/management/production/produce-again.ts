@@ -1,11 +1,10 @@
 import { cjs, same } from '../../cloud/merging/hash.rules.ts';
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
-import { redoLost } from '../../cloud/sync/lost-work.ts';
+import { repeatWith } from '../../cloud/sync/lost-work.ts';
 import { atomic, keep, tryOut } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { stockDoc } from '../../ledger/lookups.ts';
 import type { StockDoc } from '../../ledger/records.ts';
-import { saved } from '../../shell/guard.ts';
 import type { ProductionOrder } from './production.rules.ts';
 import { pord, produce } from './production.ts';
 
@@ -33,10 +32,4 @@ export function produceAgain({ changeset: { records } }: Lost): ProductionOrder 
   return materials === materialsOf(lost, issue) ? undefined : atomic(run);
 }
 
-export function install(): void {
-  redoLost.wrap('production', (earlier) => (lost) => {
-    if (!produceAgain(lost)) return earlier(lost);
-    saved();
-    return undefined;
-  });
-}
+export const install = (): void => repeatWith('production', produceAgain);

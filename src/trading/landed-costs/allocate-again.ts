@@ -1,7 +1,6 @@
 import { same } from '../../cloud/merging/hash.rules.ts';
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
-import { redoLost } from '../../cloud/sync/lost-work.ts';
-import { saved } from '../../shell/guard.ts';
+import { repeatWith } from '../../cloud/sync/lost-work.ts';
 import type { LandedCost } from './landed-costs.rules.ts';
 import { allocationsOf, ldAlloc, postLandedCosts } from './landed-costs.ts';
 
@@ -13,10 +12,4 @@ export function allocateAgain({ changeset: { records } }: Lost): LandedCost | un
   return lines.every(({ stockPart }, n) => stockPart === record.lines[n]?.stock) ? undefined : postLandedCosts(record);
 }
 
-export function install(): void {
-  redoLost.wrap('landed costs', (earlier) => (lost) => {
-    if (!allocateAgain(lost)) return earlier(lost);
-    saved();
-    return undefined;
-  });
-}
+export const install = (): void => repeatWith('landed costs', allocateAgain);

@@ -1,12 +1,11 @@
 import { same } from '../../cloud/merging/hash.rules.ts';
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
-import { closeLost, redoLost } from '../../cloud/sync/lost-work.ts';
+import { closeLost, repeatWith } from '../../cloud/sync/lost-work.ts';
 import { atomic } from '../../kernel/atomic.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { bill } from '../../ledger/lookups.ts';
 import type { Bill, StockDoc } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
-import { saved } from '../../shell/guard.ts';
 import type { Order } from './orders.rules.ts';
 import { linkOrder, order } from './orders.ts';
 
@@ -42,11 +41,10 @@ export function followAgain({ changeset: { records } }: Lost): Bill | StockDoc |
 }
 
 export function install(): void {
-  redoLost.wrap('purchase orders', (earlier) => (lost) => {
-    if (!followAgain(lost)) return earlier(lost);
+  repeatWith('purchase orders', (lost) => {
+    const made = followAgain(lost);
     // The document has another id now.
-    closeLost([lost]);
-    saved();
-    return undefined;
+    if (made) closeLost([lost]);
+    return made;
   });
 }

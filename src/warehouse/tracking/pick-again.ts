@@ -2,7 +2,7 @@ import type { RecordChange } from '../../cloud/merging/changesets.rules.ts';
 import { cjs, same } from '../../cloud/merging/hash.rules.ts';
 import { largest } from '../../cloud/merging/merge.rules.ts';
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
-import { redoLost } from '../../cloud/sync/lost-work.ts';
+import { repeatWith } from '../../cloud/sync/lost-work.ts';
 import { atomic, keep, tryOut } from '../../kernel/atomic.ts';
 import { listOf, S } from '../../kernel/state.ts';
 import { type AnyRecord, keyIn } from '../../ledger/books.ts';
@@ -10,7 +10,6 @@ import { sale } from '../../ledger/lookups.ts';
 import { r4 } from '../../ledger/money.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
-import { saved } from '../../shell/guard.ts';
 
 /**
  * When two people issue the last goods of a bin or a lot at the same moment, the second issue takes them from the next one,
@@ -85,10 +84,4 @@ export function pickAgain({ changeset: { records, members, seq } }: Lost): Stock
   });
 }
 
-export function install(): void {
-  redoLost.wrap('picking', (earlier) => (lost) => {
-    if (!pickAgain(lost)) return earlier(lost);
-    saved();
-    return undefined;
-  });
-}
+export const install = (): void => repeatWith('picking', pickAgain);
