@@ -20,7 +20,10 @@ const balancer = (urls: readonly string[], first: number) => ({
   async request(path: string, init: RequestInit): Promise<Response> {
     for (let n = first; ; n++) {
       try {
-        return await fetch(`${urls[n % urls.length]}${path}`, init);
+        const reply = await fetch(`${urls[n % urls.length]}${path}`, init);
+        // A server may also crash in the middle of its answer.
+        await reply.clone().arrayBuffer();
+        return reply;
       } catch {
         await wait(20);
       }
