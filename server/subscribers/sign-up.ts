@@ -95,7 +95,7 @@ export function install(endpoint: Endpoint, server: Server): void {
       return enter(tx);
     });
     // Not awaited, so that the visitor doesn't have to wait for the mail to the operators.
-    addLead(server, { company, name, email, phone }, 'trial').catch((error) => console.error('Sign-up lead', error));
+    addLead(server, { company, name, email, phone, country }, 'trial').catch((error) => console.error('Sign-up lead', error));
     return { ...(await welcome(server, c, id)), recoveryCode, username };
   });
 }

@@ -19,7 +19,7 @@ test('a demo is booked once, in the hours that the website offers', async () => 
   expect(await (await server.request('/api/demo/taken')).json()).toEqual({ taken: [slot] });
   const operator = await server.as('operator');
   const [lead] = await operator.call('GET /api/owner/leads');
-  expect(lead).toMatchObject({ kind: 'demo', slot, phone: '0501234567', message: 'الدولة: عُمان', status: 'new' });
+  expect(lead).toMatchObject({ kind: 'demo', slot, phone: '0501234567', country: 'OM', message: 'الدولة: عُمان', status: 'new' });
   expect(server.mails().join()).toContain('2026-11-22 10:00');
 
   // A Friday, the evening, another day of the past, and nothing.

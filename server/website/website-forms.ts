@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { nowMs } from '../../src/kernel/clock.ts';
 import { inRiyadh, momentOf } from '../../src/kernel/riyadh.ts';
 import { fail } from '../../src/kernel/texts.ts';
+import { type CountryProfile, CTY } from '../../src/ledger/countries.ts';
 import { DEMO_HOURS, demoSlot, isInTime, isWorkday } from '../../src/platform/website/demo-slots.rules.ts';
 import { INTERESTS, JOB_AR, LEAD_KINDS } from '../../src/platform/website/request-states.rules.ts';
 import { CV_NAME_RE, LARGEST_CV, PHONE_RE, plainPhone } from '../../src/platform/website/visitor-forms.rules.ts';
@@ -48,6 +49,14 @@ function reachable(sent: Partial<Record<keyof Person, string | undefined>>): Per
   if (!EMAIL_RE.test(email)) fail('اكتب بريداً إلكترونياً صحيحاً', 'Enter a valid email address');
   if (!PHONE_RE.test(phone)) fail('اكتب رقم جوال صحيحاً', 'Enter a valid mobile number');
   return { name, email, phone };
+}
+
+/** The code of a country that a visitor has named. */
+function countryOf(name: string | undefined): string | undefined {
+  if (!name) return undefined;
+  const isNamed = ([code, { ar, en }]: [string, CountryProfile]): boolean =>
+    code === name || ar.includes(name) || en.includes(name);
+  return Object.entries(CTY).find(isNamed)?.[0] ?? 'XX';
 }
 
 /** Removes empty texts. */
@@ -100,7 +109,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     const message = [body.message, !body.message?.endsWith(place) && place].filter(Boolean).join('\n');
     const interest = body.interest && Object.hasOwn(INTERESTS, body.interest) ? body.interest : '';
     const { size, city, role, clients } = body;
-    const more = filled({ size, city, role, clients, interest, message, slot });
+    const more = filled({ size, city, role, clients, interest, message, slot, country: countryOf(country) });
     await addLead(server, { ...contact, company, kind, ...more }, 'new', slot ? (tx) => checkFree(tx, slot) : undefined);
 
     const time = slot.replace('T', ' ');

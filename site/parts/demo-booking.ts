@@ -6,7 +6,7 @@ import { contactFields, field, honeypot, type Option, options, statusForm } from
 
 const COUNTRIES = [
   ['السعودية', 'Saudi Arabia'],
-  ['الإمارات', 'UAE'],
+  ['الإمارات', 'United Arab Emirates'],
   ['مصر', 'Egypt'],
   ['عُمان', 'Oman'],
   ['البحرين', 'Bahrain'],

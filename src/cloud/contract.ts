@@ -225,6 +225,8 @@ export interface WebsiteRequest {
   /** Number of staff. */
   size?: string;
   city?: string;
+  /** Two letters; XX for a country without a profile. */
+  country?: string;
   name: string;
   /** The job title. */
   role?: string;

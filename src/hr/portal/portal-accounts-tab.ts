@@ -3,10 +3,10 @@ import { type Html, html } from '../../kernel/html.ts';
 import { CO_ID, S, TEN } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { type AuditAction, audit } from '../../ledger/audit.ts';
-import { CTY } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { employee as employeeOf } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
+import { chatAddress, waPhone } from '../../output/phones.rules.ts';
 import { fact, pill, stamp } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
@@ -18,7 +18,7 @@ import { emailRule, usernameRule } from '../../tenancy/accounts.ts';
 import { pwRule } from '../../tenancy/passwords.rules.ts';
 import { FILE_TABS, hrProfile } from '../employees/employee-file.ts';
 import * as HC from '../hc.rules.ts';
-import { chatNumber, essTempPw, suggestedUsername } from './portal-accounts.rules.ts';
+import { essTempPw, suggestedUsername } from './portal-accounts.rules.ts';
 import type { PortalAccount } from './portal-calls.rules.ts';
 
 /** The portal accounts of employees, in the employee's file. */
@@ -135,7 +135,6 @@ function credentials({ ar, en }: Readonly<Employee>, username: string, password:
 /** Shows the sign-in details, once. */
 function essCredBox(employee: Readonly<Employee>, username: string, password: string): void {
   const text = credentials(employee, username, password);
-  const number = chatNumber(employee.phone ?? '', CTY[HC.country(S)]?.dial ?? '');
   openModal({
     title: L('بيانات دخول الموظف', 'Employee sign-in details'),
     body: html`
@@ -150,11 +149,11 @@ function essCredBox(employee: Readonly<Employee>, username: string, password: st
     foot: html`
       <button class="btn primary" data-a="copyexp">${ico('copy', 16)}${L('نسخ', 'Copy')}</button>
       ${
-        number &&
+        waPhone(employee) &&
         html`
           <a
             class="btn"
-            href="https://wa.me/${number}?text=${encodeURIComponent(text)}"
+            href="${chatAddress(employee, text)}"
             target="_blank"
             rel="noopener noreferrer"
           >

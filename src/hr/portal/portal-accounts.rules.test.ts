@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { pwRule } from '../../tenancy/passwords.rules.ts';
-import { chatNumber, essTempPw, suggestedUsername } from './portal-accounts.rules.ts';
+import { essTempPw, suggestedUsername } from './portal-accounts.rules.ts';
 import { firstName } from './portal-words.rules.ts';
 
 test.each([
@@ -9,19 +9,6 @@ test.each([
   ['ريم@example.com', 'E-001', 'emp.e001'],
 ])('with the e-mail address %s the username is proposed from %s', (email, code, username) => {
   expect(suggestedUsername({ code, ...(email && { email }) })).toBe(username);
-});
-
-test.each([
-  ['050 123 4567', '966', '966501234567'],
-  ['+966 50 123 4567', '966', '966501234567'],
-  ['00965 5123 4567', '966', '96551234567'],
-  ['٠٥٠١٢٣٤٥٦٧', '971', '971501234567'],
-  // Several countries write their numbers without a leading zero.
-  ['5123 4567', '965', '96551234567'],
-  ['966501234567', '966', '966501234567'],
-  ['', '966', ''],
-])('the phone number %s in a company of country %s', (phone, dial, number) => {
-  expect(chatNumber(phone, dial)).toBe(number);
 });
 
 test('temporary passwords are accepted and never the same', () => {

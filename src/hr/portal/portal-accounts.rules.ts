@@ -1,4 +1,3 @@
-import { westernDigits } from '../../kernel/texts.ts';
 import type { Employee } from '../../ledger/records.ts';
 
 /** What human resources proposes for a new portal account. */
@@ -17,17 +16,4 @@ export function essTempPw(): string {
   const [number = 0, ...letters] = crypto.getRandomValues(new Uint32Array(7));
   const word = letters.map((value) => LETTERS[value % LETTERS.length]).join('');
   return word.charAt(0).toUpperCase() + word.slice(1) + String(1000 + (number % 9000));
-}
-
-/** The longest number that is written without its country. */
-const LOCAL = 9;
-
-/** A phone number with its country's code, digits only. `dial` is the code of the company's country. */
-export function chatNumber(phone: string, dial: string): string {
-  const text = westernDigits(phone).trim();
-  const digits = text.replace(/\D/g, '');
-  if (!digits || text.startsWith('+')) return digits;
-  if (digits.startsWith('00')) return digits.slice(2);
-  if (digits.startsWith('0')) return dial + digits.slice(1);
-  return digits.length <= LOCAL ? dial + digits : digits;
 }

@@ -38,7 +38,7 @@ export const storeRate = (): number => S.settings.taxes.find((tax) => tax.code =
 /** Finds the customer of an order by phone number, or creates one. */
 function storeCustomers(single: boolean): (order: Order) => string {
   const known = contactsOf('customer');
-  const byPhone = new Map(known.toReversed().map((customer) => [waPhone(customer.phone), customer.id]));
+  const byPhone = new Map(known.toReversed().map((customer) => [waPhone(customer), customer.id]));
   const code = contactCodes('customer');
   let shared = known.find((customer) => customer.storeDefault)?.id;
   const open = (fields: Partial<Contact> & { ar: string }): string => {
@@ -47,7 +47,7 @@ function storeCustomers(single: boolean): (order: Order) => string {
     return id;
   };
   return ({ name, phone }) => {
-    const number = waPhone(phone);
+    const number = waPhone({ phone });
     if (single || !(number || name)) {
       shared ??= open({ ar: L('عملاء المتجر الإلكتروني', 'Online store customers'), storeDefault: true });
       return shared;

@@ -1,13 +1,5 @@
 import { expect, test } from 'vitest';
-import { chatAddress, mailAddress, webAddress } from './contact-links.rules.ts';
-
-test.each([
-  ['+966501234567', '966501234567'],
-  ['00971501234567', '971501234567'],
-  ['0501234567', '966501234567'],
-  ['966 50 123', '966%2050%20123'],
-  ['050?text=x#y', '96650%3Ftext%3Dx%23y'],
-])('a chat with %s leads to %s', (phone, number) => expect(chatAddress(phone)).toBe(`https://wa.me/${number}`));
+import { mailAddress, webAddress } from './contact-links.rules.ts';
 
 test('an e-mail address adds nothing else to its link', () => {
   expect(mailAddress('huda@example.com')).toBe('mailto:huda@example.com');

@@ -1,6 +1,7 @@
 import { call } from '../../cloud/connection.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { chatAddress } from '../../output/phones.rules.ts';
 import { fact, pill, stamp } from '../../shell/cells.ts';
 import { closeButton, closeModal } from '../../shell/dialog.ts';
 import { area, fld, raw, sel, v } from '../../shell/fields.ts';
@@ -9,7 +10,7 @@ import { attempt } from '../../shell/guard.ts';
 import { errorBox, toast } from '../../shell/messages.ts';
 import { idOf } from '../../shell/registries.ts';
 import type { TableColumn } from '../../shell/tables/tables.ts';
-import { chatAddress, mailAddress } from './contact-links.rules.ts';
+import { mailAddress } from './contact-links.rules.ts';
 import { choiceOf, type RequestState } from './request-states.rules.ts';
 
 /** What the lists of website requests and job applications have in common. */
@@ -19,6 +20,7 @@ interface Request {
   created: string;
   email: string;
   phone: string;
+  country?: string;
   status: string;
   notes: string;
 }
@@ -27,12 +29,13 @@ export const under = (text: Piece): Html | false => !!text && html`<span class="
 
 const mailLink = (email: string): Html => html`<a class="num" href="${mailAddress(email)}">${email}</a>`;
 
-export const contactFacts = ({ email, phone }: Request): Piece => [
-  fact(L('البريد', 'Email'), email && mailLink(email)),
-  fact(
-    L('الجوال', 'Mobile'),
-    phone && html`<a class="num" dir="ltr" href="${chatAddress(phone)}" target="_blank" rel="noopener noreferrer">${phone}</a>`,
-  ),
+const phoneLink = (request: Request): Html => html`
+  <a class="num" dir="ltr" href="${chatAddress(request)}" target="_blank" rel="noopener noreferrer">${request.phone}</a>
+`;
+
+export const contactFacts = (request: Request): Piece => [
+  fact(L('البريد', 'Email'), request.email && mailLink(request.email)),
+  fact(L('الجوال', 'Mobile'), request.phone && phoneLink(request)),
 ];
 
 export const dateColumn = (length: number): TableColumn<Request> => ({

@@ -4,7 +4,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { CO_ID, S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { waPhone } from '../../output/phones.rules.ts';
+import { chatAddress, waPhone } from '../../output/phones.rules.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { copyText } from '../../shell/downloads/deliver.ts';
 import { fld } from '../../shell/fields.ts';
@@ -12,7 +12,6 @@ import { attempt } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { tell } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import { chatAddress } from '../chat-link.ts';
 
 /** The dialog with a customer's private link to the statement page. */
 
@@ -50,11 +49,8 @@ async function openLink(id: string, renew: boolean): Promise<void> {
     foot: html`
       <button class="btn primary" data-a="portalcopy">${L('نسخ الرابط', 'Copy link')}</button>
       ${
-        waPhone(customer.phone) &&
-        opening(
-          chatAddress(customer.phone, messageFor(name, url)),
-          html`${ico('wa', 16)}${L('إرسال واتساب', 'Send on WhatsApp')}`,
-        )
+        waPhone(customer) &&
+        opening(chatAddress(customer, messageFor(name, url)), html`${ico('wa', 16)}${L('إرسال واتساب', 'Send on WhatsApp')}`)
       }
       ${opening(url, L('فتح', 'Open'))}
       <span class="sp"></span>

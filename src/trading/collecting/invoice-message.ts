@@ -26,7 +26,7 @@ const messageButton = ({ id, ct }: Readonly<Sale>): Html => html`
 function sendInvoice(id: string): void {
   const invoice = sale(id);
   if (!invoice) return;
-  waOpen(contact(invoice.ct)?.phone, waInvText(invoice));
+  waOpen(contact(invoice.ct), waInvText(invoice));
   noteSent(invoice.no);
   if (recordMessage({ ct: invoice.ct, kind: 'inv', doc: id })) saved();
 }

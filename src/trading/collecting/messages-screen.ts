@@ -19,7 +19,7 @@ import { invoicesToRemind, recordMessage, reminderText, waTpl } from './messages
 
 function remind(customer: string): void {
   const invoices = invoicesToRemind(customer, showsAll());
-  waOpen(contact(customer)?.phone, reminderText(customer, invoices));
+  waOpen(contact(customer), reminderText(customer, invoices));
   if (recordMessage({ ct: customer, kind: 'rem', docs: invoices.map(([{ id }]) => id) })) saved();
   // The new window opens first.
   setTimeout(refresh, 300);

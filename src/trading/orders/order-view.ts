@@ -152,5 +152,5 @@ ${company}`,
 
 export function shareOrder(id: string): void {
   const stored = storedOrder(id);
-  waOpen(contact(stored.ct)?.phone, shareText(stored));
+  waOpen(contact(stored.ct), shareText(stored));
 }
