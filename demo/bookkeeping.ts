@@ -123,7 +123,7 @@ export function keepBooks(company: CompanyData, client: TenantRecord, accountant
   setPLAT({ plans: defaultPlans() } as PlatformStore);
   setTREC(client);
   try {
-    company.bkSet = { vatFreq: 'q', fyEnd: '12-31', wht: false, since: `${first}-01` };
+    company.bkSet = { fyEnd: '12-31', wht: false, since: `${first}-01` };
     inBooks(company, () => {
       for (const ym of monthsBetween(first, ymAdd(last, -1))) closedMonth(ym);
       openMonth();

@@ -78,4 +78,9 @@ export const bkReport = formOf<BkReport>()({
   ack: stamp.nullish(),
 });
 
-export const bkSettings = formOf<BkSettings>()({ vatFreq: z.enum(['q', 'm']), fyEnd: yearlyDay, wht: flag, since: blank.day });
+export const bkSettings = formOf<BkSettings>()({
+  vatFreq: z.enum(['q', 'm']).optional(),
+  fyEnd: yearlyDay,
+  wht: flag,
+  since: blank.day,
+});

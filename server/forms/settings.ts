@@ -95,6 +95,7 @@ export const settings = formOf<CompanySettings>()({
   taxes: z.array(taxCode),
   gosi,
   prefixes: z.record(text, text),
+  vatCycle: z.enum(['m', 'q', 'q1', 'q2']).nullish(),
   comp: formOf<ComplianceSettings>()({
     vatFreq: z.enum(['q', 'm']).nullish(),
     target: z.union([percentage, z.literal('')]).nullish(),

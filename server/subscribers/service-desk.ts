@@ -9,7 +9,7 @@ import { openedBooks } from './subscribers.ts';
 /** The bookkeeping service's desk: the figures of all clients, and the books of one of them. */
 
 /** What the figures depend on: the country in the settings decides when returns are due. */
-const NEEDED = [...SERVICE_MEMBERS, 'settings'];
+const NEEDED = [...SERVICE_MEMBERS, 'settings', 'vatReturns'];
 
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, companies } = server;

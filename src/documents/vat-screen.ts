@@ -1,76 +1,87 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, ltr } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances/balances.ts';
-import { ctyP, taxOffice } from '../ledger/countries.ts';
+import { CC, ctyP, taxOffice, vatCycle } from '../ledger/countries.ts';
 import { monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
 import type { VatSettlement } from '../ledger/records.ts';
-import { settleVat, type VatReturnBoxes, vatBalances, vatPostings, vatReturn } from '../ledger/vat/vat.ts';
+import { settleVat, type VatReturnBoxes, vatBalances, vatReturn, vatReturns } from '../ledger/vat/vat.ts';
 import {
+  bookedPeriods,
   changeSince,
-  type Quarter,
-  quarterFrom,
-  quarters,
-  quartersDue,
+  periodsDue,
   settlementWith,
+  type VatPeriod,
   vatOwed,
   vatPaid,
+  vatPeriodOn,
   vatReturnDue,
   vatSettlementOf,
-} from '../ledger/vat/vat-quarters.ts';
+} from '../ledger/vat/vat-periods.ts';
 import { D, dateRange, fact, M, pill } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { tbl } from '../shell/tables/tables.ts';
+import { type TableColumn, tbl } from '../shell/tables/tables.ts';
 import { jeLink } from './lines/lines.ts';
 
-/** The VAT return: its quarters, the boxes of each, the settlement and its payment. */
+/** The VAT return: its periods, the boxes of each, the settlement and its payment. */
 
-interface QuarterStates {
+interface PeriodStates {
   /** What is still owed on each settlement, by its id. */
   owed: ReadonlyMap<string, number>;
-  /** The first days of the quarters that have VAT to settle. */
+  /** The first days of the periods that have VAT to settle. */
   due: ReadonlySet<string>;
 }
 
-function stateCell(quarter: Quarter, net: number, { owed, due }: QuarterStates): Html {
-  const settlement = vatSettlementOf(quarter);
-  const later = settlementWith(quarter);
+/** Whether a settlement is paid. A refund is, once it was received or has lowered later payments. */
+function settledPill({ net }: Readonly<VatSettlement>, owed = 0): Html {
+  if (Math.abs(owed) > halfUnit()) return net < 0 ? pill('partial', L('بانتظار الاسترداد', 'Refund due')) : pill('posted');
+  return net < 0 ? pill('paid', L('مستردة', 'Refunded')) : pill('paid');
+}
+
+function stateCell(period: VatPeriod, net: number, { owed, due }: PeriodStates): Html {
+  const settlement = vatSettlementOf(period);
+  const later = settlementWith(period);
   if (settlement)
     return html`
-      ${(owed.get(settlement.id) ?? 0) <= halfUnit() ? pill('paid') : pill('posted')}
+      ${settledPill(settlement, owed.get(settlement.id))}
       ${changeSince(settlement, net) && html`<span class="s">${L('تغيّر بعد التسوية', 'Changed since its settlement')}</span>`}
     `;
   if (later) return pill('posted', settledLater(later));
-  if (quarter.to >= todayISO()) return pill('draft', L('فترة جارية', 'Open period'));
-  return due.has(quarter.id)
+  if (period.to >= todayISO()) return pill('draft', L('فترة جارية', 'Open period'));
+  return due.has(period.id)
     ? pill('partial', L('غير مسوّى', 'Not settled'))
     : pill('draft', L('لا ضريبة للتسوية', 'No VAT to settle'));
 }
 
-/** Which later settlement has included a quarter. */
+/** Which later settlement has included a period. */
 const settledLater = ({ no }: Readonly<VatSettlement>): string => L(`سُوّي ضمن ${ltr(no)}`, `Settled with ${no}`);
 
-const period = ({ id, to }: Quarter): Html => dateRange(id, to);
+const datesOf = ({ id, to }: VatPeriod): Html => dateRange(id, to);
 
-const periodCell = (quarter: Quarter): Html => html`
-  ${monLabel(ymOf(quarter.id))} – ${monLabel(ymOf(quarter.to), true)}
-  <span class="s">${period(quarter)}</span>
-`;
+/** The months of a period: "Mar 2026", or "Jan – Mar 2026". */
+function monthsOf({ id, to }: VatPeriod): string {
+  const [first, last] = [ymOf(id), ymOf(to)];
+  if (first === last) return monLabel(last, true);
+  return `${monLabel(first, first.slice(0, 4) !== last.slice(0, 4))} – ${monLabel(last, true)}`;
+}
 
-function quarterTable(payable: number): Html {
-  const postings = vatPostings();
-  const states = { owed: vatOwed(payable), due: new Set(quartersDue().map(({ id }) => id)) };
-  const rows = quarters().map((quarter) => ({ ...quarter, boxes: vatReturn(quarter.id, quarter.to, postings) }));
+const periodCell = (period: VatPeriod): Html => html`${monthsOf(period)}<span class="s">${datesOf(period)}</span>`;
+
+function periodTable(payable: number): Html {
+  const states = { owed: vatOwed(payable), due: new Set(periodsDue().map(({ id }) => id)) };
+  const periods = bookedPeriods();
+  const returns = vatReturns(periods.map(({ id, to }) => ({ from: id, to })));
+  const rows = periods.map((period, at) => ({ ...period, boxes: returns[at] as VatReturnBoxes }));
   return tbl(
     [
       { h: L('الفترة', 'Period'), f: periodCell },
       { h: L('ضريبة المخرجات', 'Output VAT'), n: true, f: (row) => M(row.boxes.outTotal) },
       { h: L('ضريبة المدخلات', 'Input VAT'), n: true, f: (row) => M(row.boxes.inTotal) },
       { h: L('الصافي', 'Net'), n: true, f: (row) => html`<b>${M(row.boxes.net)}</b>` },
-      ...(ctyP().vatDue ? [{ h: L('آخر موعد', 'Due by'), f: (row: Quarter) => D(vatReturnDue(row.to)) }] : []),
+      ...(ctyP().vatDue ? [{ h: L('آخر موعد', 'Due by'), f: (row: VatPeriod) => D(vatReturnDue(row.to)) }] : []),
       { h: L('الحالة', 'Status'), f: (row) => stateCell(row, row.boxes.net, states) },
     ],
     rows,
@@ -78,29 +89,38 @@ function quarterTable(payable: number): Html {
   );
 }
 
-function quarterList(): ViewResult {
+function periodList(): ViewResult {
   const payable = bal(role('vat_pay'));
   const hint = L(
     'الأرقام محسوبة من الفواتير الصادرة وفواتير الموردين المعتمدة وأي قيود أخرى على حسابات الضريبة.',
     'Figures come from issued invoices, approved bills and any other entries on VAT accounts.',
   );
+  const where = L(
+    'فترة الإقرار تُختار في الإعدادات، قسم «الضرائب».',
+    'The return period is chosen in the settings, under "Taxes".',
+  );
   return {
     body: html`
       <section class="panel">
         <header class="ph">
-          <h2>${L('الإقرارات الربع سنوية', 'Quarterly returns')}</h2>
+          <h2>
+            ${vatCycle() === 'm' ? L('الإقرارات الشهرية', 'Monthly returns') : L('الإقرارات الربع سنوية', 'Quarterly returns')}
+          </h2>
           <small>
-            ${L('الرصيد الحالي المستحق للهيئة: ', `Current balance with ${taxOffice()}: `)}${M(payable)}
+            ${L(`الرصيد الحالي المستحق ${taxOffice()}: `, `Current balance with ${taxOffice()}: `)}${M(payable)}
           </small>
         </header>
-        ${quarterTable(payable)}
-        <p class="hint">${hint}</p>
+        ${periodTable(payable)}
+        <p class="hint">${hint} ${ctyP().vatCycles.length > 1 && where}</p>
       </section>
     `,
   };
 }
 
+const isSaudi = (): boolean => CC() === 'SA';
+
 interface Box {
+  /** Its number in the Saudi form. */
   no?: number;
   name: string;
   amount?: number;
@@ -108,11 +128,16 @@ interface Box {
   cls?: string;
 }
 
+/** Two boxes of the Saudi form are always empty: the books don't tell such sales apart. */
 const salesBoxes = ({ std, zero, exempt }: VatReturnBoxes): Box[] => [
   { no: 1, name: L('المبيعات الخاضعة للنسبة الأساسية', 'Standard rated sales'), amount: std.net, tax: std.vat },
-  { no: 2, name: L('المبيعات للمواطنين (خدمات صحية/تعليم)', 'Sales to citizens (health/education)'), amount: 0, tax: 0 },
-  { no: 3, name: L('المبيعات المحلية الخاضعة للنسبة الصفرية', 'Zero rated domestic sales'), amount: zero.net },
-  { no: 4, name: L('الصادرات', 'Exports'), amount: 0 },
+  ...(isSaudi()
+    ? [
+        { no: 2, name: L('المبيعات للمواطنين (خدمات صحية/تعليم)', 'Sales to citizens (health/education)'), amount: 0, tax: 0 },
+        { no: 3, name: L('المبيعات المحلية الخاضعة للنسبة الصفرية', 'Zero rated domestic sales'), amount: zero.net },
+        { no: 4, name: L('الصادرات', 'Exports'), amount: 0 },
+      ]
+    : [{ name: L('المبيعات الخاضعة للنسبة الصفرية', 'Zero rated sales'), amount: zero.net }]),
   { no: 5, name: L('المبيعات المعفاة', 'Exempt sales'), amount: exempt.net },
   { name: L('إجمالي المبيعات', 'Total sales'), amount: r2(std.net + zero.net + exempt.net), tax: std.vat, cls: 'tot' },
 ];
@@ -139,7 +164,7 @@ const totalBoxes = ({ outTotal, inTotal, net }: VatReturnBoxes): Box[] => [
   },
 ];
 
-/** The boxes as the form of the tax authority has them. Two rows without a number are there only when they hold something. */
+/** The boxes in the order of the Saudi form. Two rows without a number are there only when they hold something. */
 function returnBoxes(boxes: VatReturnBoxes): Box[] {
   const reverseCharge: Box = {
     name: L('ضريبة مستحقة على الاستيرادات بالاحتساب العكسي', 'VAT due on reverse-charge imports'),
@@ -160,12 +185,18 @@ function returnBoxes(boxes: VatReturnBoxes): Box[] {
 
 function boxesTable(boxes: VatReturnBoxes): Html {
   const amount = (value: number | undefined): Piece => value !== undefined && M(value);
+  const number: TableColumn<Box> = { h: '#', f: (box) => box.no };
+  const adjustments: TableColumn<Box> = {
+    h: L('التعديلات', 'Adjustments'),
+    n: true,
+    f: (box) => box.no !== undefined && M(0),
+  };
   return tbl(
     [
-      { h: '#', f: (box) => box.no },
+      ...(isSaudi() ? [number] : []),
       { h: L('البند', 'Box'), f: (box) => box.name },
       { h: L('المبلغ', 'Amount'), n: true, f: (box) => amount(box.amount) },
-      { h: L('التعديلات', 'Adjustments'), n: true, f: (box) => box.no !== undefined && M(0) },
+      ...(isSaudi() ? [adjustments] : []),
       { h: L('الضريبة', 'VAT'), n: true, f: (box) => amount(box.tax) },
     ],
     returnBoxes(boxes),
@@ -182,8 +213,8 @@ const postedFacts = ({ out, inn, net }: ReturnType<typeof vatBalances>): Html =>
   </dl>
 `;
 
-/** What would be posted, with a word on the amounts that are not from this quarter. */
-function settlementPreview({ to }: Quarter, net: number): Html {
+/** What would be posted, with a word on the amounts that are not from this period. */
+function settlementPreview({ to }: VatPeriod, net: number): Html {
   const balances = vatBalances(to);
   const earlier = r2(balances.net - net);
   return html`
@@ -202,7 +233,7 @@ function settlementPreview({ to }: Quarter, net: number): Html {
 const settlementHint = (): Html => html`
   <p class="hint">
     ${L(
-      'التسوية تُقفل رصيدي ضريبة المخرجات والمدخلات حتى نهاية الفترة وتنقل الصافي إلى حساب الضريبة المستحقة للهيئة.',
+      `التسوية تُقفل رصيدي ضريبة المخرجات والمدخلات حتى نهاية الفترة وتنقل الصافي إلى حساب الضريبة المستحقة ${taxOffice()}.`,
       `Settlement clears the output and input VAT balances to period end and moves the net to VAT payable to ${taxOffice()}.`,
     )}
   </p>
@@ -210,19 +241,19 @@ const settlementHint = (): Html => html`
 
 function settledNote(settlement: Readonly<VatSettlement>): Html {
   const entryNo = html`<span class="num">${entry(settlement.je)?.no}</span>`;
-  const paid = html`${L('المسدد', 'Paid')}: ${M(vatPaid(settlement))}`;
+  const paid = html` · ${L('المسدد', 'Paid')}: ${M(vatPaid(settlement))}`;
   return html`
     ${postedFacts(settlement)}
-    <p class="note">${L('تمت التسوية بالقيد ', 'Settled with entry ')}${entryNo} · ${paid}</p>
+    <p class="note">${L('تمت التسوية بالقيد ', 'Settled with entry ')}${entryNo}${settlement.net >= 0 && paid}</p>
   `;
 }
 
-/** Says that documents came into the quarter after its settlement, and where their tax is paid. */
+/** Says that documents came into the period after its settlement, and where their tax is paid. */
 function changeNote(settlement: Readonly<VatSettlement>): Html | false {
   const change = changeSince(settlement);
   if (!change) return false;
   const { difference, paidWith } = change;
-  const months = `${monLabel(ymOf(paidWith.id))} – ${monLabel(ymOf(paidWith.to), true)}`;
+  const months = monthsOf(paidWith);
   return html`
     <p class="warn">
       ${L('تغيّر هذا الإقرار بعد تسويته بمقدار ', 'This return has changed since its settlement by ')}${M(difference)}${L(
@@ -233,47 +264,48 @@ function changeNote(settlement: Readonly<VatSettlement>): Html | false {
   `;
 }
 
-const settleButton = ({ id }: Quarter): Html => html`
-  <button class="btn primary" data-a="vatsettle" data-id="${id}">${L('ترحيل التسوية', 'Post settlement')}</button>
+const settleButton = ({ id, to }: VatPeriod): Html => html`
+  <button class="btn primary" data-a="vatsettle" data-id="${id}" data-to="${to}">${L('ترحيل التسوية', 'Post settlement')}</button>
 `;
 
-/** Opens the payment of what is still owed on a settlement. */
+/** Opens the payment of what is still owed on a settlement, or the receipt of what is still refunded. */
 function payButton(settlement: Readonly<VatSettlement>): Html | false {
   const owed = vatOwed().get(settlement.id) ?? 0;
-  if (owed <= halfUnit()) return false;
-  const memo = `${L('سداد ضريبة القيمة المضافة', 'VAT payment')} ${settlement.no}`;
+  if (Math.abs(owed) <= halfUnit()) return false;
+  const isRefund = owed < 0;
+  const memo = isRefund ? L('استرداد ضريبة القيمة المضافة', 'VAT refund') : L('سداد ضريبة القيمة المضافة', 'VAT payment');
   return html`
     <button
       class="btn primary"
       data-a="newvoucher"
-      data-k="pay"
+      data-k="${isRefund ? 'rcpt' : 'pay'}"
       data-acc="${role('vat_pay')}"
-      data-amt="${owed}"
-      data-vat="${settlement.id}"
-      data-memo="${memo}"
-    >${L('سداد للهيئة', `Pay ${taxOffice()}`)}</button>
+      data-amt="${Math.abs(owed)}"
+      ${!isRefund && html`data-vat="${settlement.id}"`}
+      data-memo="${`${memo} ${settlement.no}`}"
+    >${isRefund ? L('تسجيل الاسترداد', 'Record refund') : L(`سداد ${taxOffice()}`, `Pay ${taxOffice()}`)}</button>
   `;
 }
 
 function returnView(id: string): void {
-  const quarter = quarterFrom(ymOf(id));
-  const settlement = vatSettlementOf(quarter);
-  const later = settlement ? undefined : settlementWith(quarter);
-  const isDue = quartersDue().some((due) => due.id === quarter.id);
-  const boxes = vatReturn(quarter.id, quarter.to);
+  const period = vatPeriodOn(id);
+  const settlement = vatSettlementOf(period);
+  const later = settlement ? undefined : settlementWith(period);
+  const isDue = periodsDue().some((due) => due.id === period.id);
+  const boxes = vatReturn(period.id, period.to);
   openModal({
     cls: 'mid',
-    title: html`${L('إقرار ضريبة القيمة المضافة', 'VAT return')} <small>${period(quarter)}</small>`,
+    title: html`${L('إقرار ضريبة القيمة المضافة', 'VAT return')} <small>${datesOf(period)}</small>`,
     body: html`
       ${settlement && settledNote(settlement)}
       ${settlement && changeNote(settlement)}
       ${later && html`<p class="note">${settledLater(later)} · ${dateRange(later.from, later.to)}</p>`}
-      ${isDue && settlementPreview(quarter, boxes.net)}
+      ${isDue && settlementPreview(period, boxes.net)}
       ${boxesTable(boxes)}
       ${isDue && settlementHint()}
     `,
     foot: html`
-      ${isDue && settleButton(quarter)}
+      ${isDue && settleButton(period)}
       ${settlement && payButton(settlement)}
       ${jeLink(settlement?.je)}
       <span class="sp"></span>
@@ -283,14 +315,13 @@ function returnView(id: string): void {
 }
 
 export function install(): void {
-  VIEWS.add({ vat: quarterList });
+  VIEWS.add({ vat: periodList });
   ACT.add('gl.view', {
     vatview: (element) => returnView(idOf(element)),
   });
   ACT.add('gl.post', {
-    vatsettle(element) {
-      const { id, to } = quarterFrom(ymOf(idOf(element)));
-      finish(() => settleVat(id, to, to), L('تم ترحيل التسوية', 'Settlement posted'));
-    },
+    // The period as it is shown: the company may have changed its periods at this moment.
+    vatsettle: (button) =>
+      finish(() => settleVat(idOf(button), button.dataset['to'] ?? ''), L('تم ترحيل التسوية', 'Settlement posted')),
   });
 }

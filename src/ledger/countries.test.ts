@@ -33,7 +33,6 @@ test('a country sets rates, currency, insurance, leave and VAT periods, and keep
     currency: 'OMR',
     company: { country: 'OM', city: 'جدة' },
     gosi: { saudiEe: 8, saudiEr: 14.5, otherEr: 0, otherEe: 0, cap: 3000, saving: { on: true, rate: 5 } },
-    comp: { vatFreq: 'q' },
   });
   expect(settings.taxes.find((tax) => tax.code === 'S')?.rate).toBe(5);
   expect(hrSet).toEqual({ annual: 30, annual5: 30, otRate: 1.25, eosWage: 'basic' });

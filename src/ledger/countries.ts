@@ -1,8 +1,8 @@
 import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
-import { fail } from '../kernel/texts.ts';
+import { fail, L } from '../kernel/texts.ts';
 import { todayISO } from './dates.ts';
-import type { CompanyData } from './records.ts';
+import type { CompanyData, VatCycle } from './records.ts';
 import { openAccount } from './role-account.ts';
 
 type Pair = readonly [ar: string, en: string];
@@ -45,7 +45,8 @@ export interface CountryProfile {
   city: Pair;
   /** When a VAT return is due: at the end of the next month, or so many days after the period. */
   vatDue: 'eom1' | 28 | 30 | null;
-  vatFreq?: 'm';
+  /** The periods for which VAT can be returned, the usual ones first. */
+  vatCycles: readonly VatCycle[];
   /** The annual tax return and the days it may take. */
   cit: readonly [name: Pair, days: number] | null;
   ss: SocialInsurance;
@@ -78,6 +79,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     ibanAr: 'الآيبان السعودي 24 خانة يبدأ بـ SA',
     city: ['الرياض', 'Riyadh'],
     vatDue: 'eom1',
+    vatCycles: ['q', 'm'],
     cit: [['إقرار الزكاة / ضريبة الدخل', 'Zakat / income tax return'], 120],
     ss: { name: ['التأمينات الاجتماعية', 'GOSI'], ee: 9.75, er: 11.75, other: 2, cap: 45000, base: 'bh' },
     leave: [21, 30],
@@ -99,6 +101,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     ibanAr: 'الآيبان الإماراتي 23 خانة يبدأ بـ AE',
     city: ['دبي', 'Dubai'],
     vatDue: 28,
+    vatCycles: ['q', 'q1', 'q2', 'm'],
     cit: [['إقرار ضريبة الشركات', 'Corporate tax return'], 273],
     ss: { name: ['الهيئة العامة للمعاشات والتأمينات', 'GPSSA'], ee: 5, er: 12.5, other: 0, cap: 70000, base: 'gross' },
     leave: [30, 30],
@@ -121,6 +124,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     ibanAr: 'الآيبان العُماني 23 خانة يبدأ بـ OM',
     city: ['مسقط', 'Muscat'],
     vatDue: 30,
+    vatCycles: ['q'],
     cit: INCOME_TAX,
     ss: { name: ['صندوق الحماية الاجتماعية', 'Social Protection Fund'], ee: 8, er: 14.5, other: 0, cap: 3000, base: 'gross' },
     leave: [30, 30],
@@ -142,6 +146,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     ibanAr: 'الآيبان القطري 29 خانة يبدأ بـ QA',
     city: ['الدوحة', 'Doha'],
     vatDue: null,
+    vatCycles: [],
     cit: INCOME_TAX,
     ss: { name: ['الهيئة العامة للتقاعد والتأمينات الاجتماعية', 'GRSIA'], ee: 7, er: 14, other: 0, cap: 0, base: 'gross' },
     leave: [21, 28],
@@ -163,6 +168,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     ibanAr: 'الآيبان البحريني 22 خانة يبدأ بـ BH',
     city: ['المنامة', 'Manama'],
     vatDue: 'eom1',
+    vatCycles: ['q', 'm'],
     cit: null,
     ss: {
       name: ['الهيئة العامة للتأمين الاجتماعي', 'SIO'],
@@ -195,6 +201,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     ibanAr: 'الآيبان الكويتي 30 خانة يبدأ بـ KW',
     city: ['الكويت', 'Kuwait City'],
     vatDue: null,
+    vatCycles: [],
     cit: null,
     ss: { name: ['المؤسسة العامة للتأمينات الاجتماعية', 'PIFSS'], ee: 10.5, er: 11.5, other: 0, cap: 2750, base: 'gross' },
     leave: [30, 30],
@@ -216,6 +223,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     ibanAr: 'الآيبان الأردني 30 خانة يبدأ بـ JO',
     city: ['عمّان', 'Amman'],
     vatDue: 'eom1',
+    vatCycles: ['q', 'm'],
     cit: INCOME_TAX,
     ss: {
       name: ['المؤسسة العامة للضمان الاجتماعي', 'Social Security Corporation'],
@@ -246,7 +254,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     ibanAr: 'الآيبان المصري 29 خانة يبدأ بـ EG',
     city: ['القاهرة', 'Cairo'],
     vatDue: 'eom1',
-    vatFreq: 'm',
+    vatCycles: ['m', 'q'],
     cit: INCOME_TAX,
     ss: {
       name: ['الهيئة القومية للتأمين الاجتماعي', 'National Social Insurance Authority'],
@@ -270,8 +278,8 @@ const profile = (code: string): CountryProfile | undefined => (Object.hasOwn(CTY
 /** The open company's country. */
 export const CC = (): string => S?.settings?.company?.country || 'SA';
 
-/** The name of the tax authority in English texts. Outside Saudi Arabia, a general term. */
-export const taxOffice = (): string => (CC() === 'SA' ? 'ZATCA' : 'the tax authority');
+/** The tax authority to which something is owed or paid. Outside Saudi Arabia, a general term. */
+export const taxOffice = (): string => (CC() === 'SA' ? L('للهيئة', 'ZATCA') : L('للجهة الضريبية', 'the tax authority'));
 
 /** An English text with the names of Saudi institutions; outside Saudi Arabia, with general terms in their place. */
 export function localTerms(text: string): string {
@@ -300,6 +308,19 @@ export function vatCheck(value: string | null | undefined, code: string = CC()):
 export function ibanValid(value: string | null | undefined, code: string = CC()): boolean {
   const plain = (value ?? '').replace(/\s/g, '').toUpperCase();
   return !plain || (profile(code)?.iban.test(plain) ?? true);
+}
+
+/** Settings in which earlier releases asked how often VAT is returned: those of deadlines, and of the bookkeeping service. */
+interface FormerCycle {
+  settings?: Pick<CompanyData['settings'], 'company' | 'vatCycle' | 'comp'>;
+  bkSet?: { vatFreq?: string };
+}
+
+/** For which periods a company returns its VAT: as its settings say, else as usual in its country. */
+export function vatCycle({ settings, bkSet }: FormerCycle = S): VatCycle {
+  const [usual = 'q', ...others] = ctyP(settings?.company?.country || 'SA').vatCycles;
+  const chosen = settings?.vatCycle ?? (bkSet?.vatFreq === 'm' ? 'm' : settings?.comp?.vatFreq);
+  return others.find((cycle) => cycle === chosen) ?? usual;
 }
 
 /** The account to which withheld income tax is owed, opened once. */
@@ -334,8 +355,10 @@ export function ctyApply(d: CompanyData, code: string, o: { currency?: boolean }
   };
   if (code === 'OM') settings.gosi.saving ??= { on: false, rate: 9, from: '' };
   if (code !== 'SA')
-    for (const account of d.accounts.filter(({ en }) => en && /^GOSI| to ZATCA$/.test(en)))
+    for (const account of d.accounts.filter(({ en }) => en && /^GOSI| to ZATCA$/.test(en))) {
       keep(account).en = account.en?.replace('GOSI', 'Social insurance').replace(' to ZATCA', '');
+      account.ar = account.ar.replace(/ للهيئة$/, '');
+    }
   if (p.ptax) ensureIncomeTaxAccount(d, p.ptax === 'EG');
   keep(d).hrSet = {
     ...d.hrSet,
@@ -345,5 +368,4 @@ export function ctyApply(d: CompanyData, code: string, o: { currency?: boolean }
     ...(p.weekend && { weekend: [...p.weekend] }),
     eosWage: code === 'SA' ? (d.hrSet?.eosWage ?? 'full') : 'basic',
   };
-  settings.comp = { ...settings.comp, vatFreq: p.vatFreq ?? (code === 'OM' ? 'q' : (settings.comp?.vatFreq ?? 'q')) };
 }

@@ -90,8 +90,14 @@ export interface HrSettings {
   tz?: number;
 }
 
+/**
+ * The periods for which VAT is returned: months, or quarters that end in March, June, September and December. Those that
+ * end a month after (`q1`) or two months after (`q2`) are assigned in the Emirates.
+ */
+export type VatCycle = 'm' | 'q' | 'q1' | 'q2';
+
 export interface ComplianceSettings {
-  /** How often VAT is returned: every quarter or every month. */
+  /** What earlier releases had in place of `vatCycle`. */
   vatFreq?: 'q' | 'm';
 }
 
@@ -109,6 +115,8 @@ export interface CompanySettings {
   taxes: TaxCode[];
   gosi: GosiSettings;
   prefixes: Record<string, string>;
+  /** Missing: as usual in the country. */
+  vatCycle?: VatCycle;
   comp?: ComplianceSettings;
 }
 

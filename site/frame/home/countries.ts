@@ -92,10 +92,10 @@ const COUNTRIES: Readonly<Record<string, Country>> = {
   },
 };
 
-function dueDate({ vatDue, vatFreq }: CountryProfile): Html {
+function dueDate({ vatDue, vatCycles }: CountryProfile): Html {
   if (typeof vatDue === 'number')
     return words(`خلال ${vatDue} يوماً من نهاية الفترة`, `Within ${vatDue} days of the end of the period`);
-  return vatFreq === 'm'
+  return vatCycles[0] === 'm'
     ? words('شهري، آخر يوم في الشهر التالي', 'Monthly, the last day of the following month')
     : words('آخر يوم في الشهر التالي لنهاية الفترة', 'The last day of the month after the period');
 }

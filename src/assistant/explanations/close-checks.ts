@@ -1,5 +1,5 @@
 import { S } from '../../kernel/state.ts';
-import { counted, L, ltr, nm } from '../../kernel/texts.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals, invGL } from '../../ledger/balances/balances.ts';
 import { isResult } from '../../ledger/balances/closings.ts';
@@ -21,7 +21,7 @@ import {
   unreceivedText,
 } from '../../ledger/stock/awaited-goods.ts';
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
-import { quartersDue } from '../../ledger/vat/vat-quarters.ts';
+import { periodName, periodsDue, vatPeriodOn } from '../../ledger/vat/vat-periods.ts';
 import { cur } from '../../shell/cells.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import type { Severity } from './analysis-calls.rules.ts';
@@ -510,16 +510,16 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
   return findings;
 }
 
-function vatSettlement({ month, end }: CloseBooks): CloseFinding[] {
-  const isDue = !!ctyP().vatDue && Number(month.slice(5)) % 3 === 0;
+function vatSettlement({ end }: CloseBooks): CloseFinding[] {
+  const isDue = !!ctyP().vatDue && vatPeriodOn(end).to === end;
   const hasSold = S.sales.some(({ status, date, opening }) => status === 'issued' && date <= end && !opening);
-  const due = isDue && hasSold && quartersDue(addDays(end, 1))[0]?.to;
+  const [due] = isDue && hasSold ? periodsDue(addDays(end, 1)) : [];
   if (!due) return [];
   return [
     {
       id: 'vat',
       sev: 'warn',
-      t: L(`إقرار ضريبة الربع المنتهي في ${ltr(due)} لم يُسوَّ`, `VAT return for the quarter ending ${due} is not settled`),
+      t: L(`إقرار ضريبة ${periodName(due)} لم يُسوَّ`, `VAT return for ${periodName(due)} is not settled`),
       d: '',
       go: 'vat',
     },

@@ -1,9 +1,9 @@
 import { type CompanyData, listOf } from '../../kernel/state.ts';
 import type { Named } from '../../kernel/texts.ts';
 import { type CountryProfile, ctyP } from '../../ledger/countries.ts';
-import { addDays, daysBetween, monthEnd, ymAdd } from '../../ledger/dates.ts';
+import { addDays, addMonths, daysBetween, MONTHS_AR, MONTHS_EN, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import type { VatSettlement } from '../../ledger/records.ts';
-import { vatReturnDue } from '../../ledger/vat/vat-quarters.ts';
+import { monthsIn, type VatPeriod, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { type BkFiling, type BkSettings, settingsOf, sinceOf, today } from './records.rules.ts';
 
 /** The calendar of statutory filings that the service answers for. */
@@ -59,24 +59,28 @@ export function kindsFor(services: readonly string[], { wht }: Readonly<BkSettin
   return (Object.keys(answersFor) as FilingKind[]).filter((kind) => answersFor[kind]);
 }
 
-function quarter(year: string, number: number, country: CountryProfile): BkPeriod {
-  const to = monthEnd(`${year}-${String(number * 3).padStart(2, '0')}`);
-  return {
-    id: `vat-${year}-Q${number}`,
-    from: `${ymAdd(to, -2)}-01`,
-    to,
-    due: vatReturnDue(to, country),
-    label: { ar: `الربع ${number} ${year}`, en: `Q${number} ${year}` },
+function vatFiling(period: VatPeriod, country: CountryProfile): BkPeriod {
+  const { id: from, to } = period;
+  const ym = ymOf(to);
+  const [year, month] = [ym.slice(0, 4), Number(ym.slice(5))];
+  const dates = { from, to, due: vatReturnDue(to, country) };
+  if (monthsIn(period) === 1) return { ...dates, id: `vat-${ym}`, ym, label: { ar: ym, en: ym } };
+  const quarter = month / 3;
+  if (monthsIn(period) === 3 && Number.isInteger(quarter))
+    return { ...dates, id: `vat-${year}-Q${quarter}`, label: { ar: `الربع ${quarter} ${year}`, en: `Q${quarter} ${year}` } };
+  const label = {
+    ar: `الفترة المنتهية في ${MONTHS_AR[month - 1]} ${year}`,
+    en: `Period ending ${MONTHS_EN[month - 1]} ${year}`,
   };
+  return { ...dates, id: `vat-${from}`, label };
 }
 
-function month(kind: FilingKind, ym: string, country: CountryProfile): BkPeriod {
-  const next = ymAdd(ym, 1);
-  const due = { gosi: `${next}-15`, wht: `${next}-10` }[kind as string] ?? vatReturnDue(monthEnd(ym), country);
+function month(kind: 'gosi' | 'wht', ym: string): BkPeriod {
+  const due = `${ymAdd(ym, 1)}-${{ gosi: 15, wht: 10 }[kind]}`;
   return { id: `${kind}-${ym}`, from: `${ym}-01`, to: monthEnd(ym), due, ym, label: { ar: ym, en: ym } };
 }
 
-function fiscalYear(year: number, fyEnd: string): BkPeriod {
+function fiscalYear(year: number, fyEnd: string, days: number): BkPeriod {
   const endIn = (of: number): string => {
     const [day, last] = [`${of}-${fyEnd}`, monthEnd(`${of}-${fyEnd.slice(0, 2)}`)];
     return day < last ? day : last;
@@ -86,25 +90,23 @@ function fiscalYear(year: number, fyEnd: string): BkPeriod {
     id: `zakat-${year}`,
     from: addDays(endIn(year - 1), 1),
     to,
-    due: addDays(to, 120),
+    due: addDays(to, days),
     label: { ar: `السنة المالية ${year}`, en: `Fiscal year ${year}` },
   };
 }
 
-/** The periods of a kind in the calendar years of both dates, the years between them, and one year more on either side. */
+/** The periods of a kind, other than VAT, in the calendar years of both dates, the years between them, and one year more on either side. */
 export function bkPeriods(
-  kind: FilingKind,
-  { vatFreq, fyEnd }: Readonly<BkSettings>,
+  kind: Exclude<FilingKind, 'vat'>,
+  { fyEnd }: Readonly<BkSettings>,
   first: string,
   last: string,
-  country: CountryProfile,
+  { cit }: CountryProfile,
 ): BkPeriod[] {
   const periods: BkPeriod[] = [];
   for (let year = Math.max(1900, Number(first.slice(0, 4)) - 1); year <= Number(last.slice(0, 4)) + 1; year++) {
-    const name = String(year).padStart(4, '0');
-    if (kind === 'zakat') periods.push(fiscalYear(year, fyEnd));
-    else if (kind === 'vat' && vatFreq === 'q') periods.push(...[1, 2, 3, 4].map((number) => quarter(name, number, country)));
-    else for (let index = 0; index < 12; index++) periods.push(month(kind, ymAdd(`${name}-01`, index), country));
+    if (kind === 'zakat') periods.push(fiscalYear(year, fyEnd, cit?.[1] ?? 0));
+    else for (let index = 0; index < 12; index++) periods.push(month(kind, ymAdd(`${year}-01`, index)));
   }
   return periods;
 }
@@ -135,9 +137,12 @@ export function schedule(doc: Readonly<CompanyData>, services: readonly string[]
     };
   };
   return kindsFor(services, settings)
-    .filter((kind) => kind !== 'vat' || country.vatDue)
+    .filter((kind) => (kind !== 'vat' || country.vatDue) && (kind !== 'zakat' || country.cit))
     .flatMap((kind) =>
-      bkPeriods(kind, settings, start, day, country)
+      (kind === 'vat'
+        ? vatPeriods(addMonths(start, -6), day, doc).map((period) => vatFiling(period, country))
+        : bkPeriods(kind, settings, start, day, country)
+      )
         .filter(({ from, due }) => due >= start && from <= day)
         .map((period) => scheduled(kind, period)),
     )

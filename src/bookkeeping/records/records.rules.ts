@@ -90,8 +90,8 @@ export interface BkReport extends BkStamp {
 }
 
 export interface BkSettings {
-  /** VAT returns are quarterly or monthly. */
-  vatFreq: 'q' | 'm';
+  /** What earlier releases asked in these settings; see `vatCycle`. */
+  vatFreq?: 'q' | 'm';
   /** Month and day. */
   fyEnd: string;
   /** The company pays non-residents and files withholding tax. */
@@ -133,8 +133,8 @@ export const today = (): string => dayOf(nowMs());
 
 /** The company's service settings, complete and valid. */
 export function settingsOf(doc: Readonly<CompanyData>): BkSettings {
-  const { vatFreq, fyEnd, wht = false, since = '' }: Partial<BkSettings> = doc.bkSet ?? {};
-  return { vatFreq: vatFreq === 'm' ? 'm' : 'q', fyEnd: isYearEnd(fyEnd) ? fyEnd : '12-31', wht, since };
+  const { fyEnd, wht = false, since = '' }: Partial<BkSettings> = doc.bkSet ?? {};
+  return { fyEnd: isYearEnd(fyEnd) ? fyEnd : '12-31', wht, since };
 }
 
 /** The first day of the service. Until it is set, it is the first day of the present month. */

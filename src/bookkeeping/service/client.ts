@@ -2,6 +2,7 @@ import { nowISO } from '../../kernel/clock.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { CURU, TREC } from '../../kernel/state.ts';
 import { daysText, L, nm } from '../../kernel/texts.ts';
+import { CC, ctyP, localTerms } from '../../ledger/countries.ts';
 import { monLabel, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { pill } from '../../shell/cells.ts';
 import { svcOf } from '../packages.rules.ts';
@@ -28,7 +29,11 @@ export function bkDocPill(status: string): Html {
   return pill(known?.badge ?? 'draft', known ? nm(known) : status);
 }
 
-export const bkFilName = ({ kind }: Pick<BkScheduledFiling, 'kind'>): string => nm(FKIND[kind]);
+/** What a filing is called in the open company's country. */
+export function bkFilName({ kind }: Pick<BkScheduledFiling, 'kind'>): string {
+  const { cit } = ctyP();
+  return kind === 'zakat' && CC() !== 'SA' && cit ? L(...cit[0]) : L(FKIND[kind].ar, localTerms(FKIND[kind].en));
+}
 
 export const bkFilPer = ({ ym, label }: Pick<BkScheduledFiling, 'ym' | 'label'>): string => (ym ? monLabel(ym, true) : nm(label));
 

@@ -1,6 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { ctyP, localTerms, vatCycle } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { cur, D, dateRange, fact, M } from '../../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
@@ -21,15 +22,25 @@ import { filingById, recordFiling, removeFiling } from './filings.ts';
 /** The tab of statutory filings, and the dialog in which the accountant records them. */
 
 function deadlines(): Html {
-  const { vatFreq, wht } = settingsOf(S);
-  const vat = vatFreq === 'm' ? L('شهرياً', 'monthly') : L('ربع سنوياً', 'quarterly');
-  const withheld = L('، وضريبة الاستقطاع يوم 10 من الشهر التالي', ', withholding tax by the 10th of the following month');
+  const { vatDue, cit } = ctyP();
+  const often = vatCycle() === 'm' ? L('شهرياً', 'monthly') : L('ربع سنوياً', 'quarterly');
+  const limit =
+    typeof vatDue === 'number'
+      ? L(`خلال ${vatDue} يوماً من نهاية الفترة`, `within ${vatDue} days of the end of the period`)
+      : L('بنهاية الشهر التالي للفترة', 'by the end of the following month');
+  const duties = [
+    vatDue && L(`ضريبة القيمة المضافة ${often} ${limit}`, `VAT ${often} ${limit}`),
+    L('التأمينات الاجتماعية يوم 15 من الشهر التالي', `${localTerms('GOSI')} by the 15th of the following month`),
+    cit &&
+      L(
+        `${bkFilName({ kind: 'zakat' })} خلال ${cit[1]} يوماً من نهاية السنة المالية`,
+        `${bkFilName({ kind: 'zakat' })} within ${cit[1]} days of the fiscal year end`,
+      ),
+    settingsOf(S).wht && L('ضريبة الاستقطاع يوم 10 من الشهر التالي', 'withholding tax by the 10th of the following month'),
+  ].filter(Boolean);
   return html`
     <p class="hint">
-      ${L('مواعيد الالتزامات حسب الأنظمة: ضريبة القيمة المضافة ', 'Statutory deadlines: VAT ')}${vat}${L(
-        ' بنهاية الشهر التالي للفترة، والتأمينات الاجتماعية يوم 15 من الشهر التالي، والزكاة خلال 120 يوماً من نهاية السنة المالية',
-        ' by the end of the following month, GOSI by the 15th of the following month, and zakat within 120 days of the fiscal year end',
-      )}${wht && withheld}.
+      ${L('مواعيد الالتزامات حسب الأنظمة: ', 'Statutory deadlines: ')}${duties.join(L('، و', '; '))}.
     </p>
   `;
 }

@@ -6,7 +6,7 @@ import { D, fact, figs } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import { bkPlanOf, bkSvcName } from '../packages.ts';
 import { closeView } from '../records/close.rules.ts';
-import { FKIND, schedule } from '../records/filings.rules.ts';
+import { schedule } from '../records/filings.rules.ts';
 import type { BkSummary } from '../records/summary.rules.ts';
 import { bkSvc } from '../service-mode.ts';
 import { bkAccountantName, bkBar, bkDays, bkFilName, bkFilPer, bkFilPill, bkSvcs } from './client.ts';
@@ -62,7 +62,7 @@ function figures(summary: BkSummary): Html {
     ],
     [
       L('الموعد النظامي القادم', 'Next statutory deadline'),
-      html`<small>${next ? nm(FKIND[next.kind]) : '—'}</small>`,
+      html`<small>${next ? bkFilName(next) : '—'}</small>`,
       next ? html`${D(next.due)} · ${bkDays(next.days)}` : L('لا مواعيد قريبة', 'Nothing due soon'),
     ],
   ]);
@@ -78,7 +78,7 @@ function lateFilings({ overdue }: BkSummary): Html | false {
           <span class="num">${overdue.length}</span> ${L(
             'إقرارات تجاوزت موعدها النظامي، أقدمها ',
             'filings are past their statutory date; the oldest is ',
-          )}${nm(FKIND[oldest.kind])} (${D(oldest.due)})
+          )}${bkFilName(oldest)} (${D(oldest.due)})
         </span>
         ${toTab('filings', L('عرض الإقرارات', 'View filings'), 'btn sm')}
       </div>

@@ -20,10 +20,9 @@ test('dates: months carry years, and the day is that of Riyadh', () => {
 });
 
 test('settings that are missing or wrong take their defaults', () => {
-  expect(BK.settingsOf(books({}))).toEqual({ vatFreq: 'q', fyEnd: '12-31', wht: false, since: '' });
-  const yearEnd = (fyEnd: string) => BK.settingsOf(books({ bkSet: { vatFreq: 'x', fyEnd } }));
+  expect(BK.settingsOf(books({}))).toEqual({ fyEnd: '12-31', wht: false, since: '' });
+  const yearEnd = (fyEnd: string) => BK.settingsOf(books({ bkSet: { fyEnd } }));
   expect(['2-28', '13-01', '02-30'].map((text) => yearEnd(text).fyEnd)).toEqual(['12-31', '12-31', '02-30']);
-  expect(yearEnd('12-31').vatFreq).toBe('q');
   expect(BK.svcOf({ services: ['entry', 'foo', 'vat'] })).toEqual(['entry', 'vat']);
   expect(BK.svcOf(null)).toEqual([]);
 });

@@ -57,7 +57,7 @@ const send = (note = 'Bank statement') => accepted(() => sendDocument({ kind: 'b
 beforeEach(() => {
   openCompany((d) => {
     d.roles = defaultRoles();
-    d.bkSet = { vatFreq: 'q', fyEnd: '12-31', wht: false, since: '2026-04-01' };
+    d.bkSet = { fyEnd: '12-31', wht: false, since: '2026-04-01' };
   });
   setPLAT({ plans: BK.defaultPlans() } as unknown as PlatformStore);
   setTREC({ id: 'T1', bkPlan: 'bk-s' } as TenantRecord);

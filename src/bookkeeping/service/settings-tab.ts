@@ -3,7 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { chk, fld, inp, sel, ticked, v } from '../../shell/fields.ts';
+import { chk, fld, inp, ticked, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT } from '../../shell/registries.ts';
 import { type BkSettings, isYearEnd, settingsOf, sinceOf } from '../records/records.rules.ts';
@@ -12,22 +12,11 @@ import { bkSvc } from '../service-mode.ts';
 /** The tab of the service settings, which only the operator's people see. */
 
 export function settingsTab(): Html {
-  const { vatFreq, fyEnd, wht } = settingsOf(S);
+  const { fyEnd, wht } = settingsOf(S);
   return html`
     <section class="panel" data-form>
       <header class="ph"><h2>${L('إعدادات الخدمة لهذه الشركة', 'Service settings for this company')}</h2></header>
       <div class="fgrid">
-        ${fld(
-          L('فترة إقرار ضريبة القيمة المضافة', 'VAT return period'),
-          sel(
-            'bks_vat',
-            [
-              ['q', L('ربع سنوي (إيرادات حتى 40 مليون)', 'Quarterly (revenue up to SAR 40m)')],
-              ['m', L('شهري (إيرادات أكثر من 40 مليون)', 'Monthly (revenue above SAR 40m)')],
-            ],
-            vatFreq,
-          ),
-        )}
         ${fld(L('نهاية السنة المالية (شهر-يوم)', 'Fiscal year end (MM-DD)'), inp('bks_end', fyEnd, { ltr: true, ph: '12-31' }))}
         ${fld(L('بداية الخدمة', 'Service start'), inp('bks_since', sinceOf(S), { type: 'date' }))}
       </div>
@@ -38,6 +27,12 @@ export function settingsTab(): Html {
           'Deadlines count from the service start: filings due before it are outside the service.',
         )}
       </p>
+      <p class="hint">
+        ${L(
+          'فترة إقرار ضريبة القيمة المضافة تُختار في إعدادات الشركة، قسم «الضرائب».',
+          'The VAT return period is chosen in the settings of the company, under "Taxes".',
+        )}
+      </p>
       <div class="row"><button class="btn primary" data-a="bksetsave">${L('حفظ', 'Save')}</button></div>
     </section>
   `;
@@ -46,7 +41,7 @@ export function settingsTab(): Html {
 function changeServiceSettings(settings: BkSettings): void {
   if (!isYearEnd(settings.fyEnd)) fail('اكتب نهاية السنة بصيغة 12-31', 'Write the year end as 12-31');
 
-  keep(S).bkSet = settings;
+  keep(S).bkSet = { ...S.bkSet, ...settings };
   audit('edit', 'bookkeeping settings', JSON.stringify(settings));
 }
 
@@ -55,7 +50,6 @@ export function install(): void {
     bksetsave() {
       if (!bkSvc()) return;
       const settings: BkSettings = {
-        vatFreq: v('bks_vat') === 'm' ? 'm' : 'q',
         fyEnd: v('bks_end'),
         since: v('bks_since'),
         wht: ticked('bks_wht'),

@@ -2,11 +2,12 @@ import { afterBilling, conTotal, nextBilling, type ServiceContract } from '../..
 import { S } from '../../kernel/state.ts';
 import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
 import { openBills, openInvoices } from '../../ledger/balances/past-balances.ts';
-import { addDays, addMonths, monthEnd, quarterOf, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { addDays, addMonths, monthEnd, ymAdd } from '../../ledger/dates.ts';
 import { contact, openBooks, role } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
+import { vatPeriodOn, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import type { CashForecastItem } from './cash-forecast.rules.ts';
 
 /** What the books say will come in and go out, source by source. */
@@ -95,11 +96,11 @@ export function* salaries(): Generator<CashFlow> {
   }
 }
 
-/** The VAT owed so far, paid at the end of the month after the quarter. */
+/** The VAT owed so far, paid when the return of the present period is due. */
 export function* vat({ today }: Horizon, balances: BalanceMap): Generator<CashFlow> {
   const of = (code: string): number => signed(code, balances.get(code));
   const owed = r2(of(role('vat_out')) - of(role('vat_in')) + of(openBooks.role('vat_pay') ?? ''));
-  if (owed > 0) yield { source: 'vat', date: monthEnd(ymAdd(quarterOf(ymOf(today)), 3)), amount: -owed };
+  if (owed > 0) yield { source: 'vat', date: vatReturnDue(vatPeriodOn(today).to), amount: -owed };
 }
 
 function datesOf({ date, rep }: CashForecastItem, { today, weeks }: Horizon): string[] {

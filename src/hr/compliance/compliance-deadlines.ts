@@ -1,8 +1,9 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { daysText, L } from '../../kernel/texts.ts';
+import { ctyP } from '../../ledger/countries.ts';
 import { cur, D, M, pill } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { fld, inp, type Option, sel, v } from '../../shell/fields.ts';
+import { fld, inp, type Option, sel, v, vn } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, succeeded } from '../../shell/guard.ts';
 import { ico, iconButton } from '../../shell/icons.ts';
@@ -12,7 +13,7 @@ import { canRoute } from '../../tenancy/rights.ts';
 import { gvGuideHint } from './compliance-guide.ts';
 import { GV } from './government-checks.ts';
 import type { CustomObligation } from './obligations.rules.ts';
-import { addObligation, type ComplianceObligation, deleteObligation, GS, saveDeadlines, toggleDone } from './obligations.ts';
+import { addObligation, type ComplianceObligation, deleteObligation, GS, saveTarget, toggleDone } from './obligations.ts';
 
 /** The deadlines of the compliance centre, and their settings. */
 
@@ -81,39 +82,34 @@ const obligationsTable = (obligations: readonly ComplianceObligation[]): Html =>
     { rowCls: () => 'ctl', emptyT: L('لا شيء مستحق خلال 90 يوماً', 'Nothing due in the next 90 days') },
   );
 
-const frequencies = (): Option[] =>
-  GV.ksa()
-    ? [
-        ['q', L('ربع سنوي (توريدات حتى 40 مليون ريال)', 'Quarterly (supplies up to SAR 40m)')],
-        ['m', L('شهري (توريدات فوق 40 مليون ريال)', 'Monthly (supplies over SAR 40m)')],
-      ]
-    : [
-        ['q', L('ربع سنوي', 'Quarterly')],
-        ['m', L('شهري', 'Monthly')],
-      ];
+const targetForm = (): Html => html`
+  <div class="row">
+    ${fld(
+      L('نسبة السعودة المطلوبة لنشاطك %', 'Required Saudization for your activity %'),
+      inp('gv_target', GS().target, { type: 'number', max: 100 }),
+    )}
+    <button class="btn primary" data-a="gvsave">${L('حفظ', 'Save')}</button>
+  </div>
+`;
 
-function settingsPanel(): Html {
-  const { vatFreq, target } = GS();
-  return html`
-    <section class="panel" data-form>
-      <header class="ph">
-        <h2>${L('إعدادات المواعيد', 'Deadline settings')}</h2>
-      </header>
-      <div class="row">
-        ${fld(L('دورية إقرار ضريبة القيمة المضافة', 'VAT filing frequency'), sel('gv_vat', frequencies(), vatFreq))}
-        ${
-          GV.ksa() &&
-          fld(
-            L('نسبة السعودة المطلوبة لنشاطك %', 'Required Saudization for your activity %'),
-            inp('gv_target', target, { type: 'number', max: 100 }),
-          )
-        }
-        <button class="btn primary" data-a="gvsave">${L('حفظ', 'Save')}</button>
-      </div>
-      <p class="hint">${gvGuideHint()}</p>
-    </section>
-  `;
-}
+const guide = (): Html => html`
+  <section class="panel" data-form>
+    <header class="ph">
+      <h2>${L('إعدادات المواعيد', 'Deadline settings')}</h2>
+    </header>
+    ${GV.ksa() && targetForm()}
+    <p class="hint">
+      ${gvGuideHint()}
+      ${
+        ctyP().vatCycles.length > 1 &&
+        L(
+          ' فترة إقرار ضريبة القيمة المضافة تُختار في الإعدادات، قسم «الضرائب».',
+          ' The VAT return period is chosen in the settings, under "Taxes".',
+        )
+      }
+    </p>
+  </section>
+`;
 
 export const deadlinesTab = (obligations: readonly ComplianceObligation[]): Html => html`
   <section class="panel">
@@ -126,7 +122,7 @@ export const deadlinesTab = (obligations: readonly ComplianceObligation[]): Html
     </header>
     ${obligationsTable(obligations)}
   </section>
-  ${settingsPanel()}
+  ${guide()}
 `;
 
 function obligationDialog(): void {
@@ -159,9 +155,7 @@ function obligationDialog(): void {
 }
 
 function saveSettings(): void {
-  const target = document.getElementById('gv_target') ? v('gv_target') : undefined;
-  const save = (): void => saveDeadlines(v('gv_vat') === 'm' ? 'm' : 'q', target && Number(target));
-  if (succeeded(save, L('تم الحفظ', 'Saved'))) refresh();
+  if (succeeded(() => saveTarget(v('gv_target') && vn('gv_target')), L('تم الحفظ', 'Saved'))) refresh();
 }
 
 export function install(): void {

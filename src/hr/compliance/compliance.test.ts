@@ -11,7 +11,7 @@ import { install as installChecks } from '../employees/employee-checks.ts';
 import { saudization } from './compliance-employees.ts';
 import { GV, gvIssues } from './government-checks.ts';
 import { gvGosiRows, insuranceSheet, saveInvoiceAmount } from './insurance-check.ts';
-import { addObligation, deleteObligation, GS, gvObligations, saveDeadlines, toggleDone } from './obligations.ts';
+import { addObligation, deleteObligation, GS, gvObligations, saveTarget, toggleDone } from './obligations.ts';
 import { hiringNeed, raisesNeeded } from './saudization.rules.ts';
 import { rejectedLines } from './wage-file-check.ts';
 
@@ -118,7 +118,7 @@ describe('obligations', () => {
     ['KW', 'q', []],
   ] as const)('VAT returns in %s', (country, frequency, expected) => {
     open(country);
-    saveDeadlines(frequency);
+    S.settings.vatCycle = frequency;
     expect(listed('vat')).toEqual(expected);
     expect(listed('vat', TODAY, 14).every((line) => line < 'vat-2026-05')).toBe(true);
   });
@@ -186,10 +186,9 @@ describe('obligations', () => {
   });
 
   test('the required ratio lies between 0 and 100', () => {
-    for (const target of [100.5, -1, Number.NaN]) expect(refusal(() => saveDeadlines('q', target))).toBe('Ratio must be 0–100');
-    saveDeadlines('m', 100);
-    saveDeadlines('q');
-    expect(GS()).toMatchObject({ vatFreq: 'q', target: 100 });
+    for (const target of [100.5, -1, Number.NaN]) expect(refusal(() => saveTarget(target))).toBe('Ratio must be 0–100');
+    saveTarget(100);
+    expect(GS()).toMatchObject({ target: 100 });
   });
 });
 

@@ -22,17 +22,19 @@ import { halfUnit, r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { ComplianceSettings, PayrollRun } from '../../ledger/records.ts';
-import { vatReturnDue } from '../../ledger/vat/vat-quarters.ts';
+import { monthsIn, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import * as HC from '../hc.rules.ts';
 import { documentName, hrAlerts } from '../module-kit.ts';
 import type { CustomObligation } from './obligations.rules.ts';
 
 /** The calendar of government obligations: returns, contributions, salary files, documents that expire. */
 
-const DEFAULTS: Required<ComplianceSettings> = { vatFreq: 'q', target: '', custom: [], done: {} };
+type Settings = Required<Omit<ComplianceSettings, 'vatFreq'>>;
+
+const DEFAULTS: Settings = { target: '', custom: [], done: {} };
 
 /** The compliance settings in force. */
-export const GS = (): Required<ComplianceSettings> => ({ ...DEFAULTS, ...S.settings.comp }) as Required<ComplianceSettings>;
+export const GS = (): Settings => ({ ...DEFAULTS, ...S.settings.comp }) as Settings;
 
 export interface ComplianceObligation {
   /** Also the key of its mark in `done`. */
@@ -65,24 +67,24 @@ const monthsAround = (month: string, before: number, after: number): string[] =>
 function vatReturns(today: string): Candidate[] {
   const { vat, vatDue } = ctyP();
   if (!(vat > 0) || !vatDue) return [];
-  const isQuarterly = GS().vatFreq === 'q';
-  return monthsAround(ymOf(today), 3, 4)
-    .filter((month) => !isQuarterly || Number(month.slice(5)) % 3 === 0)
-    .map((month) => {
-      const from = `${isQuarterly ? ymAdd(month, -2) : month}-01`;
-      const to = monthEnd(month);
-      const name = monLabel(month, true);
-      return {
-        id: `vat-${month}`,
-        kind: 'vat',
-        t: isQuarterly
-          ? L(`إقرار ضريبة القيمة المضافة للربع المنتهي ${name}`, `VAT return for the quarter ending ${name}`)
-          : L(`إقرار ضريبة القيمة المضافة لشهر ${name}`, `VAT return for ${name}`),
-        due: vatReturnDue(to),
-        go: 'vat',
-        auto: S.vatReturns.some((settled) => settled.status === 'posted' && settled.from <= from && settled.to >= to),
-      };
-    });
+  const month = ymOf(today);
+  return vatPeriods(`${ymAdd(month, -3)}-01`, `${ymAdd(month, 4)}-01`).map((period) => {
+    const { id: from, to } = period;
+    const name = monLabel(to, true);
+    const titles: Readonly<Record<number, readonly [string, string]>> = {
+      1: [`لشهر ${name}`, `for ${name}`],
+      3: [`للربع المنتهي ${name}`, `for the quarter ending ${name}`],
+    };
+    const [ar, en] = titles[monthsIn(period)] ?? [`للفترة المنتهية ${name}`, `for the period ending ${name}`];
+    return {
+      id: `vat-${ymOf(to)}`,
+      kind: 'vat',
+      t: L(`إقرار ضريبة القيمة المضافة ${ar}`, `VAT return ${en}`),
+      due: vatReturnDue(to),
+      go: 'vat',
+      auto: S.vatReturns.some((settled) => settled.status === 'posted' && settled.from <= from && settled.to >= to),
+    };
+  });
 }
 
 function payrollDuties(run: Readonly<PayrollRun>, owed: PayrollOwed | undefined, today: string): Candidate[] {
@@ -214,11 +216,11 @@ const change = (changes: ComplianceSettings): void => {
   keep(S.settings).comp = { ...GS(), ...changes };
 };
 
-/** Saves the deadline settings. Without a target, the stored one stays. */
-export const saveDeadlines = operation('saveDeadlines', (vatFreq: 'q' | 'm', target: number | '' = GS().target): void => {
+/** Saves the share of Saudi employees that the company's activity requires. */
+export const saveTarget = operation('saveTarget', (target: number | ''): void => {
   if (target !== '' && !(target >= 0 && target <= 100)) fail('النسبة بين 0 و100', 'Ratio must be 0–100');
 
-  change({ vatFreq, target });
+  change({ target });
   audit('edit', 'settings', 'compliance');
 });
 

@@ -1,5 +1,5 @@
 import { addSum, type Books, joined, parted } from '../books.ts';
-import { monthsBetween, quarterOf, ymAdd, ymOf } from '../dates.ts';
+import { monthsBetween, ymAdd, ymOf } from '../dates.ts';
 import { role } from '../lookups.ts';
 import { sum } from '../money.ts';
 import { addBookRule } from './book-rules.ts';
@@ -45,16 +45,21 @@ addBookRule('gap', {
   },
 });
 
-addSum('posted by quarter', {
+const yearOf = (date: string): string => date.slice(0, 4);
+
+addSum('posted by month and year', {
   *entries({ status, date, lines }) {
-    const quarter = quarterOf(ymOf(date));
-    if (status === 'posted') for (const { acc, dr, cr } of lines) yield [joined(acc, quarter), dr - cr];
+    if (status !== 'posted') return;
+    for (const { acc, dr, cr } of lines) for (const part of [ymOf(date), yearOf(date)]) yield [joined(acc, part), dr - cr];
   },
 });
 
-/** What is on a system account at the end of a quarter: debits less credits. */
-export const onAccountBy = (name: string, quarterEnd: string, books: Books): number =>
-  sum(
-    monthsBetween('1900-01', quarterEnd).filter((month) => month === quarterOf(month)),
-    (quarter) => books.sum('posted by quarter', joined(role(name, books), quarter)),
-  );
+/** What is on a system account at the end of a month: debits less credits. */
+export function onAccountBy(name: string, monthEnd: string, books: Books): number {
+  const account = role(name, books);
+  const months = monthsBetween('1900-01', monthEnd);
+  const year = yearOf(monthEnd);
+  const earlier = months.filter((month) => month.endsWith('-01') && yearOf(month) < year).map(yearOf);
+  const ofYear = months.filter((month) => yearOf(month) === year);
+  return sum([...earlier, ...ofYear], (part) => books.sum('posted by month and year', joined(account, part)));
+}

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { addAsset } from '../assets/assets.ts';
 import { bal } from '../balances/balances.ts';
+import { vatCycle } from '../countries.ts';
 import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { postVoucher } from '../documents/vouchers.ts';
@@ -9,7 +10,7 @@ import { reverseEntry } from '../posting/posting.ts';
 import type { Bill, Sale } from '../records.ts';
 import { ledgerOf, openCompany, post, refusal } from '../testing/testing.ts';
 import { settleVat, vatBalances, vatReturn } from './vat.ts';
-import { changeSince, quarterFrom, quartersDue, settlementWith, vatOwed, vatReturnDue } from './vat-quarters.ts';
+import { bookedPeriods, changeSince, periodsDue, settlementWith, vatOwed, vatPeriodOn, vatReturnDue } from './vat-periods.ts';
 
 beforeEach(() => {
   openCompany();
@@ -122,14 +123,62 @@ test('a quarter that changes after its settlement names the one that pays the di
 });
 
 test('the first quarter with VAT is due, and a later settlement includes it', () => {
-  const due = () => quartersDue().map(({ id }) => id);
+  const due = () => periodsDue().map(({ id }) => id);
   post('2025-11-01', '1102', '4101', 50);
   expect(due()).toEqual([]);
   sell('2026-02-01', { S: 1000 });
   expect([due(), vatBalances(Q2[1]).net, vatReturn(...Q2).net]).toEqual([[Q1[0], Q2[0]], 150, 0]);
   const settlement = settleVat(...Q2);
-  const [first, second, third] = [Q1[0], Q2[0], '2026-07-01'].map((from) => settlementWith(quarterFrom(from.slice(0, 7))));
+  const [first, second, third] = [Q1[0], Q2[0], '2026-07-01'].map((from) => settlementWith(vatPeriodOn(from)));
   expect([due(), first, second, third]).toEqual([[], settlement, settlement, undefined]);
+});
+
+test.each([
+  // What the settings name, else what is usual in the country.
+  ['SA', undefined, '2026-04-01 2026-06-30'],
+  ['SA', 'm', '2026-05-01 2026-05-31'],
+  ['AE', 'q1', '2026-05-01 2026-07-31'],
+  ['AE', 'q2', '2026-03-01 2026-05-31'],
+  ['EG', undefined, '2026-05-01 2026-05-31'],
+  // Only the Emirates assign such quarters.
+  ['OM', 'q1', '2026-04-01 2026-06-30'],
+] as const)('the return for May 2026 in %s, with the cycle %s, is for %s', (country, cycle, expected) => {
+  S.settings.company.country = country;
+  if (cycle) S.settings.vatCycle = cycle;
+  const { id, to } = vatPeriodOn('2026-05-10');
+  expect(`${id} ${to}`).toBe(expected);
+});
+
+test('what earlier releases asked elsewhere still counts until the period is chosen again', () => {
+  S.settings.comp = { vatFreq: 'm' };
+  expect(vatCycle()).toBe('m');
+  S.settings.vatCycle = 'q';
+  expect(vatCycle()).toBe('q');
+  expect(vatCycle({ settings: { company: S.settings.company }, bkSet: { vatFreq: 'm' } })).toBe('m');
+});
+
+test('settled periods stay as they were when the company returns its VAT in others', () => {
+  S.settings.company.country = 'AE';
+  sell('2025-11-01', { S: 100 });
+  settleVat(...Q1);
+  S.settings.vatCycle = 'q1';
+  expect(bookedPeriods().map(({ id, to }) => `${id} ${to}`)).toEqual([
+    '2026-05-01 2026-07-31',
+    '2026-04-01 2026-04-30',
+    '2026-01-01 2026-03-31',
+    '2025-11-01 2025-12-31',
+  ]);
+  expect(periodsDue()).toEqual([]);
+  sell('2026-04-01', { S: 100 });
+  expect(periodsDue()).toEqual([{ id: '2026-04-01', to: '2026-04-30' }]);
+});
+
+test('a refund is outstanding until it is received', () => {
+  buy('2026-02-01', { S: 200 });
+  const { id } = settleVat(...Q1);
+  expect(vatOwed().get(id)).toBe(-30);
+  postVoucher({ kind: 'rcpt', date: '2026-05-01', method: '1102', amount: 20, counterAcc: '2103' });
+  expect(vatOwed().get(id)).toBe(-10);
 });
 
 test('a refund lowers the next payment, and later settlements change nothing in that', () => {

@@ -5,9 +5,9 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, periodText } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { balMap, eachLine, signed } from '../balances/balances.ts';
-import { periodCount } from '../balances/period-count.ts';
+import { countedOn } from '../balances/period-count.ts';
 import { openBooks, role } from '../lookups.ts';
-import { r2, sum } from '../money.ts';
+import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { isOpening } from '../posting/opening-documents.ts';
@@ -52,30 +52,38 @@ const PURCHASES = new Map<string, 'pstd' | 'imp' | 'rc' | 'pzero'>(
  */
 const isCounted = (entry: JournalEntry): boolean => ['sale', 'bill', 'vat'].includes(entry.src?.t ?? '');
 
-/** A posting to the tax accounts that doesn't come from an invoice or a bill. */
-export interface VatPosting {
-  date: string;
-  out: number;
-  inn: number;
+interface Span {
+  from: string;
+  to: string;
 }
 
-/** Reads the whole journal. For many returns, call it once and pass the result. */
-export function vatPostings(): VatPosting[] {
+/** Finds the period that holds a day. Remembers it, as thousands of documents share the same days. */
+function finder(periods: readonly Span[]): (date: string) => number {
+  const found = new Map<string, number>();
+  return (date) => {
+    const at = found.get(date) ?? periods.findIndex(({ from, to }) => date >= from && date <= to);
+    found.set(date, at);
+    return at;
+  };
+}
+
+/** What entries on the tax accounts add to the returns, other than those of invoices and bills. */
+function addPostings(returns: readonly VatReturnBoxes[], periodOf: (date: string) => number): void {
   const mirrors = new Set<string>();
   for (const entry of S.entries) if (entry.reversedBy && isCounted(entry)) mirrors.add(entry.reversedBy);
-  const other: VatPosting[] = [];
   const [output, input] = [role('vat_out'), role('vat_in')];
   eachLine(({ acc, dr, cr }, entry) => {
     if ((acc !== output && acc !== input) || isCounted(entry) || mirrors.has(entry.id)) return;
-    other.push({ date: entry.date, out: acc === output ? cr - dr : 0, inn: acc === output ? 0 : dr - cr });
+    const other = returns[periodOf(entry.date)]?.other;
+    if (!other) return;
+    if (acc === output) other.out = r2(other.out + cr - dr);
+    else other.inn = r2(other.inn + dr - cr);
   });
-  return other;
 }
 
-/** The VAT return of a period. */
-export function vatReturn(from: string, to: string, postings: readonly VatPosting[] = vatPostings()): VatReturnBoxes {
+const emptyReturn = (): VatReturnBoxes => {
   const empty = (): Taxed => ({ net: 0, vat: 0 });
-  const boxes = {
+  return {
     std: empty(),
     zero: empty(),
     exempt: empty(),
@@ -85,34 +93,50 @@ export function vatReturn(from: string, to: string, postings: readonly VatPostin
     rc: empty(),
     pzero: empty(),
     pexempt: empty(),
+    other: { out: 0, inn: 0 },
+    outTotal: 0,
+    inTotal: 0,
+    net: 0,
   };
-  const within = ({ date }: { date: string }): boolean => date >= from && date <= to;
+};
+
+/** The VAT returns of periods that don't overlap, from one pass over the books. */
+export function vatReturns(periods: readonly Span[]): VatReturnBoxes[] {
+  const returns = periods.map(emptyReturn);
+  const periodOf = finder(periods);
   const add = (box: Taxed, sign: number, net: number, vat: number): void => {
     box.net = r2(box.net + sign * net);
     box.vat = r2(box.vat + sign * vat);
   };
   for (const d of S.sales) {
-    if (d.status !== 'issued' || !within(d)) continue;
-    for (const line of d.lines) {
+    const boxes = d.status === 'issued' ? returns[periodOf(d.date)] : undefined;
+    for (const line of boxes ? d.lines : []) {
       const { net, vat } = lineCalc(line);
-      if (isOpening(d) && !vat) continue;
+      if (!boxes || (isOpening(d) && !vat)) continue;
       add(boxes[SALES.get(line.tax) ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
     }
   }
-  for (const d of S.bills) {
-    // Opening bills were declared in the previous system. Input tax of a cancelled bill is returned in the period of its reversal.
-    const count = d.opening ? 0 : periodCount(d, { from, to });
-    for (const line of count ? d.lines : []) {
-      const { net, vat, rcv } = lineCalc(line);
-      add(boxes[PURCHASES.get(line.tax) ?? 'pexempt'], count, net, line.tax === 'RC' ? rcv : vat);
+  // Opening bills were declared in the previous system. Input tax of a cancelled bill is returned in the period of its reversal.
+  for (const d of S.bills)
+    for (const { date, count } of d.opening ? [] : countedOn(d)) {
+      const boxes = returns[periodOf(date)];
+      for (const line of boxes ? d.lines : []) {
+        const { net, vat, rcv } = lineCalc(line);
+        if (boxes) add(boxes[PURCHASES.get(line.tax) ?? 'pexempt'], count, net, line.tax === 'RC' ? rcv : vat);
+      }
     }
+  addPostings(returns, periodOf);
+  for (const boxes of returns) {
+    const { std, rc, pstd, imp, other } = boxes;
+    boxes.outTotal = r2(std.vat + rc.vat + other.out);
+    boxes.inTotal = r2(pstd.vat + imp.vat + rc.vat + other.inn);
+    boxes.net = r2(boxes.outTotal - boxes.inTotal);
   }
-  const others = postings.filter(within);
-  const other = { out: sum(others, ({ out }) => out), inn: sum(others, ({ inn }) => inn) };
-  const outTotal = r2(boxes.std.vat + boxes.rc.vat + other.out);
-  const inTotal = r2(boxes.pstd.vat + boxes.imp.vat + boxes.rc.vat + other.inn);
-  return { ...boxes, other, outTotal, inTotal, net: r2(outTotal - inTotal) };
+  return returns;
 }
+
+/** The VAT return of a period. */
+export const vatReturn = (from: string, to: string): VatReturnBoxes => vatReturns([{ from, to }])[0] as VatReturnBoxes;
 
 /** The amounts that a settlement at the end of a day clears: the whole balances, including those of earlier periods. */
 export function vatBalances(to: string): Pick<VatSettlement, 'out' | 'inn' | 'net'> {

@@ -19,7 +19,7 @@ import {
   unreceivedText,
 } from '../../ledger/stock/awaited-goods.ts';
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
-import { quartersDue, vatReturnDue } from '../../ledger/vat/vat-quarters.ts';
+import { monthsIn, periodName, periodsDue, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { cur } from '../../shell/cells.ts';
 import { ratioAlerts, type Severity } from '../ratios/ratio-alerts.ts';
 import { ratioPlain } from '../ratios/ratios.ts';
@@ -295,19 +295,20 @@ function billsDue(asOf: string): Alerts {
     : undefined;
 }
 
-/** The first complete quarter with VAT to settle, in countries with a filing deadline. */
+/** The first complete period with VAT to settle, in countries with a filing deadline. */
 function vatUnsettled(asOf: string): Alerts {
   const { vatDue } = ctyP();
-  const end = vatDue && quartersDue(asOf)[0]?.to;
-  if (!end) return undefined;
+  const [period] = vatDue ? periodsDue(asOf) : [];
+  if (!period) return undefined;
+  const due = vatReturnDue(period.to);
   return {
     s: 'warn',
     ic: 'percent',
-    t: L(`إقرار ضريبة الربع المنتهي في ${ltr(end)} لم يُسوَّ`, `VAT return for quarter ending ${end} is not settled`),
+    t: L(`إقرار ضريبة ${periodName(period)} لم يُسوَّ`, `VAT return for ${periodName(period)} is not settled`),
     d:
-      vatDue === 'eom1'
+      vatDue === 'eom1' && monthsIn(period) === 3
         ? L('آخر موعد للتقديم نهاية الشهر التالي للربع', 'Due by the end of the month after the quarter')
-        : L(`آخر موعد للتقديم ${ltr(vatReturnDue(end))}`, `Due by ${vatReturnDue(end)}`),
+        : L(`آخر موعد للتقديم ${ltr(due)}`, `Due by ${due}`),
     go: 'vat',
   };
 }

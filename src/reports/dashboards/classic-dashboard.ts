@@ -111,7 +111,7 @@ function classicDashboard(context: DashContext): DashTabResult {
         ic: 'percent',
         k: L('ضريبة القيمة المضافة المستحقة', 'VAT payable'),
         v: M(vatPayable(figures), 0),
-        d: L('صافي الالتزام للهيئة', `Net position with ${taxOffice()}`),
+        d: L(`صافي الالتزام ${taxOffice()}`, `Net position with ${taxOffice()}`),
       },
     ],
     body: html`

@@ -3,9 +3,9 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { CC, ctyP, vatCheck, vatNumber } from '../../ledger/countries.ts';
-import { isYearlyDay, todayISO } from '../../ledger/dates.ts';
-import type { CompanyIdentity } from '../../ledger/records.ts';
+import { CC, ctyP, vatCheck, vatCycle, vatNumber } from '../../ledger/countries.ts';
+import { isYearlyDay, monLabel, todayISO } from '../../ledger/dates.ts';
+import type { CompanyIdentity, VatCycle } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { confirmed } from '../dialog.ts';
 import { fld, inCell, inp, sel, v, vn } from '../fields.ts';
@@ -184,6 +184,41 @@ const unlock = (): unknown =>
 
 // Taxes
 
+/** The months with which the quarters of a cycle end. */
+const quarterEnds = (first: number): string =>
+  [0, 3, 6, 9].map((months) => monLabel(`2026-${String(first + months).padStart(2, '0')}`)).join(L('، ', ', '));
+
+function cycleName(cycle: VatCycle): string {
+  const isSaudi = CC() === 'SA';
+  if (cycle === 'm')
+    return L('شهرية', 'Monthly') + (isSaudi ? L(' (توريدات فوق 40 مليون ريال)', ' (supplies over SAR 40m)') : '');
+  const limit = isSaudi ? L(' (توريدات حتى 40 مليون ريال)', ' (supplies up to SAR 40m)') : '';
+  const ends = { q: 3, q1: 1, q2: 2 }[cycle];
+  const isAssigned = ctyP().vatCycles.includes('q1');
+  return L('ربع سنوية', 'Quarterly') + (isAssigned ? L(' تنتهي في ', ', ending in ') + quarterEnds(ends) : limit);
+}
+
+/** Asks for the return period where the country has several. */
+const cycleField = (): Html | false => {
+  const cycles = ctyP().vatCycles;
+  return (
+    cycles.length > 1 &&
+    html`
+      <div class="fgrid">
+        ${fld(
+          L('فترة إقرار ضريبة القيمة المضافة', 'VAT return period'),
+          sel(
+            't_cycle',
+            cycles.map((cycle) => [cycle, cycleName(cycle)]),
+            vatCycle(),
+          ),
+          'span2',
+        )}
+      </div>
+    `
+  );
+};
+
 const taxSection = (): Html => html`
   ${tbl(
     [
@@ -198,6 +233,7 @@ const taxSection = (): Html => html`
     ],
     S.settings.taxes,
   )}
+  ${cycleField()}
   ${row(
     button('settaxes', SAVE(), 'primary'),
     ['SA', 'AE'].includes(CC()) && [
@@ -219,6 +255,8 @@ const saveTaxes = (): void =>
       Object.assign(keep(tax), { ar: v(`t_ar_${tax.code}`), en: v(`t_en_${tax.code}`) });
       if (tax.code === 'S') tax.rate = rate;
     }
+    const cycle = ctyP().vatCycles.find((offered) => offered === v('t_cycle'));
+    if (cycle) keep(S.settings).vatCycle = cycle;
   });
 
 /** Sets the standard rate, the country and, while nothing is posted, the currency; nothing else of the country profile. */
