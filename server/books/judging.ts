@@ -7,9 +7,9 @@ import { BOOK_RULES, type BookRule, type Broken, checksFor, judge } from '../../
 import { nextTurn } from '../database/batches.ts';
 import { misshapen } from '../forms/index.ts';
 import { Refusal, refusalOf } from '../refusals.ts';
-import type { Writer } from '../rules/rights.ts';
+import { rightsOf, type Writer, withoutCompletions } from '../rules/rights.ts';
 import { checkTrail, correctTimes, withPosted } from '../rules/trail-rules.ts';
-import { permitted, type Refused, refusedChange } from '../rules/upload-rules.ts';
+import { notPermitted, type Refused, refusedChange } from '../rules/upload-rules.ts';
 import { asStored, type Written } from './record-rows.ts';
 import type { StoredBooks } from './stored-books.ts';
 
@@ -84,28 +84,44 @@ export interface Judged {
   written: Written;
 }
 
+/** Adapts changes to what others have stored: taken numbers, codes of accounts, and the cost of goods. */
+async function adapt(books: StoredBooks, changes: Changeset): Promise<Omit<Judged, 'written'>> {
+  const renumbered = await books.ask(() => renumber(changes, books, (books.member('seq') ?? {}) as NumberSeq));
+  return { ...renumbered, changes: await books.ask(() => recost(renumbered.changes, books, () => books.moves())) };
+}
+
+/** Checks the rules between records. Nothing changes what is stored after that. */
+async function judgeLast(books: StoredBooks, adapted: Omit<Judged, 'written'>): Promise<Judged> {
+  refuse(await brokenRules(books, adapted.changes));
+  return { ...adapted, written: await books.ask(() => asStored(books, adapted.changes, adapted.seq)) };
+}
+
 /** Checks changes that the server has made itself, which need no rights. */
 export async function judgeOwn(books: StoredBooks, changes: Changeset): Promise<Judged> {
   refuse(await books.ask(() => misshapen(changes, books)));
-  const costed = await books.ask(() => recost(changes, books, () => books.moves()));
-  const judged = await books.ask(() => renumber(costed, books, (books.member('seq') ?? {}) as NumberSeq));
-  refuse(await brokenRules(books, judged.changes));
-  return { ...judged, written: await books.ask(() => asStored(books, judged.changes, judged.seq)) };
+  return judgeLast(books, await adapt(books, changes));
 }
 
-/** Checks the changes of an upload, including the rights of its user. */
-export async function judgeUpload(books: StoredBooks, changes: Changeset, writer: Writer): Promise<Judged> {
-  refuse(await books.ask(() => misshapen(changes, books)));
+/**
+ * Checks the changes of an upload, including the rights of its user. First the changes become what will be stored: the
+ * checks see them as they are then, and the books without anything that was left out.
+ */
+export async function judgeUpload(books: StoredBooks, sent: Changeset, writer: Writer): Promise<Judged> {
+  refuse(await books.ask(() => misshapen(sent, books)));
   // Load the data for all later steps together with the data for the first one.
   for (const step of [
-    () => renumber(changes, books, {}),
-    () => recost(changes, books, () => books.moves()),
-    () => judge(books, changes.records as Change[]),
-    () => asStored(books, changes, changes.seq),
+    () => renumber(sent, books, {}),
+    () => recost(sent, books, () => books.moves()),
+    () => notPermitted(sent, books, booksAfter(books, sent), writer, () => books.moves()),
+    () => judge(books, sent.records as Change[]),
+    () => asStored(books, sent, sent.seq),
   ])
     books.expect(step);
-  const allowed = await books.ask(() => permitted(changes, books, booksAfter(books, changes), writer, () => books.moves()));
-  refuse(allowed.refused);
-  await books.ask(() => checkTrail(allowed.changes, books, writer));
-  return judgeOwn(books, withPosted(correctTimes(allowed.changes), writer));
+  const rights = rightsOf(writer);
+  const kept = await books.ask(() => withoutCompletions(sent, books, booksAfter(books, sent), rights));
+  const adapted = await adapt(books, kept);
+  const changes = withPosted(correctTimes(adapted.changes), writer);
+  refuse(await books.ask(() => notPermitted(changes, books, booksAfter(books, changes), writer, () => books.moves())));
+  await books.ask(() => checkTrail(changes, books, writer));
+  return judgeLast(books, { ...adapted, changes });
 }

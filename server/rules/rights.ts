@@ -155,7 +155,7 @@ const hidesFirstSteps = ({ name, before, after }: MemberChange): boolean =>
   name === 'settings' && cjs({ ...(before as CompanySettings), onboardDone: true }) === cjs(after);
 
 /** The changes that the rights don't cover. Entries and stock moves are covered with their document. */
-function uncovered(
+export function uncovered(
   { records, members }: Changeset,
   booksBefore: Books,
   booksAfter: Books,
@@ -206,22 +206,18 @@ function completedByPage({ records, members }: ReturnType<typeof uncovered>): bo
 
 const OPENING = ['login', 'logout', 'support'];
 
-interface Covered {
-  /** The changes that may be stored. Completions of older documents are left out when the rights don't cover them. */
-  changes: Changeset;
-  refused: RecordChange[];
-  refusedMembers: MemberChange[];
-}
-
-export function coveredBy(rights: Rights, changes: Changeset, booksBefore: Books, booksAfter: Books): Covered {
+/**
+ * The changes without those that a page makes by itself when it opens a document of an older release, as far as the rights
+ * don't cover them.
+ */
+export function withoutCompletions(changes: Changeset, booksBefore: Books, booksAfter: Books, rights: Rights): Changeset {
   const { records, members } = uncovered(changes, booksBefore, booksAfter, rights);
-  if (!records.length && !members.length) return { changes, refused: [], refusedMembers: [] };
+  if (!records.length && !members.length) return changes;
   const opened = changes.audit.length > 0 && changes.audit.every(({ act }) => OPENING.includes(act));
-  if (!opened && !completedByPage({ records, members })) return { changes, refused: records, refusedMembers: members };
-  const kept: Changeset = {
+  if (!opened && !completedByPage({ records, members })) return changes;
+  return {
     ...changes,
     records: changes.records.filter((change) => !records.includes(change)),
     members: changes.members.filter((change) => !members.includes(change)),
   };
-  return { changes: kept, refused: [], refusedMembers: [] };
 }

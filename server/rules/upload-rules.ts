@@ -22,7 +22,7 @@ import { badRequest, notYours } from '../refusals.ts';
 import { approvalOf, approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
 import { type Check, type Context, ungatedOwners } from './check.ts';
 import { checkLasting } from './posted-rules.ts';
-import { coveredBy, type Rights, rightsOf, type Writer } from './rights.ts';
+import { type Rights, rightsOf, uncovered, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
 
 /** Checks each changed record of an upload: the writer's rights, and what may still change about posted records. */
@@ -374,21 +374,22 @@ function lowestLock({ audit }: Changeset, booksBefore: Books, booksAfter: Books,
   return [...dates, ...moves.map(({ act, ref }) => (act === 'lock' ? (ref ?? '') : ''))].sort()[0] as string;
 }
 
-/** The changes of an upload that may be stored, and the refused ones with their reasons. */
-export function permitted(
+/** The changes that the writer may not make, with the reasons. */
+export function notPermitted(
   changes: Changeset,
   booksBefore: Books,
   booksAfter: Books,
   writer: Writer,
   moves: Context['moves'],
-): { changes: Changeset; refused: Refused[] } {
+): Refused[] {
   const rights = rightsOf(writer);
-  const covered = coveredBy(rights, changes, booksBefore, booksAfter);
-  const refused = [
-    ...covered.refused.map((change) => refusedChange(change, notYours())),
-    ...covered.refusedMembers.map(({ name }) => ({ c: name, id: '', error: notYours() })),
-  ];
-  if (refused.length) return { changes, refused };
+  const { records, members } = uncovered(changes, booksBefore, booksAfter, rights);
+  if (records.length || members.length)
+    return [
+      ...records.map((change) => refusedChange(change, notYours())),
+      ...members.map(({ name }) => ({ c: name, id: '', error: notYours() })),
+    ];
+  const refused: Refused[] = [];
   const lock = lowestLock(changes, booksBefore, booksAfter, rights);
   const context = { booksBefore, booksAfter, writer, rights, lock, moves, approved: approvedIn(changes.records) };
   const attempt = (part: Omit<Refused, 'error'>, check: () => void): void => {
@@ -400,11 +401,11 @@ export function permitted(
     }
   };
   withSettings(booksAfter.settings, () => {
-    for (const change of covered.changes.records)
+    for (const change of changes.records)
       attempt(partOf(change), () => {
         for (const check of CHECKS) check(change, context);
       });
   });
-  for (const change of covered.changes.members) attempt({ c: change.name, id: '' }, () => guardMember(change, writer));
-  return { changes: covered.changes, refused };
+  for (const change of changes.members) attempt({ c: change.name, id: '' }, () => guardMember(change, writer));
+  return refused;
 }

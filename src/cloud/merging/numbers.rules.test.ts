@@ -84,12 +84,13 @@ test('two assets keep accounts of their own', () => {
   expect(opened[0]).toMatchObject({ code: codes.get(crane?.assetAcc ?? ''), en: 'Crane · FA-00002' });
   const entry = changes.records.find(({ list }) => list === 'entries')?.after;
   expect(entry).toMatchObject({ lines: [{ acc: codes.get(crane?.assetAcc ?? '') }, { acc: '1101' }] });
-  // Changeset that went on in the page meanwhile follows.
-  expect(recode({ acc: crane?.assetAcc }, renum)).toEqual({ acc: codes.get(crane?.assetAcc ?? '') });
+  // A changeset that was made in the page meanwhile follows.
+  const later: Changeset = { records: [{ list: 'assets', after: { ...crane } }], members: [], audit: [], seq: {} };
+  expect(recode(later, renum).records[0]?.after).toMatchObject({ assetAcc: codes.get(crane?.assetAcc ?? '') });
 });
 
 const contact = (id: string, code: string) => ({ id, kind: 'customer', code, ar: '', en: '' });
-const sale = (id: string, no: string, icv: number) => ({ id, no, kind: 'inv', icv, lines: [{ desc: `for ${no}` }] });
+const sale = (id: string, no: string, icv: number) => ({ id, no, kind: 'inv', icv, notes: `for ${no}` });
 
 test.each<[what: string, list: string, theirs: object, mine: object, expected: object]>([
   ['a customer the next code', 'contacts', contact('a', 'C-009'), contact('b', 'C-009'), contact('b', 'C-010')],

@@ -3,9 +3,9 @@ import { isCounted, nextFree } from '../../ledger/numbers.ts';
 import { collectionOf } from '../../ledger/posting/collections.ts';
 import type { EntrySource, NumberSeq } from '../../ledger/records.ts';
 import { numbersOf } from '../../ledger/rules/entry-rules.ts';
+import { ACCOUNTS_ALSO_IN, ACCOUNTS_IN } from '../../ledger/rules/references.ts';
 import { codesOf, followingBarcode, isInternal, mapBarcodes } from '../../output/item-barcodes.rules.ts';
 import type { Changeset, RecordChange } from './changesets.rules.ts';
-import { cjs } from './hash.rules.ts';
 
 /** Gives new document numbers, codes and barcodes when several people create records at the same time. */
 
@@ -25,8 +25,8 @@ interface Renumbered {
 }
 
 /**
- * Gives records the next free number or code when theirs is taken, and replaces it everywhere in the same upload:
- * in entries, vouchers, accounts and the audit trail.
+ * Gives records the next free number or code when theirs is taken. The same upload then has the new one in the fields that
+ * refer to an account, and in the memos that operations write.
  */
 export function renumber(changes: Changeset, books: Books, counters: NumberSeq): Renumbered {
   const accounts = recodeAccounts(changes, books);
@@ -176,14 +176,39 @@ function* textsIn(value: unknown): Generator<string> {
   else if (value && typeof value === 'object') for (const part of Object.values(value)) yield* textsIn(part);
 }
 
-/** Applies `map` to all texts in a value. The value is undefined for a deleted record. */
-const mapTexts = <T>(value: T, map: (text: string) => string): T =>
-  value && JSON.parse(cjs(value), (_, part) => (typeof part === 'string' ? map(part) : part));
+/** The value with other texts at a path such as `lines.acc`. */
+function replaceAt<T>(value: T, path: readonly string[], map: (text: string) => string): T {
+  if (Array.isArray(value)) return value.map((part) => replaceAt(part, path, map)) as T;
+  const [name, ...rest] = path;
+  if (name === undefined) return typeof value === 'string' ? (map(value) as T) : value;
+  const part = (value as AnyRecord | null | undefined)?.[name];
+  return part ? { ...value, [name]: replaceAt(part, rest, map) } : value;
+}
 
-/** Replaces account codes in records that were made before the server gave the accounts other codes. */
-export function recode<T>(value: T, renum: readonly Renumbering[]): T {
+type Paths = readonly (readonly [list: string, path: string, ...unknown[]])[];
+
+/** The record of a list with other texts at those of the paths that belong to its list. */
+const replaceIn = <R extends AnyRecord | undefined>(list: string, record: R, paths: Paths, map: (text: string) => string): R =>
+  paths.reduce((replaced, [owner, path]) => (owner === list ? replaceAt(replaced, path.split('.'), map) : replaced), record);
+
+/** Replaces account codes in changes that were made before the server gave the accounts other codes. */
+export function recode(changes: Changeset, renum: readonly Renumbering[]): Changeset {
   const codes = new Map(renum.flatMap(({ c, from, to }) => (c === 'accounts' ? [[from, to]] : [])));
-  return codes.size ? mapTexts(value, (text) => codes.get(text) ?? text) : value;
+  if (!codes.size) return changes;
+  const paths = [...ACCOUNTS_IN, ...ACCOUNTS_ALSO_IN];
+  const recoded = <R extends AnyRecord | undefined>(list: string, record: R): R =>
+    replaceIn(list, record, paths, (code) => codes.get(code) ?? code);
+  return {
+    ...changes,
+    records: changes.records.map(({ list, before, after }) => ({
+      list,
+      before: recoded(list, before),
+      after: recoded(list, after),
+    })),
+    audit: changes.audit.map((record) =>
+      record.what === 'account' ? { ...record, ref: codes.get(record.ref) ?? record.ref } : record,
+    ),
+  };
 }
 
 /**
@@ -206,19 +231,28 @@ function recodeAccounts(changes: Changeset, books: Books): Pick<Renumbered, 'cha
   }
   if (!renum.length && !doubled.size) return { changes, renum };
   const kept = changes.records.filter(({ after }) => !after || !doubled.has(after));
-  // All at once: there may be as many new codes as records.
-  const recoded = recode(
-    kept.map(({ after }) => after ?? null),
-    renum,
-  );
-  const records = kept.map((change, n): RecordChange => ({ ...change, after: recoded[n] ?? undefined }));
-  return {
-    changes: { ...changes, records, members: recode(changes.members, renum), audit: recode(changes.audit, renum) },
-    renum,
-  };
+  const recoded = recode({ ...changes, records: kept }, renum);
+  // What is stored stays as it is.
+  const records = recoded.records.map((change, n): RecordChange => ({ ...change, before: kept[n]?.before }));
+  return { changes: { ...recoded, records }, renum };
 }
 
-/** Replaces the numbers in the records themselves and in records of the same upload that refer to them, or that they refer to. */
+/** The memos and labels in which operations write the numbers of other records. */
+const MEMOS: Paths = [
+  ['accounts', 'ar'],
+  ['accounts', 'en'],
+  ['entries', 'memo'],
+  ['entries', 'ref'],
+  ['entries', 'lines.note'],
+  ['sales', 'notes'],
+  ['sales', 'ref'],
+  ['vouchers', 'memo'],
+  ['stockDocs', 'memo'],
+  ['bankLines', 'how.no'],
+  ['wmsPallets', 'lpn'],
+];
+
+/** Sets the new numbers, and replaces them in the memos of records that refer to the numbered ones, or that they refer to. */
 function rename(
   changes: Changeset,
   numbers: ReadonlyMap<AnyRecord, NewNumber>,
@@ -237,7 +271,7 @@ function rename(
       if (numbers.has(record)) near.get(other)?.add(record);
     }
   }
-  const renamed = (record: AnyRecord): AnyRecord => {
+  const renamed = (list: string, record: AnyRecord): AnyRecord => {
     // The memo of an entry may contain the number of a record that its document refers to, such as a production order.
     const source = byKey.get(String((record['src'] as EntrySource | undefined)?.id));
     const named = new Set([...(near.get(record) ?? []), ...((source && near.get(source)) ?? [])]);
@@ -245,27 +279,32 @@ function rename(
     const count = counts.get(record);
     if (!names.length && !count) return record;
     const own = numbers.get(record);
-    const out: Record<string, unknown> = { ...replaceNumbers(record, names) };
-    // Records of different lists can have the same number: the record's own one is set by itself.
-    for (const field of ['no', 'code']) if (field in out) out[field] = own?.field === field ? own.to : record[field];
-    return count ? { ...out, icv: count } : out;
+    return {
+      ...replaceIn(list, record, MEMOS, replacer(names)),
+      ...(own && { [own.field]: own.to }),
+      ...(count && { icv: count }),
+    };
   };
+  const replaced = replacer([...numbers.values()]);
   return {
     ...changes,
-    records: changes.records.map((change) => ({ ...change, after: change.after && renamed(change.after) })),
-    audit: replaceNumbers(changes.audit, [...numbers.values()]),
+    records: changes.records.map((change) => ({ ...change, after: change.after && renamed(change.list, change.after) })),
+    audit: changes.audit.map((record) => ({ ...record, ref: replaced(record.ref) })),
   };
 }
 
+/** Operations write no longer memos. */
+const LONGEST_MEMO = 1000;
+
 const isInWord = (char: string | undefined): boolean => !!char && /[\p{L}\p{N}]/u.test(char);
 
-/** Replaces numbers that stand by themselves: INV-1 in "For INV-1", but not in "INV-10". */
-function replaceNumbers<T>(value: T, names: readonly Renumbering[]): T {
-  if (!names.length) return value;
+/** Returns a function that replaces numbers that stand by themselves: INV-1 in "For INV-1", but not in "INV-10". */
+function replacer(names: readonly Renumbering[]): (text: string) => string {
   // Replace all in one pass: the new number of one record may be the old number of another.
   const numbers = new Map(names.map(({ from, to }) => [from, to]));
   const lengths = [...new Set([...numbers.keys()].map(({ length }) => length))].sort((a, b) => b - a);
-  return mapTexts(value, (text) => {
+  return (text) => {
+    if (text.length > LONGEST_MEMO) return text;
     let [out, copied] = ['', 0];
     for (let at = 0; at < text.length; at++) {
       if (isInWord(text[at - 1])) continue;
@@ -276,5 +315,5 @@ function replaceNumbers<T>(value: T, names: readonly Renumbering[]): T {
       at = copied - 1;
     }
     return out + text.slice(copied);
-  });
+  };
 }

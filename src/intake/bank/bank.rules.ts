@@ -4,7 +4,7 @@ import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { CASH_IN } from '../../ledger/rules/cash-rules.ts';
-import { ACCOUNTS_IN } from '../../ledger/rules/references.ts';
+import { ACCOUNTS_ALSO_IN, ACCOUNTS_IN } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 
 /** Bank statements: what the bank says about an account, and how its lines enter the books. */
@@ -138,6 +138,7 @@ COLLECTIONS.push(
 );
 
 ACCOUNTS_IN.push(['bankLines', 'acc']);
+ACCOUNTS_ALSO_IN.push(['bankStmts', 'acc'], ['bankLines', 'sug.acc'], ['bankRules', 'acc']);
 CASH_IN.push(['bankLines', 'acc']);
 
 /** The entry that a line was matched with or that its voucher has posted. */

@@ -167,5 +167,22 @@ export const ACCOUNTS_IN: Place[] = [
   ['itemCats', 'adjAcc'],
 ];
 
+/** Further fields with codes of accounts. They don't keep an account from being deleted, or a rule of their own does. */
+export const ACCOUNTS_ALSO_IN: Place[] = [
+  ['accounts', 'code'],
+  ['accounts', 'parent'],
+  ['employees', 'accs.cur'],
+  ['employees', 'accs.adv'],
+  ['employees', 'accs.cust'],
+  ['assets', 'method'],
+  ['assets', 'dispMethod'],
+  ['conversions', 'assetAcc'],
+  ['conversions', 'accAcc'],
+  ['sales', 'fc.lines.acc'],
+  ['bills', 'fc.lines.acc'],
+  ['vouchers', 'history.method'],
+  ['vouchers', 'history.counterAcc'],
+];
+
 /** Whether anything refers to the account, drafts included. */
 export const accountUsed = (code: string): boolean => !!code && isIn(ACCOUNTS_IN, code, S);
