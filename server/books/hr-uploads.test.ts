@@ -6,6 +6,7 @@ import { install as installAdvances, newLoan, payOutLoan } from '../../src/hr/pa
 import { addPayItem } from '../../src/hr/pay/pay-items.ts';
 import type { FinalSettlement } from '../../src/hr/records.rules.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
+import { preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import type { Employee } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { Page } from '../testing/page.ts';
@@ -62,6 +63,16 @@ test('the rights of human resources cover pay, advances and end of service, with
   expect(other.refused).toMatchObject([{ c: 'settlements', en: 'A posted document cannot be changed or deleted' }]);
   await taken(() => cancelSettlement(S.settlements.at(-1)?.id ?? ''));
   expect(checkBooks((await open('admin')).books)).toEqual([]);
+});
+
+test('an allowance below zero, which earlier releases took, is refused for an employee but stops no payroll', async () => {
+  const page = await open('hr');
+  page.work(() => {
+    (S.employees.find(({ active }) => active) as Employee).transport = -500;
+    preparePayroll('2028-01');
+  });
+  await page.send();
+  expect(page.refused.map(({ c }) => c)).toEqual(['employees']);
 });
 
 test("an employee's file opens only for those who see it in human resources", async () => {

@@ -62,9 +62,10 @@ export const loanAllocation = formOf<LoanAllocation>()({ id: text, amt: notNegat
 
 const payLine = formOf<PayLine>()({
   emp: text,
-  basic: notNegative,
-  housing: notNegative,
-  transport: notNegative,
+  basic: amount,
+  // Employees whose allowances were entered below zero in earlier releases are still paid.
+  housing: amount,
+  transport: amount,
   other: amount,
   gross: amount,
   gosiEe: amount,

@@ -1,7 +1,7 @@
 import { TErr } from '../kernel/texts.ts';
 import { isDay, zoneOf } from '../ledger/dates.ts';
 import { byId } from '../ledger/lookups.ts';
-import { roundTo } from '../ledger/money.ts';
+import { DP3, roundTo } from '../ledger/money.ts';
 import type { CompanyData, Employee, HrSettings } from '../ledger/records.ts';
 import { serviceDays } from './end-of-service/award.rules.ts';
 import type { Department } from './records.rules.ts';
@@ -26,8 +26,12 @@ export function hcFail(ar: string, en: string, status?: Status): never {
   throw new HCErr(ar, en, status);
 }
 
-/** HR amounts have two decimals in every currency. */
+/** Hours and days. */
 export const r2 = (value: unknown): number => roundTo(value, 100);
+
+/** An amount with the decimals of the company's currency. */
+export const inCurrency = (d: CompanyData, amount: unknown): number =>
+  roundTo(amount, DP3.includes(d.settings.currency) ? 1000 : 100);
 
 export const hcSum = <T>(list: readonly T[], of: (record: T) => unknown): number =>
   r2(list.reduce((total, record) => total + number(of(record)), 0));
@@ -103,9 +107,9 @@ export const emp = (d: CompanyData, id: string | undefined): Employee | undefine
 
 export const dept = (d: CompanyData, id: string | undefined): Department | undefined => byId(d.departments ?? [], id);
 
-/** The monthly gross wage. */
+/** The monthly gross wage. Its parts have the decimals of the currency; three is the most that any has. */
 export const wage = ({ basic, housing, transport, other }: Employee): number =>
-  hcSum([basic, housing, transport, other], (part) => part);
+  roundTo(number(basic) + number(housing) + number(transport) + number(other), 1000);
 
 export const activeOn = ({ active, hire, end }: Employee, date: string): boolean =>
   active !== false && (!hire || hire <= date) && (!end || end >= date);

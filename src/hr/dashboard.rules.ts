@@ -1,6 +1,6 @@
 import { addDays, monthsFrom, ymAdd, ymOf } from '../ledger/dates.ts';
 import type { CompanyData } from '../ledger/records.ts';
-import { hcSum } from './basics.rules.ts';
+import { inCurrency } from './basics.rules.ts';
 import type { Leave } from './records.rules.ts';
 
 /** The figures of the HR overview that come from several records. */
@@ -9,7 +9,13 @@ import type { Leave } from './records.rules.ts';
 export function payrollCosts(d: CompanyData, today: string): { month: string; cost: number }[] {
   return monthsFrom(ymAdd(ymOf(today), -11), 12).map((month) => {
     const run = d.payrolls.find(({ status, period }) => status === 'posted' && period === month);
-    return { month, cost: hcSum(run?.lines ?? [], ({ gross, gosiEr }) => gross + gosiEr) };
+    return {
+      month,
+      cost: inCurrency(
+        d,
+        (run?.lines ?? []).reduce((total, { gross, gosiEr }) => total + gross + gosiEr, 0),
+      ),
+    };
   });
 }
 

@@ -39,6 +39,16 @@ test('rounding, clock times and dates', () => {
   expect(HC.today('2026-07-15T22:30:00Z', 180)).toBe('2026-07-16');
 });
 
+test('pay and award have the decimals of the currency', () => {
+  S.settings.currency = 'KWD';
+  inCountry('KW');
+  const employee = person({ hire: '2026-01-01', basic: 1234.567, housing: 0, transport: 0, other: 0 });
+  expect(HC.wage(employee)).toBe(1234.567);
+  expect(HC.eosb(S, employee, '2026-12-31', 'end').amount).toBe(617.284);
+  S.payItems = [{ emp: employee.id, period: '2026-07', kind: 'earn', amount: 0.125 }] as typeof S.payItems;
+  expect(HC.payAdj(S, employee, '2026-07', { var: true }).add).toBe(0.125);
+});
+
 test('the portal clock follows the company, else its country', () => {
   const zone = (country: string): number => {
     inCountry(country);

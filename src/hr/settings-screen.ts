@@ -3,7 +3,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
-import { CC } from '../ledger/countries.ts';
+import { CC, ctyP } from '../ledger/countries.ts';
 import type { HrSettings } from '../ledger/records.ts';
 import { chCard } from '../shell/charts.ts';
 import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../shell/fields.ts';
@@ -140,12 +140,14 @@ const sites = (set: Settings): Html =>
 
 const wageProtection = ({ mol, payBank, payAcct }: Settings): Html =>
   chCard(
-    L('حماية الأجور', 'Wage protection'),
+    ctyP().wps ? L('حماية الأجور', 'Wage protection') : L('تحويل الرواتب', 'Salary transfers'),
     '',
     html`
       <div class="fgrid">
         ${fld(
-          L('رقم المنشأة في وزارة الموارد البشرية', `${CC() === 'SA' ? 'MHRSD' : 'Labour ministry'} establishment number`),
+          CC() === 'SA'
+            ? L('رقم المنشأة في وزارة الموارد البشرية', 'MHRSD establishment number')
+            : L('رقم المنشأة في وزارة العمل', 'Labour ministry establishment number'),
           inp('hs_mol', mol, { ltr: true }),
         )}
         ${fld(L('بنك الرواتب', 'Payroll bank'), inp('hs_payBank', payBank))}

@@ -50,6 +50,8 @@ export interface CountryProfile {
   /** The annual tax return and the days it may take. */
   cit: readonly [name: Pair, days: number] | null;
   ss: SocialInsurance;
+  /** Employers report salaries with a wage protection file. */
+  wps?: true;
   /** Days of annual leave, at first and after five years. */
   leave: readonly [number, number];
   /** The weekly rest days, 0 for Sunday, where they aren't Friday and Saturday. */
@@ -82,6 +84,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     vatCycles: ['q', 'm'],
     cit: [['إقرار الزكاة / ضريبة الدخل', 'Zakat / income tax return'], 120],
     ss: { name: ['التأمينات الاجتماعية', 'GOSI'], ee: 9.75, er: 11.75, other: 2, cap: 45000, base: 'bh' },
+    wps: true,
     leave: [21, 30],
     otRate: 1.5,
     natAr: 'السعودي',
@@ -104,6 +107,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     vatCycles: ['q', 'q1', 'q2', 'm'],
     cit: [['إقرار ضريبة الشركات', 'Corporate tax return'], 273],
     ss: { name: ['الهيئة العامة للمعاشات والتأمينات', 'GPSSA'], ee: 5, er: 12.5, other: 0, cap: 70000, base: 'gross' },
+    wps: true,
     leave: [30, 30],
     weekend: [0, 6],
     otRate: 1.25,
@@ -127,6 +131,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     vatCycles: ['q'],
     cit: INCOME_TAX,
     ss: { name: ['صندوق الحماية الاجتماعية', 'Social Protection Fund'], ee: 8, er: 14.5, other: 0, cap: 3000, base: 'gross' },
+    wps: true,
     leave: [30, 30],
     otRate: 1.25,
     natAr: 'العُماني',
@@ -149,6 +154,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     vatCycles: [],
     cit: INCOME_TAX,
     ss: { name: ['الهيئة العامة للتقاعد والتأمينات الاجتماعية', 'GRSIA'], ee: 7, er: 14, other: 0, cap: 0, base: 'gross' },
+    wps: true,
     leave: [21, 28],
     otRate: 1.25,
     natAr: 'القطري',
@@ -182,6 +188,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
       cap: 4000,
       base: 'gross',
     },
+    wps: true,
     leave: [30, 30],
     otRate: 1.25,
     natAr: 'البحريني',
@@ -204,6 +211,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     vatCycles: [],
     cit: null,
     ss: { name: ['المؤسسة العامة للتأمينات الاجتماعية', 'PIFSS'], ee: 10.5, er: 11.5, other: 0, cap: 2750, base: 'gross' },
+    wps: true,
     leave: [30, 30],
     otRate: 1.25,
     natAr: 'الكويتي',

@@ -159,6 +159,8 @@ describe('obligations', () => {
       'gosi-2026-04 2026-05-15 detected',
       'wps-2026-04 2026-05-10 detected',
     ]);
+    S.settings.company.country = 'EG';
+    expect(listed('wps')).toEqual([]);
   });
 
   test("a company's own obligation comes again once it is done", () => {

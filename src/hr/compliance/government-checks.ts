@@ -1,5 +1,5 @@
 import { L } from '../../kernel/texts.ts';
-import { CC, ibanValid, localTerms } from '../../ledger/countries.ts';
+import { CC, ctyP, ibanValid, localTerms } from '../../ledger/countries.ts';
 import type { Employee } from '../../ledger/records.ts';
 import * as HC from '../hc.rules.ts';
 import { saudiBank } from './wage-file.ts';
@@ -81,7 +81,9 @@ const idFindings = ({ nat }: Employee, id: string, ksa: boolean): Finding[] => [
 ];
 
 const ibanFindings = (iban: string, ksa: boolean): Finding[] => [
-  [!iban, 'bad', 'iban', 'الآيبان غير مسجل، لن يُقبل في ملف حماية الأجور', 'IBAN missing: WPS will reject the line'],
+  ctyP().wps
+    ? [!iban, 'bad', 'iban', 'الآيبان غير مسجل، لن يُقبل في ملف حماية الأجور', 'IBAN missing: WPS will reject the line']
+    : [!iban, 'info', 'iban', 'الآيبان غير مسجل', 'IBAN missing'],
   [!ibanOk(iban), 'bad', 'iban', 'الآيبان غير صحيح (رقم التحقق لا يطابق)', 'IBAN checksum is wrong'],
   [ksa && !GV.bank(iban), 'warn', 'iban', 'رمز البنك في الآيبان غير معروف', 'Unknown bank code in the IBAN'],
 ];

@@ -91,7 +91,8 @@ function payrollDuties(run: Readonly<PayrollRun>, owed: PayrollOwed | undefined,
   const { period, wpsAt } = run;
   const total = payrollTotals(run);
   const insurance = r2(total.gosiEe + total.gosiEr);
-  const [insurerAr, insurerEn] = ctyP().ss.name;
+  const { ss, wps } = ctyP();
+  const [insurerAr, insurerEn] = ss.name;
   const name = monLabel(period, true);
   const due = `${ymAdd(period, 1)}-15`;
   const lastDay = monthEnd(period);
@@ -115,15 +116,16 @@ function payrollDuties(run: Readonly<PayrollRun>, owed: PayrollOwed | undefined,
       go: '',
       amt: total.itax,
     });
-  duties.push({
-    id: `wps-${period}`,
-    kind: 'wps',
-    t: L(`رفع ملف حماية الأجور لشهر ${name}`, `Upload the WPS file for ${name}`),
-    due: lastDay >= today ? lastDay : addDays(lastDay, 10),
-    go: 'payroll',
-    auto: !!wpsAt,
-    ...(wpsAt && { note: `${L('صُدّر', 'Exported')} ${localTime(wpsAt).slice(0, 10)}` }),
-  });
+  if (wps)
+    duties.push({
+      id: `wps-${period}`,
+      kind: 'wps',
+      t: L(`رفع ملف حماية الأجور لشهر ${name}`, `Upload the WPS file for ${name}`),
+      due: lastDay >= today ? lastDay : addDays(lastDay, 10),
+      go: 'payroll',
+      auto: !!wpsAt,
+      ...(wpsAt && { note: `${L('صُدّر', 'Exported')} ${localTime(wpsAt).slice(0, 10)}` }),
+    });
   return duties;
 }
 

@@ -2,6 +2,7 @@ import { keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
+import { ctyP } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { employee, payrollRun } from '../../ledger/lookups.ts';
 import type { Employee, PayrollRun } from '../../ledger/records.ts';
@@ -69,7 +70,7 @@ export function install(): void {
   ACT.wrap('hwps', 'rejected lines', (earlier) => async (button, event) => {
     const id = idOf(button);
     const run = payrollRun(id);
-    const rejected = run && button.dataset['force'] === undefined ? rejectedLines(run) : [];
+    const rejected = run && ctyP().wps && button.dataset['force'] === undefined ? rejectedLines(run) : [];
     if (rejected.length) rejectedDialog(id, rejected);
     else if (await earlier(button, event)) markExported(id);
   });

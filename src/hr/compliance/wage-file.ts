@@ -1,5 +1,5 @@
 import { L, nm } from '../../kernel/texts.ts';
-import { localTerms } from '../../ledger/countries.ts';
+import { ctyP, localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
@@ -35,6 +35,10 @@ export const saudiBank = (iban: string): (typeof SA_BANKS)[string] | undefined =
 
 const AMOUNTS = 5;
 
+/** What the file is called: a list for the bank where there is no wage protection. */
+export const wageFileName = (): string =>
+  ctyP().wps ? L('ملف حماية الأجور', 'WPS file') : L('كشف تحويل الرواتب', 'Salary transfer list');
+
 /** The file of a posted run, and the employees who lack an ID number or an IBAN. */
 export function wageFile(run: Readonly<PayrollRun>): { sheet: SheetTable & { file: string }; missing: string[] } {
   const missing: string[] = [];
@@ -61,9 +65,9 @@ export function wageFile(run: Readonly<PayrollRun>): { sheet: SheetTable & { fil
     L('عدد الموظفين ', 'Employees ') + String(rows.length),
   ];
   const sheet: SheetTable & { file: string } = {
-    title: `${L('ملف حماية الأجور', 'Wage Protection (WPS) file')} · ${monLabel(run.period, true)}`,
+    title: `${ctyP().wps ? L('ملف حماية الأجور', 'Wage Protection (WPS) file') : wageFileName()} · ${monLabel(run.period, true)}`,
     sub: sub.filter(Boolean).join('   ·   '),
-    file: `WPS ${run.period}`,
+    file: `${ctyP().wps ? 'WPS' : 'Salaries'} ${run.period}`,
     cols: [
       { h: L('الرقم الوظيفي', 'Emp. no.'), t: 'text' },
       { h: L('رقم الهوية / الإقامة', localTerms('ID / Iqama')), t: 'text' },

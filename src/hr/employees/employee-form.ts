@@ -182,6 +182,16 @@ function checkManager({ mgr }: Entered<Employee>, id: string): void {
     fail('اختيار المدير يسبب حلقة في الهيكل التنظيمي', 'This manager choice creates a loop in the reporting line');
 }
 
+/** Somebody who has been here for longer than a year has taken leave that the system doesn't know of. */
+function checkLeaveBalance(entered: Entered<Employee>, id: string): void {
+  const days = Math.round(HC.accrued(S, entered as Employee, todayISO()));
+  if (id || entered.leaveOpenDate || days <= HC.rate(S, entered as Employee).base) return;
+  fail(
+    `استحق الموظف ${days} يوم إجازة منذ مباشرته. أدخل رصيده الافتتاحي وتاريخه بعد خصم ما أخذه`,
+    `${days} days of leave have accrued since the hire date. Enter the opening balance without the days taken, and its date`,
+  );
+}
+
 /** The last working day of a settled employee is that of the settlement. */
 function checkEnd({ end = '' }: Entered<Employee>, id: string): void {
   const stored = employee(id);
@@ -207,6 +217,7 @@ MASTER.employee = masterKind<Employee>('employee', {
     checkSaudiId(entered);
     checkIban(entered);
     checkManager(entered, id);
+    checkLeaveBalance(entered, id);
     if (entered.contractType === 'limited' && !entered.contractEnd)
       fail('حدد تاريخ نهاية العقد محدد المدة', 'Enter the end date of the fixed-term contract');
   },

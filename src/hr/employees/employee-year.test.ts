@@ -100,10 +100,10 @@ describe.each([
     instalments: [33.333, 33.333, 33.334],
     // A month's basic wage a year, also on resignation. The provision is that of November.
     settlement: [
-      'Dr End-of-service provision 3,550.680',
-      'Dr End-of-service benefits 50.960',
+      'Dr End-of-service provision 3,550.685',
+      'Dr End-of-service benefits 50.959',
       'Dr Administrative salaries 1,050.000',
-      'Cr Current account - Salem 4,651.640',
+      'Cr Current account - Salem 4,651.644',
     ],
   },
 ])('in $country', ({ country, wage, advance, gross, instalments, settlement }) => {

@@ -26,13 +26,14 @@ const edit = (kind: 'employee' | 'dept', { id, code }: MasterRecord, changes: ob
   saveMaster(kind, id, typed(kind, { code, ...changes }));
 
 test('an employee is refused for the first fault: pay, identity, bank, contract', () => {
-  const cases: [changes: object, refused: string][] = [
+  const cases: [changes: object, refused: unknown][] = [
     [{ dept: 'project', basic: 0 }, 'Basic salary must be greater than zero'],
     [{ dept: 'project' }, 'Choose the project to charge'],
     [{ end: '2020-01-01', idNo: '3' }, 'End date is before hire date'],
     [{ idNo: '3012345678' }, 'ID / Iqama number is 10 digits starting with 1 (Saudi) or 2 (resident)'],
     [{ idNo: '2012345678' }, 'A Saudi national ID starts with 1'],
     [{ idNo: '2012345678', nat: 'IN', iban: 'AE07' }, 'Invalid IBAN for Saudi Arabia'],
+    [{ hire: '2022-02-06' }, expect.stringMatching(/^93 days of leave have accrued since the hire date/)],
     [{ contractType: 'limited' }, 'Enter the end date of the fixed-term contract'],
   ];
   for (const [changes, refused] of cases)
@@ -42,6 +43,7 @@ test('an employee is refused for the first fault: pay, identity, bank, contract'
     idNo: '1012345678',
     iban: 'SA0380000000608010167519',
   });
+  expect(create('employee', { hire: '2022-02-06', leaveOpen: 4, leaveOpenDate: '2026-07-01' })).toMatchObject({ leaveOpen: 4 });
   S.settings.company.country = 'AE';
   expect(create('employee', { nat: 'SA', idNo: '784-1990' })).toMatchObject({ idNo: '784-1990' });
 });

@@ -1,10 +1,9 @@
 import { datesFrom, monthEnd } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
-import { DP3, roundTo } from '../../ledger/money.ts';
 import { countUp } from '../../ledger/numbers.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { type AttendanceSummary, attSum } from '../attendance/attendance.rules.ts';
-import { emp, hcSum, isDate, number, r2, set, wage } from '../basics.rules.ts';
+import { emp, inCurrency, isDate, number, r2, set, wage } from '../basics.rules.ts';
 import { leavesOf, sickRates } from '../leave/leave.rules.ts';
 import type { HrRequest, Leave, Loan, PayItem } from '../records.rules.ts';
 import { LT, own } from '../tables.rules.ts';
@@ -43,9 +42,6 @@ export function leavesWithoutPay(d: CompanyData, employeeId: string, from: strin
   return leaves.map((leave) => ({ leave, days: daysOf(leave) })).filter(({ days }) => days > 0);
 }
 
-/** An amount with the decimals of the company's currency, so that the accounts of employees end at zero. */
-const inCurrency = (d: CompanyData, amount: number): number => roundTo(amount, DP3.includes(d.settings.currency) ? 1000 : 100);
-
 const itemsBy = groupedBy(({ emp }: PayItem) => [emp]);
 const loansBy = groupedBy(({ emp }: Loan) => [emp]);
 
@@ -59,43 +55,46 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
   const from = employee.hire && employee.hire > first ? employee.hire : first;
   const to = employee.end && employee.end < last ? employee.end : last;
   const worked = daysEmployed(employee, period);
+  const money = (amount: number): number => inCurrency(d, amount);
   const pay: MonthlyPay = { ot: 0, add: 0, proDed: 0, absDed: 0, lateDed: 0, lvDed: 0, pen: 0, info: { worked } };
 
   const payable = daysForPayroll(d, employee, period);
-  if (payable < 30) pay.proDed = r2(gross - dayPay * payable);
+  if (payable < 30) pay.proDed = money(gross - dayPay * payable);
   if (flags.att) {
     const month = attSum(d, employee, period, flags.today);
     const hourPay = dayPay / hours;
     const basicHour = number(employee.basic) / 30 / hours;
-    pay.absDed = r2(month.absent * dayPay);
-    pay.lateDed = r2(((month.late + month.early) / 60) * hourPay);
-    pay.ot = r2(month.ot * (hourPay + basicHour * ((number(settings.otRate) || 1.5) - 1)));
+    pay.absDed = money(month.absent * dayPay);
+    pay.lateDed = money(((month.late + month.early) / 60) * hourPay);
+    pay.ot = money(month.ot * (hourPay + basicHour * ((number(settings.otRate) || 1.5) - 1)));
     pay.info.att = month;
   }
   if (flags.leave) {
     const leaves = leavesWithoutPay(d, employee.id, from, to);
     const sick = leaves.reduce((total, { leave, days }) => total + (leave.type === 'sick' ? days : 0), 0);
     const unpaid = leaves.reduce((total, { leave, days }) => total + (leave.type === 'sick' ? 0 : days), 0);
-    pay.lvDed = r2((unpaid + sick) * dayPay);
+    pay.lvDed = money((unpaid + sick) * dayPay);
     Object.assign(pay.info, { unpaid, sick: r2(sick) });
   }
   if (flags.var) {
     const items = itemsBy(d.payItems ?? [], employee.id).filter((item) => item.period === period);
-    pay.pen = hcSum(items, ({ kind, amount }) => (kind === 'ded' ? amount : 0));
-    pay.add = hcSum(items, ({ kind, amount }) => (kind === 'ded' ? 0 : amount));
+    const totalOf = (kind: PayItem['kind']): number =>
+      money(items.reduce((total, item) => total + (item.kind === kind ? item.amount : 0), 0));
+    pay.pen = totalOf('ded');
+    pay.add = totalOf('earn');
   }
 
   // Deductions never take more than the month's pay.
-  const cut = hcSum(DEDUCTIONS, (name) => pay[name]);
-  const room = r2(gross + pay.ot + pay.add);
-  if (cut > room) for (const name of DEDUCTIONS) pay[name] = r2((pay[name] * room) / cut);
+  const cut = money(DEDUCTIONS.reduce((total, name) => total + pay[name], 0));
+  const room = money(gross + pay.ot + pay.add);
+  if (cut > room) for (const name of DEDUCTIONS) pay[name] = money((pay[name] * room) / cut);
   const { basic, housing, transport, other } = employee;
   const earned = [basic, housing, transport, other, pay.ot, pay.add].reduce<number>((total, part) => total + number(part), 0);
-  const excess = inCurrency(d, DEDUCTIONS.reduce((total, name) => total + pay[name], 0) - earned);
+  const excess = money(DEDUCTIONS.reduce((total, name) => total + pay[name], 0) - earned);
   if (excess > 0) {
     // Left by rounding: taken off the largest deduction, or the pay would be below zero.
     const largest = DEDUCTIONS.reduce((a, b) => (pay[b] > pay[a] ? b : a));
-    pay[largest] = inCurrency(d, pay[largest] - excess);
+    pay[largest] = money(pay[largest] - excess);
   }
   return pay;
 }

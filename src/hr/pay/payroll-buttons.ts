@@ -11,6 +11,7 @@ import { askWith } from '../../shell/dialog.ts';
 import { ico, iconButton } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { EDITION } from '../../tenancy/edition.ts';
+import { wageFileName } from '../compliance/wage-file.ts';
 import { gapsText } from './payroll-gaps.ts';
 import { recalculating } from './payroll-link.ts';
 
@@ -22,7 +23,7 @@ const payslipButton = (run: PayrollRun, line: PayLine): Html =>
 function runButtons(run: PayrollRun): Html | undefined {
   if (isOpenDraft(run)) return recalcButton(run.id);
   if (run.status !== 'posted') return undefined;
-  return html`<button class="btn" data-a="hwps" data-id="${run.id}">${ico('sheet', 16)}${L('ملف حماية الأجور', 'WPS file')}</button>`;
+  return html`<button class="btn" data-a="hwps" data-id="${run.id}">${ico('sheet', 16)}${wageFileName()}</button>`;
 }
 
 const recalcButton = (id: string): Html =>

@@ -40,13 +40,18 @@ const waitingEntry = (request: TeamRequest): Html => html`
   </li>
 `;
 
+function presence({ onLeave, off }: PortalView['team'][number]): Html {
+  if (onLeave) return pill('partial', L('في إجازة', 'On leave'));
+  return off ? pill('draft', L('يوم راحة', 'Rest day')) : pill('paid', L('على رأس العمل', 'At work'));
+}
+
 const memberEntry = (member: PortalView['team'][number]): Html => html`
   <li>
     <div>
       <b>${nm(member)}</b>
       <small>${jobTitle(member)}</small>
     </div>
-    ${member.onLeave ? pill('partial', L('في إجازة', 'On leave')) : pill('paid', L('على رأس العمل', 'At work'))}
+    ${presence(member)}
   </li>
 `;
 

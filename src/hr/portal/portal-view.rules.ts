@@ -4,7 +4,7 @@ import { attRec, attSum, leaveOn } from '../attendance/attendance.rules.ts';
 import { activeOn, dept, emp, hcFail, hhmm, mgrOf, number, r2, served, set, today, wage } from '../basics.rules.ts';
 import { balance, isOff, leavesOf, shiftOf, sickUsed } from '../leave/leave.rules.ts';
 import { expiries, loansLeft, reqView, slip } from '../pay/pay.rules.ts';
-import type { WorkSite } from '../records.rules.ts';
+import type { HrRequestStep, WorkSite } from '../records.rules.ts';
 
 /** What the portal shows one employee: their own data, and the requests of their team. */
 
@@ -41,6 +41,12 @@ const latestFirst =
   };
 
 const named = ({ ar, en }: { ar: string; en?: string }): { ar: string; en: string } => ({ ar, en: en || ar });
+
+/** The names of the colleague who took a step. Users have one name, as it was when they did. */
+const signature = (d: CompanyData, { by }: HrRequestStep): { name?: string; en?: string } => {
+  const colleague = emp(d, by.replace(/^emp:/, ''));
+  return colleague ? { name: colleague.ar, en: colleague.en || colleague.ar } : {};
+};
 
 function personal(d: CompanyData, employee: Employee, date: string) {
   const department = dept(d, employee.deptId);
@@ -93,6 +99,7 @@ function teamView(d: CompanyData, managerId: string, date: string) {
       title: member.title ?? '',
       titleEn: member.titleEn ?? '',
       onLeave: !!leaveOn(d, member.id, date),
+      off: isOff(d, date, member),
     })),
     teamReqs: requests
       .sort(latestFirst(({ created }) => created))
@@ -134,7 +141,8 @@ export function essView(d: CompanyData, employeeId: string, moment?: string) {
     reqs: (d.hrReqs ?? [])
       .filter((request) => request.emp === employeeId)
       .sort(latestFirst(({ created }) => created))
-      .slice(0, 60),
+      .slice(0, 60)
+      .map((request) => ({ ...request, steps: request.steps.map((step) => ({ ...step, ...signature(d, step) })) })),
     slips: (d.payrolls ?? [])
       .filter(({ status }) => status === 'posted')
       .flatMap((run) => run.lines.filter((line) => line.emp === employeeId).map((line) => slip(run, line)))

@@ -36,6 +36,11 @@ test('a request goes to the manager, then to human resources; only its own peopl
   expect(refusal(() => apply('e2', 'cancel', { id: request.id }))).toBe("You cannot cancel another employee's request");
   expect(apply('e2', 'decide', { id: request.id, ok: true }).status).toBe('hr');
   expect(HC.essView(S, 'e2', at('10:00')).teamReqs).toMatchObject([{ id: request.id, empCode: 'E-001' }]);
+  const [asked] = HC.essView(S, 'e1', at('10:00')).reqs;
+  expect(asked?.steps.map(({ name, en }) => [name, en])).toEqual([
+    ['سالم', 'Salem'],
+    ['منى', 'Mona'],
+  ]);
   expect(apply('e1', 'cancel', { id: request.id }).status).toBe('cancelled');
   expect(refusal(() => apply('e1', 'cancel', { id: request.id }))).toBe('A decided request cannot be cancelled');
   expect(apply('e2', 'req', { type: 'letter', kind: 'constructor' })).toMatchObject({
@@ -82,5 +87,6 @@ test('the view shows an employee what is theirs, with the end of the bank accoun
   const view = HC.essView(S, 'e1', at('10:00'));
   expect(view.emp).toMatchObject({ iban: '•••• 7519', mgr: { en: 'Mona' }, gross: 1000 });
   expect(view.team).toEqual([]);
-  expect(HC.essView(S, 'e2', at('10:00')).team).toMatchObject([{ id: 'e1', onLeave: false }]);
+  expect(HC.essView(S, 'e2', at('10:00')).team).toMatchObject([{ id: 'e1', onLeave: false, off: false }]);
+  expect(HC.essView(S, 'e2', '2026-07-17T10:00:00+03:00').team).toMatchObject([{ id: 'e1', off: true }]);
 });

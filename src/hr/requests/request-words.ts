@@ -5,7 +5,7 @@ import { dateRange, M, stamp } from '../../shell/cells.ts';
 import type { Option } from '../../shell/fields.ts';
 import * as HC from '../hc.rules.ts';
 import { ltName } from '../module-kit.ts';
-import type { HrRequest } from '../records.rules.ts';
+import type { HrRequest, HrRequestStep } from '../records.rules.ts';
 
 /** How a request of an employee is told, in the portal and to human resources. */
 
@@ -30,6 +30,8 @@ function partsOf({ type, data }: HrRequest): Piece[] {
 /** What a request asks for, in one line. */
 export const reqSummary = (request: HrRequest): Html => html.join(partsOf(request).filter(Boolean), ' · ');
 
+type ShownStep = HrRequestStep & { en?: string };
+
 const STEPS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
   submit: ['تم التقديم', 'Submitted'],
   'mgr-ok': ['وافق المدير', 'Manager approved'],
@@ -40,18 +42,19 @@ const STEPS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
   done: ['اكتمل', 'Completed'],
 };
 
-/** Who took a step, in the user's language. The portal has no file of others. */
-const stepBy = (by: string, name: string | undefined): string => nm(employee(by.replace(/^emp:/, ''))) || name || by;
+/** Who took a step, in the user's language. The portal has no file of others: its server adds their English names. */
+const stepBy = ({ by, name, en }: ShownStep): string => nm(employee(by.replace(/^emp:/, ''))) || nm({ ar: name, en }) || by;
 
 /** What has become of a request, step by step. */
-export const reqTrail = ({ steps }: HrRequest, labels: typeof STEPS = {}): Html => html`
+export const reqTrail = ({ steps }: { steps: readonly ShownStep[] }, labels: typeof STEPS = {}): Html => html`
   <ol class="trail">
-    ${steps.map(({ act, by, name, at, note }) => {
+    ${steps.map((step) => {
+      const { act, at, note } = step;
       const label = HC.own(labels, act) ?? HC.own(STEPS, act);
       return html`
         <li>
           <b>${label ? L(...label) : act}</b>
-          <small>${html.join([stepBy(by, name), stamp(at), note].filter(Boolean), ' · ')}</small>
+          <small>${html.join([stepBy(step), stamp(at), note].filter(Boolean), ' · ')}</small>
         </li>
       `;
     })}

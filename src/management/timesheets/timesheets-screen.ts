@@ -11,6 +11,7 @@ import { figure, fld, inp, type Option, opt } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, saved } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
+import { toast } from '../../shell/messages.ts';
 import { xMonday } from '../../shell/module-kit.ts';
 import { codeAndName, OPT } from '../../shell/options.ts';
 import { ACT, type Field, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
@@ -21,7 +22,7 @@ import { statusDot } from '../status-dot.ts';
 import { postedRun, spreadPayroll } from './payroll-by-hours.ts';
 import { spreadEntry } from './payroll-spread.ts';
 import type { TimesheetEntry } from './timesheets.rules.ts';
-import { copyWeek, decideWeek, enterHours, isApproved, totalHours, tsHours, weekOf } from './timesheets.ts';
+import { copyWeek, decideWeek, enterHours, isApproved, MOST_HOURS, totalHours, tsHours, weekOf } from './timesheets.ts';
 
 /** The week of one employee by project and day, and what the month's hours cost by project. */
 
@@ -255,10 +256,17 @@ function timesheetsView(): ViewResult {
  * Saves every keystroke. The totals follow once nothing has been typed for a while, or the field is left. The change event
  * saves nothing: it would undo what another user has entered meanwhile.
  */
-function takeHours({ value }: Field, argument: string, event: string): void {
+function takeHours(field: Field, argument: string, event: string): void {
   const at = argument.lastIndexOf('|');
-  if (event === 'change') redrawLater(0);
-  else if (can('hr.create') && enterHours(tsEmp(), argument.slice(at + 1), argument.slice(0, at), figure(value)) && saved())
+  if (event === 'change') {
+    redrawLater(0);
+    return;
+  }
+  if (figure(field.value) > MOST_HOURS) {
+    field.value = String(MOST_HOURS);
+    toast(L('في اليوم 24 ساعة', 'A day has 24 hours'), true);
+  }
+  if (can('hr.create') && enterHours(tsEmp(), argument.slice(at + 1), argument.slice(0, at), figure(field.value)) && saved())
     redrawLater(900);
 }
 

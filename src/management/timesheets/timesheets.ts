@@ -41,9 +41,12 @@ export const isApproved = (week: readonly TimesheetEntry[]): boolean => week.len
 
 export const totalHours = (entries: readonly TimesheetEntry[]): number => sum(entries, ({ hrs }) => hrs);
 
+/** The hours of a day. */
+export const MOST_HOURS = 24;
+
 /** Enters the hours of a day on a project; 0 removes them. Approved hours stay as they are. Returns whether anything changed. */
 export function enterHours(emp: string, date: string, proj: string, typed: number): boolean {
-  const hrs = Math.min(24, Math.max(0, typed || 0));
+  const hrs = Math.min(MOST_HOURS, Math.max(0, typed || 0));
   const entry = S.timesheets.find((entry) => entry.emp === emp && entry.date === date && entry.proj === proj);
   if (entry?.st === 'ok' || (entry?.hrs ?? 0) === hrs) return false;
   if (!entry) keep(S.timesheets).push({ id: uid(), emp, date, proj, hrs, st: 'draft' });

@@ -11,9 +11,8 @@ import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { CLOUD_ON } from '../../tenancy/server-calls.ts';
 import { checkButton } from './payment-link-buttons.ts';
-import { dueDate } from './payment-links.ts';
+import { dueDate, hasGateway } from './payment-links.ts';
 
 /** The collections desk: customers who owe money, those who are late first. */
 
@@ -104,7 +103,7 @@ function buttonsCell({ id }: Debtor): Html {
     <div class="row">
       <button class="btn sm" data-a="warem" data-id="${id}">${ico('wa', 15)}${L('تذكير', 'Remind')}</button>
       ${
-        CLOUD_ON() &&
+        hasGateway() &&
         html`
           <button class="btn sm icon" data-a="paylinks" data-id="${id}" title="${links}" aria-label="${links}">${ico('link', 15)}</button>
         `
@@ -121,7 +120,7 @@ export function collectionsDesk(): ViewResult {
     .filter(({ overdue }) => showsAll() || overdue > 0)
     .filter(({ id }) => match('col', nm(contact(id)), contact(id)?.phone));
   return {
-    ...(CLOUD_ON() && { acts: checkButton() }),
+    ...(hasGateway() && { acts: checkButton() }),
     body: html`
       ${figures(all, today)}
       <div class="toolbar">

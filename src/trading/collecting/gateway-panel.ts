@@ -13,7 +13,7 @@ import { button, changeSettings, hint, row } from '../../shell/settings/settings
 import { withPassword } from '../../tenancy/own-password.ts';
 import { can } from '../../tenancy/rights.ts';
 import { api, CLOUD_ON } from '../../tenancy/server-calls.ts';
-import type { GatewayConfig } from './payment-links.rules.ts';
+import { type GatewayConfig, takesCurrency } from './payment-links.rules.ts';
 import { addClearingAccount, hasClearingAccount, payAcc } from './payment-links.ts';
 
 /** The payment gateway in the settings: its secret key, which only the server keeps, and the account for online payments. */
@@ -56,7 +56,8 @@ const title = (state: Html): Html => html`
   </div>
 `;
 
-export function gatewayPanel(): Html {
+export function gatewayPanel(): Html | false {
+  if (!takesCurrency()) return false;
   if (!CLOUD_ON())
     return title(html`<span class="muted">${L('متاحة في النسخة السحابية', 'Available in the cloud edition')}</span>`);
   if (UI.payCfg?.company !== CO_ID) readConfig(CO_ID);

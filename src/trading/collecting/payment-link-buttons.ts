@@ -8,9 +8,8 @@ import type { Sale } from '../../ledger/records.ts';
 import { pill } from '../../shell/cells.ts';
 import { IC, ico } from '../../shell/icons.ts';
 import { VIEWS } from '../../shell/registries.ts';
-import { CLOUD_ON } from '../../tenancy/server-calls.ts';
 import { isDead, isOpenLink, type PaymentLink } from './payment-links.rules.ts';
-import { beyondText, paidBeyond, payStatusT } from './payment-links.ts';
+import { beyondText, hasGateway, paidBeyond, payStatusT } from './payment-links.ts';
 
 /** What invoices show of their payment links. */
 
@@ -60,11 +59,11 @@ export function install(): void {
   Object.assign(IC, ICONS);
   VIEW_PANELS.add('payment-links', (kind, record) => (kind === 'sale' && record.pay ? linkBadge(record, record.pay) : undefined));
   VIEW_BUTTONS.add('payment-links', (kind, record) =>
-    kind === 'sale' && CLOUD_ON() && saleBalance(record) > halfUnit() ? linkButton(record) : undefined,
+    kind === 'sale' && hasGateway() && saleBalance(record) > halfUnit() ? linkButton(record) : undefined,
   );
   VIEWS.wrap('sales', 'payment-links', (earlier) => () => {
     const view = earlier();
-    if (!('body' in view) || !CLOUD_ON() || !S.sales.some(({ pay }) => isOpenLink(pay))) return view;
+    if (!('body' in view) || !hasGateway() || !S.sales.some(({ pay }) => isOpenLink(pay))) return view;
     return { ...view, acts: html`${checkButton()}${view.acts}` };
   });
 }

@@ -73,9 +73,11 @@ declare module '../../cloud/contract.ts' {
   }
 }
 
-/** Refuses companies whose currency the gateway doesn't take. */
+/** Whether the gateway takes the company's currency. */
+export const takesCurrency = (): boolean => S.settings.currency === 'SAR';
+
 export function checkCurrency(): void {
-  if (S.settings.currency !== 'SAR')
+  if (!takesCurrency())
     fail(
       'روابط الدفع الإلكتروني (ميسر) متاحة للشركات بالريال السعودي فقط',
       'Online payment links (Moyasar) are available for SAR companies only',

@@ -16,7 +16,8 @@ import { openAccount } from '../../ledger/role-account.ts';
 import { saved } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { type Filed, gate, rejectRequest, request, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
-import { isDead, isOpenLink, type LinkStatus, MOST_LINKS, type PaymentLink } from './payment-links.rules.ts';
+import { CLOUD_ON } from '../../tenancy/server-calls.ts';
+import { isDead, isOpenLink, type LinkStatus, MOST_LINKS, type PaymentLink, takesCurrency } from './payment-links.rules.ts';
 
 /** Payment links: made and checked by the server, and what they bring is posted as receipts. */
 
@@ -55,6 +56,9 @@ export async function payLink({ id }: Readonly<Sale>): Promise<PaymentLink> {
   saved();
   return link;
 }
+
+/** Whether customers can pay online: there is a server, and the gateway takes the currency. */
+export const hasGateway = (): boolean => CLOUD_ON() && takesCurrency();
 
 /** Enters what the gateway says of the links. Returns the invoices with payments that are not posted yet. */
 export function takeStatuses(items: readonly LinkStatus[]): Readonly<Sale>[] {
