@@ -213,6 +213,23 @@ test("saving an editor doesn't overwrite another user's change made while it was
   await expect(page.locator('#view')).toContainText('Mine');
 });
 
+test('a screen that is opened without a network waits for it, like the work on the page', async ({ browser }) => {
+  const context = await browser.newContext({ serviceWorkers: 'block' });
+  const page = await context.newPage();
+  await enter(page, 'cfo', 'customers');
+  await saved(page);
+  // The browser believes that it is online, as on a Wi-Fi without internet.
+  await page.route('**', (route) => route.abort());
+  await edit(page, 0, 'Waits');
+  await page.evaluate(() => {
+    location.hash = 'feasibility';
+  });
+  await expect(page.locator('#view')).toContainText('وستظهر الشاشة عند عودة الاتصال');
+  await page.unroute('**');
+  await expect(page.locator('#view')).toContainText('قيّم أي استثمار');
+  await saved(page);
+});
+
 test('a change is uploaded as its own user after another one has signed in on a second tab', async ({ page, context }) => {
   await enter(page, 'accountant', 'customers');
   await saved(page);

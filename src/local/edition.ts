@@ -6,4 +6,4 @@ import { storage } from './storage.ts';
 import { subscribers } from './subscribers.ts';
 
 /** The edition without a server: everything stays in this browser. */
-export const LOCAL: Edition = { server: false, storage, accounts, subscribers, files, start };
+export const LOCAL: Edition = { server: false, storage, accounts, subscribers, files, start, canReload: async () => true };

@@ -33,11 +33,12 @@ test('an action keeps the right with which it was announced', () => {
 test('a file that cannot be loaded is reported to the user, and the next click tries again', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   vi.stubGlobal('navigator', { onLine: false });
+  vi.stubGlobal('document', { querySelectorAll: () => [] });
   let offline = true;
   const part = { install: () => ACT.add(null, { openlist: () => 'list' }) };
   actionsOnDemand(null, ['openlist'], () => (offline ? Promise.reject(new Error('offline')) : Promise.resolve(part)));
   await expect(click('openlist')).rejects.toThrow();
-  expect(merr).toHaveBeenCalledWith(expect.objectContaining({ en: expect.stringContaining('internet connection') }));
+  expect(merr).toHaveBeenCalledWith(expect.objectContaining({ en: expect.stringContaining('when the connection is back') }));
   offline = false;
   expect(await click('openlist')).toBe('list');
 });

@@ -1,6 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
-import { fail, L } from '../kernel/texts.ts';
+import { errMsg, L, TErr } from '../kernel/texts.ts';
+import { EDITION } from '../tenancy/edition.ts';
 import { merr } from './messages.ts';
 import { ACT, type ActionRight } from './registries.ts';
 
@@ -15,21 +16,31 @@ type Load<P extends Part = Part> = () => Promise<P>;
 
 const installed = new WeakSet<Part>();
 
+/** Whether loading has failed before. */
+let failedBefore = false;
+
+/** Requests the style sheets again that didn't arrive: the loader of the build asks for each only once. */
+const missingStyles = (): Promise<unknown> =>
+  Promise.all(
+    [...document.querySelectorAll<HTMLLinkElement>('link[rel=stylesheet]')].map(
+      (link) =>
+        link.sheet ||
+        new Promise((done, failed) => {
+          const again = link.cloneNode() as HTMLLinkElement;
+          again.onload = done;
+          again.onerror = failed;
+          link.replaceWith(again);
+        }),
+    ),
+  );
+
 /** Loads a file and installs it the first time. */
 async function arrived<P extends Part>(load: Load<P>): Promise<P> {
   const part = await load().catch((error) => {
-    console.error(error);
-    // After an update, the server no longer has the files of the release that the page was opened with.
-    if (navigator.onLine)
-      fail(
-        'تعذر تحميل هذه الشاشة. ربما حُدّث ترقل: حدّث الصفحة',
-        'Could not load this screen. Tarqel may have been updated: reload the page',
-      );
-    return fail(
-      'تعذر تحميل هذه الشاشة. تحقق من الاتصال بالإنترنت ثم حدّث الصفحة',
-      'Could not load this screen. Check your internet connection, then reload the page',
-    );
+    failedBefore = true;
+    throw error;
   });
+  if (failedBefore) await missingStyles();
   if (!installed.has(part)) {
     installed.add(part);
     part.install();
@@ -37,10 +48,28 @@ async function arrived<P extends Part>(load: Load<P>): Promise<P> {
   return part;
 }
 
+/**
+ * Tells why code could not be loaded. After an update, the server no longer has the files of the release that the page
+ * was opened with. Without a connection, a reload would only lose the work that waits for it.
+ */
+async function reasonOf(whenBack: readonly [ar: string, en: string]): Promise<TErr> {
+  if (navigator.onLine && (await EDITION.canReload()))
+    return new TErr(
+      'تعذر التحميل. ربما حُدّث ترقل: حدّث الصفحة',
+      'Could not load this. Tarqel may have been updated: reload the page',
+    );
+  const [ar, en] = whenBack;
+  return new TErr(
+    `تعذر التحميل الآن. أبقِ هذه الصفحة مفتوحة، ${ar}`,
+    `This can’t be loaded right now. Keep this page open: ${en}`,
+  );
+}
+
 /** The same for a click. A failure is shown to the user. */
 const clicked = <P extends Part>(load: Load<P>): Promise<P> =>
-  arrived(load).catch((error) => {
-    merr(error);
+  arrived(load).catch(async (error) => {
+    console.error(error);
+    merr(await reasonOf(['وأعد المحاولة عند عودة الاتصال', 'try again when the connection is back']));
     throw error;
   });
 
@@ -68,29 +97,32 @@ export function actionsOnDemand(right: ActionRight, names: readonly string[], lo
 /** Loads the code of all screens, for tests. */
 export const loadAllScreens = (): Promise<unknown> => Promise.all([...new Set(screens.values())].map(arrived));
 
-const loading = new Set<string>();
-const failures = new Map<string, unknown>();
+const AGAIN_MS = 5000;
 
-/** Loads a file, unless that is under way, and gives what is shown until then. A failure is shown once, then tried again. */
-function waiting<P extends Part>(name: string, load: Load<P>, then: (part?: P) => void): Html {
-  if (failures.has(name)) {
-    const error = failures.get(name);
-    failures.delete(name);
-    throw error;
+/** The files that are being loaded, with the reason why that takes longer. */
+const loading = new Map<string, TErr | undefined>();
+
+/** Loads a file, again every few seconds until it is here. `draw` shows the reason of a failure, and then the file. */
+async function insist<P extends Part>(name: string, load: Load<P>, draw: (part?: P) => void): Promise<void> {
+  loading.set(name, undefined);
+  let part = await arrived(load).catch(console.error);
+  while (!part) {
+    const reason = await reasonOf(['وستظهر الشاشة عند عودة الاتصال', 'the screen appears when the connection is back']);
+    const isNew = loading.get(name)?.en !== reason.en;
+    loading.set(name, reason);
+    if (isNew) draw();
+    await new Promise((done) => setTimeout(done, AGAIN_MS));
+    part = await arrived(load).catch(console.error);
   }
-  if (!loading.has(name)) {
-    loading.add(name);
-    arrived(load)
-      .catch((error) => {
-        failures.set(name, error);
-        return undefined;
-      })
-      .then((part) => {
-        loading.delete(name);
-        then(part);
-      });
-  }
-  return html`<div class="empty late" role="status">${L('جارٍ التحميل…', 'Loading…')}</div>`;
+  loading.delete(name);
+  draw(part);
+}
+
+/** Loads a file, unless that is under way, and gives what is shown until then. */
+function waiting<P extends Part>(name: string, load: Load<P>, draw: (part?: P) => void): Html {
+  if (!loading.has(name)) void insist(name, load, draw);
+  const reason = loading.get(name);
+  return html`<div class="empty${!reason && ' late'}" role="status">${reason ? errMsg(reason) : L('جارٍ التحميل…', 'Loading…')}</div>`;
 }
 
 /** What a route shows until its code is there; `draw` then draws the screen. */

@@ -15,6 +15,8 @@ export interface Edition {
   readonly files: Files;
   /** Opens the first screen. */
   start(): unknown;
+  /** Whether the page can be reloaded: all its work is stored, and the server answers. */
+  canReload(): Promise<boolean>;
 }
 
 /** The stores by key: the platform's, one for each subscriber and one for each company. All but `fetch` and `stored` are synchronous and never raise. */
