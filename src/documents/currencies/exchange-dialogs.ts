@@ -179,7 +179,13 @@ const revaluationTable = (rows: readonly Revalued[]): Html =>
       { h: L('الأثر', 'Effect'), n: true, f: effectCell },
     ],
     rows,
-    { emptyT: L('لا توجد فروق', 'No differences') },
+    {
+      emptyT: L('لا توجد فروق على الفواتير المفتوحة', 'No differences on open invoices and bills'),
+      empty: L(
+        'تُقيَّم هنا الفواتير المفتوحة فقط. فرق حساب بنكي أو قرض بعملة أجنبية يُسجَّل بقيد يومية.',
+        'Only open invoices and bills are revalued here. Enter the difference of a bank account or loan in a foreign currency as a journal entry.',
+      ),
+    },
   );
 
 function netEffect(rows: readonly Revalued[]): Html {
@@ -213,7 +219,7 @@ function drawRevaluation(): void {
         ${fxList().map((currency) => rateField(currency.code))}
       </div>
       ${revaluationTable(rows)}
-      ${netEffect(rows)}
+      ${rows.length > 0 && netEffect(rows)}
     `,
   );
   const post = document.querySelector<HTMLElement>('[data-a="fxrevalgo"]');

@@ -124,7 +124,9 @@ describe('depreciation', () => {
     Object.assign(expense, { active: true });
     expect(runDepreciation('2026-02').no).toBe('DEP-00003');
     S.settings.lockDate = '2026-02-28';
-    expect(refusal(() => cancelLastDep())).toBe('The period is locked through 2026-02-28. Cannot post on 2026-02-28');
+    expect(refusal(() => cancelLastDep())).toBe(
+      'Feb 2026 is in the period locked through 2026-02-28. Unlock it in Settings first, then cancel the depreciation and run it again',
+    );
   });
 
   test('begins in the month of the purchase, whatever earlier start was typed', () => {

@@ -169,7 +169,7 @@ describe('revaluing open documents', () => {
       [376, -2],
     ]);
     expect(lines()).toContain('Dr Accounts receivable 2.00 · cust');
-    expect(refusal(lines)).toBe('No differences');
+    expect(refusal(lines)).toBe('No differences on open invoices and bills');
     // A month later the entries are reversed, and count no more.
     expect(fxRevalRows('2026-07-31', { USD: 3.78 }).map(({ book }) => book)).toEqual([375, 375]);
   });
@@ -223,7 +223,7 @@ describe('revaluing open documents', () => {
     invoice({ fc: { cur: 'EUR', rate: 4, lines: [] } });
     expect(fxRevalRows('2026-06-09', { USD: 4 })).toEqual([]);
     expect(fxRevalRows('2026-06-30', { USD: 3.75, EUR: 0 })).toEqual([]);
-    expect(refusal(() => revalueBalances('2026-06-30', { USD: 3.75 }))).toBe('No differences');
+    expect(refusal(() => revalueBalances('2026-06-30', { USD: 3.75 }))).toBe('No differences on open invoices and bills');
     expect(S.accounts.some((account) => account.role === 'fx')).toBe(false);
   });
 });

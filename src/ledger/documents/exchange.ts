@@ -226,7 +226,7 @@ export const revalueBalances = operation(
     atomic(() => {
       checkDate(date);
       const rows = fxRevalRows(date, rates);
-      if (!rows.length) fail('لا توجد فروق', 'No differences');
+      if (!rows.length) fail('لا توجد فروق على الفواتير المفتوحة', 'No differences on open invoices and bills');
 
       const exchange = fxEnsureAcc();
       const lines = rows.flatMap(({ document, receivable, diff, effect }): LineInput[] => {
