@@ -73,6 +73,29 @@ async function holdPictures(page: Page): Promise<void> {
 }
 const letGo = (page: Page) => page.evaluate(() => dispatchEvent(new Event('letgo')));
 
+test('files of the first bill stay while its supplier is added, and one that failed is named after saving', async ({ page }) => {
+  await openBooks(page, 'bills');
+  await button(page, 'Add the first bill').click();
+  await attach(page, photo, text('film.mov', 'x'.repeat(16 * 1024 * 1024)), text('price-list.csv'));
+  const failed = page.locator('#toast', { hasText: 'film.mov' });
+  await expect(failed).toBeVisible();
+  await button(page, 'Add the first supplier').click();
+  await page.getByLabel('Country').selectOption('Other country');
+  await page.locator('#f_ar').fill('شركة نسمة للتبريد');
+  await button(page, 'Save').click();
+  await expect(page.locator('#b_ct')).not.toHaveValue('');
+  await expect(panel(page).getByRole('listitem')).toHaveText([/scan\.png/, /price-list\.csv/]);
+  await page.locator('#l_0_desc').fill('Compressor');
+  await page.keyboard.press('Tab');
+  await typeText(page, '5202');
+  await page.keyboard.press('Enter');
+  await expect(failed).toHaveCount(0);
+  await button(page, 'Save as draft').click();
+  await expect(page.getByRole('row', { name: 'نسمة' }).getByTitle('Attachments')).toHaveText('2');
+  await expect(failed).toBeVisible();
+  expect(await kept(page)).toEqual([['scan.png', 'price-list.csv'], 2]);
+});
+
 test('files attached to a new bill are saved with it, opened and deleted', async ({ page }) => {
   await openBooks(page, 'bills', { lang: 'ar', change: books });
   await newBill(page);

@@ -91,6 +91,9 @@ test('the first customer is added from the invoice editor, which keeps its field
   await page.locator('#l_0_desc').fill('Installation');
   await page.locator('#s_ref').fill('PO-7');
   await button(page, 'Add the first customer').click();
+  await button(page, 'Cancel').click();
+  await expect(page.locator('#s_ref')).toHaveValue('PO-7');
+  await button(page, 'Add the first customer').click();
   const fields = {
     ar: 'فندق',
     naBuilding: '1234',

@@ -1,27 +1,29 @@
 import { type Html, html } from '../kernel/html.ts';
+import { DRAWN, elementOf } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { openFromDialog } from '../shell/dialog.ts';
 import { ico } from '../shell/icons.ts';
 import { MASTER, masterForm } from '../shell/master-data/master.ts';
 import { ACT } from '../shell/registries.ts';
 import { ofMaster } from '../tenancy/rights.ts';
 
 /**
- * The customer or supplier of a document in a company that has none yet. The editor offers to add the
- * first one, and opens again with it once it is saved.
+ * The customer or supplier of a document in a company that has none yet. The editor offers to add the first one, and
+ * comes back when the form is closed, with or without it.
  */
 
 type PartyKind = 'customer' | 'supplier';
 
-/** Keeps what stands in the open editor; gives what opens it again with a party. */
-type Leave = () => (party: string) => void;
+const partiesOf = (kind: PartyKind): string[] => S.contacts.filter((party) => party.kind === kind).map(({ id }) => id);
 
-let leaveEditor: Leave | undefined;
+/** Draws the choice list of the open editor. */
+let drawChoice: (() => Html) | undefined;
 
 /** The choice of a party; while there is none to choose, the button that adds the first one. */
-export function partyChoice(kind: PartyKind, choice: Html, leave: Leave): Html {
-  if (S.contacts.some((party) => party.kind === kind)) return choice;
-  leaveEditor = leave;
+export function partyChoice(kind: PartyKind, choice: () => Html): Html {
+  if (partiesOf(kind).length) return choice();
+  drawChoice = choice;
   const [ar, en] = MASTER[kind].one;
   const caption = L(`أضف أول ${ar}`, `Add the first ${en}`);
   // Without a label of its own it would be called by the one of the field around it.
@@ -32,23 +34,32 @@ export function partyChoice(kind: PartyKind, choice: Html, leave: Leave): Html {
   `;
 }
 
-/** The form that was opened from an editor, with what goes on there. */
-let opened: { form: HTMLElement | null; goOn: (party: string) => void } | undefined;
+/** Puts the choice list in place of the button. The new party is chosen, unless a colleague has added others meanwhile. */
+function offerParties(button: HTMLElement, kind: PartyKind, choice: () => Html): void {
+  const [first, ...others] = partiesOf(kind);
+  if (!first) {
+    button.focus();
+    return;
+  }
+  const list = elementOf<HTMLSelectElement>(choice());
+  button.replaceWith(list);
+  DRAWN(list.parentElement as HTMLElement);
+  list.focus();
+  if (others.length) return;
+  list.value = first;
+  list.dispatchEvent(new Event('change', { bubbles: true }));
+}
 
 export function install(): void {
   ACT.add(ofMaster('create'), {
     firstparty(button) {
-      const goOn = leaveEditor?.();
-      masterForm(button.dataset['k'] ?? '');
-      opened = goOn && { form: document.getElementById('ov'), goOn };
+      const kind = button.dataset['k'] as PartyKind;
+      const choice = drawChoice;
+      if (choice)
+        openFromDialog(
+          () => masterForm(kind),
+          () => offerParties(button, kind, choice),
+        );
     },
-  });
-  ACT.wrap('msave', 'firstParty', (earlier) => (button, event) => {
-    const fromEditor = opened?.form?.isConnected;
-    const result = earlier(button, event);
-    // The form closes when its record is saved.
-    const party = S.contacts.at(-1);
-    if (fromEditor && !opened?.form?.isConnected && party) opened?.goOn(party.id);
-    return result;
   });
 }

@@ -1,6 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { DRAWN, elementOf, morph } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
 import { L, TErr } from '../kernel/texts.ts';
 import { applyPerms } from '../tenancy/rights.ts';
 import { ico } from './icons.ts';
@@ -188,6 +189,8 @@ export const closeModal = operation('closeModal', (): void => {
   overlay.remove();
   giveBack();
   giveBack = () => {};
+  // The rest of the click may open another dialog.
+  if (interrupted) setTimeout(resumeModal);
 });
 
 /** The last question in a dialog, and what gives the focus back to the button that has asked it. */
@@ -216,6 +219,41 @@ export function leaveModal(): void {
     );
   }
 }
+
+/** A dialog that makes way for the one opened from it. */
+interface Interrupted {
+  overlay: HTMLElement;
+  back: () => void;
+  /** The origin of the books that it works on. */
+  books: string;
+  goOn: () => void;
+}
+
+let interrupted: Interrupted | undefined;
+
+/**
+ * Opens a dialog from the open one, which comes back once the other is closed, with all that has been entered. `goOn` then
+ * takes over what the other dialog has stored.
+ */
+export function openFromDialog(open: () => void, goOn: () => void): void {
+  const overlay = document.getElementById('ov');
+  if (!overlay) throw new Error('no dialog is open');
+  interrupted = { overlay, back: giveBack, books: S.created, goOn };
+  // Not `closeModal`: its work isn't over.
+  overlay.remove();
+  open();
+}
+
+/** Shows the interrupted dialog again, unless another one is open. It is closed when the user has left its books. */
+export const resumeModal = operation('resumeModal', (): void => {
+  if (!interrupted || document.getElementById('ov')) return;
+  const { overlay, back, books, goOn } = interrupted;
+  interrupted = undefined;
+  document.body.append(overlay);
+  giveBack = back;
+  if (S?.created === books) goOn();
+  else closeModal();
+});
 
 let noticeBack: () => void = () => {};
 

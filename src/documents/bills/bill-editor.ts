@@ -55,13 +55,13 @@ export const linesOfReceipt = (receipt: Readonly<StockDoc>): BillLine[] =>
   }));
 
 function editorBody(record: Partial<Bill>): Html {
-  const suppliers = recordSel('b_ct', OPT.suppliers(), record.ct, contact, { ph: '—', on: 'billct' });
+  const suppliers = () => recordSel('b_ct', OPT.suppliers(), record.ct, contact, { ph: '—', on: 'billct' });
   const projects = recordSel('b_proj', OPT.projects(), record.proj, project, { ph: '—' });
   const { date = '', due } = record;
   const follows = due === billDue(record.ct, date);
   return html`
     <div class="fgrid">
-      ${fld(L('المورد', 'Supplier'), partyChoice('supplier', suppliers, leaveEditor), 'span2', true)}
+      ${fld(L('المورد', 'Supplier'), partyChoice('supplier', suppliers), 'span2', true)}
       ${fld(L('رقم فاتورة المورد', 'Supplier invoice no.'), inp('b_ref', record.supRef, { ltr: true }))}
       ${fld(L('التاريخ', 'Date'), inp('b_date', date, { type: 'date', on: 'billdate' }), '', true)}
       ${fld(L('تاريخ الاستحقاق', 'Due date'), inp('b_due', due, { type: 'date', follows }))}
@@ -154,17 +154,6 @@ function editedFields() {
     due: v('b_due'),
     proj: v('b_proj'),
     grn: doc.grn,
-  };
-}
-
-/** Opens the editor again as it is, for a supplier who was added meanwhile. */
-function leaveEditor(): (supplier: string) => void {
-  const fields = editedFields();
-  const { lines, fc } = DOC as EditedDocument;
-  return (ct) => {
-    billEditor({ ...fields, lines: lines as BillLine[], fc: fc && { ...fc, lines } });
-    put('b_ct', ct);
-    chooseSupplier(ct);
   };
 }
 

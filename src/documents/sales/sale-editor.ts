@@ -96,7 +96,7 @@ function invoiceFields(record: Partial<Sale>): Html {
 function editorBody(record: Partial<Sale>): Html {
   const note = isNote(record.kind);
   const [billed] = BILLED(record);
-  const customers = recordSel('s_ct', OPT.customers(), record.ct, contact, { ph: '—', ro: note || !!billed, on: 'salect' });
+  const customers = () => recordSel('s_ct', OPT.customers(), record.ct, contact, { ph: '—', ro: note || !!billed, on: 'salect' });
   const { date = '', due } = record;
   const projects = recordSel('s_proj', OPT.projects(), record.proj, project, {
     ph: '—',
@@ -105,7 +105,7 @@ function editorBody(record: Partial<Sale>): Html {
   return html`
     ${billed && html`<p class="note">${L(`الفاتورة عن ${ltr(billed)}، فلا يتغير عميلها`, `The invoice is for ${billed}, so its customer stays`)}</p>`}
     <div class="fgrid">
-      ${fld(L('العميل', 'Customer'), partyChoice('customer', customers, leaveEditor), 'span2', true)}
+      ${fld(L('العميل', 'Customer'), partyChoice('customer', customers), 'span2', true)}
       ${fld(L('التاريخ', 'Date'), inp('s_date', date, { type: 'date', on: 'saledate' }), '', true)}
       ${
         !note &&
@@ -225,17 +225,6 @@ function editedFields() {
     ref: v('s_ref'),
     notes: v('s_notes'),
     dn: doc.dn,
-  };
-}
-
-/** Opens the editor again as it is, for a customer who was added meanwhile. */
-function leaveEditor(): (customer: string) => void {
-  const fields = editedFields();
-  const { lines, fc } = DOC as EditedDocument;
-  return (ct) => {
-    saleEditor({ ...fields, lines: lines as SaleLine[], fc: fc && { ...fc, lines } });
-    put('s_ct', ct);
-    chooseCustomer(ct);
   };
 }
 

@@ -138,8 +138,8 @@ export const dropOwner = (doc: EditedDocument): string | undefined => dropLoaded
 
 function partyField(kind: StockKind, seed: StockSeed): Html {
   const parties = kind === 'grn' ? OPT.suppliers() : OPT.customers();
-  const choice = sel('s_ct', parties, seed.ct, { ph: '—', on: 'sdct' });
-  const party = partyChoice(kind === 'grn' ? 'supplier' : 'customer', choice, leaveEditor);
+  const choice = () => sel('s_ct', parties, seed.ct, { ph: '—', on: 'sdct' });
+  const party = partyChoice(kind === 'grn' ? 'supplier' : 'customer', choice);
   return fld(partyName(kind), party, 'span2', true);
 }
 
@@ -218,13 +218,6 @@ function editedDocument(): StockInput {
     ...(creditNote && { creditNote }),
     lines: editedLines(kind),
   };
-}
-
-/** Opens the editor again as it is, for a party that was added meanwhile. */
-function leaveEditor(): (party: string) => void {
-  const { lines, again } = DOC as EditedDocument;
-  const { kind, ...fields } = editedDocument();
-  return (ct) => stockEditor(kind, { ...fields, ct, lines, again });
 }
 
 export function saveEdited(): void {

@@ -66,8 +66,8 @@ function payeeField(doc: EditedDocument): Html {
   const receipt = isReceipt(doc.kind);
   if (doc.mode === 'party') {
     const parties = receipt ? OPT.customers() : OPT.suppliers();
-    const choice = recordSel('v_ct', parties, doc.ct, contact, { ph: '—', on: 'vct' });
-    const party = partyChoice(receipt ? 'customer' : 'supplier', choice, leaveEditor);
+    const choice = () => recordSel('v_ct', parties, doc.ct, contact, { ph: '—', on: 'vct' });
+    const party = partyChoice(receipt ? 'customer' : 'supplier', choice);
     return fld(receipt ? L('العميل', 'Customer') : L('المورد', 'Supplier'), party, 'span2', true);
   }
   const placeholder = L('اسم الشخص أو الجهة (اختياري)', 'Person or organisation (optional)');
@@ -182,12 +182,6 @@ export function switchMode(mode: 'party' | 'acc'): void {
   // A single line has the amount that was typed for the party.
   const lines = mode === 'acc' && first && !others.length ? [{ ...first, amt: String(doc.amount) }] : doc.lines;
   voucherEditor({ ...doc, mode, lines });
-}
-
-/** Opens the editor again as it is, for a party that was added meanwhile. */
-function leaveEditor(): (party: string) => void {
-  const doc = typedDocument();
-  return (ct) => voucherEditor({ ...doc, ct });
 }
 
 /** The voucher that the editor describes. */

@@ -65,14 +65,12 @@ function blankContract(): ContractInput {
   };
 }
 
-const formBody = (contract: ContractInput, id?: string): Html => html`
+const formBody = (contract: ContractInput): Html => html`
   <div class="fgrid">
     ${fld(
       L('العميل', 'Client'),
-      partyChoice(
-        'customer',
+      partyChoice('customer', () =>
         recordSel('cn_ct', OPT.customers(), contract.ct, contact, { ph: L('اختر العميل', 'Choose client') }),
-        () => leaveForm(id),
       ),
       'span2',
       true,
@@ -130,18 +128,12 @@ function openForm(contract: ContractInput, id?: string): void {
     title: id
       ? html`${L('تعديل عقد ', 'Edit contract ')}<span class="num">${conRec(id)?.no}</span>`
       : L('عقد خدمة جديد', 'New service contract'),
-    body: formBody(contract, id),
+    body: formBody(contract),
     foot: html`
       <button class="btn primary" data-a="consave" data-id="${id}">${L('حفظ العقد', 'Save contract')}</button>
       ${closeButton()}
     `,
   });
-}
-
-/** Opens the form again as it is, for a client who was added meanwhile. */
-function leaveForm(id?: string): (client: string) => void {
-  const entered = { ...conRead(), lines: DOC?.lines as ServiceContractLine[] };
-  return (ct) => openForm({ ...entered, ct }, id);
 }
 
 export const newContract = (): void => openForm(blankContract());

@@ -36,8 +36,7 @@ export async function bPdf(file: File): Promise<PdfStatement> {
     const text = `${aiAvailText(status)} ${instead}`;
     fail(text, text);
   }
-  const [stored] = await attAdd('bankst', null, [file]);
-  if (!stored) fail('الملف أكبر من 15 ميجا', 'The file is larger than 15 MB');
+  const stored = await attAdd('bankst', null, file);
   await flushNow();
   const { company } = aiCtx();
   const { result, truncated } = await aiPost('POST /api/ai/doc', { file: stored.id, mode: 'statement', ctx: { company } });

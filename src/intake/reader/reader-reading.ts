@@ -85,9 +85,8 @@ export const newDocument = ({ id, size }: Readonly<Attachment>, name: string): A
 });
 
 /** Stores a file as a new document. */
-async function takeIn(file: File, company: string): Promise<string | undefined> {
+async function takeIn(file: File, company: string): Promise<string> {
   const attachment = await attStore('aidoc', file);
-  if (!attachment) return undefined;
   const document = newDocument(attachment, file.name || 'document');
   atomic(() => {
     keep(S.aiDocs).push(document);
@@ -107,8 +106,7 @@ export async function aiUpload(files: readonly File[]): Promise<void> {
   const added: string[] = [];
   for (const file of files) {
     try {
-      const id = await takeIn(file, company);
-      if (id) added.push(id);
+      added.push(await takeIn(file, company));
     } catch (error) {
       tell(error);
     }

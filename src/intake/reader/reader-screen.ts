@@ -49,7 +49,7 @@ async function aiCopyFile(document: Readonly<AiDocument>, kind: string, id: stri
   if (!attachment) return;
   const file = await attGet(attachment.id);
   const note = L('من قارئ المستندات الذكي', 'From the smart document reader');
-  await attAdd(kind, id, [new File([file], attachment.name, { type: attachment.type })], note);
+  await attAdd(kind, id, new File([file], attachment.name, { type: attachment.type }), note);
   attRefresh();
 }
 

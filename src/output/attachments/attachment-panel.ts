@@ -5,7 +5,7 @@ import { operation } from '../../kernel/operation.ts';
 import { CO_ID, S, UI } from '../../kernel/state.ts';
 import { counted, errMsg, L, TErr } from '../../kernel/texts.ts';
 import { stamp } from '../../shell/cells.ts';
-import { closeModal, openModal } from '../../shell/dialog.ts';
+import { closeModal, openModal, resumeModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { saved } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
@@ -36,6 +36,8 @@ export interface AttachmentStage {
   kind: string;
   company: string;
   files: Attachment[];
+  /** Why the others were not attached, by the name of the file. */
+  failed: Map<string, string>;
   /** The record they go to: undefined while not known yet, null when the editor was closed without saving. */
   record?: readonly [kind: string, id: string] | null;
 }
@@ -201,7 +203,7 @@ const attPanelHTML = operation('attPanelHTML', (kind: string, id: string | null)
 function stageStart(kind: string): AttachmentStage {
   if (UI.attStage?.kind !== kind) {
     drop(UI.attStage);
-    UI.attStage = { kind, company: CO_ID, files: [] };
+    UI.attStage = { kind, company: CO_ID, files: [], failed: new Map() };
   }
   return UI.attStage;
 }
@@ -238,38 +240,45 @@ export function attRefresh(): void {
   if (k) attMount(k, ref || null);
 }
 
+/** Attaches a file to the record, or to the document being entered. A failure is kept until the file has been attached. */
+async function attachTo(stage: AttachmentStage, kind: string, file: File): Promise<void> {
+  try {
+    const attachment = await attStore(kind, file);
+    if (stage.record) attEnter([attachment], stage.company, ...stage.record);
+    else if (stage.record === null) void attDelFile(attachment.id);
+    else stage.files.push(attachment);
+    stage.failed.delete(file.name);
+  } catch (error) {
+    if (!(error instanceof TErr)) console.error(error);
+    stage.failed.set(file.name, errMsg(error));
+  }
+}
+
+/** Names the files that were not attached, unless the editor was closed without saving. */
+function tellFailed({ failed, record }: AttachmentStage): void {
+  if (record !== null) toast([...failed.values()].join(' · '), true);
+}
+
 /** Attaches files to the record of the open panel, even if the panel is closed meanwhile. */
 async function attHandleFiles(chosen: Iterable<File>): Promise<void> {
   const files = [...chosen];
   const { k = '', ref } = document.getElementById('attp')?.dataset ?? {};
-  const stage: AttachmentStage | undefined = ref ? { kind: k, company: CO_ID, files: [], record: [k, ref] } : UI.attStage;
+  const stage: AttachmentStage | undefined = ref
+    ? { kind: k, company: CO_ID, files: [], failed: new Map(), record: [k, ref] }
+    : UI.attStage;
   if (!stage || !files.length) return;
-  let added = 0;
   uploads++;
-  try {
-    for (const file of files) {
-      attRefresh();
-      const attachment = await attStore(k, file);
-      if (!attachment) continue;
-      if (stage.record === null) {
-        void attDelFile(attachment.id);
-        return;
-      }
-      if (stage.record) attEnter([attachment], stage.company, ...stage.record);
-      else stage.files.push(attachment);
-      added++;
-    }
-    // A refused file has shown its own message, which must stay visible.
-    if (added === files.length)
-      toast(L('تم إرفاق ', 'Attached ') + counted(added, ['ملف واحد', 'ملفين', '# ملفات', '# ملفاً'], ['1 file', '# files']));
-  } catch (error) {
-    if (!(error instanceof TErr)) console.error(error);
-    if (stage.record !== null) toast(errMsg(error), true);
-  } finally {
-    uploads--;
+  for (const file of files) {
     attRefresh();
-    if (stage.record) refresh();
+    await attachTo(stage, k, file);
+    if (stage.record === null) break;
   }
+  uploads--;
+  if (stage.failed.size) tellFailed(stage);
+  else if (stage.record !== null)
+    toast(L('تم إرفاق ', 'Attached ') + counted(files.length, ['ملف واحد', 'ملفين', '# ملفات', '# ملفاً'], ['1 file', '# files']));
+  attRefresh();
+  if (stage.record) refresh();
 }
 
 /** Deleting needs a second click within four seconds. */
@@ -328,6 +337,11 @@ export function install(): void {
     // Wait for the rest of the click: it may open the same editor again.
     if (collecting) setTimeout(stageResolve);
   });
+  resumeModal.wrap('attachments', (earlier) => () => {
+    earlier();
+    // Uploads may have ended meanwhile.
+    attRefresh();
+  });
   WRITTEN.add('attachments', (kind, id) => {
     // An editor that shows the files of a request corrects it.
     const { k, ref } = document.getElementById('attp')?.dataset ?? {};
@@ -340,6 +354,8 @@ export function install(): void {
     UI.attStage = undefined;
     stage.record = [kind, id];
     attEnter(stage.files, stage.company, kind, id);
+    // After the message that the document is saved.
+    if (stage.failed.size) setTimeout(tellFailed, 0, stage);
     // An editor that stays open now shows the files of the record.
     if (document.getElementById('attp')) attMount(kind, id);
   });

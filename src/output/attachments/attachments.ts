@@ -3,13 +3,12 @@ import { nowISO } from '../../kernel/clock.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { CO_ID, CURU, S } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { asset, bill, entry, payrollRun, sale, stockDoc, voucher } from '../../ledger/lookups.ts';
 import type { DocumentModule } from '../../ledger/rights.ts';
 import { saved } from '../../shell/guard.ts';
-import { toast } from '../../shell/messages.ts';
 import { approveRequest, request } from '../../tenancy/approvals/approvals.ts';
 import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
 import { roleOf } from '../../tenancy/rights.ts';
@@ -120,13 +119,10 @@ export const attCanDelete = operation(
   (a: Attachment): boolean => !READONLY_ATT() && !!CURU && (a.by === CURU.username || CURU.role === 'admin'),
 );
 
-/** Stores the content of a file. Returns its record, which is not yet in the books, or undefined when the file is too large. */
-export async function attStore(kind: string, chosen: File, note = ''): Promise<Attachment | undefined> {
+/** Stores the content of a file. Returns its record, which is not yet in the books. A refusal names the file. */
+export async function attStore(kind: string, chosen: File, note = ''): Promise<Attachment> {
   if (READONLY_ATT()) fail('النظام في وضع القراءة فقط', 'The system is read only');
-  if (chosen.size > ATT_MAX) {
-    toast(L(`الملف أكبر من 15 ميجا: ${chosen.name}`, `File is larger than 15 MB: ${chosen.name}`), true);
-    return undefined;
-  }
+  if (chosen.size > ATT_MAX) fail(`الملف أكبر من 15 ميجا: ${chosen.name}`, `File is larger than 15 MB: ${chosen.name}`);
   const file = await attShrink(chosen);
   const attachment: Attachment = {
     id: `A${uid()}`,
@@ -142,7 +138,10 @@ export async function attStore(kind: string, chosen: File, note = ''): Promise<A
     note,
     thumb: await attThumb(file),
   };
-  await attPut(attachment.id, file);
+  await attPut(attachment.id, file).catch((error) => {
+    if (!(error instanceof TErr)) throw error;
+    fail(`لم يُرفق الملف ${attachment.name}: ${error.ar}`, `${attachment.name} was not attached: ${error.en}`);
+  });
   return attachment;
 }
 
@@ -166,17 +165,11 @@ export function attEnter(files: readonly Attachment[], company: string, kind: st
   saved();
 }
 
-/** Attaches files one by one. Files attached before a failure stay. */
-export async function attAdd(kind: string, ref: string | null, files: Iterable<File>, note = ''): Promise<Attachment[]> {
+export async function attAdd(kind: string, ref: string | null, file: File, note = ''): Promise<Attachment> {
   const company = CO_ID;
-  const added: Attachment[] = [];
-  for (const file of files) {
-    const attachment = await attStore(kind, file, note);
-    if (!attachment) continue;
-    attEnter([attachment], company, kind, ref);
-    added.push(attachment);
-  }
-  return added;
+  const attachment = await attStore(kind, file, note);
+  attEnter([attachment], company, kind, ref);
+  return attachment;
 }
 
 export function attRemove(id: string): void {

@@ -10,7 +10,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { contact, project, wh } from '../../ledger/lookups.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { area, fld, follow, inp, put, v } from '../../shell/fields.ts';
+import { area, fld, follow, inp, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
 import { orderLine } from './order-lines.ts';
@@ -44,9 +44,9 @@ export function duplicateOrder({ kind, ct, proj, notes, wh, lines }: Readonly<Or
 function partyField({ kind, ct }: OrderInput): Html {
   const { party } = ORD[kind];
   const offered = party === 'customer' ? OPT.customers() : OPT.suppliers();
-  const choice = recordSel('o_ct', offered, ct, contact, { ph: '—', on: 'ordct' });
+  const choice = () => recordSel('o_ct', offered, ct, contact, { ph: '—', on: 'ordct' });
   const caption = party === 'customer' ? L('العميل', 'Customer') : L('المورد', 'Supplier');
-  return fld(caption, partyChoice(party, choice, leaveEditor), 'span2', true);
+  return fld(caption, partyChoice(party, choice), 'span2', true);
 }
 
 function editorBody(record: OrderInput): Html {
@@ -120,16 +120,6 @@ export function enteredOrder(): OrderInput {
     notes: v('o_notes'),
     ...(document.getElementById('o_wh') && { wh: v('o_wh') }),
     lines: cleanLines(lk ?? 'sale').map(orderLine),
-  };
-}
-
-/** Opens the editor again as it is, for a party that was added meanwhile. */
-function leaveEditor(): (party: string) => void {
-  const entered = enteredOrder();
-  return (ct) => {
-    orderEditor(entered);
-    put('o_ct', ct);
-    changeParty(ct);
   };
 }
 
