@@ -32,6 +32,7 @@ export const account = formOf<Account>()({
   fa: maybe.text,
   faCat: maybe.text,
   converted: maybe.flag,
+  former: z.array(text).nullish(),
   cat18: z.enum(['op', 'inv', 'fin', 'tax', 'disc']).nullish(),
 });
 

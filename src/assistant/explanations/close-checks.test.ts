@@ -6,7 +6,7 @@ import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
-import { reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import { postEntry, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
 import { settleVat } from '../../ledger/vat/vat.ts';
@@ -49,6 +49,24 @@ test('balances of an earlier system are not what a supplier usually bills', () =
     });
   bill('2026-03-20', 3700);
   expect([...found('2026-03', 'amt'), ...found('2026-03', 'acc')]).toEqual([]);
+});
+
+test('balances of another program that do not agree with their details', () => {
+  const balances = (date: string, lines: { acc: string; dr?: number; cr?: number }[]) =>
+    Object.assign(postEntry({ date, ref: 'OPEN', src: { t: 'manual' }, lines }), { opening: true });
+  balances('2026-03-31', [
+    { acc: '1103', dr: 700 },
+    { acc: '1202', dr: 90 },
+    { acc: '2101', cr: 60 },
+    { acc: '3102', cr: 730 },
+  ]);
+  expect(closeFindings('2026-02')).toEqual([]);
+  expect(closeFindings('2026-03').map(({ id, d }) => `${id}: ${d}`)).toEqual([
+    expect.stringContaining('opening: Balances of the earlier program are missing'),
+    'details-ar: Their balances 0.00 · account 700.00',
+    'details-ap: Their balances 0.00 · account 60.00',
+    'details-fa: cost: register 0.00 · accounts 90.00',
+  ]);
 });
 
 test('drafts of earlier months count, and the worst comes first', () => {

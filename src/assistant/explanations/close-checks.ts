@@ -25,6 +25,7 @@ import { periodName, periodsDue, vatPeriodOn } from '../../ledger/vat/vat-period
 import { cur } from '../../shell/cells.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import type { Severity } from './analysis-calls.rules.ts';
+import { takeover } from './takeover-check.ts';
 import '../../intake/bank/bank.rules.ts';
 
 /** What should be put right before a month is closed. The checks read the books and change nothing. */
@@ -539,6 +540,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   awaitedGoods,
   pricedDifferently,
   stockDifference,
+  takeover,
   negativeStock,
   unapplied,
   vatSettlement,

@@ -6,13 +6,13 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { periodCount } from '../balances/period-count.ts';
 import { isMonth, ymAdd, ymOf } from '../dates.ts';
-import { acc, asset, assetCat, bill, openBooks } from '../lookups.ts';
-import { r2 } from '../money.ts';
+import { acc, asset, assetCat, bill, children, openBooks } from '../lookups.ts';
+import { r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
 import { additionLines } from '../posting/asset-entry.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
-import type { FixedAsset } from '../records.ts';
+import type { AssetCategory, FixedAsset } from '../records.ts';
 import { tax } from '../taxes.ts';
 
 /** The register of fixed assets. An asset's depreciation is the sum over the posted runs and not stored on the asset. */
@@ -99,9 +99,24 @@ function checkStart(month: string | undefined): void {
     fail('اكتب شهر بداية الإهلاك هكذا: 2026-07', 'Enter the month in which depreciation starts like this: 2026-07');
 }
 
+/**
+ * Whether a trial balance has brought the cost of more assets of the category than are registered. An asset that
+ * is taken over then has its cost and depreciation there, and posts nothing.
+ */
+function isInTrialBalance(cat: AssetCategory): boolean {
+  const below = children(cat.assetAcc).filter(({ fa }) => !fa);
+  const accounts = new Set([cat.assetAcc, ...below.map(({ code }) => code)]);
+  const opening = S.entries.filter(
+    ({ opening, status, reversedBy, reversalOf }) => opening && status === 'posted' && !reversedBy && !reversalOf,
+  );
+  const brought = sum(opening, ({ lines }) => sum(lines, ({ acc, dr, cr }) => (accounts.has(acc) ? dr - cr : 0)));
+  const taken = S.assets.filter((a) => a.cat === cat.id && a.funding === 'opening' && !a.je);
+  return r2(brought - sum(taken, ({ cost }) => cost)) > 0;
+}
+
 /** Registers an asset without a supplier bill, and posts its cost according to its funding. */
 export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
-  if (!assetCat(o.cat)) fail('اختر فئة الأصل', 'Choose an asset category');
+  const category = assetCat(o.cat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
   checkName(o);
   checkDate(o.date);
   const cost = r2(o.cost);
@@ -121,6 +136,8 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       'أدخل في «بداية الإهلاك» أول شهر لا يشمله مجمع الإهلاك الافتتاحي',
       'In "Depreciation starts", enter the first month that the opening depreciation does not include',
     );
+  const isBooked = o.funding === 'none' || (o.funding === 'opening' && isInTrialBalance(category));
+
   return atomic(() => {
     const a = createAssetRecord({
       ar: o.ar,
@@ -140,7 +157,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       custodian: o.custodian || '',
     });
     faEnsure(a);
-    if (o.funding === 'none') return a;
+    if (isBooked) return a;
     if (o.funding === 'cash') {
       if (!acc(o.method)?.cash) fail('اختر حساب الدفع', 'Choose the paying account');
       const vat = o.withVat ? r2((cost * tax('S').rate) / 100) : 0;

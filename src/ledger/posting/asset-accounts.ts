@@ -129,6 +129,13 @@ export const faAssetAcc = (a: Readonly<FixedAsset>, books: Books = openBooks): s
 export const faAccumAcc = (a: Readonly<FixedAsset>, books: Books = openBooks): string =>
   a.accAcc || books.find('assetCats', a.cat)?.accAcc || '';
 
+/** The header of the accounts for accumulated depreciation, when it has no others below it. */
+export function accumulatedHeader(): string | undefined {
+  const [category] = S.assetCats;
+  const header = acc(category?.accAcc)?.parent;
+  return header && header !== acc(category?.assetAcc)?.parent ? header : undefined;
+}
+
 /** Deletes the asset's own accounts. Accounts with postings are deactivated instead. */
 export const faDropAccounts = operation('faDropAccounts', (a: FixedAsset): void => {
   for (const own of S.accounts.filter((account) => account.fa === a.id)) {

@@ -1,39 +1,47 @@
 import { keep } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
-import { S } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { fail, L } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
-import { role } from '../../ledger/lookups.ts';
-import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
+import { acc, accLabel, children, role } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import { openAssetAccount } from '../../ledger/posting/asset-accounts.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
-import type { Account } from '../../ledger/records.ts';
+import type { AccountType } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
+import { accountChoice, assetHeaders, type FileAccount, type FileChart, fileChart, takeAccount } from './file-accounts.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import type { FileRow } from './import-rows.ts';
-import { DETAILS, openingEntry } from './opening-details.ts';
-import { bNorm } from './written-values.rules.ts';
+import { awaitsApproval, broughtFor } from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {
+  /** The account of the row, or where a new one will be opened. */
   acc: string;
   dr: number;
   cr: number;
+  found: FileAccount;
+  en: string;
+  /** What has been brought of the account before; on its first row. */
+  came: number;
 }
 
-/** Total debits less total credits. */
-const openingDifference = (rows: readonly OpeningBalance[]): number =>
-  r2(sum(rows, (row) => row.dr) - sum(rows, (row) => row.cr));
+const balanceIn = ({ dr, cr }: OpeningBalance): number => r2(dr - cr);
+
+/** What will be posted for the rows, credits as negative. */
+const missing = (rows: readonly OpeningBalance[]): number => sum(rows, (row) => balanceIn(row) - row.came);
 
 /** What will stay on the opening balance account: nothing, when all balances have come, with their details or here. */
 function remainder(rows: readonly OpeningBalance[]): number {
   const { dr, cr } = balMap().get(role('opening')) ?? { dr: 0, cr: 0 };
-  return r2(cr - dr + openingDifference(rows));
+  return r2(cr - dr + missing(rows));
 }
 
+/** The sums of the file, to compare with the earlier program, and what its import leaves over. */
 function balanceLine(rows: readonly OpeningBalance[]): Html {
   const [debits, credits] = [sum(rows, (row) => row.dr), sum(rows, (row) => row.cr)];
-  const left = remainder(rows);
+  const left = remainder(rows.filter(({ skip }) => !skip));
   const account = L('يبقى على حساب الأرصدة الافتتاحية:', 'Left on opening balance equity:');
   return html`
     <div class="${left ? 'warn' : 'note'}">
@@ -43,47 +51,72 @@ function balanceLine(rows: readonly OpeningBalance[]): Html {
   `;
 }
 
-function earlierWarning(): Html | false {
-  const earlier = openingEntry();
-  if (!earlier) return false;
-  const advice = L(
-    'هذا الملف يُضاف إليها ولا يحل محلها. لاستبدالها اعكس القيد أولاً',
-    'This file is added to them, it does not replace them. To replace them, reverse that entry first',
+/** An account whose balance has come before, beside that of the file. */
+interface Comparison {
+  code: string;
+  file: number;
+  came: number;
+}
+
+/** Why the balance of an account and its details may differ, by the role of the account. */
+const REASONS: Partial<Record<string, readonly [ar: string, en: string]>> = {
+  ar: [
+    'فواتير أو أرصدة عملاء ناقصة من القائمة، أو القائمة بتاريخ آخر',
+    'Invoices or customer balances are missing from the list, or it has another date',
+  ],
+  ap: [
+    'فواتير أو أرصدة موردين ناقصة من القائمة، أو القائمة بتاريخ آخر',
+    'Bills or supplier balances are missing from the list, or it has another date',
+  ],
+  inventory: [
+    'أصناف ناقصة من القائمة، أو تكلفتها مقربة فيها، أو بضاعة في الطريق',
+    'Goods are missing from the list, their costs are rounded in it, or goods are on their way',
+  ],
+};
+
+/** The account below a header of fixed assets that holds what their register doesn't know yet. */
+function unregistered(header: string, ar: string): string {
+  const found = children(header).find((account) => account.postable && account.active && account.ar === ar);
+  return found?.code ?? openAssetAccount(header, header, { ar, en: ar, postable: true });
+}
+
+function reasonFor({ code, file, came }: Comparison, isAsset: boolean): string {
+  if (r2(file - came) === 0) return '✓';
+  if (!file) return L('لا صف له في الملف: اختره لصفه أدناه', 'No row of the file is this account: choose it for its row below');
+  if (isAsset)
+    return L('أصول لم تُسجل بعد: أضفها رصيداً افتتاحياً لتُهلك', 'Assets that are not registered yet: add them as opening balances');
+  return L(...(REASONS[acc(code)?.role ?? ''] ?? ['يُرحّل الفرق وحده', 'Only the difference is posted']));
+}
+
+/** What has come with details or an earlier file, beside the balances of this file. */
+function comparison(rows: readonly OpeningBalance[]): Html {
+  // Headings and totals are no balances.
+  const balances = rows.filter(({ found }) => found);
+  const file = new Map<string, number>();
+  for (const row of balances) if (acc(row.acc)) file.set(row.acc, r2((file.get(row.acc) ?? 0) + balanceIn(row)));
+  const compared: Comparison[] = [...broughtFor(new Set(file.keys()))].flatMap(([code, parts]) =>
+    code
+      ? [{ code, file: file.get(code) ?? 0, came: sum([...parts.values()], (amount) => amount) }]
+      : [...parts].map(([code, came]) => ({ code, file: 0, came })),
   );
+  if (!compared.length) return balanceLine(balances);
+  const groups = assetHeaders();
+  const difference = (row: Comparison): number => r2(row.file - row.came);
   return html`
-    <div class="warn">
-      ${L('استُوردت أرصدة افتتاحية من قبل بالقيد', 'Opening balances were imported before, with entry')}
-      ${' '}<span class="num">${earlier.no}</span>. ${advice}
-    </div>
+    <h3>${L('أرصدة جاءت من قبل، بتفاصيلها أو من ملف سابق', 'Balances that came before, with their details or an earlier file')}</h3>
+    ${tbl<Comparison>(
+      [
+        { h: L('الحساب', 'Account'), f: ({ code }) => accLabel(code) },
+        { h: L('في هذا الملف', 'In this file'), n: true, f: (row) => M(row.file) },
+        { h: L('جاء من قبل', 'Came before'), n: true, f: ({ came }) => M(came) },
+        { h: L('الفرق', 'Difference'), n: true, f: (row) => M(difference(row)) },
+        { h: '', f: (row) => reasonFor(row, groups.has(row.code)) },
+      ],
+      compared.sort((a, b) => Math.abs(difference(b)) - Math.abs(difference(a))),
+      { rowCls: (row) => (difference(row) ? 'bad' : '') },
+    )}
+    ${balanceLine(balances)}
   `;
-}
-
-interface FoundAccount {
-  account: Readonly<Account>;
-  /** Tells which account it is, when code and name of the file don't say the same. */
-  warn?: string;
-}
-
-/** Names differ in their additions: "Customers" and "Customers (receivables)". */
-const isSameName = (own: string, name: string): boolean => !!own && (own.includes(name) || name.includes(own));
-
-/** Finds accounts by code and name. Another program may use the same code for something else. */
-function accountFinder(): (row: FileRow) => FoundAccount | undefined {
-  const codes = new Map(S.accounts.map((account) => [account.code, account]));
-  const names = new Map<string, Readonly<Account>[]>();
-  for (const account of S.accounts.filter(({ postable }) => postable))
-    for (const name of new Set([bNorm(account.ar), bNorm(account.en)])) names.set(name, [...(names.get(name) ?? []), account]);
-  return (row) => {
-    const text = row.code('code');
-    // Code and name often share a column: "1101 - Cash".
-    const [, first = text, rest = ''] = codes.has(text) ? [] : (/^([\w.]+)[\s·–-]+(.*)$/.exec(text) ?? []);
-    const name = bNorm(row.text('ar') || rest);
-    const byCode = codes.get(first);
-    if (byCode && (!name || [byCode.ar, byCode.en].some((own) => isSameName(bNorm(own), name)))) return { account: byCode };
-    const [byName, another] = names.get(name) ?? [];
-    const account = another ? byCode : (byName ?? byCode);
-    return account && { account, warn: `${L('الحساب هنا: ', 'Account here: ')}${account.code} ${nm(account)}` };
-  };
 }
 
 /** The balance of a row, credits as negative. A single column may name the side of its amounts. */
@@ -95,21 +128,30 @@ function balanceOf(row: FileRow): number {
   return /\bdr\b|مدين/i.test(text) ? Math.abs(amount) : amount;
 }
 
-/** The codes of rows that only sum up others: 11 with the total of 1101 and 1102. */
-function subtotals(rows: readonly FileRow[]): Set<string> {
-  const amounts = new Map<string, number>();
-  for (const row of rows) amounts.set(row.text('code'), (amounts.get(row.text('code')) ?? 0) + balanceOf(row));
-  const codes = [...amounts.keys()].filter(Boolean).sort();
-  const isLeaf = (at: number): boolean => !codes[at + 1]?.startsWith(codes[at] ?? '');
-  const found = new Set<string>();
-  codes.forEach((code, at) => {
-    let total = 0;
-    for (let below = at + 1; codes[below]?.startsWith(code); below++)
-      if (isLeaf(below)) total += amounts.get(codes[below] ?? '') ?? 0;
-    if (!isLeaf(at) && r2(total) === r2(amounts.get(code) ?? 0)) found.add(code);
-  });
-  return found;
+/** The rows that only sum up others: 11 with the total of 1101 and 1102. */
+function subtotals(rows: readonly FileRow[], { below }: FileChart): Set<FileRow> {
+  const isTotal = (row: FileRow): boolean => {
+    const leaves = below(row);
+    return leaves.length > 0 && r2(sum(leaves, balanceOf)) === r2(balanceOf(row));
+  };
+  return new Set(rows.filter(isTotal));
 }
+
+/** What is better brought with its details, by the role of the account. */
+const BETTER: Partial<Record<string, readonly [ar: string, en: string]>> = {
+  ar: [
+    'تفاصيله من «الفواتير المفتوحة»، قبل هذا الملف أو بعده',
+    'Its details come from “Open invoices”, before this file or after it',
+  ],
+  ap: [
+    'تفاصيله من «الفواتير المفتوحة»، قبل هذا الملف أو بعده',
+    'Its details come from “Open invoices”, before this file or after it',
+  ],
+  inventory: [
+    'تفاصيله من «الأصناف والمخزون الافتتاحي»، قبل هذا الملف أو بعده',
+    'Its details come from “Items & opening stock”, before this file or after it',
+  ],
+};
 
 export const balancesImport = importTemplate<OpeningBalance>({
   ar: 'الأرصدة الافتتاحية',
@@ -138,51 +180,73 @@ export const balancesImport = importTemplate<OpeningBalance>({
     ['1201', 'معدات وأجهزة', '80000', ''],
     ['3101', 'رأس المال', '', '330000'],
   ],
-  check(rows) {
-    const find = accountFinder();
-    const sums = subtotals(rows);
+  chosen: ['الحساب هنا', 'Account here'],
+  check(rows, choices) {
+    const chart = fileChart(rows, choices);
+    const sums = subtotals(rows, chart);
+    const found = new Map(rows.map((row) => [row, chart.find(row)]));
+    const accountOf = (row: FileRow): string => found.get(row)?.choice ?? '';
+    const typeOf = (row: FileRow): AccountType | undefined =>
+      acc((accountOf(row) || found.get(row)?.proposal || '').replace(/[+$]/g, ''))?.type;
     // In a single column, credits are negative, or all accounts have the sign of their usual side: what adds up to nothing.
-    const isCredit = (row: FileRow): boolean => !['asset', 'expense'].includes(find(row)?.account.type ?? 'asset');
-    const usual = (row: FileRow): number => (isCredit(row) ? -1 : 1) * balanceOf(row);
-    const single = rows.filter((row) => row.has('balance') && !sums.has(row.text('code')));
+    const usual = (row: FileRow): number => (['asset', 'expense'].includes(typeOf(row) ?? 'asset') ? 1 : -1) * balanceOf(row);
+    const own = rows.filter((row) => !sums.has(row));
+    const single = own.filter((row) => row.has('balance'));
     const amountOf = Math.abs(sum(single, usual)) < Math.abs(sum(single, balanceOf)) ? usual : balanceOf;
-    const details = new Map(Object.entries(DETAILS).map(([key, detail]) => [key, detail?.total() ?? 0]));
+    const file = new Map<string, { total: number; first: FileRow }>();
+    for (const row of own) {
+      const { total, first } = file.get(accountOf(row)) ?? { total: 0, first: row };
+      file.set(accountOf(row), { total: r2(total + amountOf(row)), first });
+    }
+    const brought = broughtFor(new Set(file.keys()));
+    const cameOf = (code: string): number => (acc(code) ? sum([...(brought.get(code)?.values() ?? [])], (amount) => amount) : 0);
+    const opening = role('opening');
     return (row) => {
-      const amount = amountOf(row);
-      const nothing = { acc: '', dr: 0, cr: 0 };
+      const account = found.get(row) as FileAccount;
+      const { choice } = account;
+      const amount = sums.has(row) ? 0 : amountOf(row);
+      const { total = 0, first } = file.get(choice) ?? {};
+      const came = cameOf(choice);
+      const result = {
+        acc: choice,
+        found: account,
+        en: '',
+        dr: Math.max(0, amount),
+        cr: Math.max(0, -amount),
+        came: row === first ? came : 0,
+        choice: accountChoice(account, !choice && !sums.has(row)),
+      };
+      if (sums.has(row)) return { ...result, skip: L('مجموع حساباته', 'The total of its accounts') };
       if (row.amount('debit') && row.amount('credit')) fail('مدين ودائن معاً', 'Both debit and credit');
-      if (!amount) return { ...nothing, skip: L('صفر', 'Zero') };
-      if (sums.has(row.text('code'))) return { ...nothing, skip: L('مجموع حساباته', 'The total of its accounts') };
-      const code = row.text('code');
-      const { account, warn } =
-        find(row) ??
-        fail(
-          `الحساب غير موجود: ${code}. أضفه من «دليل الحسابات»، فهو يقرأ هذا الملف أيضاً`,
-          `Account not found: ${code}. Add it with “Chart of accounts”, which reads this file as well`,
-        );
-      if (!account.postable) fail('الحساب رئيسي لا يقبل قيوداً', 'A header account takes no entries');
-      const found = { acc: account.code, dr: Math.max(0, amount), cr: Math.max(0, -amount) };
-      const detail = DETAILS[account.role ?? ''];
-      const came = details.get(account.role ?? '') ?? 0;
-      if (detail && came) {
-        const by = L(...detail.by);
-        const counted = L(`سيُحسب مرتين: جاء رصيده مع «${by}»`, `Would count twice: its balance came with “${by}”`);
-        return { ...found, skip: r2(Math.abs(amount)) === r2(came) ? counted : `${counted} (${fmt(came)})` };
-      }
-      const advice = detail && L(...detail.better);
-      return { ...found, ...((warn || advice) && { warn: [warn, advice].filter(Boolean).join(' · ') }) };
+      if (!amount && !came) return { ...result, choice: undefined, skip: L('صفر', 'Zero') };
+      if (!choice) return { ...result, skip: L('أي حساب هو هنا؟', 'Which account is it here?') };
+      if (choice === opening) return { ...result, skip: L('يُحسب من بقية الأرصدة', 'Follows from the other balances') };
+      if (came && total === came) return { ...result, skip: L('جاء رصيده من قبل', 'Its balance came before') };
+      const warn = [
+        came !== 0 && L('يُرحّل الفرق وحده', 'Only the difference is posted'),
+        !came && L(...(BETTER[acc(choice)?.role ?? ''] ?? ['', ''])),
+      ].filter(Boolean);
+      return { ...result, ...(warn.length > 0 && { warn: warn.join(' · ') }) };
     };
   },
-  totals: (rows) => html`
-    ${balanceLine(rows)}
-    ${earlierWarning()}
-  `,
+  compared: comparison,
   *post(rows, choices) {
-    const lines = rows.map(({ acc, dr, cr }) => ({ acc, dr: r2(dr), cr: r2(cr) }));
-    const difference = openingDifference(lines);
-    if (Math.abs(difference) > halfUnit())
-      lines.push({ acc: role('opening'), dr: Math.max(0, -difference), cr: Math.max(0, difference) });
-    if (lines.length < 2) fail('لا توجد أرصدة', 'No balances');
+    if (awaitsApproval())
+      fail(
+        'أرصدة مستوردة ما زالت بانتظار الاعتماد. اعتمدها أولاً حتى لا تُحسب مرتين',
+        'Imported balances still await their approval. Approve them first, so that nothing counts twice',
+      );
+    const groups = assetHeaders();
+    const amounts = new Map<string, number>();
+    for (const { found, en, dr, cr, came } of rows) {
+      yield;
+      const account = takeAccount(found, en);
+      const code = groups.has(account) ? unregistered(account, found.name) : account;
+      amounts.set(code, r2((amounts.get(code) ?? 0) + dr - cr - came));
+    }
+    const difference = missing(rows);
+    amounts.set(role('opening'), -difference);
+    const lines = [...amounts].map(([acc, amount]) => ({ acc, dr: Math.max(0, amount), cr: Math.max(0, -amount) }));
     const { date } = choices;
     checkDate(date);
     const memo = L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)');

@@ -2,24 +2,11 @@ import { append } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { TYPES } from '../../ledger/chart.ts';
+import { accLabel } from '../../ledger/lookups.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
+import { accountChoice, type FileAccount, fileChart, takeAccount, typeIn } from './file-accounts.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import { type FileRow, once } from './import-rows.ts';
-import { bNorm } from './written-values.rules.ts';
-
-/** The words for each type in the charts of other programs. The first that fits counts: cost of sales is an expense. */
-const TYPE_WORDS: readonly (readonly [AccountType, RegExp])[] = [
-  ['expense', /مصروف|مصاريف|تكلف|تكاليف|expense|cost/],
-  ['revenue', /ايراد|مبيعات|revenue|income|sales/],
-  ['equity', /حقوق|راس ?ال?مال|equity|capital/],
-  ['liability', /خصوم|التزام|مطلوبات|liabilit|payable/],
-  ['asset', /اصول|اصل|موجودات|asset|bank|cash|receivable|inventory/],
-];
-
-const typeIn = (row: FileRow): AccountType | undefined => {
-  const words = bNorm(row.text('type'));
-  return TYPE_WORDS.find(([, pattern]) => pattern.test(words))?.[0];
-};
 
 /** Accounts that only sum up others. */
 const isHeader = (row: FileRow): boolean => row.no('postable') || /رئيسي|تجميعي|header|group|summary/i.test(row.text('postable'));
@@ -27,6 +14,8 @@ const isHeader = (row: FileRow): boolean => row.no('postable') || /رئيسي|ت
 interface NewAccount extends ImportedRow, Pick<Account, 'code' | 'type' | 'ar' | 'en' | 'postable'> {
   cash: boolean;
   parent: string;
+  /** For a row of another program's chart: what it is here. */
+  found?: FileAccount;
 }
 
 type Chart = ReadonlyMap<string, Account>;
@@ -56,6 +45,101 @@ function headerByCode(code: string, type: AccountType | undefined, chart: Chart,
     if ((account ? !account.postable : row) && (!type || !aboveType || type === aboveType)) return above;
   }
   return '';
+}
+
+/** Checks a file whose codes are those of the chart here, such as the template. */
+function checkOwn(rows: readonly FileRow[]): (row: FileRow) => NewAccount {
+  const known = new Map(S.accounts.map((account) => [account.code, account]));
+  const inFile = new Map(rows.map((row) => [row.text('code'), row]));
+  const parentOf = (row: FileRow): string =>
+    row.has('parent') ? row.text('parent') : headerByCode(row.text('code'), typeIn(row), known, inFile);
+  const parents = new Map(rows.map((row) => [row.text('code'), parentOf(row)]));
+  const headers = new Set(parents.values());
+  const seen = new Set<string>();
+  return (row) => {
+    const [code, ar] = [row.code('code'), row.text('ar')];
+    if (!/^[\dA-Za-z.-]{1,12}$/.test(code)) fail('رمز غير صالح', 'Invalid code');
+    if (!ar) fail('الاسم مطلوب', 'Name is required');
+    once(seen, code);
+    const existing = known.get(code);
+    if (existing) return { ...existing, parent: '', cash: false, skip: L('موجود', 'Exists') };
+    const parent = parentOf(row);
+    const inherited = parent ? typeAbove(parent, known, parents, inFile) : undefined;
+    const own =
+      typeIn(row) ??
+      (row.has('type') ? undefined : inherited) ??
+      fail('النوع: أصول/خصوم/حقوق ملكية/إيرادات/مصروفات', 'Type: asset/liability/equity/revenue/expense');
+    if (parent && !known.has(parent) && !inFile.has(parent))
+      fail(`الحساب الرئيسي غير موجود: ${parent}`, `Parent not found: ${parent}`);
+    if (known.get(parent)?.postable) fail('الحساب الرئيسي يجب أن يكون تجميعياً', 'Parent must be a header account');
+    const type = inherited ?? own;
+    const cash = row.yes('cash');
+    if (cash && type !== 'asset') fail('حساب النقدية يجب أن يكون من الأصول', 'A cash account must be an asset');
+    return {
+      code,
+      parent,
+      type,
+      ar,
+      en: row.text('en') || ar,
+      postable: !headers.has(code) && !isHeader(row),
+      cash,
+      ...(type !== own && { warn: L('النوع من الحساب الرئيسي: ', 'Type taken from the parent: ') + nm(TYPES[type]) }),
+    };
+  };
+}
+
+/** A row of another program's chart. Its headers are not imported: new accounts are opened below those of the chart here. */
+function otherRow(row: FileRow, found: FileAccount): NewAccount {
+  const { choice, isHeader, isKnown, name } = found;
+  const skip = isHeader
+    ? L('حساب رئيسي لا يُستورد', 'A header, not imported')
+    : !choice
+      ? L('أي حساب هو هنا؟', 'Which account is it here?')
+      : isKnown && `${L('موجود: ', 'Exists: ')}${accLabel(choice)}`;
+  return {
+    code: '',
+    parent: '',
+    type: 'asset',
+    ar: name,
+    en: row.text('en'),
+    postable: true,
+    cash: false,
+    found,
+    choice: accountChoice(found),
+    ...(skip && { skip }),
+  };
+}
+
+/** Adds accounts with the codes of the file. */
+function* addAccounts(rows: readonly NewAccount[]): Generator<void, void> {
+  const codes = new Set(S.accounts.map((account) => account.code));
+  // Accounts may precede their parent in the file, so add them in several passes.
+  for (let left = rows; left.length; ) {
+    const waiting: NewAccount[] = [];
+    for (const row of left) {
+      yield;
+      const { code, parent, type, ar, en, postable, cash } = row;
+      if (parent && !codes.has(parent)) {
+        waiting.push(row);
+        continue;
+      }
+      append(S.accounts, {
+        code,
+        parent: parent || null,
+        type,
+        ar,
+        en,
+        postable,
+        ...(cash && { cash }),
+        active: true,
+        role: null,
+      });
+      codes.add(code);
+    }
+    if (waiting.length === left.length)
+      fail('تعذر ربط بعض الحسابات بالحساب الرئيسي', 'Some accounts could not be linked to their parent');
+    left = waiting;
+  }
 }
 
 export const chartImport = importTemplate<NewAccount>({
@@ -113,73 +197,16 @@ export const chartImport = importTemplate<NewAccount>({
     ['1111', 'البنك - حساب التحصيل', 'Bank - collection account', 'أصول', '11', 'نعم', 'نعم'],
     ['5221', 'صيانة المعرض', 'Showroom maintenance', 'مصروفات', '52', 'نعم', 'لا'],
   ],
-  check(rows) {
-    const known = new Map(S.accounts.map((account) => [account.code, account]));
-    const inFile = new Map(rows.map((row) => [row.text('code'), row]));
-    const parentOf = (row: FileRow): string =>
-      row.has('parent') ? row.text('parent') : headerByCode(row.text('code'), typeIn(row), known, inFile);
-    const parents = new Map(rows.map((row) => [row.text('code'), parentOf(row)]));
-    const headers = new Set(parents.values());
-    const seen = new Set<string>();
-    return (row) => {
-      const [code, ar] = [row.code('code'), row.text('ar')];
-      if (!/^[\dA-Za-z.-]{1,12}$/.test(code)) fail('رمز غير صالح', 'Invalid code');
-      if (!ar) fail('الاسم مطلوب', 'Name is required');
-      once(seen, code);
-      const existing = known.get(code);
-      if (existing) return { ...existing, parent: '', cash: false, skip: L('موجود', 'Exists') };
-      const parent = parentOf(row);
-      const inherited = parent ? typeAbove(parent, known, parents, inFile) : undefined;
-      const own =
-        typeIn(row) ??
-        (row.has('type') ? undefined : inherited) ??
-        fail('النوع: أصول/خصوم/حقوق ملكية/إيرادات/مصروفات', 'Type: asset/liability/equity/revenue/expense');
-      if (parent && !known.has(parent) && !inFile.has(parent))
-        fail(`الحساب الرئيسي غير موجود: ${parent}`, `Parent not found: ${parent}`);
-      if (known.get(parent)?.postable) fail('الحساب الرئيسي يجب أن يكون تجميعياً', 'Parent must be a header account');
-      const type = inherited ?? own;
-      const cash = row.yes('cash');
-      if (cash && type !== 'asset') fail('حساب النقدية يجب أن يكون من الأصول', 'A cash account must be an asset');
-      return {
-        code,
-        parent,
-        type,
-        ar,
-        en: row.text('en') || ar,
-        postable: !headers.has(code) && !isHeader(row),
-        cash,
-        ...(type !== own && { warn: L('النوع من الحساب الرئيسي: ', 'Type taken from the parent: ') + nm(TYPES[type]) }),
-      };
-    };
+  chosen: ['الحساب هنا', 'Account here'],
+  check(rows, choices) {
+    const chart = fileChart(rows, choices);
+    return chart.isOwn ? checkOwn(rows) : (row) => otherRow(row, chart.find(row));
   },
   *post(rows) {
-    const codes = new Set(S.accounts.map((account) => account.code));
-    // Accounts may precede their parent in the file, so add them in several passes.
-    for (let left = rows; left.length; ) {
-      const waiting: NewAccount[] = [];
-      for (const row of left) {
-        yield;
-        const { code, parent, type, ar, en, postable, cash } = row;
-        if (parent && !codes.has(parent)) {
-          waiting.push(row);
-          continue;
-        }
-        append(S.accounts, {
-          code,
-          parent: parent || null,
-          type,
-          ar,
-          en,
-          postable,
-          ...(cash && { cash }),
-          active: true,
-          role: null,
-        });
-        codes.add(code);
-      }
-      if (waiting.length === left.length)
-        fail('تعذر ربط بعض الحسابات بالحساب الرئيسي', 'Some accounts could not be linked to their parent');
-      left = waiting;
+    for (const { found, en } of rows) {
+      yield;
+      if (found) takeAccount(found, en);
     }
+    yield* addAccounts(rows.filter(({ found }) => !found));
   },
 });

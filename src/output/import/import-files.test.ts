@@ -81,7 +81,7 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     'ob',
     BALANCE,
     'Code,Name,Balance\n1201,Cash on hand,5 Dr\n1102,Share capital,5 Cr\n7001,Unknown,3',
-    ['1101 5 0', '3101 0 5', '! Account not found: 7001. Add it with “Chart of accounts”, which reads this file as well'],
+    ['1101 5 0', '3101 0 5', '- Which account is it here?'],
   ],
   [
     'accounts that a trial balance has and the chart lacks',
@@ -215,19 +215,19 @@ test('a company moves in from a workbook and a trial balance without a correctio
   expect(checkBooks(S)).toEqual([]);
 });
 
-test('what has come with the trial balance does not come again with its details', () => {
+test('details whose balance has come with the trial balance are only imported by somebody who may post its change', () => {
   completed(impRun(pendingImport('customers', '', WORKBOOK)));
   completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)])));
+  as('accountant');
   const reason = /^! Would count twice: its balance is in opening entry JV-00001/;
   expect(outcomes(pendingImport('openinv', '', WORKBOOK))[0]).toMatch(reason);
-  expect(outcomes(pendingImport('items', '', WORKBOOK))[0]).toMatch(reason);
-  // The balance can also be moved out of the account again.
+  // The balance can also be moved out of the account.
   const lines = [
-    { acc: role('opening'), dr: 14_200 },
-    { acc: '1108', cr: 14_200 },
+    { acc: role('opening'), dr: 2400.25 },
+    { acc: '1103', cr: 2400.25 },
   ];
   postEntry({ date: TODAY, memo: '', ref: '', src: { t: 'manual' }, lines });
-  expect(outcomes(pendingImport('items', '', WORKBOOK), 'code')[0]).toBe('1');
+  expect(outcomes(pendingImport('openinv', '', WORKBOOK), 'amount')[0]).toBe('2500.5');
 });
 
 test.each([

@@ -13,7 +13,7 @@ import { M } from '../../shell/cells.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
-import { detailsCheck } from './opening-details.ts';
+import { detailsCheck, withDetails } from './opening-details.ts';
 import { bNorm } from './written-values.rules.ts';
 
 interface OpenInvoice extends ImportedRow {
@@ -68,6 +68,26 @@ function postCredit({ supplier, ct, no, date, amount }: OpenInvoice, memo: strin
   const entry = saveJournalDraft({ date, memo, ref: no, lines: normLines(lines) });
   keep(entry).opening = true;
   gate('entries', entry, memo, () => postDraft(entry.id));
+}
+
+function* postInvoices(rows: readonly OpenInvoice[]): Generator<void, void> {
+  const acc = role('opening');
+  yield* eachRow(rows, (row) => {
+    const { supplier, ct, no, date, due, amount } = row;
+    const desc = no ? L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`) : L('رصيد افتتاحي', 'Opening balance');
+    if (amount < 0) {
+      postCredit(row, `${desc} · ${nm(contact(ct))}`);
+      return;
+    }
+    const document = { ct, date, due, ref: no, opening: true, lines: [{ desc, qty: 1, price: r2(amount), tax: 'O', acc }] };
+    if (supplier) {
+      const bill = saveBill({ ...document, supRef: no });
+      gate('bills', bill, desc, () => approveBill(bill.id));
+    } else {
+      const sale = saveSale({ ...document, notes: L('رصيد افتتاحي', 'Opening balance') });
+      gate('sales', sale, desc, () => issueSale(sale.id));
+    }
+  });
 }
 
 export const invoicesImport = importTemplate<OpenInvoice>({
@@ -165,25 +185,5 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       </div>
     `;
   },
-  *post(rows) {
-    const acc = role('opening');
-    yield* eachRow(rows, (row) => {
-      const { supplier, ct, no, date, due, amount } = row;
-      const desc = no
-        ? L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`)
-        : L('رصيد افتتاحي', 'Opening balance');
-      if (amount < 0) {
-        postCredit(row, `${desc} · ${nm(contact(ct))}`);
-        return;
-      }
-      const document = { ct, date, due, ref: no, opening: true, lines: [{ desc, qty: 1, price: r2(amount), tax: 'O', acc }] };
-      if (supplier) {
-        const bill = saveBill({ ...document, supRef: no });
-        gate('bills', bill, desc, () => approveBill(bill.id));
-      } else {
-        const sale = saveSale({ ...document, notes: L('رصيد افتتاحي', 'Opening balance') });
-        gate('sales', sale, desc, () => issueSale(sale.id));
-      }
-    });
-  },
+  post: (rows) => withDetails(postInvoices(rows)),
 });

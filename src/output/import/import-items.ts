@@ -1,4 +1,4 @@
-import { append } from '../../kernel/atomic.ts';
+import { append, keep } from '../../kernel/atomic.ts';
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
@@ -10,15 +10,17 @@ import type { Item, StockDocLine, Warehouse } from '../../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { M } from '../../shell/cells.ts';
+import { CHOICES } from '../../shell/choices.ts';
+import type { Option } from '../../shell/fields.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, bcTaken } from '../item-barcodes.rules.ts';
 import { type ImportedRow, importTemplate, numbering } from './import-kind.ts';
 import { byCodeOrName, type FileRow, importedId } from './import-rows.ts';
-import { detailsCheck } from './opening-details.ts';
+import { detailsCheck, withDetails } from './opening-details.ts';
 
 interface NewItem
   extends ImportedRow,
-    Required<Pick<Item, 'id' | 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat'>> {
+    Required<Pick<Item, 'id' | 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat' | 'track'>> {
   /** The existing item; only its opening stock is imported. */
   known?: Item;
   qty: number;
@@ -40,9 +42,22 @@ function warehouseOf(text: string): Readonly<Warehouse> {
 
 const SERVICE = /(?:^|[^\p{L}])(?:ال)?خدم(?:ة|ه|ات)(?!\p{L})|غير مخزني|services?\b|non-?(?: ?stock|inventory)/iu;
 
-/** Whether a row is a service: its type says so, or without type and quantity its unit. */
-const isService = (row: FileRow): boolean =>
-  SERVICE.test(row.text('type')) || (!row.text('type') && !row.amount('qty') && SERVICE.test(row.text('unit')));
+/**
+ * Whether a row is a service: its type says so, or its unit. In a list with quantities or costs, so is what has neither.
+ * The preview shows it, to be corrected there.
+ */
+function serviceCheck(rows: readonly FileRow[]): (row: FileRow) => boolean {
+  const isStocked = (row: FileRow): boolean => ['qty', 'cost', 'ucost'].some((key) => row.amount(key) !== null);
+  const hasStock = rows.some(isStocked);
+  return (row) =>
+    row.text('type') ? SERVICE.test(row.text('type')) : !isStocked(row) && (hasStock || SERVICE.test(row.text('unit')));
+}
+
+const typeChoices = (): Option[] => [
+  ['stock', L('صنف مخزني', 'Stock item')],
+  ['service', L('خدمة', 'Service')],
+];
+CHOICES['itemTypes'] = { all: typeChoices, label: (type) => typeChoices().find(([value]) => value === type)?.[1] };
 
 /** The unit cost of opening stock. The value of the whole is exact, while lists show rounded costs. */
 function unitCost(row: FileRow, qty: number): number {
@@ -54,10 +69,37 @@ function unitCost(row: FileRow, qty: number): number {
 /** The price before VAT. */
 const netPrice = (price: number, gross: boolean): number => (gross ? r4(price / (1 + tax('S').rate / 100)) : price);
 
-function createItem({ id, code, ar, en, type, unit, price, cost, cat }: NewItem, barcode: string): Item {
+function createItem({ id, code, ar, en, type, unit, price, cost, cat, track }: NewItem, barcode: string): Item {
   const item: Item = { id, code, ar, en, type, unit, unitAr: unit, price, cost, cat, tax: 'S', active: true, barcode };
+  if (track) item.track = track;
   append(S.items, item);
   return item;
+}
+
+function* postItems(rows: readonly NewItem[], date: string): Generator<void, void> {
+  const nextBarcode = numbering([...S.items, ...rows], bcNextItemCode, (code) => ({ barcode: code }));
+  const automatic = S.settings.bc?.auto !== false;
+  const items = new Map<string, Pick<Item, 'id' | 'track'>>();
+  const linesByWarehouse = new Map<string, StockDocLine[]>();
+  for (const row of rows) {
+    yield;
+    // An item that has never moved can still be tracked.
+    if (row.known && row.track && !row.known.track) keep(row.known).track = row.track;
+    const item = row.known ?? items.get(row.code) ?? createItem(row, row.barcode || (automatic ? nextBarcode() : ''));
+    items.set(row.code, item);
+    if (!row.qty) continue;
+    const lines = linesByWarehouse.get(row.wh) ?? [];
+    linesByWarehouse.set(row.wh, lines);
+    const lot = item.track === 'lot' && { lot: row.lot || 'OPEN' };
+    lines.push({ item: item.id, qty: row.qty, cost: row.ucost, ...lot, ...(row.exp && { exp: row.exp }) });
+  }
+  const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
+  for (const [wh, lines] of linesByWarehouse) {
+    yield;
+    checkDate(date);
+    const stock: StockInput = { kind: 'adj', date, wh, lines, adjAcc: role('opening'), memo, opening: true };
+    gate('stockDocs', stock, memo, () => postStockDoc(stock));
+  }
 }
 
 export const itemsImport = importTemplate<NewItem>({
@@ -126,13 +168,19 @@ export const itemsImport = importTemplate<NewItem>({
     ['ITM-101', 'أكواب ورقية 8 أونصة', 'Paper cups, 8 oz', 'مخزني', 'كرتون', '95', '62', '', 'GEN', '200', '60', 'WH-01', '', ''],
     ['SRV-101', 'توصيل داخل المدينة', 'City delivery', 'خدمة', 'مرة', '35', '', '', '', '', '', '', '', ''],
   ],
-  check(rows, { gross }) {
+  chosen: ['النوع', 'Type'],
+  check(rows, { gross, choices }) {
     const items = new Map(S.items.flatMap((item) => [[item.id, item] as const, [item.code, item] as const]));
     const moved = new Set(S.moves.map((move) => move.item));
     const types = new Map<string, Item['type']>();
     const places = new Set<string>();
     const barcodes = new Map<string, string>();
     const checkOpening = detailsCheck();
+    const isService = serviceCheck(rows);
+    // An item with lots or expiry dates in one of its rows is tracked by lot from the beginning: later it can't be.
+    const tracked = new Set(
+      rows.filter((row) => row.text('lot') || row.date('exp')).map((row) => row.text('code') || row.text('ar')),
+    );
     // Small shops have no codes. Their items are known by name.
     const codes = new Map(S.items.map((item) => [item.ar, item.code]));
     const free = numbering(
@@ -141,14 +189,18 @@ export const itemsImport = importTemplate<NewItem>({
       (code) => ({ code }),
     );
     return (row) => {
-      const [ar, barcode, lot] = [row.text('ar'), row.code('barcode'), row.text('lot')];
+      const [ar, barcode] = [row.text('ar'), row.code('barcode')];
+      // Programs that only know expiry dates have a lot for each of them.
+      const lot = row.text('lot') || row.date('exp');
       if (!ar) fail('الاسم مطلوب', 'Name is required');
       const code = row.code('code') || codes.get(ar) || free();
       codes.set(ar, code);
       const known = items.get(code);
       if (barcode && ((barcodes.get(barcode) ?? code) !== code || bcTaken(barcode, known?.id)))
         fail('الباركود مستخدم', 'Barcode in use');
-      const type = known?.type ?? types.get(code) ?? (isService(row) ? 'service' : 'stock');
+      const type =
+        known?.type ?? types.get(code) ?? (choices[row.i] as Item['type'] | undefined) ?? (isService(row) ? 'service' : 'stock');
+      const isFirst = !known && !types.has(code);
       const qty = row.amount('qty') ?? 0;
       const ucost = unitCost(row, qty);
       if (qty && type === 'service') fail('الخدمة لا تحتاج كمية', 'A service has no quantity');
@@ -175,6 +227,7 @@ export const itemsImport = importTemplate<NewItem>({
           store &&
           !byCodeOrName([warehouse], store) &&
           L(`مستودع غير معروف: ${store}، يُستخدم ${nm(warehouse)}`, `Unknown warehouse ${store}: takes ${nm(warehouse)}`),
+        isFirst && !row.text('type') && type === 'service' && L('خدمة', 'Service'),
         qty && !ucost && L('كمية بلا تكلفة', 'Quantity without a cost'),
         !qty && row.amount('value') && L('قيمة بلا كمية', 'Value without a quantity'),
         !known &&
@@ -192,12 +245,14 @@ export const itemsImport = importTemplate<NewItem>({
         cost: row.amount('cost') ?? 0,
         barcode,
         cat: general.id,
+        track: type === 'stock' && tracked.has(row.text('code') || ar) ? 'lot' : '',
         qty,
         ucost,
         wh,
         lot,
         exp: row.date('exp'),
         known,
+        ...(isFirst && !row.text('type') && { choice: { list: 'itemTypes', value: type } }),
         ...(known && !qty && { skip: L('موجود', 'Exists') }),
         ...(warn.length && { warn: warn.join(' · ') }),
       };
@@ -206,27 +261,5 @@ export const itemsImport = importTemplate<NewItem>({
   totals: (rows) => html`
     <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => r2(row.qty * row.ucost)))}</div>
   `,
-  *post(rows, { date }) {
-    const nextBarcode = numbering([...S.items, ...rows], bcNextItemCode, (code) => ({ barcode: code }));
-    const automatic = S.settings.bc?.auto !== false;
-    const items = new Map<string, Pick<Item, 'id' | 'track'>>();
-    const linesByWarehouse = new Map<string, StockDocLine[]>();
-    for (const row of rows) {
-      yield;
-      const item = row.known ?? items.get(row.code) ?? createItem(row, row.barcode || (automatic ? nextBarcode() : ''));
-      items.set(row.code, item);
-      if (!row.qty) continue;
-      const lines = linesByWarehouse.get(row.wh) ?? [];
-      linesByWarehouse.set(row.wh, lines);
-      const lot = item.track === 'lot' && { lot: row.lot || 'OPEN' };
-      lines.push({ item: item.id, qty: row.qty, cost: row.ucost, ...lot, ...(row.exp && { exp: row.exp }) });
-    }
-    const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
-    for (const [wh, lines] of linesByWarehouse) {
-      yield;
-      checkDate(date);
-      const stock: StockInput = { kind: 'adj', date, wh, lines, adjAcc: role('opening'), memo, opening: true };
-      gate('stockDocs', stock, memo, () => postStockDoc(stock));
-    }
-  },
+  post: (rows, { date }) => withDetails(postItems(rows, date)),
 });

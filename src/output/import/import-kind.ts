@@ -12,6 +12,17 @@ export interface ImportedRow {
   skip?: string;
   /** A warning; the row is imported anyway. */
   warn?: string;
+  /** What the user can decide for the row: one of a list of `CHOICES`. */
+  choice?: {
+    list: string;
+    value: string;
+    /** Taken for the value when the user accepts all proposals. */
+    proposal?: string;
+    /** What choosing a value does, when it isn't needed. */
+    hint?: string;
+    /** Not imported before it is answered. */
+    isOpen?: boolean;
+  };
 }
 
 /** What the user chooses before the import. */
@@ -24,6 +35,10 @@ export interface ImportChoices {
   single: boolean;
   /** Whether the prices of the file include VAT. */
   gross: boolean;
+  /** What was chosen for single rows, by their number in the file. */
+  choices: Readonly<Record<number, string>>;
+  /** Whether the proposals for all other rows were accepted. */
+  confirmed: boolean;
   /** What stands around the rows, from the closest: the name of the sheet, headings, titles, the name of the file. */
   about: readonly string[];
   /** The number of the posted entry. */
@@ -47,12 +62,16 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   date?: readonly [ar: string, en: string];
   /** Set for store orders, which have further options. */
   store?: boolean;
+  /** What the column is called in which the user chooses for single rows. */
+  chosen?: readonly [ar: string, en: string];
   /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */
   check(rows: readonly FileRow[], choices: ImportChoices): (row: FileRow) => Row;
   /** A figure that the preview shows beside a column. */
   beside?(): { key: string; ar: string; en: string; value(row: Row): number } | undefined;
   /** Totals of the valid rows, to compare with the previous system. */
   totals?(rows: readonly Row[]): Html;
+  /** What the books have already beside what the file says, from all rows that could be read. */
+  compared?(rows: readonly Row[]): Html | false;
   /** Creates the records. It can be interrupted after each row. */
   post(rows: readonly Row[], choices: ImportChoices): Generator<void, void>;
 }

@@ -26,10 +26,13 @@ const SHORTENED = /^\d\.\d+E\+\d+$/i;
 
 /** A row of the file, read by column key. */
 export class FileRow {
+  /** Its number in the file, from 1. */
+  readonly i: number;
   readonly #cells: readonly CellContent[];
   readonly #map: ColumnMap;
   readonly #styles: Readonly<Record<string, ColumnStyle>>;
-  constructor(cells: readonly CellContent[], map: ColumnMap, styles: Readonly<Record<string, ColumnStyle>> = {}) {
+  constructor(cells: readonly CellContent[], map: ColumnMap, styles: Readonly<Record<string, ColumnStyle>> = {}, i = 0) {
+    this.i = i;
     this.#cells = cells;
     this.#map = map;
     this.#styles = styles;
@@ -147,8 +150,8 @@ export function* tableRows(
     yield;
     const filled = cells.filter((cell) => !isBlank(cell));
     if (!filled.length) continue;
-    const row = new FileRow(cells, map, styles);
     const i = hdr + at + 2;
+    const row = new FileRow(cells, map, styles, i);
     if (holdsTotals(cells, row, map)) {
       isBelowTotal = true;
       found.push({ i, row, none: 'total' });

@@ -66,12 +66,12 @@ test.each([
     `${BALANCES}1102,"1,000",\n1103,,٥٠\n11,5,\n9999,5,\n1201,5,5\n1201,0,\n1108,7,`,
     [
       'valid',
-      'valid, Prefer “Open invoices” for customer and supplier balances',
-      'A header account takes no entries',
-      'Account not found: 9999. Add it with “Chart of accounts”, which reads this file as well',
+      'valid, Its details come from “Open invoices”, before this file or after it',
+      'skip Which account is it here?',
+      'skip Which account is it here?',
       'Both debit and credit',
       'skip Zero',
-      'valid, Prefer “Items & opening stock” for the stock balance',
+      'valid, Its details come from “Items & opening stock”, before this file or after it',
     ],
   ],
   [
@@ -190,7 +190,7 @@ test('posts opening balances as one entry, with the difference in opening equity
   ]);
   // A user without the right to post files approval requests.
   as('accountant');
-  const asked = file('ob', `${BALANCES}1102,500,`);
+  const asked = file('ob', `${BALANCES}1103,500,`);
   run(asked);
   expect([asked.result, S.requests[0]?.amount, S.entries.at(-1)?.status]).toEqual([
     expect.stringContaining('APR-00001'),
@@ -224,7 +224,7 @@ test('posts opening stock by warehouse and generates missing barcodes', () => {
 
 test('takes opening stock of one item in several warehouses, and categories by name', () => {
   const titles = 'code,name,category,opening_qty,opening_cost,warehouse\n';
-  const text = `${titles}A,A,General,10,2,WH-01\nA,A,عام,5,3,Branch\nA,A,,1,3,WH-02\nA,A,,,,\nB,B,Toys,,,`;
+  const text = `${titles}A,A,General,10,2,WH-01\nA,A,عام,5,3,Branch\nA,A,,1,3,WH-02\nA,A,,,,\nB,B,Toys,0,,`;
   const pending = file('items', text);
   expect(check(pending).map(({ err }) => err)).toEqual(['', '', 'Repeated in the file', 'Repeated in the file', '']);
   expect(check(pending)[4]?.x?.warn).toBe('Unknown category Toys: takes General');
@@ -258,7 +258,7 @@ test('posts open invoices once', () => {
     ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
   ]);
   expect(check(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
-  expect(check(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe('Would count twice: its balance came with “Open invoices”');
+  expect(check(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe('Its balance came before');
   expect(checkBooks(S)).toEqual([]);
   // The company's own numbers begin with its own invoices, and pass over those that are taken.
   run(file('openinv', `${INVOICES}customer,C-001,INV-00001,2026-01-05,,100`));

@@ -4,6 +4,7 @@ import { redraw } from '../../kernel/morph.ts';
 import { GATE, P, S, UI } from '../../kernel/state.ts';
 import { counted, isolated, L, nm } from '../../kernel/texts.ts';
 import { kpis, M, Q, unitPrice } from '../../shell/cells.ts';
+import { CHOICES, lazySel } from '../../shell/choices.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { deliverFile } from '../../shell/downloads/deliver.ts';
 import { chk, fld, inp, type Option, sel, ticked, v } from '../../shell/fields.ts';
@@ -33,8 +34,9 @@ import {
   withColumn,
 } from './import.ts';
 import { type ImportColumn, wordsOf } from './import-columns.ts';
-import type { ImportTemplate } from './import-kind.ts';
+import type { ImportedRow, ImportTemplate } from './import-kind.ts';
 import { storeRate } from './import-orders.ts';
+import { ABSENT, questionsAbout } from './import-questions.ts';
 
 /** The import screen. */
 
@@ -65,8 +67,8 @@ const importView = (): ViewResult => ({
   body: html`
     <p class="hint">
       ${L(
-        'ارفع ملف برنامجك السابق كما هو (Excel أو ods أو CSV)، أو حمّل النموذج واملأه. تُعرض كل الصفوف للمراجعة قبل الاستيراد ولا يُستورد الصف المكرر مرتين. الترتيب المقترح: الدليل ← العملاء والموردون ← الأصناف ← الفواتير المفتوحة ← الأرصدة الافتتاحية.',
-        'Upload the file of your previous software as it is (Excel, ods or CSV), or download the template and fill it in. Every row is shown for review before importing and nothing is imported twice. Suggested order: chart → customers & suppliers → items → open invoices → opening balances.',
+        'ارفع ملف برنامجك السابق كما هو (Excel أو ods أو CSV)، أو حمّل النموذج واملأه. تُعرض كل الصفوف للمراجعة قبل الاستيراد ولا يُستورد الصف المكرر مرتين. الترتيب المقترح: الدليل ← العملاء والموردون ← الأصناف ← الفواتير المفتوحة ← الأصول الثابتة ← الأرصدة الافتتاحية. ملف ميزان المراجعة يصلح للدليل وللأرصدة معاً.',
+        'Upload the file of your previous software as it is (Excel, ods or CSV), or download the template and fill it in. Every row is shown for review before importing and nothing is imported twice. Suggested order: chart → customers & suppliers → items → open invoices → fixed assets → opening balances. The file of the trial balance serves for both the chart and the balances.',
       )}
     </p>
     <div class="tiles">
@@ -131,8 +133,15 @@ async function upload(kind: string, file: File): Promise<void> {
 const cellOf = (text: string): Piece =>
   /^\S*\d\S*$/.test(text) && !/[\u0600-\u06FF]/.test(text) ? html`<span class="num">${text}</span>` : text;
 
+/** What stands in a choice without a value. A list that always has one needs no such entry. */
+function placeholderOf({ list, value, proposal, hint, isOpen }: NonNullable<ImportedRow['choice']>): string | undefined {
+  if (value && !isOpen) return undefined;
+  return proposal ? L('مقترح: ', 'Proposed: ') + (CHOICES[list]?.label(proposal) ?? '') : (hint ?? L('اختر', 'Choose'));
+}
+
 function outcome({ x, err }: ImportRowResult): Piece {
   if (err) return html`<span class="worse">${err}</span>`;
+  if (x?.choice?.isOpen) return html`<b>${x.skip}</b>`;
   return (
     x?.skip ??
     html`
@@ -141,6 +150,9 @@ function outcome({ x, err }: ImportRowResult): Piece {
     `
   );
 }
+
+const choiceOf = ({ i, x }: ImportRowResult): Piece =>
+  x?.choice && lazySel({ on: `imchoice:${i}` }, x.choice.list, x.choice.value, placeholderOf(x.choice));
 
 const orderOptions = ({ acc, issue, single }: PendingImport): Html => html`
   <div class="fgrid">
@@ -171,7 +183,8 @@ function optionsOf(pending: PendingImport): Html {
   const fields = [
     filled.length > 1 && fld(L('ورقة العمل', 'Sheet'), sel('im_sheet', filled, sheet, { on: 'imsheet' })),
     caption && map['date'] === undefined && fld(L(...caption), inp('im_date', date, { type: 'date', on: 'imdate' }), '', true),
-    map[beside?.()?.key ?? ''] !== undefined &&
+    map['price'] !== undefined &&
+      beside?.() &&
       chk('im_gross', gross, L('أسعار الملف شاملة الضريبة', 'The prices in the file include VAT'), { on: 'imgross' }),
   ].filter(Boolean);
   return html`
@@ -222,14 +235,18 @@ function columnPanel({ k, titles, map, miss }: PendingImport): Html {
   `;
 }
 
-const RANKS = [({ err }: ImportRowResult) => !!err, ({ x }: ImportRowResult) => !!x?.warn && !x.skip];
+const RANKS = [
+  ({ err }: ImportRowResult) => !!err,
+  ({ x }: ImportRowResult) => !!x?.choice?.isOpen,
+  ({ x }: ImportRowResult) => !!x?.warn && !x.skip,
+];
 
-/** Errors first, then warnings. */
-const rankOf = (result: ImportRowResult): number => (RANKS.findIndex((test) => test(result)) + 3) % 3;
+/** Errors first, then questions and warnings. */
+const rankOf = (result: ImportRowResult): number => (RANKS.findIndex((test) => test(result)) + 4) % 4;
 
 /** The rows as they will be read, with the column of the file behind each column. */
 function resultTable({ k, map, titles }: PendingImport, results: readonly ImportRowResult[]): Html {
-  const { cols, beside: besideOf } = templateOf(k);
+  const { cols, beside: besideOf, chosen } = templateOf(k);
   const beside = besideOf?.();
   const head = (column: ImportColumn): Html => {
     const title = titles[map[column.key] ?? -1] ?? '';
@@ -245,6 +262,8 @@ function resultTable({ k, map, titles }: PendingImport, results: readonly Import
     const shown: TableColumn<ImportRowResult> = column.n
       ? { h: head(column), n: true, f: (result) => figure(column, result) }
       : { h: head(column), f: ({ row }) => cellOf(row.text(column.key)) };
+    const choice = { h: chosen && L(...chosen), f: choiceOf };
+    if (column.key === 'ar' && chosen && results.some(({ x }) => x?.choice)) return [shown, choice];
     if (column.key !== beside?.key) return [shown];
     return [shown, { h: nm(beside), n: true, f: ({ x }) => !!x && !x.skip && M(beside.value(x)) }];
   });
@@ -267,6 +286,7 @@ interface Preview {
 function previewOf(pending: PendingImport, results: readonly ImportRowResult[]): Preview {
   const valid = results.filter(isValid);
   const wrong = results.filter((result) => result.err).length;
+  const open = results.filter(({ x }) => x?.choice?.isOpen).length;
   const likelier = likelierKind(pending);
   return {
     body: html`
@@ -282,11 +302,14 @@ function previewOf(pending: PendingImport, results: readonly ImportRowResult[]):
         results.length > 0 &&
         kpis([
           [L('صالحة', 'Valid'), Q(valid.length)],
-          [L('موجودة / متجاوزة', 'Existing / skipped'), Q(results.length - valid.length - wrong)],
+          [L('موجودة / متجاوزة', 'Existing / skipped'), Q(results.length - valid.length - wrong - open)],
+          ...(open ? [[L('بانتظار اختيارك', 'Waiting for your choice'), Q(open)] as const] : []),
           [L('بها أخطاء', 'With errors'), wrong ? html`<span class="worse">${Q(wrong)}</span>` : Q(0)],
         ])
       }
       ${optionsOf(pending)}
+      ${questionsAbout(pending, results)}
+      ${templateOf(pending.k).compared?.(results.flatMap(({ x, err }) => (x && !err ? x : [])))}
       ${valid.length > 0 && templateOf(pending.k).totals?.(valid.flatMap(({ x }) => x ?? []))}
       ${columnPanel(pending)}
       ${leftOut(pending)}
@@ -356,6 +379,7 @@ export function install(): void {
   ACT.add((button) => templateOf(kindOf(button)).right, { imptpl: (button) => saveTemplate(kindOf(button)) });
   ACT.add(() => UI.imp && templateOf(UI.imp.k).right, {
     impgo: (button) => attempt(button, () => runImport(button)),
+    improposed: () => UI.imp && change({ ...UI.imp, confirmed: true }),
   });
   ON.add({
     impin(field, kind, event) {
@@ -375,6 +399,19 @@ export function install(): void {
     },
     immap(field, key, event) {
       if (event === 'change' && UI.imp) void change(withColumn(UI.imp, key, field.value));
+    },
+    imchoice(field, row, event) {
+      if (event !== 'change' || !UI.imp) return;
+      void change({ ...UI.imp, choices: { ...UI.imp.choices, [row]: field.value } });
+    },
+    imsystem(field, account, event) {
+      if (event !== 'change' || !UI.imp) return;
+      const { absent, choices } = UI.imp;
+      void change(
+        field.value === ABSENT
+          ? { ...UI.imp, absent: [...absent, account] }
+          : { ...UI.imp, choices: { ...choices, [field.value]: account } },
+      );
     },
     imgross(field, _argument, event) {
       if (event === 'change' && UI.imp) void change({ ...UI.imp, gross: (field as HTMLInputElement).checked });

@@ -7,6 +7,7 @@ import { sum } from '../../ledger/money.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import type { FileSheet } from '../workbooks/workbook-reader.ts';
+import { assetsImport } from './import-assets.ts';
 import { balancesImport } from './import-balances.ts';
 import { chartImport } from './import-chart.ts';
 import { impMap, missing, type TableHead } from './import-columns.ts';
@@ -27,6 +28,7 @@ export const IMP: Record<string, ImportTemplate> = {
   suppliers: suppliersImport,
   items: itemsImport,
   openinv: invoicesImport,
+  assets: assetsImport,
   ob: balancesImport,
   orders: ordersImport,
 };
@@ -42,6 +44,8 @@ export interface PendingImport extends ImportChoices, TableHead {
   /** The position of the sheet that is read. */
   sheet: number;
   rows: FileSheet['rows'];
+  /** The accounts of the system that the file doesn't have. */
+  absent: readonly string[];
 }
 
 /** How clearly a text speaks of the records of a kind: 1, or -1 when it speaks of others only. */
@@ -127,6 +131,9 @@ export function pendingImport(
     acc: '',
     issue: true,
     single: false,
+    choices: {},
+    confirmed: false,
+    absent: [],
     gross: includesVat(head.titles[head.map['price'] ?? -1]),
   };
 }

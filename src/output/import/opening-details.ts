@@ -1,81 +1,122 @@
+import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
-import { fail } from '../../kernel/texts.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { acc, asset, entry, role } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
-import { docTotals } from '../../ledger/posting/lines.ts';
-import type { Bill, JournalEntry, JournalLine, Sale } from '../../ledger/records.ts';
+import { normLines, openDate, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
+import { gate } from '../../tenancy/approvals/approvals.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
+import { can } from '../../tenancy/rights.ts';
 
 /**
- * The balances of customers, suppliers and stock come either with their details or with the trial balance. From both,
- * they would count twice.
+ * Balances of the earlier program come with their details (open invoices, goods, fixed assets) and with its trial balance.
+ * They count once: the trial balance brings what no detail has brought.
  */
 
-type Words = readonly [ar: string, en: string];
-
-interface Details {
-  /** The import that has them. */
-  by: Words;
-  better: Words;
-  /** What was imported with them. */
-  total(): number;
+/** Whether an entry brings balances of the earlier program. Nearly all are offset by the account for opening balances. */
+function isOpening({ opening, ref, src, reversalOf, lines }: Readonly<JournalEntry>, account: string): boolean {
+  if (opening || ref === OPENING || lines.some(({ acc }) => acc === account)) return true;
+  // An asset that is fully depreciated has nothing to offset.
+  if (src?.t === 'asset') return asset(src.id)?.funding === 'opening';
+  const reversed = entry(reversalOf);
+  return !!reversed && isOpening(reversed, account);
 }
 
-/** What parties owe by their opening documents, less what they have paid in advance. */
-const openInvoices = (role: 'ar' | 'ap', documents: () => readonly (Sale | Bill)[]): Details => ({
-  by: ['الفواتير المفتوحة', 'Open invoices'],
-  better: ['أرصدة العملاء والموردين تُفضّل من «الفواتير المفتوحة»', 'Prefer “Open invoices” for customer and supplier balances'],
-  total() {
-    const account = S.accounts.find((account) => account.role === role)?.code;
-    const credits = S.entries
-      .filter((entry) => entry.opening && entry.ref !== OPENING && !entry.reversedBy && !entry.reversalOf)
-      .flatMap(({ lines }) => lines.filter(({ acc }) => acc === account));
-    const opening = documents().filter((document) => document.opening && document.status !== 'void');
-    return r2(sum(opening, (document) => docTotals(document).total) - sum(credits, ({ dr, cr }) => dr + cr));
-  },
-});
+/** What a posted line adds to its account, credits as negative. */
+const added = ({ dr, cr }: JournalLine): number => dr - cr;
 
-/** By the role of their account. */
-export const DETAILS: Partial<Record<string, Details>> = {
-  ar: openInvoices('ar', () => S.sales),
-  ap: openInvoices('ap', () => S.bills),
-  inventory: {
-    by: ['الأصناف والمخزون الافتتاحي', 'Items & opening stock'],
-    better: ['رصيد المخزون يُفضّل من «الأصناف والمخزون الافتتاحي»', 'Prefer “Items & opening stock” for the stock balance'],
-    total: () =>
-      sum(
-        S.stockDocs.filter((document) => document.opening && document.status !== 'cancelled'),
-        (document) => document.total,
-      ),
-  },
-};
+/** What has been brought of each account, credits as negative. */
+export function broughtBalances(): Map<string, number> {
+  const opening = role('opening');
+  const brought = new Map<string, number>();
+  for (const posted of S.entries) {
+    if (posted.status !== 'posted' || !isOpening(posted, opening)) continue;
+    for (const line of posted.lines)
+      if (line.acc !== opening) brought.set(line.acc, r2((brought.get(line.acc) ?? 0) + added(line)));
+  }
+  return brought;
+}
 
-/** The latest of them that has not been reversed. */
+/**
+ * What has been brought, by the accounts that the rows of a file are. Balances of the accounts below a header count for the
+ * header, unless they have a row of their own. Under an empty code is what has no row.
+ */
+export function broughtFor(accounts: ReadonlySet<string>): Map<string, ReadonlyMap<string, number>> {
+  const found = new Map<string, Map<string, number>>();
+  for (const [code, amount] of broughtBalances()) {
+    if (!amount) continue;
+    let at = acc(code);
+    for (let steps = 0; at && !accounts.has(at.code) && steps < 20; steps++) at = acc(at.parent);
+    const target = at?.code ?? '';
+    found.set(target, (found.get(target) ?? new Map()).set(code, amount));
+  }
+  return found;
+}
+
+/** Whether imported balances wait for their approval. What they will post isn't in the books yet. */
+export const awaitsApproval = (): boolean =>
+  S.requests.some(
+    ({ id, status, payload }) =>
+      status === 'pending' &&
+      ((payload as { opening?: boolean } | null)?.opening ||
+        [S.sales, S.bills, S.entries].some((list) => list.some(({ opening, pending }) => opening && pending === id))),
+  );
+
+/** The latest trial balance that has not been reversed. */
 export const openingEntry = (): Readonly<JournalEntry> | undefined =>
   S.entries.findLast((entry) => entry.ref === OPENING && !entry.reversedBy && !entry.reversalOf);
 
-/**
- * Returns a function that refuses details whose balance is in the opening entry already. A later entry may have moved
- * the balance out of the account again.
- */
-export function detailsCheck(): (role: string) => void {
-  const opening = openingEntry();
-  // The opening entry may still await its approval.
+/** What trial balances have left on the accounts of customers, suppliers and stock, where their details belong. */
+function withoutDetails(): Map<string, number> {
+  const detailed = new Set([role('ar'), role('ap'), role('inventory'), ...S.itemCats.map(({ invAcc }) => invAcc)]);
+  const left = new Map<string, number>();
+  // Somebody may have moved the balance away by hand.
   const manual = S.entries.filter(
-    (entry) => entry === opening || (entry.status === 'posted' && (entry.src?.t ?? 'manual') === 'manual'),
+    ({ status, src, reversedBy }) => status === 'posted' && !reversedBy && (src?.t ?? 'manual') === 'manual',
   );
-  const inEntry = (role: string): boolean => {
-    const account = S.accounts.find((account) => account.role === role)?.code;
-    const isOwn = ({ acc, ct }: JournalLine): boolean => acc === account && !ct;
-    const left = sum(manual, ({ lines }) => sum(lines.filter(isOwn), ({ dr, cr }) => dr - cr));
-    return !!opening?.lines.some(isOwn) && Math.abs(left) > halfUnit();
-  };
-  const counted = new Map(Object.keys(DETAILS).map((role) => [role, !!opening && inEntry(role)]));
-  return (role) => {
-    if (!counted.get(role)) return;
-    const no = opening?.no ?? '';
+  for (const line of manual.flatMap(({ lines }) => lines))
+    if (detailed.has(line.acc) && !line.ct) left.set(line.acc, r2((left.get(line.acc) ?? 0) + added(line)));
+  return left;
+}
+
+/** Refuses details whose balance is in a trial balance already, when the user can't post the entry that takes it out. */
+export function detailsCheck(): (role: string) => void {
+  const left = openingEntry() && !can('gl.post') ? withoutDetails() : new Map<string, number>();
+  return (name) => {
+    if (Math.abs(left.get(role(name)) ?? 0) <= halfUnit()) return;
+    const no = openingEntry()?.no ?? '';
     fail(
-      `سيُحسب مرتين: رصيده في القيد الافتتاحي ${no}. اعكس القيد، أو انقل الرصيد بقيد إلى «أرصدة افتتاحية»، ثم استورد هذا الملف`,
-      `Would count twice: its balance is in opening entry ${no}. Reverse that entry, or move the balance to “Opening balance equity” with a journal entry, and then import this file`,
+      `سيُحسب مرتين: رصيده في القيد الافتتاحي ${no}. يستورده من يملك صلاحية ترحيل القيود`,
+      `Would count twice: its balance is in opening entry ${no}. Somebody who may post journal entries can import it`,
     );
   };
+}
+
+/**
+ * Imports details. When the trial balance came first, what they explain of its balances is taken out again, so that the
+ * accounts keep their balances.
+ */
+export function* withDetails(post: Generator<void, void>): Generator<void, void> {
+  const trial = openingEntry();
+  const left = trial ? withoutDetails() : new Map<string, number>();
+  const earlier = left.size ? broughtBalances() : left;
+  yield* post;
+  const now = left.size ? broughtBalances() : left;
+  const lines = [...left].flatMap(([code, balance]) => {
+    const came = r2((now.get(code) ?? 0) - (earlier.get(code) ?? 0));
+    const explained = Math.sign(came) === Math.sign(balance) ? Math.min(Math.abs(came), Math.abs(balance)) : 0;
+    return explained ? [{ acc: code, amount: -Math.sign(balance) * explained }] : [];
+  });
+  if (!trial || !lines.length) return;
+
+  const sides = [...lines, { acc: role('opening'), amount: -sum(lines, ({ amount }) => amount) }].map(({ acc, amount }) => ({
+    acc,
+    dr: Math.max(0, amount),
+    cr: Math.max(0, -amount),
+  }));
+  const memo = L('أرصدة من ميزان المراجعة جاءت بتفاصيلها', 'Balances of the trial balance that came with their details');
+  const moved = saveJournalDraft({ date: openDate(trial.date), memo, ref: OPENING, lines: normLines(sides) });
+  keep(moved).opening = true;
+  gate('entries', moved, memo, () => postDraft(moved.id));
 }

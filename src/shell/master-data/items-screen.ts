@@ -40,6 +40,9 @@ declare module './master.ts' {
   }
 }
 
+/** Whether an item has stock movements: from then on it stays what it is. */
+const hasMoved = (id: string): boolean => S.moves.some((move) => move.item === id);
+
 MASTER.item = masterKind<Item>('item', {
   coll: 'items',
   one: ['صنف', 'item'],
@@ -60,7 +63,7 @@ MASTER.item = masterKind<Item>('item', {
         ['stock', L('صنف مخزني', 'Stock item')],
         ['service', L('خدمة', 'Service')],
       ],
-      ro: ({ id }) => !!id && itemInUse(id),
+      ro: ({ id }) => !!id && hasMoved(id),
     }),
     F('cat', 'التصنيف', 'Category', 'sel', { opts: () => choices(S.itemCats), find: itemCat, req: true }),
     F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true, cls: 'full' }),
@@ -81,11 +84,11 @@ MASTER.item = masterKind<Item>('item', {
     F('active', 'نشط', 'Active', 'chk', { def: true }),
   ],
   validate({ type, cat = '' }, id) {
-    // The item may have been used since the form was opened.
-    if (id && type !== item(id)?.type && itemInUse(id))
+    // The item may have moved since the form was opened.
+    if (id && type !== item(id)?.type && hasMoved(id))
       fail(
-        'لا يتغير نوع صنف مستخدم. أضف صنفاً جديداً وأوقف هذا',
-        'The type of an item in use cannot be changed. Add a new item and deactivate this one',
+        'لا يتغير نوع صنف له حركات مخزنية. أضف صنفاً جديداً وأوقف هذا',
+        'The type of an item with stock movements cannot be changed. Add a new item and deactivate this one',
       );
     checkItemCategory(id, cat);
   },

@@ -199,13 +199,13 @@ test('accounts with entries stay posting accounts, and no asset is left on a hea
   expect(checkBooks(S)).toEqual([]);
 });
 
-test('an item keeps its type from its first use on', () => {
+test('an item keeps its type from its first stock movement on', () => {
   const { id } = create('item');
   const changed = (type: string) => refusal(() => saveMaster('item', id, { ...item(id), type }));
   expect(changed('service')).toBe('not refused');
   expect(changed('stock')).toBe('not refused');
   postStockDoc({ kind: 'grn', date: '2026-07-01', wh: 'WH-01', ct: 'sup', lines: [{ item: id, qty: 4, cost: 10 }] });
-  expect(changed('service')).toContain('The type of an item in use cannot be changed');
+  expect(changed('service')).toContain('The type of an item with stock movements cannot be changed');
   expect(changed('stock')).toBe('not refused');
 });
 

@@ -83,7 +83,10 @@ function isOpening(list: string, record: AnyRecord, books: Books): boolean {
   const entry = record as unknown as JournalEntry;
   const { lines } = entry;
   const isOfParty = lines.length === 2 && lines.some(({ acc }) => acc === account) && lines.some(({ ct }) => ct);
-  return isOfParty || (entry.ref === OPENING && books.sum('trial balances', '') === Number(isTrialBalance(entry)));
+  // What a trial balance has brought without the details that have come now.
+  const control = [account, books.role('ar'), books.role('ap'), books.role('inventory')];
+  const isReplaced = entry.ref === OPENING && lines.every(({ acc }) => control.includes(acc));
+  return isOfParty || isReplaced || (entry.ref === OPENING && books.sum('trial balances', '') === Number(isTrialBalance(entry)));
 }
 EXEMPT.push(isOpening);
 

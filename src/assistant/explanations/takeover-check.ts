@@ -1,0 +1,99 @@
+import { S } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { balMap, signed } from '../../ledger/balances/balances.ts';
+import { accLabel, descendants, role } from '../../ledger/lookups.ts';
+import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
+import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
+import { assetRegister } from '../../reports/reports/asset-register.ts';
+import { cur } from '../../shell/cells.ts';
+import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
+import type { CloseFinding } from './close-checks.ts';
+
+/** Whether the balances that came from another program agree with their details. Stock has a check of its own. */
+
+/** What customers or suppliers owe by name, beside their account. Manual entries may post to it without a name. */
+function parties(side: 'ar' | 'ap', end: string): CloseFinding[] {
+  const account = role(side);
+  const lines = S.entries.flatMap(({ status, date, lines }) => (status === 'posted' && date <= end ? lines : []));
+  const [named, nameless] = [true, false].map((isNamed) =>
+    signed(account, {
+      dr: sum(lines, ({ acc, ct, dr }) => (acc === account && !!ct === isNamed ? dr : 0)),
+      cr: sum(lines, ({ acc, ct, cr }) => (acc === account && !!ct === isNamed ? cr : 0)),
+    }),
+  ) as [number, number];
+  if (Math.abs(nameless) <= halfUnit()) return [];
+  const isCustomers = side === 'ar';
+  return [
+    {
+      id: `details-${side}`,
+      sev: 'bad',
+      t: `${isCustomers ? L('فرق بين العملاء وحسابهم: ', 'Customers and their account differ: ') : L('فرق بين الموردين وحسابهم: ', 'Suppliers and their account differ: ')}${fmt(Math.abs(nameless))} ${cur()}`,
+      d: `${L('أرصدتهم ', 'Their balances ')}${fmt(named)} · ${L('الحساب ', 'account ')}${fmt(r2(named + nameless))}`,
+      go: isCustomers ? 'customers' : 'suppliers',
+    },
+  ];
+}
+
+/** The register of fixed assets beside the accounts of its categories. */
+function fixedAssets(end: string): CloseFinding[] {
+  // Without a register, the accounts are kept by hand.
+  if (!S.assets.length && !S.entries.some(isTrialBalance)) return [];
+  const balances = balMap({ to: end });
+  const balance = (codes: readonly (string | undefined)[]): number => {
+    const all = new Set(codes.flatMap((code) => (code ? [code, ...descendants(code)] : [])));
+    // Other modules, such as leases, keep their own there.
+    const posting = S.accounts.filter(({ code, postable, role }) => postable && !role && all.has(code));
+    return sum(posting, ({ code }) => (balances.get(code)?.dr ?? 0) - (balances.get(code)?.cr ?? 0));
+  };
+  const register = assetRegister(end);
+  const compared = [
+    [L('التكلفة', 'cost'), sum(register, ({ cost }) => cost), balance(S.assetCats.map(({ assetAcc }) => assetAcc))],
+    [
+      L('مجمع الإهلاك', 'accumulated depreciation'),
+      sum(register, ({ accum }) => accum),
+      -balance([accumulatedHeader(), ...S.assetCats.map(({ accAcc }) => accAcc)]),
+    ],
+  ] as const;
+  const wrong = compared.filter(([, own, booked]) => Math.abs(own - booked) > halfUnit());
+  if (!wrong.length) return [];
+  return [
+    {
+      id: 'details-fa',
+      sev: 'bad',
+      t: L('فرق بين سجل الأصول الثابتة وحساباتها', 'The fixed asset register and its accounts differ'),
+      d: wrong
+        .map(
+          ([what, own, booked]) =>
+            `${what}: ${L('السجل ', 'register ')}${fmt(own)} · ${L('الحسابات ', 'accounts ')}${fmt(booked)}`,
+        )
+        .join(L('، ', ', ')),
+      go: 'assets',
+    },
+  ];
+}
+
+/** Once a trial balance has come, nothing is left on the account that offsets opening balances. */
+function leftOver(end: string): CloseFinding[] {
+  const account = role('opening');
+  const left = signed(account, balMap({ to: end }).get(account));
+  if (Math.abs(left) <= halfUnit() || !S.entries.some(isTrialBalance)) return [];
+  return [
+    {
+      id: 'opening',
+      sev: 'bad',
+      t: `${L('بقي على ', 'Left on ')}${accLabel(account)}: ${fmt(left)} ${cur()}`,
+      d: L(
+        'أرصدة البرنامج السابق ناقصة أو محسوبة مرتين. أعد استيراد ميزان المراجعة: يعرض الفرق في كل حساب',
+        'Balances of the earlier program are missing or count twice. Import its trial balance again: it shows the difference of each account',
+      ),
+      go: 'import',
+    },
+  ];
+}
+
+export const takeover = ({ end }: { end: string }): CloseFinding[] => [
+  ...leftOver(end),
+  ...parties('ar', end),
+  ...parties('ap', end),
+  ...fixedAssets(end),
+];

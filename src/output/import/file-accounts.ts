@@ -1,0 +1,334 @@
+import { append, keep } from '../../kernel/atomic.ts';
+import { S } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { joined } from '../../ledger/books.ts';
+import { acc, accLabel, postableAccounts } from '../../ledger/lookups.ts';
+import { accumulatedHeader, faNextCode } from '../../ledger/posting/asset-accounts.ts';
+import type { Account, AccountType } from '../../ledger/records.ts';
+import { CHOICES } from '../../shell/choices.ts';
+import type { Option } from '../../shell/fields.ts';
+import { wordsOf } from './import-columns.ts';
+import type { ImportChoices, ImportedRow } from './import-kind.ts';
+import type { FileRow } from './import-rows.ts';
+import { bNorm } from './written-values.rules.ts';
+
+/**
+ * Tells which account of the chart each row of another program's chart or trial balance is. A row is recognised by its
+ * name and type. All others are asked about once: the account keeps the answer, and later files use it.
+ */
+
+declare module '../../ledger/records.ts' {
+  interface Account {
+    /** Code and name of this account in the program that the company used before, as its files write them. */
+    former?: string[];
+  }
+}
+
+/** The words for each type in the charts of other programs. The first that fits counts: cost of sales is an expense. */
+const TYPE_WORDS: readonly (readonly [AccountType, RegExp])[] = [
+  ['expense', /مصروف|مصاريف|تكلف|تكاليف|expense|cost/],
+  ['revenue', /ايراد|مبيعات|revenue|income|sales/],
+  ['equity', /حقوق|راس ?ال?مال|equity|capital/],
+  ['liability', /خصوم|التزام|مطلوبات|liabilit|payable/],
+  ['asset', /اصول|اصل|موجودات|asset|bank|cash|receivable|inventory/],
+];
+
+const typesNamed = (text: string): AccountType[] =>
+  TYPE_WORDS.filter(([, pattern]) => pattern.test(bNorm(text))).map(([type]) => type);
+
+export const typeIn = (row: FileRow): AccountType | undefined => typesNamed(row.text('type'))[0];
+
+/** Code and name of a row. They often share a column: "1101 - Cash". */
+function written(row: FileRow): { code: string; name: string } {
+  const text = row.code('code');
+  const [, code = text, rest = ''] = /^([\w.-]*\d)[\s·–-]+(\D.*)$/.exec(text) ?? [];
+  return { code, name: row.text('ar') || rest };
+}
+
+/** How a row is remembered. */
+const keyOf = (row: FileRow): string => {
+  const { code, name } = written(row);
+  return joined(code, wordsOf(name));
+};
+
+/** The words of a name, in one grammatical case: "ذمم الموردين" and "الموردون". */
+const plainName = (name: string): string => wordsOf(name).replace(/ين(?= |$)/g, 'ون');
+
+/** The names by which an account is recognised: the whole one, and what stands before and in its brackets. */
+const namesOf = ({ ar, en }: Readonly<Account>): string[] =>
+  [ar, en].flatMap((name) => [name, ...name.split(/[()]/)].map(plainName)).filter(Boolean);
+
+/** Names differ in their additions: "Cash" and "Cash on hand". */
+const isSimilar = (names: readonly string[], name: string): boolean =>
+  names.some((own) => own.includes(name) || name.includes(own));
+
+const ACCUMULATED = /مجمع.*هلاك|accum/;
+const LONG_TERM = /ثابت|غير متداول|طويل|fixed|non.?current|long.?term/;
+const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;
+
+/** The accounts whose headers take new accounts of each type; the second one those of long term. */
+const MAIN: Record<AccountType, readonly string[]> = {
+  asset: ['ar'],
+  liability: ['ap', 'eosb'],
+  equity: ['capital'],
+  revenue: ['sales_rev'],
+  expense: ['misc_exp'],
+};
+
+/**
+ * Headers that a balance can be brought for: their accounts are opened with the register of fixed assets, and hold what the
+ * file has in a single account.
+ */
+export function assetHeaders(): Set<string> {
+  const codes = [...S.assetCats.flatMap(({ assetAcc, accAcc }) => [assetAcc, accAcc]), accumulatedHeader()];
+  return new Set(codes.flatMap((code) => (code && acc(code)?.postable === false ? code : [])));
+}
+
+/** The choice of a new account below a header; behind it a mark for cash and bank accounts. */
+const NEW = /^\+([^$]+)(\$?)$/;
+
+const choiceLabel = (choice: string): string => {
+  const [, header = '', cash] = NEW.exec(choice) ?? [];
+  if (!header) return accLabel(choice);
+  const what = cash ? L('صندوق أو بنك جديد', 'New cash or bank account') : L('حساب جديد', 'New account');
+  return `${what} · ${L('تحت', 'below')} ${accLabel(header)}`;
+};
+
+/** What a row of the file can be: a new account, or one of the chart. */
+function accountChoices(): Option[] {
+  const headers = new Set(postableAccounts().flatMap(({ parent }) => parent || []));
+  const cash = S.accounts.find(({ role }) => role === 'bank')?.parent;
+  const added = [cash && `+${cash}$`, ...[...headers].sort().map((code) => `+${code}`)];
+  const codes = [...postableAccounts().map(({ code }) => code), ...assetHeaders()].sort();
+  return [...added, ...codes].flatMap((choice): Option[] => (choice ? [[choice, choiceLabel(choice)]] : []));
+}
+
+CHOICES['fileAccounts'] = { all: accountChoices, count: () => S.accounts.length, label: choiceLabel };
+
+/** What a row of the file is in the chart here. */
+export interface FileAccount {
+  /** The account, or the header of a new one; empty until somebody has answered. */
+  choice: string;
+  /** The same before it is confirmed. */
+  proposal: string;
+  /** Sums up the rows below it. */
+  isHeader: boolean;
+  /** Was recognised, or answered with an earlier file. */
+  isKnown: boolean;
+  /** Its code and name, for later files. */
+  key: string;
+  name: string;
+}
+
+/** The nearest code above each code of the file: 11 above 1101, and 110000 above 110100 when the file pads its codes. */
+function codesAbove(codes: readonly string[]): Map<string, string> {
+  const known = new Set(codes);
+  const isPadded =
+    new Set(codes.map(({ length }) => length)).size === 1 && codes.some((code) => code.length > 3 && /^\d0+$/.test(code));
+  const stems = new Map(codes.map((code) => [isPadded ? code.replace(/0+$/, '') : code, code]));
+  const above = new Map<string, string>();
+  for (const code of known) {
+    const own = isPadded ? code.replace(/0+$/, '') : code;
+    for (let length = own.length - 1; length > 0 && !above.has(code); length--) {
+      const header = stems.get(own.slice(0, length));
+      if (header) above.set(code, header);
+    }
+  }
+  return above;
+}
+
+export interface FileChart {
+  /** Whether the codes of the file are those of the chart here, as in the template. */
+  isOwn: boolean;
+  find(row: FileRow): FileAccount;
+  /** The rows below a header that have no others below them. */
+  below(header: FileRow): readonly FileRow[];
+}
+
+/** Reads the rows of a chart or trial balance. */
+export function fileChart(
+  rows: readonly FileRow[],
+  { choices, confirmed }: Pick<ImportChoices, 'choices' | 'confirmed'>,
+): FileChart {
+  const byCode = new Map(rows.map((row) => [written(row).code, row]));
+  const above = codesAbove([...byCode.keys()].filter(Boolean));
+  for (const [code, row] of byCode) if (row.text('parent')) above.set(code, row.text('parent'));
+  const headers = new Set(above.values());
+  const groups = assetHeaders();
+  const isOffered = (account: Readonly<Account> | undefined): account is Readonly<Account> =>
+    !!account?.active && (account.postable || groups.has(account.code));
+
+  const names = new Map(S.accounts.map((account) => [account, namesOf(account)]));
+  const isCalled = (account: Readonly<Account>, name: string): boolean => isSimilar(names.get(account) ?? [], name);
+  const named = new Map<string, Readonly<Account>[]>();
+  for (const account of S.accounts.filter(isOffered))
+    for (const name of new Set(names.get(account))) named.set(name, [...(named.get(name) ?? []), account]);
+  const parties = S.accounts.filter(({ role }) => role === 'ar' || role === 'ap');
+  const answers = new Map(S.accounts.flatMap((account) => (account.former ?? []).map((key) => [key, account] as const)));
+
+  /** The rows above one, from the top. */
+  function lineage(row: FileRow): FileRow[] {
+    const line: FileRow[] = [];
+    for (let at = byCode.get(above.get(written(row).code) ?? ''); at && !line.includes(at); ) {
+      line.unshift(at);
+      at = byCode.get(above.get(written(at).code) ?? '');
+    }
+    return line;
+  }
+
+  /** The type that the row or a row above it names, or that of its parent here. */
+  function typeOf(row: FileRow): AccountType | undefined {
+    const [named] = lineage(row).flatMap((header) => {
+      const types = [typeIn(header) ?? typesNamed(written(header).name)].flat();
+      return types.length === 1 ? types : [];
+    });
+    return typeIn(row) ?? named ?? acc(row.text('parent'))?.type;
+  }
+
+  function recognised(row: FileRow): Readonly<Account> | undefined {
+    const { code, name } = written(row);
+    const answer = answers.get(keyOf(row));
+    if (isOffered(answer)) return answer;
+    const same = acc(code);
+    // A file with codes alone speaks of the chart here.
+    if (!name) return isOffered(same) ? same : undefined;
+    const [type, plain] = [typeOf(row), plainName(name)];
+    const fits = (account: Readonly<Account>): boolean => !type || account.type === type;
+    if (isOffered(same) && fits(same) && isCalled(same, plain)) return same;
+    const [found, another] = (named.get(plain) ?? []).filter(fits);
+    return another ? undefined : found;
+  }
+
+  const leaves = rows.filter((row) => !headers.has(written(row).code));
+  const known = new Map(leaves.map((row) => [row, recognised(row)]));
+  const groupOf = (row: FileRow): string => above.get(written(row).code) ?? written(row).code.slice(0, 2);
+  /** Where the recognised accounts of a group stand here, and their types by the first character of their codes. */
+  const places = new Map<string, string>();
+  const types = new Map<string, Set<AccountType>>();
+  for (const [row, account] of known) {
+    if (!account) continue;
+    const first = written(row).code.slice(0, 1);
+    types.set(first, (types.get(first) ?? new Set()).add(account.type));
+    const { parent } = account;
+    if (parent && !groups.has(parent) && !places.has(groupOf(row))) places.set(groupOf(row), parent);
+  }
+
+  /** The header below which an account that the chart lacks would be opened. */
+  function headerFor(row: FileRow): string {
+    const place = places.get(groupOf(row));
+    const [usual, other] = types.get(written(row).code.slice(0, 1)) ?? [];
+    const type = typeOf(row) ?? (other ? undefined : usual);
+    if (place && (!type || acc(place)?.type === type)) return place;
+    if (!type) return '';
+    const isLong = [row, ...lineage(row)].some((at) => LONG_TERM.test(plainName(written(at).name)));
+    const fixed = type === 'asset' && isLong ? acc(S.assetCats[0]?.assetAcc)?.parent : undefined;
+    const roles = MAIN[type];
+    const role = (isLong && roles[1]) || roles[0];
+    return fixed ?? S.accounts.find((account) => account.role === role)?.parent ?? '';
+  }
+
+  function propose(row: FileRow): string {
+    const { name } = written(row);
+    const [plain, type] = [plainName(name), typeOf(row)];
+    // Some programs have an account for each customer, below one that is called so.
+    const above = lineage(row).map((header) => plainName(written(header).name));
+    const party = parties.find((account) => above.some((header) => !/ و/.test(header) && isCalled(account, header)));
+    if (party) return party.code;
+    const accumulated = ACCUMULATED.test(plain) && accumulatedHeader();
+    if (accumulated) return accumulated;
+    const [similar, another] = S.accounts.filter(
+      (account) => isOffered(account) && (!type || account.type === type) && plain.length > 3 && isCalled(account, plain),
+    );
+    if (similar && !another) return similar.code;
+    const header = headerFor(row);
+    const isCash = acc(header)?.type === 'asset' && [plain, ...above].some((text) => CASH.test(text));
+    return header && `+${header}${isCash ? '$' : ''}`;
+  }
+
+  /** What somebody has answered for the row, or for a whole group above it. */
+  function answered(row: FileRow): string | undefined {
+    const own = choices[row.i] ?? known.get(row)?.code;
+    if (own) return own;
+    const group = lineage(row).findLast((header) => choices[header.i] || answers.has(keyOf(header)));
+    return group && (choices[group.i] ?? answers.get(keyOf(group))?.code);
+  }
+
+  const means = (row: FileRow): boolean | undefined => {
+    const [{ code, name }, same] = [written(row), acc(written(row).code)];
+    const elsewhere = known.get(row);
+    if (elsewhere && elsewhere.code !== code) return false;
+    return same && name ? isCalled(same, plainName(name)) : undefined;
+  };
+  const agreeing = rows.map(means);
+  const isOwn =
+    !agreeing.includes(false) && (agreeing.includes(true) || rows.some((row) => row.has('type') || row.has('parent')));
+
+  const below = new Map<FileRow, FileRow[]>();
+  for (const leaf of leaves) for (const header of lineage(leaf)) below.set(header, [...(below.get(header) ?? []), leaf]);
+
+  return {
+    isOwn,
+    below: (header) => below.get(header) ?? [],
+    find(row) {
+      const isHeader = headers.has(written(row).code);
+      const proposal = isHeader ? '' : propose(row);
+      const choice = (isHeader ? choices[row.i] : answered(row)) ?? (confirmed ? proposal : '');
+      const isKnown = !choices[row.i] && !!known.get(row);
+      return { choice, proposal, isHeader, isKnown, key: keyOf(row), name: written(row).name };
+    },
+  };
+}
+
+/** The account with this name, here or in a file that was imported before. */
+export function accountCalled(name: string, type: AccountType): Readonly<Account> | undefined {
+  const [plain, key] = [plainName(name), joined('', wordsOf(name))];
+  const isCalled = (account: Readonly<Account>): boolean =>
+    namesOf(account).includes(plain) || !!account.former?.some((former) => former.endsWith(key));
+  return S.accounts.find(
+    (account) => account.active && account.type === type && !account.role && !account.fa && isCalled(account),
+  );
+}
+
+/** The question that the preview asks about a row. */
+export const accountChoice = (
+  { choice, proposal, isHeader }: FileAccount,
+  isOpen = !choice && !isHeader,
+): ImportedRow['choice'] => ({
+  list: 'fileAccounts',
+  value: choice,
+  ...(proposal && { proposal }),
+  ...(isHeader && { hint: L('أو كل حساباته حساب واحد هنا', 'Or all its accounts are one account here') }),
+  isOpen,
+});
+
+/** The account that a row has been found or chosen to be; opens it when it is a new one. Later files find it as well. */
+export function takeAccount({ choice, key, name, isKnown }: FileAccount, en = ''): string {
+  const [, header = '', cash] = NEW.exec(choice) ?? [];
+  if (isKnown && !header) return choice;
+
+  for (const account of S.accounts)
+    if (account.former?.includes(key) && account.code !== choice)
+      keep(account).former = account.former.filter((other) => other !== key);
+  if (!header) {
+    const account = acc(choice);
+    if (account && !account.former?.includes(key)) keep(account).former = [...(account.former ?? []), key];
+    return choice;
+  }
+  const code = faNextCode(S, header);
+  const { type } = acc(header) as Account;
+  append(S.accounts, {
+    code,
+    parent: header,
+    type,
+    ar: name,
+    en: en || name,
+    postable: true,
+    active: true,
+    role: null,
+    former: [key],
+    ...(cash && { cash: true }),
+  });
+  audit('create', 'account', code);
+  return code;
+}

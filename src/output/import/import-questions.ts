@@ -1,0 +1,87 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
+import type { Account } from '../../ledger/records.ts';
+import { fld, type Option, sel } from '../../shell/fields.ts';
+import type { ImportRowResult, PendingImport } from './import.ts';
+
+/** The questions about accounts of a file that were not recognised. */
+
+/** The accounts that documents post to by themselves, by role. Kept under another name as well, their balances would be split. */
+const SYSTEM = ['ar', 'ap', 'inventory', 'cash', 'bank', 'vat_in', 'vat_out'];
+
+/** The answer for accounts that the file doesn't have. */
+export const ABSENT = '-';
+
+/** The system's accounts that no row is, or is proposed to be, and for which nobody has said that the file lacks them. */
+export function unknownAccounts({ absent }: PendingImport, results: readonly ImportRowResult[]): Account[] {
+  const found = new Set([...absent, ...results.flatMap(({ x }) => [x?.choice?.value, x?.choice?.proposal])]);
+  return SYSTEM.flatMap((role) => S.accounts.find((account) => account.role === role) ?? []).filter(
+    ({ code }) => !found.has(code),
+  );
+}
+
+/** Rows that are not imported before somebody has said which account they are. */
+const openRows = (results: readonly ImportRowResult[]): ImportRowResult[] =>
+  results.filter(({ x }) => x?.choice?.isOpen && x.choice.list === 'fileAccounts');
+
+export function questionsAbout(pending: PendingImport, results: readonly ImportRowResult[]): Html | false {
+  const open = openRows(results);
+  if (!open.length) return false;
+  const rows = open.map(({ i, row }): Option => [i, [row.text('code'), row.text('ar')].filter(Boolean).join(' · ')]);
+  const unknown = unknownAccounts(pending, results);
+  return html`
+    <section class="panel">
+      <header class="ph">
+        <h2>
+          ${counted(
+            open.length,
+            [
+              'حساب في ملفك لم يُعرف باسمه',
+              'حسابان في ملفك لم يُعرفا باسميهما',
+              '# حسابات في ملفك لم تُعرف بأسمائها',
+              '# حساباً في ملفك لم تُعرف بأسمائها',
+            ],
+            [
+              '1 account of your file was not recognised by its name',
+              '# accounts of your file were not recognised by their names',
+            ],
+          )}
+        </h2>
+      </header>
+      ${
+        unknown.length > 0
+          ? html`
+              <p>
+                ${L(
+                  'يرحّل النظام إلى هذه الحسابات بنفسه. ما اسم كل منها في ملفك؟',
+                  'The system posts to these accounts by itself. What is each of them called in your file?',
+                )}
+              </p>
+              <div class="fgrid">
+                ${unknown.map((account) =>
+                  fld(
+                    nm(account),
+                    sel(`im_is_${account.code}`, [...rows, [ABSENT, L('ليس في الملف', 'Not in the file')]], '', {
+                      ph: L('اختر', 'Choose'),
+                      on: `imsystem:${account.code}`,
+                    }),
+                  ),
+                )}
+              </div>
+            `
+          : html`
+              <p>
+                ${L(
+                  'في الجدول مقترح لكل منها: عدّله حيث يلزم، ثم خذ البقية كما هي. لن تُسأل ثانية، فالأرصدة الافتتاحية تستعمل الإجابات نفسها.',
+                  'The table has a proposal for each: change it where needed, and take the others as they are. You are not asked again: the opening balances use the same answers.',
+                )}
+              </p>
+              <div class="row">
+                <button class="btn primary" data-a="improposed">${L('خذ المقترح للبقية', 'Take the other proposals')}</button>
+              </div>
+            `
+      }
+    </section>
+  `;
+}

@@ -1,0 +1,140 @@
+import { readFileSync } from 'node:fs';
+import { beforeEach, expect, test } from 'vitest';
+import { atomic } from '../../kernel/atomic.ts';
+import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
+import { addAsset } from '../../ledger/assets/assets.ts';
+import { bal, contactBal } from '../../ledger/balances/balances.ts';
+import { emptyCompany } from '../../ledger/company.ts';
+import { ctyApply } from '../../ledger/countries.ts';
+import { acc, role } from '../../ledger/lookups.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
+import { financialPosition } from '../../reports/reports/position.ts';
+import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import { bReadFile } from '../workbooks/table-file.ts';
+import { impCheck, impRun, type PendingImport, pendingImport } from './import.ts';
+import { unknownAccounts } from './import-questions.ts';
+
+/**
+ * A food importer in Cairo moves in at 30 June from another program, with that program's files: its codes mean other accounts
+ * here, goods have lots and expiry dates, services stand among them, customers have paid in advance, a supplier has a deposit.
+ */
+
+beforeEach(() => {
+  openCompany((d) => {
+    const { accounts } = emptyCompany();
+    Object.assign(d, { accounts, contacts: [], items: [], projects: [], requests: [] });
+    Object.assign(d, { roles: defaultRoles(), approvalRules: defaultRules() });
+    d.users = d.roles.map(({ id }) => newUser(id));
+    ctyApply(d, 'EG', { currency: true });
+  });
+  as('admin');
+});
+
+const FILES = {
+  customers: ['customers'],
+  suppliers: ['suppliers'],
+  items: ['stock'],
+  openinv: ['open-invoices', 'open-bills'],
+  assets: ['assets'],
+} as const;
+
+async function upload(kind: string, name: string): Promise<PendingImport> {
+  const path = `${import.meta.dirname}/takeover/${name}.csv`;
+  return pendingImport(kind, name, await bReadFile(new File([readFileSync(path)], `${name}.csv`)));
+}
+
+/** What the file calls the accounts that the system posts to by itself, as the preview asks. */
+const CALLED: Record<string, string> = {
+  inventory: 'بضاعة بالمخازن',
+  cash: 'الخزينة الرئيسية',
+  bank: 'بنك الدلتا - جاري',
+  vat_in: 'ض.ق.م على المشتريات',
+  vat_out: 'ض.ق.م على المبيعات',
+};
+
+/** Answers the questions of the preview, takes its proposals for the others, and imports. Returns the rows with errors. */
+function imported(pending: PendingImport): string[] {
+  const results = completed(impCheck(pending));
+  const choices = unknownAccounts(pending, results).flatMap((account) => {
+    const row = results.find(({ row }) => row.text('ar') === CALLED[account.role ?? '']);
+    return row ? [[row.i, account.code] as const] : [];
+  });
+  const answered = { ...pending, choices: Object.fromEntries(choices), confirmed: true };
+  atomic(() => completed(impRun(answered)));
+  return results.flatMap(({ i, err }) => (err ? `${pending.name} ${i}: ${err}` : []));
+}
+
+async function importDetails(): Promise<string[]> {
+  const errors: string[] = [];
+  for (const [kind, names] of Object.entries(FILES)) for (const name of names) errors.push(...imported(await upload(kind, name)));
+  return errors;
+}
+
+/** The balance sheet of the other program at 30 June. */
+const THEIRS = { totalAssets: 21_641_188.12, totalLiabilities: 3_706_730, totalEquity: 17_934_458.12, profit: 2_245_511.64 };
+
+/** The accounts and their details agree, and nothing is left over. */
+function expectTheirBooks(): void {
+  expect(financialPosition('2026-06-30')).toMatchObject(THEIRS);
+  const parties = (kind: string) => S.contacts.filter((party) => party.kind === kind).map(({ id }) => contactBal(id));
+  const total = (amounts: number[]) => Number(amounts.reduce((sum, amount) => sum + amount, 0).toFixed(2));
+  expect([role('ar'), role('ap'), role('inventory'), role('opening')].map((code) => bal(code))).toEqual([
+    total(parties('customer')),
+    total(parties('supplier')),
+    6_139_453.5,
+    0,
+  ]);
+  expect(checkBooks(S)).toEqual([]);
+}
+
+test('the files of another program, in the suggested order, give its balance sheet without a correction', async () => {
+  expect(imported(await upload('coa', 'trial-balance'))).toEqual([]);
+  expect(await importDetails()).toEqual([]);
+  // The trial balance asks nothing again.
+  const trial = await upload('ob', 'trial-balance');
+  expect(completed(impCheck(trial)).filter(({ x, err }) => err || x?.choice?.isOpen)).toEqual([]);
+  imported(trial);
+  expectTheirBooks();
+
+  // Its 1101 is a building, not the cash box.
+  expect([bal('1101'), acc('1101')?.former]).toEqual([84_312.25, ['1401\tخزينه رئيسيه']]);
+  expect(S.items.map(({ type, track }) => `${type} ${track ?? ''}`.trim()).filter((kind) => kind !== 'stock lot')).toEqual([
+    'stock',
+    'service',
+    'service',
+    'service',
+  ]);
+  expect(S.moves.filter(({ lot, exp }) => lot && exp)).toHaveLength(17);
+  // The same files again bring nothing.
+  const entries = S.entries.length;
+  for (const [kind, name] of [
+    ['coa', 'trial-balance'],
+    ['items', 'stock'],
+    ['assets', 'assets'],
+    ['ob', 'trial-balance'],
+  ] as const)
+    expect(completed(impCheck(await upload(kind, name))).filter(({ x, err }) => !err && !x?.skip)).toEqual([]);
+  expect(S.entries).toHaveLength(entries);
+});
+
+test('the trial balance first, and its details afterwards, give the same', async () => {
+  imported(await upload('ob', 'trial-balance'));
+  expect(financialPosition('2026-06-30')).toMatchObject(THEIRS);
+  expect(await importDetails()).toEqual([]);
+  expectTheirBooks();
+});
+
+test('assets that are typed, before the trial balance or after it, count once', async () => {
+  const take = (ar: string, cost: number, openAccum: number) =>
+    addAsset({ ar, en: '', cat: 'EQP', date: '2021-04-01', cost, life: 120, depStart: '2026-07', openAccum, funding: 'opening' });
+  take('مولد كهرباء', 420_500.5, 122_645.98);
+  imported(await upload('ob', 'trial-balance'));
+  expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([THEIRS, 2_295_500.5]);
+  take('غرفة تبريد', 1_875_000, 984_375);
+  expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([THEIRS, 2_295_500.5]);
+  // The next one was bought since.
+  take('ميزان', 5000, 0);
+  expect([bal('1201'), checkBooks(S)]).toEqual([2_300_500.5, []]);
+});
