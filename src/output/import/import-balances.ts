@@ -46,7 +46,7 @@ function balanceLine(rows: readonly OpeningBalance[]): Html {
   return html`
     <div class="${left ? 'warn' : 'note'}">
       ${L('مجموع المدين', 'Debits')} ${M(debits)} · ${L('مجموع الدائن', 'Credits')} ${M(credits)}
-      ${(left !== 0 || debits !== credits) && html` · ${account} ${M(left)}`}
+      · ${account} ${M(left)}
     </div>
   `;
 }

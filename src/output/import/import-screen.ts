@@ -257,13 +257,15 @@ function resultTable({ k, map, titles }: PendingImport, results: readonly Import
     const value = (x as Record<string, unknown> | undefined)?.[key] ?? row.amount(key);
     return typeof value === 'number' && (n === 'quantity' ? Q : unitPrice)(value);
   };
+  /** The choice stands beside the name of the record. */
+  const named = map['ar'] === undefined ? 'code' : 'ar';
   const columns = cols.flatMap((column): TableColumn<ImportRowResult>[] => {
     if (map[column.key] === undefined) return [];
     const shown: TableColumn<ImportRowResult> = column.n
       ? { h: head(column), n: true, f: (result) => figure(column, result) }
       : { h: head(column), f: ({ row }) => cellOf(row.text(column.key)) };
     const choice = { h: chosen && L(...chosen), f: choiceOf };
-    if (column.key === 'ar' && chosen && results.some(({ x }) => x?.choice)) return [shown, choice];
+    if (column.key === named && chosen && results.some(({ x }) => x?.choice)) return [shown, choice];
     if (column.key !== beside?.key) return [shown];
     return [shown, { h: nm(beside), n: true, f: ({ x }) => !!x && !x.skip && M(beside.value(x)) }];
   });
