@@ -4,7 +4,7 @@ import { nowMs } from '../../src/kernel/clock.ts';
 import { inRiyadh } from '../../src/kernel/riyadh.ts';
 import { S } from '../../src/kernel/state.ts';
 import { fail, nm } from '../../src/kernel/texts.ts';
-import { saleBalance } from '../../src/ledger/documents/sales.ts';
+import { owedOn } from '../../src/ledger/balances/party-accounts.ts';
 import { sale } from '../../src/ledger/lookups.ts';
 import { halfUnit } from '../../src/ledger/money.ts';
 import type { Sale } from '../../src/ledger/records.ts';
@@ -47,7 +47,7 @@ const otherLink = (): Refusal =>
 /** Refuses a payment link that doesn't fit the invoice in the open books. */
 function checkPayable(id: string, amount: number): string {
   const invoice = sale(id) ?? noInvoice();
-  if (!(amount > 0) || amount > saleBalance(invoice) + halfUnit())
+  if (!(amount > 0) || amount > owedOn(invoice) + halfUnit())
     fail('تغيّر رصيد الفاتورة. افتحها من جديد', 'The balance of the invoice has changed. Open it again');
   return `${nm(S.settings.company)} · ${invoice.no}`;
 }

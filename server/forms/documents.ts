@@ -7,6 +7,7 @@ import type {
   EntrySource,
   JournalEntry,
   JournalLine,
+  Offset,
   Sale,
   SaleLine,
   StockDoc,
@@ -179,6 +180,16 @@ export const voucher = formOf<Voucher>()({
   status: z.enum(['posted', 'cancelled', 'editing']),
   created: moment,
   je: text,
+});
+
+export const offset = formOf<Offset>()({
+  id,
+  kind: z.enum(['rcpt', 'pay']),
+  ct: text,
+  date: day,
+  from: text,
+  doc: text,
+  amt: notNegative,
 });
 
 const tracking = { bin: maybe.text, lot: maybe.text, exp: maybe.lastDay, sns: z.array(text).nullish() };

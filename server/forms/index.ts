@@ -12,7 +12,7 @@ import { type Refused, refusedChange } from '../rules/upload-rules.ts';
 import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './assets-and-payroll.ts';
 import { bankLine, bankRule, bankStatement } from './bank.ts';
 import { bkClose, bkDoc, bkFiling, bkMsg, bkReport, bkSettings } from './bookkeeping.ts';
-import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
+import { auditRecord, bill, journalEntry, offset, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
 import { cashForecastItem, consolidation, lease, prepaidSchedule, recurringEntry, zakatWorksheet } from './extensions.ts';
 import { amount, flag, partOf, text } from './form.ts';
 import {
@@ -72,6 +72,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   sales: sale,
   bills: bill,
   vouchers: voucher,
+  offsets: offset,
   stockDocs: stockDocument,
   moves: stockMove,
   depRuns: depreciationRun,

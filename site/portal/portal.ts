@@ -36,9 +36,13 @@ function card(caption: string, ...content: readonly (string | Node)[]): HTMLElem
   return element('div', { className: 'card' }, element('span', {}, caption), ...content);
 }
 
-function amountCard(caption: string, amount: number, currency: string, className = ''): HTMLElement {
-  return card(caption, element('strong', { className }, figure(money(amount)), ' ', element('small', {}, currency)));
+function amountCard(caption: string, amount: number, currency: string, className = '', ...more: readonly Node[]): HTMLElement {
+  return card(caption, element('strong', { className }, figure(money(amount)), ' ', element('small', {}, currency)), ...more);
 }
+
+/** What the customer has on account, under the balance that it lowers. */
+const creditNote = (credit: number): HTMLElement =>
+  element('small', {}, L('بعد ', 'After '), figure(money(credit)), L(' من رصيدكم على الحساب', ' that you have on account'));
 
 type Column<T> = readonly [caption: string, cell: (row: T) => string | Node, className?: string];
 
@@ -98,7 +102,7 @@ function paidPanel({ paid }: CustomerStatement): HTMLElement {
 }
 
 function draw(shown: CustomerStatement): void {
-  const { company, customer, currency, today, balance, overdue, paid } = shown;
+  const { company, customer, currency, today, balance, credit, overdue, paid } = shown;
   document.title = L('كشف حساب ', 'Statement · ') + nameOf(customer);
   byId('company').textContent = nameOf(company);
   const details = [company.vat && L('الرقم الضريبي ', 'VAT ') + company.vat, company.phone, company.email].filter(Boolean);
@@ -114,7 +118,7 @@ function draw(shown: CustomerStatement): void {
         element('strong', { className: 'name' }, nameOf(customer)),
         ...(customer.vat ? [element('small', {}, L('الرقم الضريبي ', 'VAT '), figure(customer.vat))] : []),
       ),
-      amountCard(L('الرصيد المستحق', 'Balance due'), balance, currency),
+      amountCard(L('الرصيد المستحق', 'Balance due'), balance, currency, '', ...(credit ? [creditNote(credit)] : [])),
       amountCard(L('منها متأخر', 'Of which overdue'), overdue, currency, overdue > 0 ? 'negative' : ''),
     ),
     openPanel(shown),

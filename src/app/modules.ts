@@ -22,6 +22,7 @@ import { install as settlement } from '../documents/currencies/exchange-dialogs.
 import { install as firstParty } from '../documents/first-party.ts';
 import { install as journal } from '../documents/journal/journal-screen.ts';
 import { install as lines } from '../documents/lines/lines.ts';
+import { install as onAccount } from '../documents/on-account.ts';
 import { install as payroll } from '../documents/payroll/payroll-screen.ts';
 import { install as sales } from '../documents/sales/sales-screen.ts';
 import { install as stock } from '../documents/stock/stock-screen.ts';
@@ -190,6 +191,7 @@ const MODULES: readonly (() => void)[] = [
   currencies,
   settlement,
   vouchers,
+  onAccount,
   stock,
   journal,
   payroll,

@@ -1,5 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
+import { halfUnit } from '../ledger/money.ts';
+import { M } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 
 /** What the lists of documents have in common. */
@@ -14,7 +16,7 @@ export function newestFirst<T extends { date: string; no: string }>(documents: r
 
 /** Whether a state passes the filter of a list; "open" takes everything that waits for money. */
 export const inState = (state: string, filter: string): boolean =>
-  filter === 'all' || state === filter || (filter === 'open' && ['partial', 'overdue'].includes(state));
+  filter === 'all' || state === filter || (filter === 'open' && ['partial', 'overdue', 'covered'].includes(state));
 
 /** The filters of documents that are paid. */
 export const paymentFilters = (): [string, string][] => [
@@ -24,6 +26,12 @@ export const paymentFilters = (): [string, string][] => [
   ['overdue', L('متأخرة', 'Overdue')],
   ['paid', L('مسددة', 'Paid')],
 ];
+
+/** What is left to pay of a document, with the amount on account that lowers it. */
+export const owedCell = ({ balance, owed }: { balance: number; owed: number }): Html => html`
+  ${M(owed)}
+  ${balance - owed > halfUnit() && html`<span class="s">${L('بعد ', 'after ')}${M(balance - owed)} ${L('على الحساب', 'on account')}</span>`}
+`;
 
 /** The main button of a list: it opens a new document, of the kind when one is given. */
 export const newButton = (action: string, label: string, kind?: string): Html => html`

@@ -36,6 +36,7 @@ export const AUD = {
   ai: ['القارئ الذكي', 'Smart reader'],
   convert: ['تحويل', 'Converted'],
   pay: ['صرف', 'Paid'],
+  offset: ['خصم من الحساب', 'Set against'],
   recalc: ['إعادة احتساب', 'Recalculated'],
   fill: ['تعبئة', 'Filled in'],
   holiday: ['عطلة', 'Holiday'],

@@ -104,6 +104,7 @@ export const emptyCompany = (): CompanyData =>
     sales: [],
     bills: [],
     vouchers: [],
+    offsets: [],
     stockDocs: [],
     moves: [],
     depRuns: [],

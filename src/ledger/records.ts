@@ -25,6 +25,7 @@ declare module '../kernel/state.ts' {
     sales: Sale[];
     bills: Bill[];
     vouchers: Voucher[];
+    offsets: Offset[];
     stockDocs: StockDoc[];
     moves: StockMove[];
     depRuns: DepRun[];
@@ -505,6 +506,22 @@ export interface Voucher {
   pos?: string;
   payFor?: string;
   loan?: string;
+}
+
+/**
+ * An amount on the account of a customer or a supplier, such as a payment in advance, that was set against an invoice or a
+ * bill. It has no entry, as the balance of the party stays the same.
+ */
+export interface Offset {
+  id: string;
+  /** As on receipts from customers and payments to suppliers. */
+  kind: Voucher['kind'];
+  ct: string;
+  date: string;
+  /** The receipt, the payment or the manual entry with which the amount came on account. */
+  from: string;
+  doc: string;
+  amt: number;
 }
 
 /** Bin, lot, expiry date and serial numbers of a quantity, for tracked items. */

@@ -7,7 +7,7 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/documents/sale
 import { cancelVoucher, postVoucher } from '../ledger/documents/vouchers.ts';
 import type { Account } from '../ledger/records.ts';
 import { openCompany, post } from '../ledger/testing/testing.ts';
-import { ageBucket, aging, cashBal, periodRange, priorPeriod } from './periods.ts';
+import { ageBucket, aging, cashBal, owing, periodRange, priorPeriod } from './periods.ts';
 
 beforeEach(() => {
   openCompany();
@@ -78,7 +78,7 @@ test('open balance of a bill on past dates, with withholding tax and cancellatio
   cancelVoucher(payment.id, '2026-03-20');
   const cancelled = bill('2026-02-01');
   voidBill(cancelled.id, '2026-03-20');
-  const open = (day: string) => [billBalAsOf(withheld, day), billBalAsOf(cancelled, day), aging('ap', day).length];
+  const open = (day: string) => [billBalAsOf(withheld, day), billBalAsOf(cancelled, day), owing(aging('ap', day)).length];
   expect(['2026-01-19', '2026-01-20', '2026-03-19', '2026-03-20'].map(open)).toEqual([
     [110, 0, 1],
     [0, 0, 0],

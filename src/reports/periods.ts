@@ -1,6 +1,6 @@
 import { S, UI } from '../kernel/state.ts';
 import { type BalanceMap, balMap, signed } from '../ledger/balances/balances.ts';
-import { openBills, openInvoices } from '../ledger/balances/past-balances.ts';
+import { customerAccounts, dueOf, type PartyAccount, supplierAccounts } from '../ledger/balances/party-accounts.ts';
 import {
   addDays,
   addMonths,
@@ -113,31 +113,46 @@ export function ageBucket(due: string, asOf: string): Bucket {
   return days <= 0 ? 'cur' : days <= 30 ? 'b30' : days <= 60 ? 'b60' : days <= 90 ? 'b90' : 'b90p';
 }
 
-/** The open amounts of one customer or supplier by bucket. */
+/** What one customer owes, or one supplier is owed, by bucket. The total is the balance in the books. */
 export interface AgingRow extends Record<Bucket, number> {
   ct: string;
+  /** What is owed without a document; negative when more is on account than the documents take. */
+  other: number;
   total: number;
+  /** The amount on account that has lowered the buckets, those of the documents due first. */
+  used: number;
   docs: { doc: Readonly<Sale | Bill>; balance: number; bucket: Bucket }[];
 }
 
-/** Receivables or payables aging on a date, largest total first. */
-export function aging(kind: 'ar' | 'ap', asOf: string): AgingRow[] {
-  const rows = new Map<string, AgingRow>();
-  for (const [doc, balance] of kind === 'ar' ? openInvoices(asOf) : openBills(asOf)) {
-    let row = rows.get(doc.ct);
-    if (!row) {
-      row = { ct: doc.ct, cur: 0, b30: 0, b60: 0, b90: 0, b90p: 0, total: 0, docs: [] };
-      rows.set(doc.ct, row);
-    }
-    const bucket = ageBucket(doc.due || doc.date, asOf);
-    row[bucket] = r2(row[bucket] + balance);
-    row.total = r2(row.total + balance);
-    row.docs.push({ doc, balance, bucket });
+function agingRow(ct: string, { balance: total, documents }: PartyAccount, asOf: string): AgingRow {
+  const row: AgingRow = { ct, cur: 0, b30: 0, b60: 0, b90: 0, b90p: 0, other: total, total, used: 0, docs: [] };
+  for (const { document: doc, balance, owed } of documents) {
+    row.used = r2(row.used + balance - owed);
+    if (!owed) continue;
+    const bucket = ageBucket(dueOf(doc), asOf);
+    row[bucket] = r2(row[bucket] + owed);
+    row.other = r2(row.other - owed);
+    row.docs.push({ doc, balance: owed, bucket });
   }
-  return [...rows.values()].sort((a, b) => b.total - a.total);
+  return row;
 }
 
+/** Receivables or payables aging on a date, largest total first, and last who is in credit. */
+export function aging(kind: 'ar' | 'ap', asOf: string): AgingRow[] {
+  const accounts: ReadonlyMap<string, PartyAccount> = kind === 'ar' ? customerAccounts(asOf) : supplierAccounts(asOf);
+  return [...accounts]
+    .map(([ct, account]) => agingRow(ct, account, asOf))
+    .filter(({ total, docs }) => total || docs.length)
+    .sort((a, b) => b.total - a.total);
+}
+
+/** The rows of those who owe something on documents, for charts. */
+export const owing = (rows: readonly AgingRow[]): AgingRow[] => rows.filter(({ docs }) => docs.length);
+
+/** What is past due. */
+export const overdueIn = (rows: readonly AgingRow[]): number => sum(rows, ({ b30, b60, b90, b90p }) => b30 + b60 + b90 + b90p);
+
 /** The sum of one bucket, or of the totals, over all rows. */
-export const agingSum = (rows: readonly AgingRow[], key: Bucket | 'total'): number => sum(rows, (row) => row[key]);
+export const agingSum = (rows: readonly AgingRow[], key: Bucket | 'total' | 'other'): number => sum(rows, (row) => row[key]);
 
 Object.assign(UI, { dash: { per: 'ytd', from: '', to: '', anchor: '' } });

@@ -30,7 +30,7 @@ import { statementRows } from '../shell/master-data/statement.ts';
 import { stockCard } from '../shell/master-data/stock-card.ts';
 import { ACT } from '../shell/registries.ts';
 import { type DatedOptions, REPORT_CHARTS, REPORT_TOOLS } from './catalogue.ts';
-import { AGE_B, AGE_COL, aging, agingSum, cashBal, chMonths, monthPeriod, type Period } from './periods.ts';
+import { AGE_B, AGE_COL, aging, agingSum, cashBal, chMonths, monthPeriod, owing, type Period } from './periods.ts';
 import { RV } from './ratios/ratios.ts';
 import { assetRegister } from './reports/asset-register.ts';
 import { cashDays, cashWithin } from './reports/cash-days.ts';
@@ -242,7 +242,7 @@ function typeCharts({ to }: DatedOptions): Html {
 
 function agingCharts({ kind, to }: DatedOptions): Html {
   const payable = kind === 'ap';
-  const rows = aging(payable ? 'ap' : 'ar', to);
+  const rows = owing(aging(payable ? 'ap' : 'ar', to));
   return grid([
     chCard(
       L('توزيع الأعمار', 'Aging distribution'),

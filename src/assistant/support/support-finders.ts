@@ -1,6 +1,5 @@
 import { S } from '../../kernel/state.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
+import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Account, Bill, Contact, JournalEntry, Sale, Voucher } from '../../ledger/records.ts';
@@ -55,7 +54,7 @@ const saleKind: Kind<Sale> = (sale) => ({
   screen: 'sales',
   action: 'saleview',
   total: () => docTotals(sale).total,
-  balance: () => saleBalance(sale),
+  balance: () => owedOn(sale),
 });
 const billKind: Kind<Bill> = (bill) => ({
   type: 'bill',
@@ -64,7 +63,7 @@ const billKind: Kind<Bill> = (bill) => ({
   screen: 'bills',
   action: 'billview',
   total: () => docTotals(bill).total,
-  balance: () => billBalance(bill),
+  balance: () => owedOn(bill),
 });
 const voucherKind: Kind<Voucher> = (voucher) => ({
   type: 'voucher',

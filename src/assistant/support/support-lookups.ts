@@ -1,10 +1,10 @@
 import { readingOnce } from '../../kernel/read-once.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
-import { bal, contactBal } from '../../ledger/balances/balances.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { accountOf, dueOf } from '../../ledger/balances/party-accounts.ts';
 import { CC, vatValid } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { alertsList } from '../../reports/dashboards/alerts.ts';
@@ -102,31 +102,21 @@ export function accountInfo({ query }: Input): ToolResult {
   };
 }
 
-/** Numbers of the invoices that a customer should have paid by now. */
-const overdueInvoices = (customer: string): string[] =>
-  S.sales
-    .filter(
-      (sale) =>
-        sale.ct === customer &&
-        sale.kind === 'inv' &&
-        sale.status === 'issued' &&
-        (sale.due || sale.date) < todayISO() &&
-        saleBalance(sale) > halfUnit(),
-    )
-    .map((sale) => sale.no);
-
 export function partyInfo({ query }: Input): ToolResult {
   const party = findParty(query) ?? fail('لم أجد عميلاً أو مورداً بهذا الاسم', 'No matching customer or supplier');
   const { id, code, kind, limit = 0, vat = '', country, active } = party;
   if (!mayParty('view', party)) fail('لا تملك صلاحية عرض هذا الطرف', 'You cannot view this party');
+  const { balance, onAccount, documents } = accountOf(id);
+  const late = documents.filter(({ document, owed }) => owed > halfUnit() && dueOf(document) < todayISO());
   return {
     ok: true,
     code,
     name: nm(party),
     kind,
-    balance: contactBal(id),
+    balance,
+    paid_in_advance: Math.max(0, onAccount),
     credit_limit: limit,
-    overdue_invoices: kind === 'customer' ? overdueInvoices(id) : [],
+    overdue_invoices: kind === 'customer' ? late.map(({ document }) => document.no) : [],
     vat,
     vat_valid: vatValid(vat, country || CC()),
     active: active !== false,

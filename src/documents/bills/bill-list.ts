@@ -1,6 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { owedBills } from '../../ledger/balances/party-accounts.ts';
 import { billBalance, billState } from '../../ledger/documents/bills.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
@@ -10,28 +11,34 @@ import { D, docNo, M, pill } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
 import { addFirst, tbl } from '../../shell/tables/tables.ts';
-import { inState, newButton, newestFirst, paymentFilters } from '../document-list.ts';
+import { inState, newButton, newestFirst, owedCell, paymentFilters } from '../document-list.ts';
 
 /** The list of supplier bills. */
 
 /** The state as it is shown: a bill that only tax has been withheld from is open, as nobody has paid anything yet. */
-export function shownState(bill: Readonly<Bill>): string {
-  const state = billState(bill);
+export function shownState(bill: Readonly<Bill>, owed = billBalance(bill)): string {
+  const state = billState(bill, undefined, owed);
   const unpaid = docTotals(bill).total - (bill.wht ?? 0) - halfUnit();
-  return state === 'partial' && billBalance(bill) >= unpaid ? 'open' : state;
+  return state === 'partial' && owed >= unpaid ? 'open' : state;
 }
 
 interface Row extends Bill {
   total: DocTotals;
   balance: number;
+  /** What the amount on account leaves of the balance. */
+  owed: number;
   state: string;
 }
 
 function billRows(): Row[] {
   const filter = fv('bills', 'all');
+  const owedOn = new Map(owedBills().map(([bill, owed]) => [bill.id, owed]));
   return newestFirst(S.bills)
     .filter((bill) => match('bills', bill.no, bill.supRef, nm(contact(bill.ct))))
-    .map((bill) => ({ ...bill, state: shownState(bill), total: docTotals(bill), balance: billBalance(bill) }))
+    .map((bill) => {
+      const owed = owedOn.get(bill.id) ?? 0;
+      return { ...bill, state: shownState(bill, owed), total: docTotals(bill), balance: billBalance(bill), owed };
+    })
     .filter((row) => inState(row.state, filter));
 }
 
@@ -59,7 +66,12 @@ export function billList(): ViewResult {
       { h: L('الصافي', 'Net'), n: true, minor: 1, f: (row) => M(row.total.net) },
       { h: L('الضريبة', 'VAT'), n: true, minor: 1, f: (row) => M(row.total.vat) },
       { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total.total)}</b>` },
-      { h: L('الرصيد', 'Balance'), n: true, f: (row) => row.status === 'approved' && M(row.balance) },
+      {
+        h: L('الرصيد', 'Balance'),
+        n: true,
+        f: (row) => row.status === 'approved' && owedCell(row),
+        value: (row) => (row.status === 'approved' ? row.owed : ''),
+      },
       { h: L('الحالة', 'Status'), f: (row) => pill(row.state) },
     ],
     rows,
@@ -73,7 +85,7 @@ export function billList(): ViewResult {
         M(sum(counted, (row) => row.total.net)),
         M(sum(counted, (row) => row.total.vat)),
         M(sum(counted, (row) => row.total.total)),
-        M(sum(rows, (row) => row.balance)),
+        M(sum(rows, (row) => row.owed)),
       ],
       emptyT: L('لا توجد فواتير بعد', 'No bills yet'),
       empty: addFirst('newbill', 'فاتورة', 'bill'),

@@ -1,6 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { billBalance, withheldTax } from '../../ledger/documents/bills.ts';
 import { accLabel, bill, contact, stockDoc } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
@@ -13,6 +14,7 @@ import { tbl } from '../../shell/tables/tables.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { totalRow } from '../lines/line-kinds.ts';
 import { jeLink } from '../lines/lines.ts';
+import { onAccountNote } from '../on-account.ts';
 import { paymentsPanel } from '../payments-panel.ts';
 import { VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
 import { shownState } from './bill-list.ts';
@@ -118,7 +120,7 @@ const cancelButton = (id: string): Html => html`
 export function billView(id: string): void {
   const document = bill(id);
   if (!document) return;
-  const state = shownState(document);
+  const state = shownState(document, owedOn(document));
   const buttons = html`
     ${withdrawBtn(document)}
     ${state === 'draft' && draftButtons(id)}
@@ -132,6 +134,7 @@ export function billView(id: string): void {
     body: html`
       ${VIEW_PANELS('bill', document)}
       ${pendingBanner(document)}
+      ${onAccountNote(document)}
       ${awaitedGoods(document)}
       ${facts(document)}
       ${linesTable(document)}

@@ -1,6 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { receiptsToCancel, saleBalance, saleState } from '../../ledger/documents/sales.ts';
 import { creditedFor } from '../../ledger/documents/settled.ts';
 import { item, sale } from '../../ledger/lookups.ts';
@@ -15,6 +16,7 @@ import { tbl } from '../../shell/tables/tables.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { jeLink } from '../lines/lines.ts';
+import { onAccountNote } from '../on-account.ts';
 import { paymentsPanel } from '../payments-panel.ts';
 import { documentSheet, VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
 import { saleName } from './sale-editor.ts';
@@ -147,7 +149,7 @@ function missingVatNumber(document: Readonly<Sale>): Html | false {
 export function saleView(id: string): void {
   const document = sale(id);
   if (!document) return;
-  const state = saleState(document);
+  const state = saleState(document, undefined, undefined, owedOn(document));
   const payments = paymentsPanel(id, L('التحصيلات', 'Payments received'));
   const notes = creditNotes(document);
   const buttons = html`
@@ -164,6 +166,7 @@ export function saleView(id: string): void {
       ${VIEW_PANELS('sale', document)}
       ${pendingBanner(document)}
       ${missingVatNumber(document)}
+      ${onAccountNote(document)}
       ${awaitedGoods(document)}
       ${returnedGoods(document)}
       ${documentSheet('sale', id)}

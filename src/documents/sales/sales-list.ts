@@ -1,6 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { saleBalance, saleState } from '../../ledger/documents/sales.ts';
 import { contact, project, sale } from '../../ledger/lookups.ts';
@@ -11,25 +12,29 @@ import { D, docNo, M, pill } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
 import { addFirst, type TableColumn, tbl } from '../../shell/tables/tables.ts';
-import { inState, newButton, newestFirst, paymentFilters } from '../document-list.ts';
+import { inState, newButton, newestFirst, owedCell, paymentFilters } from '../document-list.ts';
 
 /** The lists of invoices and of credit notes. */
 
 interface Row extends Sale {
   total: DocTotals;
   balance: number;
+  /** What the amount on account leaves of the balance. */
+  owed: number;
   state: string;
 }
 
 function rowsOf(kind: Sale['kind'], key: string): Row[] {
   const filter = fv(key, 'all');
   const today = todayISO();
+  const owedOn = new Map(owedInvoices().map(([invoice, owed]) => [invoice.id, owed]));
   return newestFirst(S.sales.filter((sale) => sale.kind === kind))
     .filter((sale) => match(key, sale.no, sale.ref, nm(contact(sale.ct)), sale.date, nm(project(sale.proj))))
     .map((sale) => {
       const total = docTotals(sale);
       const balance = saleBalance(sale, total.total);
-      return { ...sale, total, balance, state: saleState(sale, today, total.total) };
+      const owed = owedOn.get(sale.id) ?? 0;
+      return { ...sale, total, balance, owed, state: saleState(sale, today, total.total, owed) };
     })
     .filter((row) => inState(row.state, filter));
 }
@@ -80,13 +85,18 @@ export function invoiceList(): ViewResult {
       { h: L('العميل', 'Customer'), f: customerCell, parts: customerParts() },
       { h: L('الاستحقاق', 'Due'), minor: 2, f: (row) => D(row.due) },
       ...amountColumns(),
-      { h: L('الرصيد', 'Balance'), n: true, f: (row) => row.status === 'issued' && M(row.balance) },
+      {
+        h: L('الرصيد', 'Balance'),
+        n: true,
+        f: (row) => row.status === 'issued' && owedCell(row),
+        value: (row) => (row.status === 'issued' ? row.owed : ''),
+      },
       { h: L('الحالة', 'Status'), f: (row) => pill(row.state) },
     ],
     rows,
     {
       click: 'saleview',
-      foot: [...footer(rows), M(sum(rows, (row) => row.balance))],
+      foot: [...footer(rows), M(sum(rows, (row) => row.owed))],
       emptyT: L('لا توجد فواتير بعد', 'No invoices yet'),
       empty: addFirst('newsale', 'فاتورة', 'invoice'),
     },

@@ -3,13 +3,14 @@ import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { applyInOrder, type OpenDocument, openDocuments, wholeBalances } from '../../ledger/documents/allocation.ts';
+import { creditsOf, spread } from '../../ledger/documents/offsets.ts';
 import { differenceOf } from '../../ledger/documents/vouchers.ts';
 import { voucher } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Voucher, VoucherAlloc } from '../../ledger/records.ts';
 import { D, M } from '../../shell/cells.ts';
-import { figure, follow, inp, propose, v, vn } from '../../shell/fields.ts';
+import { chk, figure, follow, inp, propose, v, vn } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { appliedText } from './applied-amount.ts';
@@ -24,6 +25,10 @@ declare module '../../kernel/state.ts' {
     shared?: readonly string[] | undefined;
     /** Whether the user takes what the amount and its parts differ by for an exchange difference. */
     inFull?: boolean;
+    /** What is on account of the party, whether it pays documents first, and the only one that it pays. */
+    credit?: number;
+    usesCredit?: boolean;
+    creditFor?: string | undefined;
   }
 }
 
@@ -31,8 +36,25 @@ declare module '../../kernel/state.ts' {
 export const allocOf = (doc: EditedDocument | null): VoucherAlloc[] =>
   Object.entries(doc?.alloc ?? {}).map(([id, typed]) => ({ doc: id, amt: figure(typed) }));
 
-/** The documents that still wait for money, with their balances as they were before the voucher being edited. */
-const vOpenDocs = (): OpenDocument[] => openDocuments(DOC?.ct ?? '', DOC?.kind as Voucher['kind'], voucher(DOC?.editId));
+/** What is on account of a party and can pay its documents. */
+export const creditOn = (ct: string): number => sum(creditsOf(ct), ({ amount }) => amount);
+
+/** The open documents, with their balances as they were before the voucher being edited. */
+const allOpen = (): OpenDocument[] => openDocuments(DOC?.ct ?? '', DOC?.kind as Voucher['kind'], voucher(DOC?.editId));
+
+/** What the amount on account pays, if it is used. */
+export function creditParts(open = allOpen()): VoucherAlloc[] {
+  if (!DOC?.usesCredit) return [];
+  const { credit = 0, creditFor } = DOC;
+  return spread(credit, creditFor ? open.filter(({ document }) => document.id === creditFor) : open);
+}
+
+/** The open documents with what is left for new money to pay. */
+function vOpenDocs(): OpenDocument[] {
+  const open = allOpen();
+  const paid = new Map(creditParts(open).map(({ doc, amt }) => [doc, amt]));
+  return open.map(({ document, balance }) => ({ document, balance: r2(balance - (paid.get(document.id) ?? 0)) }));
+}
 
 /** The date of the voucher as typed; while the editor opens, the one it will show. */
 const dateNow = (): string => (document.getElementById('v_date') ? v('v_date') : (DOC?.date ?? ''));
@@ -77,18 +99,34 @@ const documentCell = ({ document }: OpenDocument): Html => html`
   ${'supRef' in document && document.supRef && html`<span class="s"><span class="num">${document.supRef}</span></span>`}
 `;
 
-const allocTable = (open: readonly OpenDocument[]): Html =>
+/** What is left of a document, and what the amount on account pays of it. */
+function balanceCell({ document: { id }, balance }: OpenDocument, paid: readonly VoucherAlloc[]): Html {
+  const part = paid.find(({ doc }) => doc === id);
+  return html`${M(balance)}${part && html`<span class="s">${L('من الحساب', 'From account')} ${M(part.amt)}</span>`}`;
+}
+
+const allocTable = (open: readonly OpenDocument[], paid: readonly VoucherAlloc[]): Html =>
   tbl(
     [
       { h: L('المستند', 'Document'), f: documentCell },
       { h: L('التاريخ', 'Date'), f: ({ document }) => D(document.date) },
       { h: L('الاستحقاق', 'Due'), f: ({ document }) => D(document.due) },
       { h: L('الإجمالي', 'Total'), n: true, f: ({ document }) => M(docTotals(document).total) },
-      { h: L('الرصيد', 'Balance'), n: true, f: ({ balance }) => M(balance) },
+      { h: L('الرصيد', 'Balance'), n: true, f: (each) => balanceCell(each, paid) },
       { h: L('المبلغ الموزّع', 'Apply'), n: true, f: applyField },
     ],
     open,
   );
+
+/** Offers to pay documents with what is on account. */
+function creditChoice({ credit = 0, usesCredit = false, kind }: EditedDocument): Html | false {
+  if (!(credit > 0)) return false;
+  const caption =
+    kind === 'rcpt'
+      ? L('استخدم أولاً ما للعميل على الحساب: ', "First use what is on the customer's account: ")
+      : L('استخدم أولاً ما لنا عند المورد: ', 'First use what is on account with the supplier: ');
+  return html`<div class="note">${chk('v_credit', usesCredit, html`${caption}${M(credit)}`, { on: 'vcredit' })}</div>`;
+}
 
 export function allocHTML(): Html {
   if (!DOC?.ct) return html``;
@@ -101,6 +139,7 @@ export function allocHTML(): Html {
     return html`<p class="note">${advance}</p>`;
   }
   return html`
+    ${creditChoice(DOC)}
     <section class="panel">
       <header class="ph">
         <h2>${L('التوزيع على الفواتير المفتوحة', 'Apply to open documents')}</h2>
@@ -109,7 +148,7 @@ export function allocHTML(): Html {
           ${L('توزيع تلقائي (الأقدم أولاً)', 'Auto-apply (oldest first)')}
         </button>
       </header>
-      ${allocTable(open)}
+      ${allocTable(open, creditParts())}
       <p class="hint stay" id="vsum">${allocSum()}</p>
     </section>
   `;
@@ -148,13 +187,25 @@ export function settleInFull(): void {
 /** Another party has other documents. The amount and the project of the one that was to be paid go, too. */
 export function partyChosen({ value }: Field, _argument: string, kind: 'input' | 'change'): void {
   if (!DOC || kind !== 'change' || DOC.ct === value) return;
-  DOC.ct = value;
+  Object.assign(DOC, { ct: value, credit: creditOn(value), usesCredit: false, creditFor: undefined });
   for (const id of ['v_amt', 'v_proj']) follow(id);
   share([]);
 }
 
-/** Applies the amount to the oldest documents first; without an amount, all of them are paid. */
+/** Uses the amount on account, or leaves it there. The new money pays the rest. */
+export function creditChosen({ checked }: HTMLInputElement): void {
+  if (!DOC) return;
+  DOC.usesCredit = checked;
+  const { shared = [] } = DOC;
+  const documents = shared.length || !DOC.creditFor ? shared : [DOC.creditFor];
+  const rest = vOpenDocs().filter(({ document }) => documents.includes(document.id));
+  if (documents.length) follow('v_amt', sum(rest, ({ balance }) => balance) || '');
+  share(documents);
+}
+
+/** Applies the amount to the oldest documents first; without an amount, all of them are paid, at first with what is on account. */
 export function autoApply(): void {
+  if (!vn('v_amt') && DOC?.credit) Object.assign(DOC, { usesCredit: true, creditFor: undefined });
   const open = vOpenDocs();
   if (!vn('v_amt')) propose('v_amt', sum(open, ({ balance }) => balance) || '');
   share(open.map(({ document }) => document.id));

@@ -3,9 +3,11 @@ import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
+import { setAgainst } from '../../ledger/documents/offsets.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { acc, bill, contact, employee, project, role, sale, voucher } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -15,7 +17,7 @@ import { seg } from '../../shell/tables/filters.ts';
 import { correctVoucher, gate } from '../../tenancy/approvals/approvals.ts';
 import { partyChoice } from '../first-party.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';
-import { allocHTML, allocOf, amountTyped, differenceNow, sharedBy } from './voucher-allocation.ts';
+import { allocHTML, allocOf, amountTyped, creditOn, creditParts, differenceNow, sharedBy } from './voucher-allocation.ts';
 import { linesAmount, vLinesHTML, vlSync } from './voucher-lines.ts';
 import { isReceipt, voucherName, vPayee } from './voucher-names.ts';
 
@@ -80,7 +82,7 @@ function editorFields(doc: EditedDocument): Html {
   const party = doc.mode === 'party';
   const method = recordSel('v_method', OPT.cash(), doc.method, acc);
   // When the editor was opened for certain invoices or bills, they give the amount and the project.
-  const follows = !doc.editId && !!doc.shared?.length;
+  const follows = !doc.editId && (!!doc.shared?.length || !!doc.creditFor);
   const amount = inp('v_amt', doc.amount || '', { type: 'number', on: 'vamt', follows });
   const projects = recordSel('v_proj', OPT.projects(), doc.proj, project, { ph: '—', follows });
   return html`
@@ -132,6 +134,7 @@ function documentOf(seed: Partial<EditedDocument>): EditedDocument {
 export function voucherEditor(seed: Partial<EditedDocument>): void {
   const doc = documentOf(seed);
   setDOC(doc);
+  if (doc.ct && !doc.editId) doc.credit ??= creditOn(doc.ct);
   doc.shared ??= sharedBy(doc);
   const party = doc.mode === 'party';
   openModal({
@@ -226,14 +229,19 @@ function editedVoucher(): VoucherInput {
 }
 
 export function saveEdited(): void {
-  const { editId } = DOC as EditedDocument;
+  const { editId, kind = '', mode } = DOC as EditedDocument;
+  const paid = mode === 'party' ? creditParts() : [];
   const save = () => {
     const input = editedVoucher();
     const description = `${voucherName(input.kind)} · ${vPayee(input)}`;
     if (editId) return correctVoucher(editId, input, `${L('تعديل ', 'Edit of ')}${description}`);
-    return gate('vouchers', input, description, () => postVoucher(input), 'vagain');
+    const [first] = paid;
+    if (first) setAgainst(input.ct ?? '', paid);
+    return first && !input.amount ? { id: first.doc } : gate('vouchers', input, description, () => postVoucher(input), 'vagain');
   };
-  finishEditor('voucher', save, editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'));
+  if (paid.length && !vn('v_amt'))
+    finishEditor(isReceipt(kind) ? 'sale' : 'bill', save, L('خُصم المبلغ من الحساب', 'Paid from the account'));
+  else finishEditor('voucher', save, editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'));
 }
 
 /** The seed of the editor for a copy, or for the edit, of a posted voucher. */
@@ -260,12 +268,21 @@ export function vSeed(source: Readonly<Voucher>, edit: boolean): Partial<EditedD
   };
 }
 
-/** The whole balance of an invoice or a bill, applied to it. */
+/** What is left of an invoice or a bill after the amount on account, applied to it. */
 function paymentSeed(receipt: boolean, id: string | undefined): Partial<EditedDocument> {
   const document = receipt ? sale(id) : bill(id);
   if (!document) return {};
   const balance = receipt ? saleBalance(document as Sale) : billBalance(document as Bill);
-  return { amount: balance, alloc: { [document.id]: String(balance) }, proj: document.proj };
+  const credit = creditOn(document.ct);
+  const left = r2(Math.max(0, balance - credit));
+  return {
+    amount: left,
+    alloc: left ? { [document.id]: String(left) } : {},
+    proj: document.proj,
+    credit,
+    usesCredit: credit > 0,
+    creditFor: document.id,
+  };
 }
 
 /** The seed that a button carries in its data attributes. */

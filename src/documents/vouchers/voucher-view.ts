@@ -1,8 +1,9 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
-import { advanceOf } from '../../ledger/documents/allocation.ts';
 import { voucherEditBlock } from '../../ledger/documents/vouchers.ts';
-import { accLabel, bill, entry, project, sale, voucher } from '../../ledger/lookups.ts';
+import { accLabel, bill, entry, openBooks, project, sale, voucher } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
+import { advanceOf, settledWith, usedOf } from '../../ledger/posting/on-account.ts';
 import type { Voucher, VoucherAlloc, VoucherEdit, VoucherLine } from '../../ledger/records.ts';
 import { cur, D, fact, M, ownOrder, stamp } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
@@ -16,7 +17,7 @@ import { differenceName, isReceipt, vMulti, voucherName, vPayee } from './vouche
 /** The view of a receipt or a payment, with its edit history. */
 
 function facts(document: Readonly<Voucher>): Html {
-  const advance = advanceOf(document);
+  const advance = r2(advanceOf(document) - usedOf(document.id, document.ct ?? '', openBooks));
   const { kind, ct, payee, counterAcc = '', fee, fxAdj, ref } = document;
   return html`
     <dl class="facts">
@@ -92,7 +93,8 @@ export function voucherView(id: string): void {
   const document = voucher(id);
   if (!document) return;
   // A copy would pay an employee without an advance that payrolls recover.
-  const { kind, no, memo, loan, lines = [], alloc = [], history = [] } = document;
+  const { kind, no, memo, loan, lines = [], history = [] } = document;
+  const alloc = settledWith(document);
   const posted = document.status === 'posted';
   const module = moduleOfVoucher(kind);
   const mayEdit = posted && can(`${module}.edit`);

@@ -10,7 +10,7 @@ import { toast } from '../../shell/messages.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { correctionBlock, request } from '../../tenancy/approvals/approvals.ts';
 import { moduleOfVoucher, ofVoucher } from '../../tenancy/rights.ts';
-import { amountTyped, autoApply, partTyped, partyChosen, settleInFull } from './voucher-allocation.ts';
+import { amountTyped, autoApply, creditChosen, partTyped, partyChosen, settleInFull } from './voucher-allocation.ts';
 import { saveEdited, seedOf, switchMode, voucherEditor, vSeed } from './voucher-editor.ts';
 import { addVoucherLine, amountChanged, removeVoucherLine } from './voucher-lines.ts';
 import { voucherList } from './voucher-list.ts';
@@ -47,6 +47,7 @@ export function install(): void {
     valloc: partTyped,
     vamt: amountTyped,
     vdate: amountTyped,
+    vcredit: (field) => creditChosen(field as HTMLInputElement),
     vlamt: amountChanged,
   });
   ACT.add(ofVoucher('view'), {

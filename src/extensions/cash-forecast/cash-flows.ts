@@ -1,7 +1,7 @@
 import { afterBilling, conTotal, nextBilling, type ServiceContract } from '../../industries/contracts/contracts.rules.ts';
 import { S } from '../../kernel/state.ts';
 import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
-import { openBills, openInvoices } from '../../ledger/balances/past-balances.ts';
+import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { addDays, addMonths, monthEnd, ymAdd } from '../../ledger/dates.ts';
 import { contact, openBooks, role } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
@@ -36,7 +36,7 @@ const dueOf = ({ due, date, ct }: { due?: string; date: string; ct: string }): s
 /** Open invoices on their due dates. Of those overdue, the expected part comes in over the two weeks after this one. */
 export function* collections({ today, from }: Horizon, expected: number): Generator<CashFlow> {
   const late = [addDays(from, 7), addDays(from, 14)] as const;
-  for (const [invoice, balance] of openInvoices()) {
+  for (const [invoice, balance] of owedInvoices()) {
     const date = dueOf(invoice);
     if (date >= today) {
       yield { source: 'ar', date, amount: balance };
@@ -68,7 +68,7 @@ export function* contracts({ to }: Horizon): Generator<CashFlow> {
 
 /** Open bills on their due dates; those overdue are paid this week. */
 export function* payments({ today, from }: Horizon): Generator<CashFlow> {
-  for (const [bill, balance] of openBills()) {
+  for (const [bill, balance] of owedBills()) {
     const date = dueOf(bill);
     yield { source: 'ap', date: date < today ? from : date, amount: -balance };
   }

@@ -8,7 +8,7 @@ import type { Bill, Sale } from '../records.ts';
 /** The open balances of invoices and bills, now or at the end of a past day. */
 
 /** Later than every date in the books. */
-const AFTER_ALL = '~';
+export const AFTER_ALL = '~';
 
 /** The day on which an entry was reversed, if it was. */
 export const reversedOn = (id: string | undefined): string | undefined => entry(entry(id)?.reversedBy)?.date;
@@ -24,6 +24,7 @@ export const settledAsOf = readOnce((asOf: string): SettledAsOf => {
     const counts = status === 'posted' || (status === 'cancelled' && (reversedOn(je) ?? '') > asOf);
     if (date <= asOf && counts) for (const part of alloc) add(part.doc, part.amt);
   }
+  for (const { date, doc, amt } of S.offsets) if (date <= asOf) add(doc, amt);
   for (const sale of S.sales)
     if (sale.kind === 'cn' && sale.status === 'issued' && sale.date <= asOf && sale.orig) add(sale.orig, docTotals(sale).total);
   return amounts;

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
+import { advanceOf } from '../posting/on-account.ts';
 import { openCompany } from '../testing/testing.ts';
-import { advanceOf, applyInOrder, openDocuments } from './allocation.ts';
+import { applyInOrder, openDocuments } from './allocation.ts';
 import { issueSale, saveSale } from './sales.ts';
 import { postVoucher } from './vouchers.ts';
 

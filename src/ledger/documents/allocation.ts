@@ -94,7 +94,3 @@ export function wholeBalances(
   const total = (parts: readonly VoucherAlloc[]): number => sum(parts, ({ amt }) => amt);
   return Math.abs(total(whole) - amount) <= total(whole.filter(isForeign)) * FURTHEST ? whole : undefined;
 }
-
-/** The part of a voucher that isn't applied to documents and stays on the account of its party. */
-export const advanceOf = (voucher: Readonly<Voucher>): number =>
-  voucher.ct ? r2(voucher.amount + (voucher.fxAdj ?? 0) - sum(voucher.alloc ?? [], (part) => part.amt)) : 0;

@@ -8,7 +8,7 @@ import { accumDep, createAssetRecord, dropAsset } from '../assets/assets.ts';
 import { audit } from '../audit.ts';
 import { todayISO } from '../dates.ts';
 import { accLabel, assetCat, bill, contact, openBooks, role, stockDoc } from '../lookups.ts';
-import { halfUnit, r2 } from '../money.ts';
+import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { faEnsure } from '../posting/asset-accounts.ts';
 import { billLines, withheldBy } from '../posting/bill-entry.ts';
@@ -18,7 +18,7 @@ import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posti
 import { isOfOther } from '../posting/same-party.ts';
 import type { Bill, BillLine, FixedAsset, StockDoc } from '../records.ts';
 import { goodsOf } from '../stock/awaited-goods.ts';
-import { paidFor } from './settled.ts';
+import { offsetsOf, openState, paidFor } from './settled.ts';
 
 export type BillInput = Partial<Omit<Bill, 'lines'>> & { ct: string; date: string; lines: BillLine[] };
 
@@ -178,6 +178,11 @@ export const voidBill = operation('voidBill', (id: string, date?: string): void 
   atomic(() => {
     const document = bill(id);
     if (document?.status !== 'approved') fail('الفاتورة غير معتمدة', 'Bill is not approved');
+    if (offsetsOf(document.id).length)
+      fail(
+        'خُصم من هذه الفاتورة مبلغ كان على الحساب. أعده إلى الحساب أولاً',
+        'An amount on account was set against this bill. Take it back first',
+      );
     if (paidFor(document.id) !== 0)
       fail(
         'لا يمكن إلغاء فاتورة عليها مدفوعات. ألغِ سند الصرف أولاً',
@@ -212,11 +217,9 @@ export const voidBill = operation('voidBill', (id: string, date?: string): void 
 export const billBalance = (document: Bill): number =>
   document.status === 'approved' ? r2(docTotals(document).total - (document.wht ?? 0) - paidFor(document.id)) : 0;
 
-export function billState(document: Bill, asOf: string = todayISO()): string {
+/** The state of a bill. `owed` is what the amount on account leaves of the balance. */
+export function billState(document: Bill, asOf: string = todayISO(), owed?: number): string {
   if (document.status === 'draft') return document.pending ? 'pending' : 'draft';
   if (document.status === 'void') return 'void';
-  const balance = billBalance(document);
-  if (balance <= halfUnit()) return 'paid';
-  if ((document.due || document.date) < asOf) return 'overdue';
-  return balance < docTotals(document).total ? 'partial' : 'open';
+  return openState(document, asOf, docTotals(document).total, billBalance(document), owed);
 }

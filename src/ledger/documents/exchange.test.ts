@@ -2,9 +2,10 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { S, setS } from '../../kernel/state.ts';
 import { bal } from '../balances/balances.ts';
 import { entry, role } from '../lookups.ts';
+import { advanceOf } from '../posting/on-account.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
-import { advanceOf, applyInOrder, openDocuments } from './allocation.ts';
+import { applyInOrder, openDocuments } from './allocation.ts';
 import { approveBill, saveBill, voidBill } from './bills.ts';
 import {
   bookedPrice,

@@ -18,7 +18,7 @@ import { isOfOther } from '../posting/same-party.ts';
 import type { Sale, SaleLine } from '../records.ts';
 import { goodsOf } from '../stock/awaited-goods.ts';
 import { tax } from '../taxes.ts';
-import { creditedFor, paidFor, paymentsOf } from './settled.ts';
+import { creditedFor, offsetsOf, openState, paidFor, paymentsOf } from './settled.ts';
 
 export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: string; lines: SaleLine[] };
 
@@ -167,18 +167,22 @@ export const saleBalance = (document: Sale, total?: number): number =>
     ? r2((total ?? docTotals(document).total) - paidFor(document.id) - creditedFor(document.id))
     : 0;
 
-export function saleState(document: Sale, asOf: string = todayISO(), total = docTotals(document).total): string {
+/** The state of an invoice or a credit note. `owed` is what the amount on account leaves of the balance. */
+export function saleState(document: Sale, asOf: string = todayISO(), total = docTotals(document).total, owed?: number): string {
   if (document.status === 'draft') return document.pending ? 'pending' : 'draft';
   if (document.kind === 'cn') return 'issued';
   const balance = saleBalance(document, total);
-  if (balance <= halfUnit()) return 'paid';
-  if ((document.due || document.date) < asOf) return 'overdue';
-  return balance < total ? 'partial' : 'open';
+  return openState(document, asOf, total, balance, owed);
 }
 
-/** Which receipts to cancel before a paid invoice can be credited; empty when it has none. */
+/** What to take back before a paid invoice can be credited: amounts on account, then receipts. Empty when it has neither. */
 export function receiptsToCancel(invoice: Readonly<Sale> | undefined): readonly [ar: string, en: string] {
   const numbers = paymentsOf(invoice?.id ?? '').map(({ no }) => no);
+  if (offsetsOf(invoice?.id ?? '').length)
+    return [
+      'لرد المدفوع أعد أولاً ما خُصم من الحساب إلى حساب العميل',
+      "To refund what is paid, first take back what was set against the invoice from the customer's account",
+    ];
   if (!numbers.length) return ['', ''];
   return [
     `لرد المدفوع ألغِ أولاً سند القبض ${ltr(numbers.join('، '))}`,

@@ -1,12 +1,20 @@
 import { S } from '../../kernel/state.ts';
 import { groupedBy } from '../groups.ts';
-import { sum } from '../money.ts';
+import { halfUnit, sum } from '../money.ts';
 import { docTotals } from '../posting/lines.ts';
-import type { Sale, Voucher } from '../records.ts';
+import type { Bill, Offset, Sale, Voucher } from '../records.ts';
 
 /** What has settled invoices and bills: vouchers and credit notes. */
 
 export const vouchersFor = groupedBy(({ alloc = [] }: Readonly<Voucher>) => alloc.map(({ doc }) => doc));
+/** The state of an issued invoice or an approved bill, by its total, its balance and what is left of it to pay. */
+export function openState(document: Readonly<Sale | Bill>, asOf: string, total: number, balance: number, owed = balance): string {
+  if (balance <= halfUnit()) return 'paid';
+  if (owed <= halfUnit()) return 'covered';
+  if ((document.due || document.date) < asOf) return 'overdue';
+  return owed < total ? 'partial' : 'open';
+}
+
 const creditNotesFor = groupedBy(({ orig }: Readonly<Sale>) => (orig ? [orig] : []));
 
 /** The amount that a voucher applies to a document. */
@@ -17,7 +25,13 @@ export const appliedTo = (document: string, voucher: Readonly<Voucher> | undefin
 export const paymentsOf = (document: string): Readonly<Voucher>[] =>
   vouchersFor(S.vouchers, document).filter(({ status }) => status === 'posted');
 
-export const paidFor = (document: string): number => sum(paymentsOf(document), (voucher) => appliedTo(document, voucher));
+const offsetsByDocument = groupedBy(({ doc }: Readonly<Offset>) => [doc]);
+
+/** What was on account of the party and was set against the document since. */
+export const offsetsOf = (document: string): readonly Readonly<Offset>[] => offsetsByDocument(S.offsets, document);
+
+export const paidFor = (document: string): number =>
+  sum([...paymentsOf(document).map((voucher) => appliedTo(document, voucher)), ...offsetsOf(document).map(({ amt }) => amt)]);
 
 export const creditedFor = (invoice: string): number =>
   sum(creditNotesFor(S.sales, invoice), (note) => (note.kind === 'cn' && note.status === 'issued' ? docTotals(note).total : 0));

@@ -10,6 +10,7 @@ import { acc, accLabel, bill, contact, openBooks, sale, voucher } from '../looku
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { DUES, duesOf, linksOf, paidOf, paidParts } from '../posting/dues.ts';
+import { dropOffsets, leftOnAccount, usedOf } from '../posting/on-account.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT, voucherLines } from '../posting/voucher-entry.ts';
 import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from '../records.ts';
@@ -199,6 +200,16 @@ export function voucherEditBlock(voucher: Voucher | undefined): string {
   return L(ar, en);
 }
 
+/** Refuses a correction that leaves less on account than was set against documents since. */
+function checkUsed({ id }: Readonly<Voucher>, ct: string): void {
+  const used = usedOf(id, ct, openBooks);
+  if (used && used > leftOnAccount(id, ct, openBooks) + halfUnit())
+    fail(
+      `خُصم ${fmt(used)} من هذا السند من فواتير بعد ترحيله. أعده أولاً من شاشة الفاتورة`,
+      `${fmt(used)} of this voucher was set against documents after it was posted. Take it back there first`,
+    );
+}
+
 /**
  * Corrects a posted voucher and keeps its number: reverses the old entry on its own date and posts the
  * corrected one with all checks of a new voucher.
@@ -216,6 +227,7 @@ export const editVoucher = operation(
       reverseEntry(je, date, `${L('تعديل السند ', 'Edit of voucher ')}${posted.no}`);
       keep(posted).status = 'editing';
       const corrected = postVoucher({ ...linksOf(posted), ...input, id, kind: posted.kind });
+      checkUsed(corrected, ct);
       const at = nowISO();
       const by = nm(CURU);
       Object.assign(keep(corrected), {
@@ -243,6 +255,7 @@ export const cancelVoucher = operation('cancelVoucher', (id: string, date?: stri
     if (posted?.status !== 'posted') fail('السند غير مرحّل', 'Voucher is not posted');
     reverseEntry(posted.je, cancelDate(posted, date), `${L('إلغاء السند ', 'Cancel voucher ')}${posted.no}`);
     keep(posted).status = 'cancelled';
+    dropOffsets(id);
     audit('cancel', 'voucher', posted.no);
   }),
 );

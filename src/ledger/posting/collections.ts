@@ -1,7 +1,17 @@
 import { type CompanyData, membersOf } from '../../kernel/state.ts';
 import type { Books } from '../books.ts';
 import { sum } from '../money.ts';
-import type { Bill, DepRun, EntrySource, FixedAsset, JournalEntry, JournalLine, LineInput, StockDoc } from '../records.ts';
+import type {
+  Bill,
+  DepRun,
+  EntrySource,
+  FixedAsset,
+  JournalEntry,
+  JournalLine,
+  LineInput,
+  Offset,
+  StockDoc,
+} from '../records.ts';
 import type { DocumentModule, ModuleOrRight } from '../rights.ts';
 import { additionLines, conversionLines, depreciationLines, disposalLines } from './asset-entry.ts';
 import { billLines, withheldBy } from './bill-entry.ts';
@@ -206,6 +216,16 @@ export const COLLECTIONS: Collection[] = [
     formerEntries,
     entryLines: posting(voucherLines),
     mustPost: () => true,
+  },
+  {
+    name: 'offsets',
+    key: 'id',
+    modules: (kind) => [kind === 'pay' ? 'purch' : 'sales'],
+    unposted: true,
+    lasting: { deletable: true, isPosted: () => true },
+    // Cancelling the receipt, or reversing the entry, also takes back what has used it.
+    follows: ({ from }: Offset, after: Offset | undefined, _before, books) =>
+      !after && (books.find('vouchers', from)?.status === 'cancelled' || !!books.find('entries', from)?.reversedBy),
   },
   {
     name: 'stockDocs',

@@ -12,6 +12,7 @@ import { nextNo } from '../numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from '../records.ts';
 import { checkAmount } from '../values.ts';
 import { reversalLines } from './document-entries.ts';
+import { dropOffsets } from './on-account.ts';
 
 /** Whether the books take entries on this date. Earlier releases took later years: what was posted then can still be corrected. */
 export const isPostingDay = (date: string): boolean =>
@@ -129,6 +130,7 @@ export const reverseEntry = operation('reverseEntry', (id: string, date?: string
   };
   append(S.entries, reversal);
   keep(reversed).reversedBy = reversal.id;
+  dropOffsets(reversed.id);
   audit('reverse', 'journal', reversed.no);
   return reversal;
 });

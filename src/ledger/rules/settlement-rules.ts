@@ -1,7 +1,9 @@
 import { addSum, type Books, joined, parted } from '../books.ts';
 import { fmt, halfUnit, r2, SAME_QTY, sum, sumQty } from '../money.ts';
+import { isManual } from '../posting/collections.ts';
 import { counterLinesOf, DUES, type Due, duesOf } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
+import { leftOnAccount, usedOf } from '../posting/on-account.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT } from '../posting/voucher-entry.ts';
 import { addBookRule, type Wrong } from './book-rules.ts';
@@ -22,6 +24,7 @@ addSum('open', {
   *vouchers({ status, alloc = [] }) {
     if (status === 'posted') for (const { doc, amt } of alloc) yield [doc, -amt];
   },
+  offsets: ({ doc, amt }) => [[doc, -amt]],
 });
 
 const cancelledAndPaid = (no: string): Pick<Wrong, 'ar' | 'en'> => ({
@@ -34,6 +37,7 @@ addBookRule('open', {
     sales: ({ id, orig }) => [id, ...(orig ? [orig] : [])],
     bills: ({ id }) => [id],
     vouchers: ({ alloc = [] }) => alloc.map((part) => part.doc),
+    offsets: ({ doc }) => [doc],
   },
   check(id, books) {
     const by = -r2(books.sum('open', id));
@@ -75,6 +79,39 @@ addBookRule('allocation', {
     const by = r2(sum(alloc, (part) => part.amt) - amount - fxAdj);
     if (by <= halfUnit()) return undefined;
     return { ar: `المبالغ الموزعة في السند ${no} أكبر من مبلغه`, en: `Amounts allocated by voucher ${no} exceed it`, by };
+  },
+});
+
+/** What was used of each amount on account. */
+addSum('offset', { offsets: ({ from, ct, amt }) => [[joined(from, ct), amt]] });
+
+/** Two people can't use the same payment in advance at the same time, nor one use it while the other cancels it. */
+addBookRule('on account', {
+  touches: {
+    offsets: ({ from, ct }) => [joined(from, ct)],
+    vouchers: ({ id, ct }) => (ct ? [joined(id, ct)] : []),
+    entries: (entry) => (entry.reversedBy && isManual(entry) ? entry.lines.map(({ ct }) => joined(entry.id, ct)) : []),
+  },
+  check(key, books) {
+    const [from = '', ct = ''] = parted(key);
+    const used = usedOf(from, ct, books);
+    const by = used && r2(used - leftOnAccount(from, ct, books));
+    if (by <= halfUnit()) return undefined;
+    const no = (books.find('vouchers', from) ?? books.find('entries', from))?.no ?? '';
+    return {
+      ar: `خُصم من الفواتير ${fmt(used)} من ${no}، وهو أكثر من المتاح على الحساب بمقدار ${fmt(by)}`,
+      en: `${fmt(used)} of ${no} is set against documents: ${fmt(by)} more than it leaves on account`,
+      by,
+    };
+  },
+});
+
+addBookRule('offset', {
+  touches: { offsets: ({ id }) => [id] },
+  check(id, books) {
+    const offset = books.find('offsets', id);
+    if (!offset || books.find(offset.kind === 'rcpt' ? 'sales' : 'bills', offset.doc)?.ct === offset.ct) return undefined;
+    return { ar: 'المستند يخص طرفاً آخر', en: 'The document belongs to another party' };
   },
 });
 

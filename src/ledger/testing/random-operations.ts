@@ -10,6 +10,7 @@ import { addDays } from '../dates.ts';
 import { applyInOrder, openDocuments } from '../documents/allocation.ts';
 import { approveBill, deleteBill, saveBill, voidBill } from '../documents/bills.ts';
 import { bookedPrice, fxEnsureAcc, revalueBalances } from '../documents/exchange.ts';
+import { setAgainst, spread, takeBack } from '../documents/offsets.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../documents/vouchers.ts';
 import { openBooks, role } from '../lookups.ts';
@@ -187,6 +188,12 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     () => postVoucher(duePayment()),
     () => editVoucher(id(S.vouchers, 'posted'), voucher()),
     () => cancelVoucher(id(S.vouchers, 'posted')),
+    () => {
+      const kind = pick(['rcpt', 'pay'] as const);
+      const ct = kind === 'rcpt' ? 'cust' : 'sup';
+      return setAgainst(ct, spread(money(), openDocuments(ct, kind).slice(0, 2)));
+    },
+    () => takeBack(id(S.offsets)),
     () => revalueBalances(date(), { USD: pick([3.7, 3.8]) }),
     () => postStockDoc({ kind: 'grn', date: date(), wh: pick(['WH-01', 'WH-02']), ct: 'sup', lines: some(stockLine) }),
     () =>

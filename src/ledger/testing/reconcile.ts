@@ -41,7 +41,8 @@ function partyDifference(id: string, kind: 'rcpt' | 'pay', asOf: string): number
     },
     { ct: id, to: asOf },
   );
-  return sum([contactBal(id, { to: asOf }), -open, -manual, ...unallocated]);
+  const used = sum(S.offsets, (offset) => (offset.ct === id && offset.date <= asOf && isThere(offset.doc) ? offset.amt : 0));
+  return sum([contactBal(id, { to: asOf }), -open, -used, -manual, ...unallocated]);
 }
 
 /** The expected balance of the accounts for fixed assets, from the register. Leaves out assets without an entry. */

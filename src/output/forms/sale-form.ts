@@ -1,9 +1,11 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { P } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { contact, item, project, sale } from '../../ledger/lookups.ts';
+import { halfUnit } from '../../ledger/money.ts';
 import { type CountedLine, docTotals, lineCalc, withRates } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { zatcaTLV } from '../../ledger/vat/tax-qr.ts';
@@ -50,12 +52,22 @@ export function pricedLines<T extends CountedLine>(lines: readonly T[], describe
   );
 }
 
+/** What is left to pay, after what the customer has on account. */
+function balanceRows(invoice: Readonly<Sale>): Html {
+  const owed = owedOn(invoice);
+  const used = saleBalance(invoice) - owed;
+  return html`
+    ${used > halfUnit() && sumRow('من رصيد العميل على الحساب', "On the customer's account", -used)}
+    ${sumRow('المتبقي', 'Balance due', owed)}
+  `;
+}
+
 export function saleForm(id: string, screen: boolean): Form {
   const invoice = found(sale(id));
   const issued = invoice.status === 'issued';
   const total = docTotals(invoice);
   const { prepared, approved } = docPeople(invoice);
-  const balance = screen && issued && invoice.kind === 'inv' && sumRow('المتبقي', 'Balance due', saleBalance(invoice));
+  const balance = screen && issued && invoice.kind === 'inv' && balanceRows(invoice);
   return {
     t: saleTitle(invoice),
     ...numbered(invoice),

@@ -3,6 +3,7 @@ import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals } from '../../ledger/balances/balances.ts';
 import { draftEntries } from '../../ledger/balances/journal.ts';
+import { dueOf, owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { openBills, openInvoices } from '../../ledger/balances/past-balances.ts';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { ctyP } from '../../ledger/countries.ts';
@@ -88,10 +89,9 @@ const NAMED = 12;
 export const listed = <T>(records: readonly T[], nameOf: (record: T) => string): string =>
   records.slice(0, NAMED).map(nameOf).join(L('، ', ', ')) + (records.length > NAMED ? ' …' : '');
 const money = (amount: number): string => `${fmt(amount)} ${cur()}`;
-const dueOf = (document: Readonly<Sale | Bill>): string => document.due || document.date;
 
 function overdueSales(asOf: string): Alerts {
-  const late = openInvoices().filter(([invoice]) => dueOf(invoice) < asOf);
+  const late = owedInvoices().filter(([invoice]) => dueOf(invoice) < asOf);
   return late.length
     ? {
         s: 'bad',
@@ -273,7 +273,7 @@ function drafts(): Alerts {
 
 function billsDue(asOf: string): Alerts {
   const horizon = addDays(asOf, 7);
-  const due = openBills().filter(([bill]) => dueOf(bill) <= horizon);
+  const due = owedBills().filter(([bill]) => dueOf(bill) <= horizon);
   return due.length
     ? {
         s: due.some(([bill]) => dueOf(bill) < asOf) ? 'bad' : 'warn',

@@ -6,13 +6,13 @@ import { projectMap } from '../../ledger/balances/projects.ts';
 import { taxOffice } from '../../ledger/countries.ts';
 import { ymOf } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import { isOpening } from '../../ledger/posting/opening-documents.ts';
 import { M } from '../../shell/cells.ts';
 import { comboChart, hbars, largestParts, lg } from '../../shell/charts.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { type AgingRow, aging } from '../periods.ts';
+import { type AgingRow, aging, overdueIn, owing } from '../periods.ts';
 import { costMethod } from '../reports/stock-reports.ts';
 import { alertsList } from './alerts.ts';
 import { dxDocs, isWithin } from './centre-documents.ts';
@@ -47,7 +47,7 @@ const receivablesPanel = (rows: readonly AgingRow[], { to }: DashContext): Html 
         [
           { h: L('العميل', 'Customer'), f: ({ ct }) => nm(contact(ct)) },
           { h: L('غير مستحق', 'Not due'), n: true, f: ({ cur }) => M(cur, 0) },
-          { h: L('متأخر', 'Overdue'), n: true, f: ({ total, cur }) => M(r2(total - cur), 0) },
+          { h: L('متأخر', 'Overdue'), n: true, f: (row) => M(overdueIn([row]), 0) },
           { h: L('الإجمالي', 'Total'), n: true, f: ({ total }) => html`<b>${M(total, 0)}</b>` },
         ],
         rows.slice(0, 5),
@@ -98,7 +98,7 @@ function glancePanel(figures: OverviewFigures, context: DashContext): Html {
 
 function classicDashboard(context: DashContext): DashTabResult {
   const figures = readLedger(context);
-  const receivables = aging('ar', context.to);
+  const receivables = owing(aging('ar', context.to));
   const sales = dxDocs(
     S.sales.filter((sale) => sale.status === 'issued' && !isOpening(sale) && isWithin(context)(sale)),
     context,

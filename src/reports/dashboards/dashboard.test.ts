@@ -276,8 +276,8 @@ describe('sales, purchases and stock', () => {
     const screen = await draw('purch');
     expect(screen).toContain('Purchases 70 SAR 3 supplier bills');
     expect(screen).toContain('Paid to suppliers 8 ');
-    expect(screen).toContain('Due within 7 days 30 2 bills');
-    expect(screen).toMatch(/Bills to pay .* 2026-07-12 Late 3 days 10 .* 2026-07-20 5 days 20/);
+    expect(screen).toContain('Due within 7 days 22 2 bills');
+    expect(screen).toMatch(/Bills to pay .* 2026-07-12 Late 3 days 2 .* 2026-07-20 5 days 20/);
   });
 
   test('stock at its reorder level is listed, the emptiest first; empty items without a level are only counted', async () => {

@@ -3,7 +3,7 @@ import { slot } from '../../kernel/slot.ts';
 import { S } from '../../kernel/state.ts';
 import { dayNoun, L, nm } from '../../kernel/texts.ts';
 import { type BalanceMap, balMaps, profitFor } from '../../ledger/balances/balances.ts';
-import { openBills } from '../../ledger/balances/past-balances.ts';
+import { owedBills } from '../../ledger/balances/party-accounts.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { undeliveredInvoices } from '../../ledger/stock/awaited-goods.ts';
@@ -12,7 +12,7 @@ import { type ChartSeries, lineChart, type WaterfallStep, waterfall } from '../.
 import { ico } from '../../shell/icons.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
-import { type AgingRow, aging, agingSum, monthPeriod, type Period } from '../periods.ts';
+import { type AgingRow, aging, monthPeriod, overdueIn, owing, type Period } from '../periods.ts';
 import { payrollMonths } from '../reports/payroll-summary.ts';
 import { profitOf, sectionTotal } from '../reports/profit.ts';
 import { type DayFigures, dayFigures, rb, vatFactor } from '../snapshot.ts';
@@ -105,7 +105,7 @@ export function cells(
   const { result, prior, end, months } = figures;
   const { to, rp, dl } = context;
   const course = (figure: keyof DayFigures): number[] => months.map((month) => month.end[figure]);
-  const overdue = r2(agingSum(receivables, 'total') - agingSum(receivables, 'cur'));
+  const overdue = overdueIn(receivables);
   return [
     {
       ic: 'trend',
@@ -148,7 +148,7 @@ export function cells(
       ic: 'truck',
       k: L('ذمم الموردين', 'Payables'),
       v: M(end.ap, 0),
-      d: html`${L('فواتير مفتوحة', 'Open bills')} ${dxNum(openBills(to).length)}`,
+      d: html`${L('فواتير مفتوحة', 'Open bills')} ${dxNum(owedBills(to).length)}`,
       s: course('ap'),
       attr: rp('aging', { kind: 'ap', to }),
     },
@@ -223,7 +223,7 @@ const receivablesPanel = (rows: readonly AgingRow[], { to, link }: DashContext):
       ${tbl(
         [
           { h: L('العميل', 'Customer'), f: ({ ct }) => nm(contact(ct)) },
-          { h: L('متأخر', 'Overdue'), n: true, f: (row) => M(r2(row.total - row.cur), 0) },
+          { h: L('متأخر', 'Overdue'), n: true, f: (row) => M(overdueIn([row]), 0) },
           { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total, 0)}</b>` },
         ],
         rows.slice(0, 4),
@@ -276,7 +276,7 @@ function glancePanel(figures: OverviewFigures, context: DashContext): Html {
 
 export function overview(context: DashContext): DashTabResult {
   const figures = readLedger(context);
-  const receivables = aging('ar', context.to);
+  const receivables = owing(aging('ar', context.to));
   const vat = html`${L('ضريبة مستحقة', 'VAT payable')} ${M(vatPayable(figures), 0)}`;
   return {
     hero: hero(figures, context),

@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, daysText, L, nm } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
-import { openBills } from '../../ledger/balances/past-balances.ts';
+import { owedBills } from '../../ledger/balances/party-accounts.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { addDays, daysBetween } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
@@ -12,7 +12,7 @@ import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { cur, D, M } from '../../shell/cells.ts';
 import { hbars } from '../../shell/charts.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { aging } from '../periods.ts';
+import { aging, owing } from '../periods.ts';
 import { rb } from '../snapshot.ts';
 import { type Counted, dxDocs, overTime, totalsBy, vAmt } from './centre-documents.ts';
 import type { DashContext } from './dashboard-context.ts';
@@ -32,7 +32,7 @@ export interface OpenBill {
 /** The bills that are open at the end of a date, the soonest due first. */
 function unpaidBills(bills: readonly Counted<Bill>[], asOf: string): OpenBill[] {
   const counted = new Set<Readonly<Bill>>(bills.map(({ whole }) => whole));
-  return openBills(asOf)
+  return owedBills(asOf)
     .filter(([bill]) => counted.has(bill))
     .map(([bill, balance]) => {
       const due = bill.due || bill.date;
@@ -57,7 +57,7 @@ const billsTable = (rows: readonly OpenBill[]): Html =>
   );
 
 function agingPanel({ to, link }: DashContext): Html {
-  const rows = aging('ap', to);
+  const rows = owing(aging('ap', to));
   return dxPanel(
     L('أعمار ذمم الموردين', 'Payables aging'),
     asOf(to),

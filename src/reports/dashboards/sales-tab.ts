@@ -2,17 +2,17 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, daysText, invoicesText, L, nm } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
-import { openInvoices } from '../../ledger/balances/past-balances.ts';
+import { owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { acc, contact, item } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { sum } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { isOpening } from '../../ledger/posting/opening-documents.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, docNo, M } from '../../shell/cells.ts';
 import { type BarRow, type ChartPart, donut, hbars, largestParts } from '../../shell/charts.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { aging, agingSum } from '../periods.ts';
+import { aging, overdueIn, owing } from '../periods.ts';
 import { rb } from '../snapshot.ts';
 import { type Counted, dxDocs, isWithin, overTime, totalsBy, vAmt } from './centre-documents.ts';
 import type { DashContext } from './dashboard-context.ts';
@@ -56,7 +56,7 @@ export interface UnpaidInvoice {
 /** The invoices that are still open at the end of a date, the longest overdue first. */
 function unpaidInvoices(sales: readonly CountedSale[], to: string): UnpaidInvoice[] {
   const counted = new Set<Readonly<Sale>>(sales.map(({ whole }) => whole));
-  return openInvoices(to)
+  return owedInvoices(to)
     .filter(([sale]) => counted.has(sale))
     .map(([sale, balance]) => ({ sale, balance, late: daysBetween(sale.due || sale.date, to) }))
     .sort((a, b) => b.late - a.late || b.balance - a.balance);
@@ -95,8 +95,8 @@ function salesTab(context: DashContext): DashTabResult {
   const receipts = S.vouchers.filter(({ kind }) => kind === 'rcpt');
   const collections = overTime(receipts, (receipt) => receipt, vAmt, context);
   const receivables = rb('ar', balMap({ to }));
-  const rows = aging('ar', to);
-  const overdue = r2(agingSum(rows, 'total') - agingSum(rows, 'cur'));
+  const rows = owing(aging('ar', to));
+  const overdue = overdueIn(rows);
   const lines = largestParts(salesByLine(here));
   const netSales = L('صافي المبيعات', 'Net sales');
   const collected = L('التحصيلات', 'Collections');

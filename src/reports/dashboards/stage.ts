@@ -1,6 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { sum } from '../../ledger/money.ts';
 import { cur, M, opener, wholeCodes } from '../../shell/cells.ts';
 import { type ChartSeries, chCard, comboChart, hbars, lg, spark } from '../../shell/charts.ts';
 import { opt } from '../../shell/fields.ts';
@@ -220,7 +221,7 @@ export function alertsBlock(all: readonly DashboardAlert[]): Html {
 /** An aging as one stacked bar with the amount of each bucket. */
 export function agesBlock(rows: readonly AgingRow[]): Html {
   const buckets = AGE_B.map(([key, ar, en]) => ({ name: L(ar, en), color: AGE_COL[key], amount: agingSum(rows, key) }));
-  const total = agingSum(rows, 'total');
+  const total = sum(buckets, ({ amount }) => amount);
   return html`
     <div class="ages">
       <div class="age" aria-hidden="true">

@@ -11,6 +11,7 @@ function agingReport(options: DatedOptions): ReportResult {
   const kind = options.kind === 'ap' ? 'ap' : 'ar';
   const receivables = kind === 'ar';
   const rows = aging(kind, options.to);
+  const hasOther = rows.some(({ other }) => other);
   const name = (row: AgingRow): string => nm(contact(row.ct));
   const sides = { ar: L('العملاء', 'Customers'), ap: L('الموردون', 'Suppliers') };
   return {
@@ -25,19 +26,32 @@ function agingReport(options: DatedOptions): ReportResult {
             h: receivables ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
             f: (row) => html`
               <b>${name(row)}</b>
-              <span class="s">${documentsText(row.docs.length)}</span>
+              <span class="s">
+                ${documentsText(row.docs.length)}
+                ${row.used > 0 && html` · ${L('بعد ', 'after ')}${M(row.used)} ${L('على الحساب', 'on account')}`}
+              </span>
             `,
           },
           ...AGE_B.map(([key, ar, en]) => ({ h: L(ar, en), n: true, f: (row: AgingRow) => !!row[key] && M(row[key]) })),
+          ...(hasOther
+            ? [{ h: L('بلا فاتورة', 'Without invoice'), n: true, f: (row: AgingRow) => !!row.other && M(row.other) }]
+            : []),
           { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total)}</b>` },
         ],
         rows,
-        { foot: [L('الإجمالي', 'Total'), ...AGE_B.map(([key]) => M(agingSum(rows, key))), M(agingSum(rows, 'total'))] },
+        {
+          foot: [
+            L('الإجمالي', 'Total'),
+            ...AGE_B.map(([key]) => M(agingSum(rows, key))),
+            ...(hasOther ? [M(agingSum(rows, 'other'))] : []),
+            M(agingSum(rows, 'total')),
+          ],
+        },
       )}
       <p class="hint">
         ${L(
-          'تُحسب الأعمار من تاريخ الاستحقاق. الدفعات غير الموزعة على فواتير لا تظهر هنا وتظهر في كشف الحساب.',
-          'Ages are counted from the due date. Payments not applied to documents are not shown here; see the party statement.',
+          'تُحسب الأعمار من تاريخ الاستحقاق. وما على الحساب من دفعات مقدمة يُخصم من الأقدم استحقاقاً، والإجمالي هو الرصيد في الدفاتر.',
+          'Ages are counted from the due date. Payments in advance are taken off what was due first, and the total is the balance in the books.',
         )}
       </p>
     `,
@@ -48,6 +62,7 @@ function agingReport(options: DatedOptions): ReportResult {
       '31_60': (row) => row.b60,
       '61_90': (row) => row.b90,
       over_90: (row) => row.b90p,
+      without_document: (row) => row.other,
       total: (row) => row.total,
     }),
   };

@@ -70,7 +70,7 @@ test('the ledger of a header account counts each account below it once', () => {
   ]);
 });
 
-test("an unallocated payment lowers the supplier's balance but not the aging", () => {
+test("an unallocated payment lowers the supplier's balance and the aging", () => {
   const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '5202' }];
   approveBill(saveBill({ ct: 'sup', date: '2026-06-20', due: '2026-07-01', lines }).id);
   postVoucher({ kind: 'pay', ct: 'sup', date: '2026-07-10', method: '1102', amount: 50 });
@@ -82,8 +82,8 @@ test("an unallocated payment lowers the supplier's balance but not the aging", (
   ]);
   expect(shown('aging', { kind: 'ap', to: '2026-08-01' })).toEqual([
     'Supplier | Not due | 1-30 days | 31-60 days | 61-90 days | 90+ days | Total',
-    'Supplier · 1 document | | | 115.00 | | | 115.00',
-    'Total | 0.00 | 0.00 | 115.00 | 0.00 | 0.00 | 115.00',
+    'Supplier · 1 document · after 50.00 on account | | | 65.00 | | | 65.00',
+    'Total | 0.00 | 0.00 | 65.00 | 0.00 | 0.00 | 65.00',
   ]);
   expect(shown('aging')).toEqual(['Nothing here yet']);
   issueSale(saveSale({ ct: 'cust', date: '2026-07-15', lines: lines.map((line) => ({ ...line, acc: '4101' })) }).id);

@@ -22,14 +22,6 @@ import { profitStatement } from './profit.ts';
 import { stockByCategory } from './stock-reports.ts';
 import { trialBalance } from './trial-balance.ts';
 
-/** Posted payments and receipts that are not allocated to a document. */
-const unallocated = (kind: 'rcpt' | 'pay'): number =>
-  sum(S.vouchers, (voucher) =>
-    voucher.kind === kind && voucher.ct && voucher.status === 'posted'
-      ? voucher.amount + (voucher.fxAdj ?? 0) - sum(voucher.alloc ?? [], (part) => part.amt)
-      : 0,
-  );
-
 /** The difference between each statement and the books; empty when they agree. */
 function differences(from: string, to: string): Record<string, number> {
   const map = balMap({ to });
@@ -109,11 +101,11 @@ test.each([
     expect({ from, to, ...differences(from, to) }).toEqual({ from, to });
   }
 
-  // Open documents less unallocated payments equal the control accounts.
+  // What parties owe after the amounts on account equals the control accounts.
   const end = '2027-01-01';
   const control = (code: string): number => signed(code, balMap().get(code));
-  expect(agingSum(aging('ar', end), 'total') - unallocated('rcpt')).toBeCloseTo(control('1103'), 3);
-  expect(agingSum(aging('ap', end), 'total') - unallocated('pay')).toBeCloseTo(control('2101'), 3);
+  expect(agingSum(aging('ar', end), 'total')).toBeCloseTo(control('1103'), 3);
+  expect(agingSum(aging('ap', end), 'total')).toBeCloseTo(control('2101'), 3);
 });
 
 test.each([

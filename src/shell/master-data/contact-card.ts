@@ -2,10 +2,12 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { P, S } from '../../kernel/state.ts';
 import { daysText, L, nm } from '../../kernel/texts.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
+import { accountOf } from '../../ledger/balances/party-accounts.ts';
 import { natAddr } from '../../ledger/company.ts';
 import { fyStartFor, todayISO } from '../../ledger/dates.ts';
 import { openDocsFor } from '../../ledger/documents/vouchers.ts';
 import { contact } from '../../ledger/lookups.ts';
+import { halfUnit } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { cur, fact, M, ownOrder } from '../cells.ts';
 import { openModal } from '../dialog.ts';
@@ -29,6 +31,12 @@ function addressOf(party: Contact): Piece {
   return html.join((natAddr(party, P.lang === 'en') || '—').split(separator).map(ownOrder), separator);
 }
 
+/** What was paid in advance, or credited, and isn't set against a document yet. The balance is lower by it. */
+function onAccountFact(id: string): Html | false {
+  const { onAccount } = accountOf(id);
+  return onAccount > halfUnit() && fact(L('مدفوع مقدماً على الحساب', 'Paid in advance, on account'), M(onAccount));
+}
+
 function factsOf(party: Contact): Html {
   const number = (text: string | undefined): Piece => (text ? html`<span class="num">${text}</span>` : '—');
   return html`
@@ -40,6 +48,7 @@ function factsOf(party: Contact): Html {
       ${fact(L('مدة السداد', 'Terms'), daysText(party.terms ?? 0))}
       ${party.kind === 'customer' && fact(L('حد الائتمان', 'Credit limit'), party.limit ? M(party.limit) : '—')}
       ${fact(L('الرصيد الحالي', 'Current balance'), html`${M(contactBal(party.id))} ${cur()}`)}
+      ${onAccountFact(party.id)}
     </dl>
   `;
 }

@@ -1,10 +1,11 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { daysText, L, nm } from '../../kernel/texts.ts';
-import { type Open, openInvoices } from '../../ledger/balances/past-balances.ts';
+import { customerAccounts, dueOf } from '../../ledger/balances/party-accounts.ts';
+import type { Open } from '../../ledger/balances/past-balances.ts';
 import { addDays, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { halfUnit, sum } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, kpis, M, stamp } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
@@ -12,14 +13,17 @@ import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { checkButton } from './payment-link-buttons.ts';
-import { dueDate, hasGateway } from './payment-links.ts';
+import { hasGateway } from './payment-links.ts';
 
 /** The collections desk: customers who owe money, those who are late first. */
 
 export interface Debtor {
   /** The customer's id. */
   id: string;
+  /** What is left to pay of each invoice after the amount on account. */
   invoices: Open<Sale>[];
+  /** This amount, as far as it lowers the invoices. */
+  used: number;
   due: number;
   overdue: number;
   /** Days since the oldest overdue invoice was due. */
@@ -27,18 +31,21 @@ export interface Debtor {
 }
 
 export function debtors(today = todayISO()): Debtor[] {
-  const byCustomer = new Map<string, Debtor>();
-  for (const open of openInvoices()) {
-    const [invoice, balance] = open;
-    const debtor = byCustomer.get(invoice.ct) ?? { id: invoice.ct, invoices: [], due: 0, overdue: 0, oldest: 0 };
-    byCustomer.set(invoice.ct, debtor);
-    debtor.invoices.push(open);
-    debtor.due = r2(debtor.due + balance);
-    if (dueDate(invoice) >= today) continue;
-    debtor.overdue = r2(debtor.overdue + balance);
-    debtor.oldest = Math.max(debtor.oldest, daysBetween(dueDate(invoice), today));
-  }
-  return [...byCustomer.values()].sort((a, b) => b.overdue - a.overdue || b.due - a.due);
+  return [...customerAccounts()]
+    .map(([id, { balance, documents }]): Debtor => {
+      const open = documents.filter(({ owed }) => owed > halfUnit());
+      const late = open.filter(({ document }) => dueOf(document) < today);
+      return {
+        id,
+        invoices: open.map(({ document, owed }) => [document, owed]),
+        used: sum(documents, (each) => each.balance - each.owed),
+        due: balance,
+        overdue: sum(late, ({ owed }) => owed),
+        oldest: Math.max(0, ...late.map(({ document }) => daysBetween(dueOf(document), today))),
+      };
+    })
+    .filter(({ due }) => due > halfUnit())
+    .sort((a, b) => b.overdue - a.overdue || b.due - a.due);
 }
 
 /** Whether the desk shows, and reminds of, amounts that are not overdue as well. */
@@ -47,7 +54,7 @@ export const showsAll = (): boolean => fv('colf', 'over') === 'all';
 function figures(all: readonly Debtor[], today: string): Html {
   const late = all.filter(({ overdue }) => overdue > 0);
   const longAgo = addDays(today, -90);
-  const old = all.flatMap(({ invoices }) => invoices).filter(([invoice]) => dueDate(invoice) < longAgo);
+  const old = all.flatMap(({ invoices }) => invoices).filter(([invoice]) => dueOf(invoice) < longAgo);
   const sent = S.reminders.filter(({ at }) => at.startsWith(ymOf(today))).length;
   return kpis([
     [
@@ -88,6 +95,11 @@ const customerCell = ({ id }: Debtor): Html => html`
   <span class="s">
     ${contact(id)?.phone ? html`<span class="num">${contact(id)?.phone}</span>` : L('لا يوجد جوال', 'no mobile')}
   </span>
+`;
+
+const dueCell = ({ due, used }: Debtor): Html => html`
+  ${M(due)}
+  ${used > 0 && html`<span class="s">${L('بعد ', 'after ')}${M(used)} ${L('على الحساب', 'on account')}</span>`}
 `;
 
 const overdueCell = ({ overdue, oldest }: Debtor): Html | false =>
@@ -142,7 +154,7 @@ export function collectionsDesk(): ViewResult {
             minor: 1,
             f: ({ invoices }) => html`<span class="num">${invoices.map(([{ no }]) => no).join(L('، ', ', '))}</span>`,
           },
-          { h: L('المستحق', 'Due'), n: true, f: ({ due }) => M(due) },
+          { h: L('المستحق', 'Due'), n: true, f: dueCell, value: ({ due }) => due },
           { h: L('المتأخر', 'Overdue'), n: true, f: overdueCell, value: ({ overdue }) => overdue },
           { h: L('آخر تذكير', 'Last reminder'), minor: 1, f: ({ id }) => stamp(last.get(id), 10) },
           { h: '', f: buttonsCell },

@@ -1,6 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
+import { accountOf } from '../../ledger/balances/party-accounts.ts';
 import { paidFor } from '../../ledger/documents/settled.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { curDP, halfUnit, sum } from '../../ledger/money.ts';
@@ -31,6 +31,8 @@ export interface CustomerStatement {
   currency: string;
   today: string;
   balance: number;
+  /** What the customer has on account. It is taken off the balance. */
+  credit?: number;
   overdue: number;
   open: OpenInvoice[];
   /** The invoices that were paid in full last. */
@@ -77,18 +79,20 @@ function payAddress({ pay }: Readonly<Sale>, balance: number, page: PaymentPage 
 export function customerStatement(id: string, today: string, pages: ReadonlyMap<string, PaymentPage>): CustomerStatement {
   const customer = statementCustomer(id);
   const { company, currency } = S.settings;
+  const account = accountOf(id);
+  const owed = new Map(account.documents.map((each) => [each.document.id, each.owed]));
   const open: OpenInvoice[] = [];
   const paid: PaidInvoice[] = [];
   for (const invoice of S.sales) {
     if (invoice.ct !== id || invoice.kind !== 'inv' || invoice.status !== 'issued') continue;
     const { no, date, due } = invoice;
     const { total } = docTotals(invoice);
-    const balance = saleBalance(invoice, total);
+    const balance = owed.get(invoice.id) ?? 0;
     const facts = { no, date, due: due || date, total };
     const pay = payAddress(invoice, balance, pages.get(invoice.id));
     if (balance > halfUnit()) open.push({ ...facts, balance, ...(pay && { pay }) });
     // An invoice that was credited in full was not paid.
-    else if (paidFor(invoice.id) > 0) paid.push(facts);
+    else if (owed.has(invoice.id) || paidFor(invoice.id) > 0) paid.push(facts);
   }
   const byDate = (a: PaidInvoice, b: PaidInvoice): number => a.date.localeCompare(b.date);
   return {
@@ -103,7 +107,8 @@ export function customerStatement(id: string, today: string, pages: ReadonlyMap<
     decimals: curDP(),
     currency,
     today,
-    balance: sum(open, (invoice) => invoice.balance),
+    balance: Math.max(0, account.balance),
+    ...(account.onAccount > halfUnit() && { credit: account.onAccount }),
     overdue: sum(open, (invoice) => (invoice.due < today ? invoice.balance : 0)),
     open: open.sort(byDate),
     paid: paid.sort(byDate).reverse().slice(0, MOST_PAID),

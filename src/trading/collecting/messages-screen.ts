@@ -13,14 +13,14 @@ import { waOpen } from '../chat-link.ts';
 import { collectionsDesk, showsAll } from './collections-desk.ts';
 import { gatewayPanel } from './gateway-panel.ts';
 import { WA_DEF } from './messages.rules.ts';
-import { invoicesToRemind, recordMessage, reminderText, waTpl } from './messages.ts';
+import { recordMessage, reminderOf, waTpl } from './messages.ts';
 
 /** Messages to customers: on invoices, at the collections desk, and their texts in the settings. */
 
 function remind(customer: string): void {
-  const invoices = invoicesToRemind(customer, showsAll());
-  waOpen(contact(customer), reminderText(customer, invoices));
-  if (recordMessage({ ct: customer, kind: 'rem', docs: invoices.map(([{ id }]) => id) })) saved();
+  const { text, docs } = reminderOf(customer, showsAll());
+  waOpen(contact(customer), text);
+  if (recordMessage({ ct: customer, kind: 'rem', docs })) saved();
   // The new window opens first.
   setTimeout(refresh, 300);
 }
@@ -30,7 +30,7 @@ export const paymentSection = (): Html => html`${gatewayPanel()}${messagesPanel(
 
 function messagesPanel(): Html {
   const mayEdit = can('setup.manage');
-  const names = '{name} {no} {date} {due} {total} {amount} {list} {link} {company}';
+  const names = '{name} {no} {date} {due} {total} {left} {amount} {list} {link} {company}';
   const field = (id: string, kind: keyof typeof WA_DEF, caption: string): Html =>
     fld(caption, area(id, waTpl(kind), { ro: !mayEdit }), 'full');
   return html`

@@ -38,7 +38,7 @@ COLLECTIONS.push({ name: 'reminders', key: 'id', modules: ['sales.view'], lastin
 /** The texts of companies without their own. Customers get them in Arabic, whatever the language of the user. */
 export const WA_DEF: Readonly<Record<MessageKind, string>> = {
   inv: `مرحباً {name}،
-نرسل لكم فاتورة رقم {no} بتاريخ {date} بمبلغ {total} {cur}، تستحق في {due}.
+نرسل لكم فاتورة رقم {no} بتاريخ {date} بمبلغ {total} {cur}، تستحق في {due}.{left}
 {link}
 مع التحية،
 {company}`,

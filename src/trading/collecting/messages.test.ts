@@ -6,7 +6,7 @@ import type { Sale } from '../../ledger/records.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import { debtors } from './collections-desk.ts';
 import { waFill } from './messages.rules.ts';
-import { invoicesToRemind, reminderText, waInvText } from './messages.ts';
+import { reminderOf, waInvText } from './messages.ts';
 import type { PaymentLink } from './payment-links.rules.ts';
 
 beforeEach(() => {
@@ -48,7 +48,7 @@ test('an invoice in another currency is announced in it, and reminded of in the 
   const sale = invoice('2026-07-01', 'cust', { fc: foreign as never, lines });
   expect(waInvText(sale)).toContain('بمبلغ 100.00 USD');
   setP({ lang: 'ar', theme: 'auto', view: 'auto' });
-  expect(reminderText('cust', invoicesToRemind('cust', false))).toContain('قدرها 375.00 ريال على الفواتير: INV-00001 (375.00).');
+  expect(reminderOf('cust', false).text).toContain('قدرها 375.00 ريال على الفواتير: INV-00001 (375.00).');
 });
 
 test('the desk lists who is late first, and reminds of what it shows', () => {
@@ -59,9 +59,9 @@ test('the desk lists who is late first, and reminds of what it shows', () => {
     ['cust', 230, 115, 10],
     ['other', 115, 0, 0],
   ]);
-  const reminded = (all: boolean) => invoicesToRemind('cust', all).map(([sale]) => sale);
-  expect([reminded(false), reminded(true)]).toEqual([[late], [late, today]]);
-  expect(reminderText('cust', invoicesToRemind('cust', true))).toContain(
+  const reminded = (all: boolean) => reminderOf('cust', all).docs;
+  expect([reminded(false), reminded(true)]).toEqual([[late.id], [late.id, today.id]]);
+  expect(reminderOf('cust', true).text).toContain(
     'قدرها 230.00 SAR على الفواتير: INV-00001 (115.00), INV-00002 (115.00).\nPay online:\nINV-00001: https://pay.example/x\n',
   );
   expect(S.reminders).toEqual([]);

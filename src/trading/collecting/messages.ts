@@ -4,19 +4,17 @@ import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { type Open, openInvoices } from '../../ledger/balances/past-balances.ts';
+import { accountOf, dueOf } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { inCurrency, isFx } from '../../ledger/documents/exchange.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { fmt, sum } from '../../ledger/money.ts';
+import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur } from '../../shell/cells.ts';
 import { mayChange } from '../../tenancy/rights.ts';
 import { type MessageKind, type Reminder, WA_DEF, waFill } from './messages.rules.ts';
 import { isDead } from './payment-links.rules.ts';
-import { dueDate } from './payment-links.ts';
 
 /** The texts of invoice messages and reminders. */
 
@@ -35,34 +33,61 @@ function totalOf(invoice: Readonly<Sale>): { total: string; cur: string } {
   return { total: inCurrency(code, () => fmt(foreign.total)), cur: code };
 }
 
+/** What is left to pay of an invoice, if the customer has something on account. */
+function leftText(balance: number, owed: number): string {
+  const used = r2(balance - owed);
+  if (used <= halfUnit()) return '';
+  const [amount, left] = [`${fmt(used)} ${currencyWord()}`, `${fmt(owed)} ${currencyWord()}`];
+  return L(` المتبقي منها ${left} بعد خصم ${amount} من رصيدكم لدينا.`, ` Left to pay: ${left}, after ${amount} on your account.`);
+}
+
 export function waInvText(invoice: Readonly<Sale>): string {
   const address = payAddress(invoice);
+  const open = accountOf(invoice.ct).documents.find(({ document }) => document.id === invoice.id);
+  const { balance = 0, owed = 0 } = open ?? {};
   return waFill(waTpl('inv'), {
     name: nm(contact(invoice.ct)),
     no: invoice.no,
     date: invoice.date,
-    due: dueDate(invoice),
+    due: dueOf(invoice),
     ...totalOf(invoice),
-    amount: fmt(saleBalance(invoice)),
+    amount: fmt(owed),
+    left: leftText(balance, owed),
     link: address && L('للدفع الإلكتروني: ', 'Pay online: ') + address,
     company: nm(S.settings.company),
   });
 }
 
-/** The invoices that a reminder lists: the overdue ones, or all that are open. */
-export const invoicesToRemind = (customer: string, all: boolean): Open<Sale>[] =>
-  openInvoices().filter(([invoice]) => invoice.ct === customer && (all || dueDate(invoice) < todayISO()));
+/** A reminder with the invoices that it lists: the overdue ones, or all that are open. */
+export interface ReminderText {
+  text: string;
+  docs: string[];
+}
 
-export function reminderText(customer: string, invoices: readonly Open<Sale>[]): string {
-  const links = invoices.flatMap(([invoice]) => (payAddress(invoice) ? [`${invoice.no}: ${payAddress(invoice)}`] : []));
-  return waFill(waTpl('rem'), {
+export function reminderOf(customer: string, all: boolean): ReminderText {
+  const { documents, onAccount } = accountOf(customer);
+  const listed = documents.filter(({ document, owed }) => owed > halfUnit() && (all || dueOf(document) < todayISO()));
+  const links = listed.flatMap(({ document }) => {
+    const address = payAddress(document as Sale);
+    return address ? [`${document.no}: ${address}`] : [];
+  });
+  // What is owed without an invoice has no date on which it is due.
+  const other = all ? Math.max(0, -onAccount) : 0;
+  const used = sum(listed, ({ balance, owed }) => balance - owed);
+  const list = [
+    ...listed.map(({ document: { no }, balance }) => `${no} (${fmt(balance)})`),
+    other > 0 && L(`أرصدة أخرى (${fmt(other)})`, `other balances (${fmt(other)})`),
+    used > 0 && L(`بعد خصم ${fmt(used)} من رصيدكم لدينا`, `less ${fmt(used)} on your account`),
+  ];
+  const text = waFill(waTpl('rem'), {
     name: nm(contact(customer)),
     cur: currencyWord(),
-    amount: fmt(sum(invoices, ([, balance]) => balance)),
-    list: invoices.map(([{ no }, balance]) => `${no} (${fmt(balance)})`).join(L('، ', ', ')),
+    amount: fmt(other + sum(listed, ({ owed }) => owed)),
+    list: list.filter(Boolean).join(L('، ', ', ')),
     link: links.length ? [L('للدفع الإلكتروني:', 'Pay online:'), ...links].join('\n') : '',
     company: nm(S.settings.company),
   });
+  return { text, docs: listed.map(({ document }) => document.id) };
 }
 
 /** Records a message that was opened. Returns false for users who only read. */

@@ -4,13 +4,13 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { CO_ID, CURU, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { openInvoices } from '../../ledger/balances/past-balances.ts';
+import { dueOf, owedInvoices, owedOn } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { advanceOf } from '../../ledger/documents/allocation.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { acc, contact, sale, voucher } from '../../ledger/lookups.ts';
 import { fmt, r2 } from '../../ledger/money.ts';
+import { advanceOf } from '../../ledger/posting/on-account.ts';
 import type { Sale, Voucher } from '../../ledger/records.ts';
 import { openAccount } from '../../ledger/role-account.ts';
 import { saved } from '../../shell/guard.ts';
@@ -42,7 +42,7 @@ export async function payLink({ id }: Readonly<Sale>): Promise<PaymentLink> {
   await flushNow();
   checkStillOpen(company);
   const invoice = sale(id);
-  const made = await call('POST /api/pay/link', { company, sale: id, amount: invoice ? saleBalance(invoice) : 0 });
+  const made = await call('POST /api/pay/link', { company, sale: id, amount: invoice ? owedOn(invoice) : 0 });
   checkStillOpen(company);
   const present = sale(id) ?? fail('الفاتورة غير موجودة', 'Invoice not found');
 
@@ -107,12 +107,10 @@ export function payStatusT({ status, paid }: PaymentLink): string {
   return status === 'paid' && paid ? `${L(ar, en)} ${fmt(paid)}` : L(ar, en);
 }
 
-export const dueDate = ({ due, date }: Readonly<Sale>): string => due || date;
-
 /** A customer's overdue invoices without a link that can be paid or has been. */
 export const withoutLink = (customer: string): Readonly<Sale>[] =>
-  openInvoices().flatMap(([invoice]) =>
-    invoice.ct === customer && dueDate(invoice) < todayISO() && (!invoice.pay || isDead(invoice.pay.status)) ? [invoice] : [],
+  owedInvoices().flatMap(([invoice]) =>
+    invoice.ct === customer && dueOf(invoice) < todayISO() && (!invoice.pay || isDead(invoice.pay.status)) ? [invoice] : [],
   );
 
 /** Posts the payment of one invoice, or files it for approval. */

@@ -1,5 +1,5 @@
 import { S, UI } from '../../kernel/state.ts';
-import { openInvoices } from '../../ledger/balances/past-balances.ts';
+import { owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
@@ -87,7 +87,7 @@ function measure(from: string, to: string): (id: string) => Measured {
 /** What is owed on the invoices through a day, by representative. */
 function owedAt(to: string): Map<string, number> {
   const owed = new Map<string, number>();
-  for (const [invoice, balance] of openInvoices())
+  for (const [invoice, balance] of owedInvoices())
     if (invoice.date <= to) owed.set(saleRep(invoice), (owed.get(saleRep(invoice)) ?? 0) + balance);
   return owed;
 }

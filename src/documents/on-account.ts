@@ -1,0 +1,73 @@
+import { type Html, html } from '../kernel/html.ts';
+import { L } from '../kernel/texts.ts';
+import { accountOf } from '../ledger/balances/party-accounts.ts';
+import { creditsOf, setAgainst, spread, takeBack } from '../ledger/documents/offsets.ts';
+import { contact } from '../ledger/lookups.ts';
+import { halfUnit, sum } from '../ledger/money.ts';
+import type { Bill, Sale } from '../ledger/records.ts';
+import { M } from '../shell/cells.ts';
+import { refresh } from '../shell/frame.ts';
+import { guard } from '../shell/guard.ts';
+import { ACT, type ActionRight, act, idOf } from '../shell/registries.ts';
+
+/** What a customer or supplier has on account, on the view of an invoice or a bill that it can pay. */
+
+const isSupplier = (ct: string | undefined): boolean => contact(ct)?.kind === 'supplier';
+
+/** What is left to pay after the amount on account, with the button that sets this amount against the document. */
+export function onAccountNote({ id, ct }: Readonly<Sale | Bill>): Html | false {
+  const open = accountOf(ct).documents.find(({ document }) => document.id === id);
+  const credits = open ? creditsOf(ct) : [];
+  if (!open || !credits.length) return false;
+  const numbers = credits.map(({ no }) => html`<span class="num">${no}</span>`);
+  return html`
+    <div class="note row">
+      <span>
+        ${isSupplier(ct) ? L('لنا عند المورد على الحساب ', 'On account with the supplier: ') : L('للعميل على الحساب ', "On the customer's account: ")}
+        ${M(sum(credits, ({ amount }) => amount))} (${html.join(numbers, L('، ', ', '))})
+        ${open.owed < open.balance - halfUnit() && html`${L('، والمتبقي بعده ', ', left to pay: ')}<b>${M(open.owed)}</b>`}
+      </span>
+      <button class="btn sm" data-a="useaccount" data-id="${id}" data-ct="${ct}">
+        ${L('اخصمه من هذه الفاتورة', 'Set it against this document')}
+      </button>
+    </div>
+  `;
+}
+
+function useAccount(id: string, ct = ''): void {
+  const available = sum(creditsOf(ct), ({ amount }) => amount);
+  const open = accountOf(ct).documents.filter(({ document }) => document.id === id);
+  setAgainst(ct, spread(available, open));
+}
+
+/** Does it, and shows the document as it is then. */
+function changed(button: HTMLElement, document: string, change: () => void, done: string): void {
+  const succeeded = guard(() => {
+    change();
+    return true;
+  }, done);
+  if (!succeeded) return;
+  refresh();
+  void act(isSupplier(button.dataset['ct']) ? 'billview' : 'saleview', { id: document });
+}
+
+const toCreate: ActionRight = ({ dataset }) => (isSupplier(dataset['ct']) ? 'purch.create' : 'sales.create');
+
+export function install(): void {
+  ACT.add(toCreate, {
+    useaccount: (button) =>
+      changed(
+        button,
+        idOf(button),
+        () => useAccount(idOf(button), button.dataset['ct']),
+        L('خُصم من الحساب', 'Paid from the account'),
+      ),
+    takeback: (button) =>
+      changed(
+        button,
+        button.dataset['doc'] ?? '',
+        () => takeBack(idOf(button)),
+        L('عاد المبلغ إلى الحساب', 'The amount is back on account'),
+      ),
+  });
+}

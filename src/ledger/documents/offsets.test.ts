@@ -1,0 +1,124 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { contactBal } from '../balances/balances.ts';
+import { accountOf, customerAccounts, owedInvoices } from '../balances/party-accounts.ts';
+import { entry } from '../lookups.ts';
+import { postDraft, reverseEntry, saveJournalDraft } from '../posting/posting.ts';
+import type { JournalEntry, Sale, Voucher } from '../records.ts';
+import { checkBooks } from '../rules/check-books.ts';
+import { reconcile } from '../testing/reconcile.ts';
+import { openCompany, post, refusal, refusedAfter } from '../testing/testing.ts';
+import { approveBill, billBalance, saveBill, voidBill } from './bills.ts';
+import { creditsOf, setAgainst, takeBack } from './offsets.ts';
+import { issueSale, newCreditNoteFrom, saleBalance, saleState, saveSale } from './sales.ts';
+import { cancelVoucher, editVoucher, postVoucher } from './vouchers.ts';
+
+beforeEach(() => {
+  openCompany();
+});
+
+const invoice = (price: number, due: string): Sale =>
+  issueSale(saveSale({ ct: 'cust', date: '2026-06-01', due, lines: [{ desc: 'x', qty: 1, price, tax: 'Z', acc: '4101' }] }).id);
+const receipt = (amount: number, date = '2026-05-10'): Voucher =>
+  postVoucher({ kind: 'rcpt', ct: 'cust', date, method: '1102', amount });
+const owed = () => owedInvoices().map(([{ id }, amount]) => [id, amount]);
+
+/** A balance of an earlier system, as the import posts it. */
+function takenOver(party: string, account: string, amount: number, side: 'dr' | 'cr'): JournalEntry {
+  const line = { proj: '', cc: '', note: '', dr: 0, cr: 0, ct: '' };
+  const other = side === 'dr' ? 'cr' : 'dr';
+  const lines = [
+    { ...line, acc: account, ct: party, [side]: amount },
+    { ...line, acc: S.accounts.find(({ role }) => role === 'opening')?.code ?? '', [other]: amount },
+  ];
+  return postDraft(saveJournalDraft({ date: '2026-01-01', ref: 'OLD', lines }).id);
+}
+
+test('what is asked for is the balance in the books: money on account pays what was due first', () => {
+  receipt(2000);
+  const [later, sooner] = [invoice(2100, '2026-07-20'), invoice(300, '2026-07-01')];
+  const { balance, onAccount, documents } = accountOf('cust');
+  expect([balance, onAccount, documents.map((each) => each.owed)]).toEqual([400, 2000, [400, 0]]);
+  expect(owed()).toEqual([[later.id, 400]]);
+  expect(customerAccounts().get('cust')).toEqual(accountOf('cust'));
+  expect(saleState(sooner, undefined, undefined, 0)).toBe('covered');
+
+  // Something that is owed without a document takes its part of what is on account.
+  post('2026-06-02', '1102', '4101', 1);
+  takenOver('cust', '1103', 500, 'dr');
+  expect([accountOf('cust').onAccount, owed()]).toEqual([1500, [[later.id, 900]]]);
+});
+
+test('an advance in a locked month pays an invoice, until it is taken back or its receipt is cancelled', () => {
+  const advance = receipt(2000);
+  const sale = invoice(2100, '2026-07-01');
+  S.settings.lockDate = '2026-06-30';
+  const entries = S.entries.length;
+  setAgainst('cust', [{ doc: sale.id, amt: 2000 }]);
+  expect([saleBalance(sale), contactBal('cust'), S.entries.length, creditsOf('cust')]).toEqual([100, 100, entries, []]);
+  expect([checkBooks(S), reconcile('2026-12-31'), reconcile('2026-06-15')]).toEqual([[], {}, {}]);
+
+  takeBack(S.offsets[0]?.id ?? '');
+  expect([saleBalance(sale), creditsOf('cust').map(({ no, amount }) => [no, amount])]).toEqual([2100, [[advance.no, 2000]]]);
+  setAgainst('cust', [{ doc: sale.id, amt: 1500 }]);
+  cancelVoucher(advance.id);
+  expect([saleBalance(sale), contactBal('cust'), S.offsets, checkBooks(S)]).toEqual([2100, 2100, [], []]);
+});
+
+test('balances that were taken over pay invoices and bills like other advances', () => {
+  const [credit, deposit] = [takenOver('cust', '1103', 800, 'cr'), takenOver('sup', '2101', 4500, 'dr')];
+  const sale = invoice(500, '2026-07-01');
+  const bill = approveBill(
+    saveBill({ ct: 'sup', date: '2026-06-05', lines: [{ desc: 'x', qty: 1, price: 5000, tax: 'Z', acc: '5202' }] }).id,
+  );
+  setAgainst('cust', [{ doc: sale.id, amt: 500 }]);
+  setAgainst('sup', [{ doc: bill.id, amt: 4500 }]);
+  expect([saleBalance(sale), billBalance(bill), accountOf('cust').onAccount]).toEqual([0, 500, 300]);
+  expect(creditsOf('cust').map(({ from, amount }) => [from, amount])).toEqual([[credit.id, 300]]);
+  expect([checkBooks(S), reconcile('2026-12-31')]).toEqual([[], {}]);
+
+  reverseEntry(deposit.id);
+  expect([billBalance(bill), entry(deposit.id)?.reversedBy !== undefined, checkBooks(S)]).toEqual([5000, true, []]);
+});
+
+test('refusals', () => {
+  const advance = receipt(100);
+  const sale = invoice(80, '2026-07-01');
+  const bill = approveBill(
+    saveBill({ ct: 'sup', date: '2026-06-05', lines: [{ desc: 'x', qty: 1, price: 50, tax: 'Z', acc: '5202' }] }).id,
+  );
+  const use = (doc: string, amt: number, ct = 'cust') => refusal(() => setAgainst(ct, [{ doc, amt }]));
+  expect([use(sale.id, 101), use(sale.id, 81), use(bill.id, 10), use(bill.id, 10, 'sup')]).toEqual([
+    'Only 100.00 is on account',
+    'Only 80.00 is open on INV-00001',
+    'Document does not belong to this party',
+    'Only 0.00 is on account',
+  ]);
+
+  postVoucher({ kind: 'pay', ct: 'sup', date: '2026-05-01', method: '1102', amount: 50 });
+  setAgainst('cust', [{ doc: sale.id, amt: 80 }]);
+  setAgainst('sup', [{ doc: bill.id, amt: 50 }]);
+  expect([
+    refusal(() => editVoucher(advance.id, { ...advance, amount: 79 })),
+    refusal(() => newCreditNoteFrom(sale.id)),
+    refusal(() => voidBill(bill.id)),
+  ]).toEqual([
+    '80.00 of this voucher was set against documents after it was posted. Take it back there first',
+    "The invoice has no remaining balance. To refund what is paid, first take back what was set against the invoice from the customer's account",
+    'An amount on account was set against this bill. Take it back first',
+  ]);
+  expect(editVoucher(advance.id, { ...advance, amount: 80 }).amount).toBe(80);
+});
+
+test('two people at the same moment: the advance is used once, and not after it was cancelled', () => {
+  const advance = receipt(100);
+  const [one, other] = [invoice(80, '2026-07-01'), invoice(80, '2026-07-02')];
+  const use =
+    ({ id }: Sale, amt = 80) =>
+    () =>
+      setAgainst('cust', [{ doc: id, amt }]);
+  expect(refusedAfter(use(one), use(other))).toEqual(['on account']);
+  expect(refusedAfter(use(one, 50), use(other, 50))).toEqual([]);
+  expect(refusedAfter(() => cancelVoucher(advance.id), use(one))).toEqual(['on account']);
+  expect(refusedAfter(use(one), () => cancelVoucher(advance.id))).toEqual(['on account']);
+});
