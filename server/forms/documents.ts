@@ -190,6 +190,7 @@ export const offset = formOf<Offset>()({
   from: text,
   doc: text,
   amt: notNegative,
+  until: maybe.day,
 });
 
 const tracking = { bin: maybe.text, lot: maybe.text, exp: maybe.lastDay, sns: z.array(text).nullish() };

@@ -69,10 +69,12 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, a
   if (origin === 'manual' && !mayWrite) throw notYours();
 };
 
-/** Nothing is posted into the locked period: neither entries nor stock moves, of which transfers have no entry. */
+/** Nothing comes into the locked period: neither entries nor what has none, such as moves between warehouses. */
 const checkLock: Check = ({ list, before, after }, { lock }) => {
   const isNew =
-    list === 'moves' ? !before : list === 'entries' && before?.['status'] !== 'posted' && after?.['status'] === 'posted';
+    list === 'moves' || list === 'offsets'
+      ? !before
+      : list === 'entries' && before?.['status'] !== 'posted' && after?.['status'] === 'posted';
   const date = String(after?.['date']);
   if (isNew && date <= lock)
     fail(

@@ -522,6 +522,8 @@ export interface Offset {
   from: string;
   doc: string;
   amt: number;
+  /** The day on which the amount went back to the account. */
+  until?: string;
 }
 
 /** Bin, lot, expiry date and serial numbers of a quantity, for tracked items. */

@@ -3,6 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { entry } from '../lookups.ts';
 import { halfUnit, r2 } from '../money.ts';
 import { docTotals } from '../posting/lines.ts';
+import { isInForce } from '../posting/on-account.ts';
 import type { Bill, Sale } from '../records.ts';
 
 /** The open balances of invoices and bills, now or at the end of a past day. */
@@ -24,7 +25,7 @@ export const settledAsOf = readOnce((asOf: string): SettledAsOf => {
     const counts = status === 'posted' || (status === 'cancelled' && (reversedOn(je) ?? '') > asOf);
     if (date <= asOf && counts) for (const part of alloc) add(part.doc, part.amt);
   }
-  for (const { date, doc, amt } of S.offsets) if (date <= asOf) add(doc, amt);
+  for (const offset of S.offsets) if (isInForce(offset, asOf)) add(offset.doc, offset.amt);
   for (const sale of S.sales)
     if (sale.kind === 'cn' && sale.status === 'issued' && sale.date <= asOf && sale.orig) add(sale.orig, docTotals(sale).total);
   return amounts;

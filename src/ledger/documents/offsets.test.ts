@@ -62,7 +62,8 @@ test('an advance in a locked month pays an invoice, until it is taken back or it
   expect([saleBalance(sale), creditsOf('cust').map(({ no, amount }) => [no, amount])]).toEqual([2100, [[advance.no, 2000]]]);
   setAgainst('cust', [{ doc: sale.id, amt: 1500 }]);
   cancelVoucher(advance.id);
-  expect([saleBalance(sale), contactBal('cust'), S.offsets, checkBooks(S)]).toEqual([2100, 2100, [], []]);
+  expect([saleBalance(sale), contactBal('cust'), checkBooks(S)]).toEqual([2100, 2100, []]);
+  expect(refusal(() => takeBack(S.offsets[1]?.id ?? ''))).toBe('This amount has already been taken back');
 });
 
 test('balances that were taken over pay invoices and bills like other advances', () => {

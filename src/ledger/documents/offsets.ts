@@ -6,9 +6,10 @@ import { fail } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { accountOf } from '../balances/party-accounts.ts';
 import { todayISO } from '../dates.ts';
-import { bill, contact, openBooks, sale } from '../lookups.ts';
+import { bill, byId, contact, openBooks, sale } from '../lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { isOnAccount, leftOnAccount, usedOf } from '../posting/on-account.ts';
+import { openDate } from '../posting/posting.ts';
 import type { Bill, Sale, VoucherAlloc } from '../records.ts';
 import { billBalance } from './bills.ts';
 import { saleBalance } from './sales.ts';
@@ -76,7 +77,7 @@ export const setAgainst = operation('setAgainst', (ct: string, parts: readonly V
         if (!(used > 0)) continue;
         credit.amount = r2(credit.amount - used);
         left = r2(left - used);
-        append(S.offsets, { id: uid(), kind, ct, date: todayISO(), from: credit.from, doc, amt: used });
+        append(S.offsets, { id: uid(), kind, ct, date: openDate(todayISO()), from: credit.from, doc, amt: used });
         audit('offset', 'on account', `${credit.no} › ${document.no}`);
       }
     }
@@ -85,8 +86,8 @@ export const setAgainst = operation('setAgainst', (ct: string, parts: readonly V
 
 /** Takes an amount off a document again: it is back on the account of the party. */
 export const takeBack = operation('takeBack', (id: string): void => {
-  const offset =
-    S.offsets.find((each) => each.id === id) ?? fail('أُعيد هذا المبلغ من قبل', 'This amount has already been taken back');
-  keep(S.offsets).splice(S.offsets.indexOf(offset), 1);
+  const offset = byId(S.offsets, id);
+  if (!offset || offset.until) fail('أُعيد هذا المبلغ من قبل', 'This amount has already been taken back');
+  keep(offset).until = openDate(todayISO());
   audit('cancel', 'on account', (sale(offset.doc) ?? bill(offset.doc))?.no);
 });

@@ -2,6 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { groupedBy } from '../groups.ts';
 import { halfUnit, sum } from '../money.ts';
 import { docTotals } from '../posting/lines.ts';
+import { isInForce } from '../posting/on-account.ts';
 import type { Bill, Offset, Sale, Voucher } from '../records.ts';
 
 /** What has settled invoices and bills: vouchers and credit notes. */
@@ -28,7 +29,8 @@ export const paymentsOf = (document: string): Readonly<Voucher>[] =>
 const offsetsByDocument = groupedBy(({ doc }: Readonly<Offset>) => [doc]);
 
 /** What was on account of the party and was set against the document since. */
-export const offsetsOf = (document: string): readonly Readonly<Offset>[] => offsetsByDocument(S.offsets, document);
+export const offsetsOf = (document: string): readonly Readonly<Offset>[] =>
+  offsetsByDocument(S.offsets, document).filter((offset) => isInForce(offset));
 
 export const paidFor = (document: string): number =>
   sum([...paymentsOf(document).map((voucher) => appliedTo(document, voucher)), ...offsetsOf(document).map(({ amt }) => amt)]);

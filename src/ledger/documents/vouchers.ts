@@ -253,9 +253,10 @@ export const cancelVoucher = operation('cancelVoucher', (id: string, date?: stri
   atomic(() => {
     const posted = voucher(id);
     if (posted?.status !== 'posted') fail('السند غير مرحّل', 'Voucher is not posted');
-    reverseEntry(posted.je, cancelDate(posted, date), `${L('إلغاء السند ', 'Cancel voucher ')}${posted.no}`);
+    const on = cancelDate(posted, date);
+    reverseEntry(posted.je, on, `${L('إلغاء السند ', 'Cancel voucher ')}${posted.no}`);
     keep(posted).status = 'cancelled';
-    dropOffsets(id);
+    dropOffsets(id, on);
     audit('cancel', 'voucher', posted.no);
   }),
 );

@@ -222,10 +222,10 @@ export const COLLECTIONS: Collection[] = [
     key: 'id',
     modules: (kind) => [kind === 'pay' ? 'purch' : 'sales'],
     unposted: true,
-    lasting: { deletable: true, isPosted: () => true },
+    lasting: { additions: ['until'], isPosted: () => true },
     // Cancelling the receipt, or reversing the entry, also takes back what has used it.
-    follows: ({ from }: Offset, after: Offset | undefined, _before, books) =>
-      !after && (books.find('vouchers', from)?.status === 'cancelled' || !!books.find('entries', from)?.reversedBy),
+    follows: (_before: Offset | undefined, { from, until }: Offset, _books, books) =>
+      !!until && (books.find('vouchers', from)?.status === 'cancelled' || !!books.find('entries', from)?.reversedBy),
   },
   {
     name: 'stockDocs',

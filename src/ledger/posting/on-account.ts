@@ -34,15 +34,19 @@ export function leftOnAccount(from: string, ct: string, books: Books): number {
 /** How much of it was set against documents since. */
 export const usedOf = (from: string, ct: string, books: Books): number => r2(books.sum('offset', joined(from, ct)));
 
+/** Whether an offset counts: now, or at the end of a past day. */
+export const isInForce = ({ date, until = '' }: Readonly<Offset>, asOf = ''): boolean =>
+  asOf ? date <= asOf && !(until && until <= asOf) : !until;
+
 const offsetsFrom = groupedBy(({ from }: Readonly<Offset>) => [from]);
 
 /** What a voucher settles: the documents that it was applied to when it was posted, and those that have used the rest since. */
 export const settledWith = ({ id, alloc = [] }: Readonly<Voucher>): readonly VoucherAlloc[] => [
   ...alloc,
-  ...offsetsFrom(S.offsets, id),
+  ...offsetsFrom(S.offsets, id).filter((offset) => isInForce(offset)),
 ];
 
-/** Takes back what has used a cancelled voucher or a reversed entry: the documents are open again. */
-export function dropOffsets(from: string): void {
-  for (const offset of [...offsetsFrom(S.offsets, from)]) keep(S.offsets).splice(S.offsets.indexOf(offset), 1);
+/** Takes back what has used a cancelled voucher or a reversed entry: from this day on, the documents are open again. */
+export function dropOffsets(from: string, on: string): void {
+  for (const offset of offsetsFrom(S.offsets, from)) if (isInForce(offset)) keep(offset).until = on;
 }

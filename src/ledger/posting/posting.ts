@@ -130,7 +130,7 @@ export const reverseEntry = operation('reverseEntry', (id: string, date?: string
   };
   append(S.entries, reversal);
   keep(reversed).reversedBy = reversal.id;
-  dropOffsets(reversed.id);
+  dropOffsets(reversed.id, on);
   audit('reverse', 'journal', reversed.no);
   return reversal;
 });

@@ -24,7 +24,7 @@ addSum('open', {
   *vouchers({ status, alloc = [] }) {
     if (status === 'posted') for (const { doc, amt } of alloc) yield [doc, -amt];
   },
-  offsets: ({ doc, amt }) => [[doc, -amt]],
+  offsets: ({ doc, amt, until }) => (until ? [] : [[doc, -amt]]),
 });
 
 const cancelledAndPaid = (no: string): Pick<Wrong, 'ar' | 'en'> => ({
@@ -83,7 +83,7 @@ addBookRule('allocation', {
 });
 
 /** What was used of each amount on account. */
-addSum('offset', { offsets: ({ from, ct, amt }) => [[joined(from, ct), amt]] });
+addSum('offset', { offsets: ({ from, ct, amt, until }) => (until ? [] : [[joined(from, ct), amt]]) });
 
 /** Two people can't use the same payment in advance at the same time, nor one use it while the other cancels it. */
 addBookRule('on account', {

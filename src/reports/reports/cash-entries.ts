@@ -4,7 +4,7 @@ import { acc, entry, openBooks, role } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import type { Account, JournalEntry } from '../../ledger/records.ts';
 import { categoryOf, lineage } from '../../shell/accounts/account-categories.ts';
-import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
+import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import type { Period } from '../periods.ts';
 import { capitalParts } from './capital-payments.ts';
 import { isDepreciation } from './profit.ts';
@@ -95,8 +95,9 @@ export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = 
 
   const partsOf = (posted: JournalEntry, moved: number): CashPart[] => {
     const { src, reversalOf, lines } = posted;
-    // Nobody has paid in the capital of an earlier system.
-    if (isTrialBalance(posted)) return [{ purpose: purposeOf(role('opening')), amount: moved }];
+    // Nobody has paid in the capital of an earlier system, nor is it paid out when its balances are reversed.
+    const { opening, ref } = entry(reversalOf) ?? posted;
+    if (opening && ref === OPENING) return [{ purpose: purposeOf(role('opening')), amount: moved }];
     const parts: CashPart[] = [];
     const add = (purpose: CashPurpose, amount: number): void => {
       const part = parts.find((part) => part.purpose === purpose);
