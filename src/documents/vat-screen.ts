@@ -36,9 +36,9 @@ interface PeriodStates {
 }
 
 /** Whether a settlement is paid. A refund is, once it was received or has lowered later payments. */
-function settledPill({ net }: Readonly<VatSettlement>, owed = 0): Html {
-  if (Math.abs(owed) > halfUnit()) return net < 0 ? pill('partial', L('بانتظار الاسترداد', 'Refund due')) : pill('posted');
-  return net < 0 ? pill('paid', L('مستردة', 'Refunded')) : pill('paid');
+function settledPill(owed = 0): Html {
+  if (Math.abs(owed) <= halfUnit()) return pill('paid');
+  return owed < 0 ? pill('partial', L('بانتظار الاسترداد', 'Refund due')) : pill('posted');
 }
 
 function stateCell(period: VatPeriod, net: number, { owed, due }: PeriodStates): Html {
@@ -46,7 +46,7 @@ function stateCell(period: VatPeriod, net: number, { owed, due }: PeriodStates):
   const later = settlementWith(period);
   if (settlement)
     return html`
-      ${settledPill(settlement, owed.get(settlement.id))}
+      ${settledPill(owed.get(settlement.id))}
       ${changeSince(settlement, net) && html`<span class="s">${L('تغيّر بعد التسوية', 'Changed since its settlement')}</span>`}
     `;
   if (later) return pill('posted', settledLater(later));

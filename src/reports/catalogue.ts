@@ -259,7 +259,9 @@ function index(): Html {
         'vat',
         'percent',
         L('إقرار ضريبة القيمة المضافة', 'VAT return'),
-        L('بنود الإقرار حسب نموذج الهيئة', `Return boxes in the ${CC() === 'SA' ? 'ZATCA' : 'official'} layout`),
+        CC() === 'SA'
+          ? L('بنود الإقرار حسب نموذج الهيئة', 'Return boxes in the ZATCA layout')
+          : L('ضريبة المخرجات والمدخلات لكل فترة إقرار', 'Output and input VAT of each return period'),
       )}
     </div>
   `;

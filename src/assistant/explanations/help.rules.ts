@@ -270,11 +270,11 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
   vat: entry(
     ['ضريبة القيمة المضافة', 'VAT returns'],
     [
-      'إقرار كل فترة محسوباً من فواتيرك، ومرتباً كنموذج الهيئة.',
+      'إقرار كل فترة محسوباً من فواتيرك، ومرتباً كنموذج الجهة الضريبية.',
       "The return of each period, computed from your invoices and laid out like the tax authority's form.",
     ],
     [
-      'افتح الفترة وراجع بنودها، ثم انقل الأرقام إلى بوابة الهيئة.',
+      'افتح الفترة وراجع بنودها، ثم انقل الأرقام إلى بوابة الجهة الضريبية.',
       "Open a period, check its boxes and copy the figures to the authority's portal.",
     ],
     [

@@ -3,10 +3,11 @@ import { S, UI } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { accountOf, dueOf } from '../../ledger/balances/party-accounts.ts';
-import { CC, vatValid } from '../../ledger/countries.ts';
+import { CC, ctyP, vatValid } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
+import { vatPeriodOn, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { alertsList } from '../../reports/dashboards/alerts.ts';
 import { cat18 } from '../../reports/reports/profit-category.ts';
 import { go } from '../../shell/frame.ts';
@@ -125,6 +126,7 @@ export function partyInfo({ query }: Input): ToolResult {
 
 export function companyStatus(): ToolResult {
   const { company, currency, fyStart, lockDate } = S.settings;
+  const period = vatPeriodOn(todayISO());
   const drafts = can('gl.view') ? S.entries.filter((entry) => entry.status === 'draft') : [];
   const alerts = can('dash.view') ? readingOnce(() => alertsList(todayISO())).slice(0, ALERTS_NAMED) : [];
   return {
@@ -137,6 +139,7 @@ export function companyStatus(): ToolResult {
     vat_valid: vatValid(company.vat),
     fiscal_year_start: fyStart,
     lock_date: lockDate || null,
+    vat_return: ctyP().vatDue ? { from: period.id, to: period.to, due: vatReturnDue(period.to) } : null,
     draft_entries: drafts.slice(0, DRAFTS_NAMED).map((entry) => ({
       id: entry.id,
       date: entry.date,

@@ -90,6 +90,17 @@ describe('the filing calendar', () => {
     expect([due('AE', 'q'), due('OM', 'q'), due('AE', 'm')]).toEqual(['2025-07-28', '2025-07-30', '2025-07-28']);
   });
 
+  test('follows the periods of the company, also where quarters end in other months', () => {
+    const settings = { company: { country: 'AE' }, vatCycle: 'q1' };
+    const vatReturns = [{ status: 'posted', from: '2025-01-01', to: '2025-03-31' }];
+    const rows = BK.schedule(books({ settings, vatReturns, bkSet: { since: '2025-04-01' } }), ['vat'], '2025-06-10');
+    expect(rows.map(({ id, from, to, due }) => [id, from, to, due])).toEqual([
+      ['vat-2025-Q1', '2025-01-01', '2025-03-31', '2025-04-28'],
+      ['vat-2025-04', '2025-04-01', '2025-04-30', '2025-05-28'],
+      ['vat-2025-05-01', '2025-05-01', '2025-07-31', '2025-08-28'],
+    ]);
+  });
+
   test('names the settlement of a period', () => {
     const vatReturns = [{ id: 'v1', no: 'VAT-1', status: 'posted', from: '2025-04-01', to: '2025-06-30' }];
     const rows = BK.schedule(books({ bkSet: { since: '2025-05-01' }, vatReturns }), ['vat'], '2025-07-20');

@@ -95,7 +95,7 @@ const targetForm = (): Html => html`
 const guide = (): Html => html`
   <section class="panel" data-form>
     <header class="ph">
-      <h2>${L('إعدادات المواعيد', 'Deadline settings')}</h2>
+      <h2>${GV.ksa() ? L('إعدادات المواعيد', 'Deadline settings') : L('المواعيد المعتادة', 'Usual deadlines')}</h2>
     </header>
     ${GV.ksa() && targetForm()}
     <p class="hint">

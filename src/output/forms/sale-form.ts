@@ -91,7 +91,7 @@ export function saleForm(id: string, screen: boolean): Form {
       )}
       <div class="pf-tot">
         ${ctyP().qr && !invoice.opening && html`<div class="pf-qr">${issued ? qrImage(zatcaTLV(invoice)) : L('مسودة', 'Draft')}</div>`}
-        ${invoice.uuid && !invoice.opening && html`<p class="pf-id">${latin(`UUID: ${invoice.uuid}`)}${latin(`ICV: ${invoice.icv}`)}</p>`}
+        ${ctyP().qr && invoice.uuid && !invoice.opening && html`<p class="pf-id">${latin(`UUID: ${invoice.uuid}`)}${latin(`ICV: ${invoice.icv}`)}</p>`}
         <dl class="pf-sum">
           ${totalRows(total)}
           ${balance}
