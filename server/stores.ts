@@ -13,7 +13,7 @@ import { type BILLED, putBilling } from './database/billing-rows.ts';
 import type { Database, Queries } from './database/database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
 import { mayDo, type Writer } from './rules/rights.ts';
-import { type Account, emailRule, emailTaken, seenAccount } from './sign-in/accounts.ts';
+import { type Account, emailRule, emailTaken, seenAccount, setActive, setEmail } from './sign-in/accounts.ts';
 
 /** The operator's store and the stores of the subscribers, limited to what each account may see. */
 
@@ -362,9 +362,11 @@ export function changeStore(
       if (cjs(user) === cjs(stored.users[id])) continue;
       const { email, active, companies, ...names } = user;
       await changeProfile(tx, id, { ...names, companies: JSON.parse(companies) });
-      await tx.run`UPDATE account SET email = ${email}, active = ${active ? 1 : 0} WHERE id = ${id}`;
+      await setEmail(tx, id, email, false);
+      if (active === stored.users[id]?.active) continue;
+      await setActive(tx, id, !!active);
       // The operator's page shows the number of active users.
-      if (active !== stored.users[id]?.active) await platformChanged(tx);
+      await platformChanged(tx);
     }
     return storeOf(tx, tenant);
   });
@@ -384,7 +386,7 @@ export const changeEmail = (db: Database, { id, tenant }: Account, email: string
     const { store, version } = await storeOf(tx, tenant);
     await keepEarlier(tx, tenant, version, changeable(store));
     await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
-    await tx.run`UPDATE account SET email = ${email} WHERE id = ${id}`;
+    await setEmail(tx, id, email, true);
   });
 
 async function changeProfile(tx: Queries, id: string, fields: object): Promise<void> {

@@ -47,11 +47,13 @@ async function firstDay(page: Page, address: string): Promise<void> {
   // The subscriber's administrator sets a password and gets the books for the country.
   await button(page, 'خروج').click();
   await signIn(page, 'hind', password);
-  await page.getByLabel('كلمة المرور الحالية').fill(password);
+  const isLocal = address.endsWith('.html');
+  if (isLocal) await page.getByLabel('كلمة المرور الحالية').fill(password);
   await page.getByLabel('كلمة المرور الجديدة').fill('hind-2026');
   await page.getByLabel('تأكيد').fill('hind-2026');
   await button(page, 'حفظ').click();
   await expect(message).toHaveText('تم تغيير كلمة المرور');
+  if (!isLocal) await button(page, 'حفظته، متابعة').click();
   await page.evaluate(() => {
     location.hash = 'setup';
   });

@@ -32,7 +32,6 @@ test('human resources opens the portal to an employee, whose request comes back 
   await expect(phone.getByRole('dialog')).toContainText('You are using a temporary password');
   // Nothing of the portal is open before.
   expect((await phone.request.get('/api/ess')).status()).toBe(403);
-  await phone.getByLabel('Current password').fill(password);
   await phone.getByLabel('New password').fill('faisal-2026');
   await phone.getByLabel('Confirm password').fill('faisal-2026');
   await button(phone, 'Save').click();

@@ -406,7 +406,10 @@ test('administrators change their own address with their password, and get a new
   await expect(page.getByRole('row', { name: 'boss@example.com' })).toHaveCount(1);
 });
 
-test('a new user gets a recovery code; a forgotten password is reset by code or mailed link', async ({ page, browser }) => {
+test('a new user chooses a password and gets a recovery code; a forgotten password is reset by code or mailed link', async ({
+  page,
+  browser,
+}) => {
   test.slow();
   await enter(page, 'admin', 'users');
   await saved(page);
@@ -421,7 +424,9 @@ test('a new user gets a recovery code; a forgotten password is reset by code or 
   await expect(page.getByRole('alert')).toHaveText('البريد الإلكتروني مرتبط بمستخدم آخر');
   await page.getByLabel('البريد الإلكتروني').fill('hind@example.com');
   await button(page, 'حفظ').click();
-  const code = await page.locator('#credbox .key').innerText();
+  // Only the user gets the recovery code.
+  await expect(page.locator('#credbox')).toContainText('hind-2026');
+  await expect(page.locator('#credbox .key')).toHaveCount(0);
   await button(page, 'تم').click();
   await expect(page.getByRole('row', { name: 'هند الشهري' })).toHaveCount(1);
 
@@ -448,6 +453,7 @@ test('a new user gets a recovery code; a forgotten password is reset by code or 
 
   const hind = await browser.newPage();
   await hind.goto(server.url);
+  await signIn(hind, 'hind', 'hind-2026');
   const forgotten = async (way: string) => {
     await button(hind, 'نسيت كلمة المرور؟').click();
     await hind.getByLabel('البريد الإلكتروني أو اسم المستخدم').fill('hind');
@@ -458,6 +464,12 @@ test('a new user gets a recovery code; a forgotten password is reset by code or 
     await hind.getByLabel('تأكيد كلمة المرور').fill(password);
     await hind.keyboard.press('Enter');
   };
+  // The temporary password, which was just entered, isn't asked for again.
+  await choose('first-2026');
+  const code = await hind.locator('#reccode').innerText();
+  await button(hind, 'حفظته، متابعة').click();
+  await button(hind, 'تسجيل الخروج').click();
+
   await forgotten('لدي رمز استرداد');
   await hind.getByLabel('رمز الاسترداد').fill(code);
   await choose('second-2026');
@@ -477,6 +489,8 @@ test('a new user gets a recovery code; a forgotten password is reset by code or 
   await hind.goto(`${server.url}/#reset=${mailed()}`);
   await choose('third-2026');
   await expect(hind.locator('#toast')).toHaveText('تم تعيين كلمة المرور. سجّل الدخول');
+  await expect(hind.getByRole('main').getByRole('status')).toContainText('انتهت صلاحية: الجلسات المفتوحة، رمز الاسترداد السابق.');
+  await expect(hind.locator('#reccode')).toHaveText(/^[A-Z2-9]{4}(-[A-Z2-9]{4}){2}$/);
   expect(hind.url()).toBe(`${server.url}/`);
   await hind.getByLabel('كلمة المرور', { exact: true }).fill('third-2026');
   await hind.keyboard.press('Enter');

@@ -59,8 +59,8 @@ export function install(endpoint: Endpoint, server: Server): void {
     await checkPassword(server, account, password);
 
     const key = `tq_${scope === 'read' ? 'r' : 'w'}_${randomBytes(32).toString('base64url')}`;
-    await db.run`INSERT INTO api_key (id, company, hash, name, prefix, scopes, created)
-      VALUES (${uid()}, ${company}, ${hashOf(key)}, ${name.trim() || 'API'}, ${key.slice(0, SHOWN)}, ${scope}, ${nowISO()})`;
+    await db.run`INSERT INTO api_key (id, company, account, hash, name, prefix, scopes, created)
+      VALUES (${uid()}, ${company}, ${account.id}, ${hashOf(key)}, ${name.trim() || 'API'}, ${key.slice(0, SHOWN)}, ${scope}, ${nowISO()})`;
     return { key };
   });
 

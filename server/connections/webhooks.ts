@@ -162,8 +162,8 @@ export function install(endpoint: Endpoint, server: Server): void {
     await checkPassword(server, account, body.password);
 
     const secret = randomBytes(32).toString('base64url');
-    await db.run`INSERT INTO webhook (id, company, url, events, secret, created)
-      VALUES (${uid()}, ${company}, ${url}, ${events.join()}, ${secrets.seal(secret, company)}, ${nowISO()})`;
+    await db.run`INSERT INTO webhook (id, company, account, url, events, secret, created)
+      VALUES (${uid()}, ${company}, ${account.id}, ${url}, ${events.join()}, ${secrets.seal(secret, company)}, ${nowISO()})`;
     return { secret };
   });
 

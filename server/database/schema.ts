@@ -336,6 +336,33 @@ CREATE INDEX billing_version ON billing (version);
   'CREATE INDEX billing_place ON billing (kind, place, version);',
   // Adds up the attachments of a company without reading them.
   'CREATE INDEX file_size ON file (company, (length(bytes))); DROP INDEX IF EXISTS file_company;',
+  async (tx, execute) => {
+    await execute(`
+-- 1 while nothing shows that the e-mail address is the user's own: people sign up with any address.
+ALTER TABLE account ADD COLUMN unproved INTEGER NOT NULL DEFAULT 0;
+-- 1 for a subscriber who has signed up for a free trial.
+ALTER TABLE tenant ADD COLUMN trial INTEGER NOT NULL DEFAULT 0;
+-- Who has made the key or webhook.
+ALTER TABLE api_key ADD COLUMN account TEXT NOT NULL DEFAULT '';
+ALTER TABLE webhook ADD COLUMN account TEXT NOT NULL DEFAULT '';
+`);
+    // Only sign-ups have left a request without a kind.
+    for (const { data } of await tx.all<{ data: string }>`SELECT data FROM lead`) {
+      const { kind, email } = JSON.parse(data);
+      if (!kind) await tx.run`UPDATE account SET unproved = 1 WHERE kind = 'user' AND email = ${email}`;
+    }
+    await execute(`
+UPDATE tenant SET trial = 1 WHERE id IN (SELECT tenant FROM account WHERE unproved = 1);
+${['api_key', 'webhook']
+  .map(
+    (table) => `
+UPDATE ${table} SET account = coalesce((
+  SELECT maker.id FROM account AS maker JOIN company ON company.tenant = maker.tenant
+  WHERE company.id = ${table}.company AND maker.kind = 'user' ORDER BY maker.place, maker.id LIMIT 1), '');`,
+  )
+  .join('')}
+`);
+  },
 ];
 
 const FIRST = EARLIER.length + 1;

@@ -79,6 +79,8 @@ test('a database of an earlier release is brought up to date with everything in 
   const database = new DatabaseSync(join(data, 'tarqel.db'));
   for (const table of ['tenant', 'account', 'company']) database.exec(`ALTER TABLE ${table} DROP COLUMN place`);
   database.exec(`
+    ALTER TABLE account DROP COLUMN unproved;
+    ALTER TABLE tenant DROP COLUMN trial;
     UPDATE platform SET data = json_set(data, '$.billing', json('{"invoices":[{"id":"I1","tid":"${TENANT}"}],"payments":[]}'));
     DROP TABLE billing;
     DROP INDEX file_facts;

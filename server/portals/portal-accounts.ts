@@ -4,8 +4,7 @@ import type { PortalAccount } from '../../src/hr/portal/portal-calls.rules.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, NOT_STAFF, type Server, text } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
-import { type Account, accountById, prepareAccount, seenAccount, setPassword } from '../sign-in/accounts.ts';
-import { endTokens } from '../sign-in/tokens.ts';
+import { type Account, accountById, prepareAccount, seenAccount, setActive, setPassword } from '../sign-in/accounts.ts';
 import { portalAccountsOf } from '../stores.ts';
 import type { EmployeeProfile } from './portal.ts';
 
@@ -49,7 +48,10 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     'POST /api/ess/accounts/:id/password',
     { ...MANAGERS, company: companyOf, body: z.object({ password: text }) },
     async ({ tenant, body, id }) => {
-      await setPassword(db, id, body.password, hashCost, { temporary: true, check: (tx) => accountsChanged(tx, tenant) });
+      await setPassword(db, { id, kind: 'emp' }, body.password, hashCost, {
+        temporary: true,
+        check: (tx) => accountsChanged(tx, tenant),
+      });
       return { ess: await portalAccountsOf(db, tenant) };
     },
   );
@@ -60,8 +62,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     async ({ tenant, body, id }) => {
       await db.atomic(async (tx) => {
         await accountsChanged(tx, tenant);
-        await tx.run`UPDATE account SET active = ${body.active ? 1 : 0} WHERE id = ${id}`;
-        if (!body.active) await endTokens(tx, id);
+        await setActive(tx, id, body.active);
       });
       return { ess: await portalAccountsOf(db, tenant) };
     },

@@ -38,11 +38,11 @@ const TABLE: [endpoint: keyof Endpoints, id: string, body: unknown, nobody: numb
   ['POST /api/tenant/mfa-policy', '', { on: false }, 401, 200, 403, 200, 403],
   ['POST /api/users', '', { ar: 'x', en: '', username: 'x', email: 'x', role: 'sales', active: true, password: 'x', tenant: TENANT }, 401, 403, 403, 422, 422],
   ['POST /api/users/:id/password', USER, { password: 'x' }, 401, 403, 403, 422, 422],
-  ['POST /api/users/:id/recovery-code', USER, {}, 401, 403, 403, 200, 200],
   ['POST /api/users/:id/mfa-reset', USER, {}, 401, 403, 403, 200, 200],
   ['PUT /api/files/:id', `Afile02?company=${COMPANY}`, {}, 401, 403, 200, 200, 200],
   ['PUT /api/files/:id', 'Afile01?company=Cother1', {}, 401, 403, 403, 403, 403],
-  ['GET /api/files/:id', 'Afile01', undefined, 401, 403, 200, 200, 200],
+  // No document names the file.
+  ['GET /api/files/:id', 'Afile01', undefined, 401, 403, 403, 200, 200],
   ['DELETE /api/files/:id', 'Afile02', undefined, 401, 403, 200, 200, 200],
   ['GET /api/ai/status', '', undefined, 401, 403, 403, 403, 403],
   ['GET /api/ai/status', `?company=${COMPANY}`, undefined, 401, 403, 200, 200, 200],
@@ -85,7 +85,7 @@ test('a change needs the header that other sites cannot send', async () => {
 });
 
 test('an uploaded page is handed out as a file and never runs here', async () => {
-  const { headers, status } = await sales.ask('GET', '/api/files/Afile01');
+  const { headers, status } = await admin.ask('GET', '/api/files/Afile01');
   expect([status, headers.get('Content-Disposition'), headers.get('X-Content-Type-Options')]).toEqual([
     200,
     "attachment; filename*=UTF-8''file",

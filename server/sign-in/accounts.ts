@@ -1,10 +1,10 @@
-import type { SessionKind } from '../../src/cloud/contract.ts';
+import type { EndedAccess, SessionKind } from '../../src/cloud/contract.ts';
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { uid } from '../../src/kernel/random.ts';
 import type { PlatformOwner, User } from '../../src/kernel/state.ts';
 import { bareCode, emailForm, newRecoveryCode, pwRule, usernameForm } from '../../src/tenancy/passwords.rules.ts';
 import type { Database, Queries } from '../database/database.ts';
-import { Refusal } from '../refusals.ts';
+import { noSession, Refusal } from '../refusals.ts';
 import { hashSecret } from './passwords.ts';
 import { endTokens, extendSession, hashOf, type Purpose } from './tokens.ts';
 import { stepOf } from './two-step.ts';
@@ -30,6 +30,8 @@ export interface Account {
   two_step_new: string | null;
   /** The time step of the last used code, so that no code can be used twice. */
   two_step_used: number;
+  /** 1 for an e-mail address that the user has entered without showing that it is theirs. */
+  unproved: 0 | 1;
   /** Whether the subscriber demands two-step verification, if that was read together with the account. */
   demanded?: 0 | 1 | null;
 }
@@ -85,7 +87,10 @@ export interface NewAccount {
   email: string;
   password: string;
   profile: object;
+  /** Somebody else has chosen the password. */
   mustChange?: boolean;
+  /** The user has signed up with any e-mail address. */
+  unproved?: boolean;
 }
 
 /** Makes a recovery code: the code itself, which is shown once, and the hash to store. */
@@ -99,6 +104,9 @@ async function makePassword(password: string, cost: number, lane?: string): Prom
   return hashSecret(password, cost, lane);
 }
 
+/** The start of the keys under which the unfinished sign-ins of an account are counted. */
+export const signInsOf = (account: string): string => `sign-ins ${account}`;
+
 interface PasswordChange {
   /** Runs in the transaction that stores the password, to refuse it if something has changed during the hashing. */
   check?: (tx: Queries) => Promise<void>;
@@ -106,28 +114,85 @@ interface PasswordChange {
   stays?: string;
   /** The user must change the password at the next sign-in, as somebody else has chosen it. */
   temporary?: boolean;
+  /** The recovery code stays valid, as the user has chosen the earlier password as well. */
+  keepsCode?: boolean;
+  /** The user has opened a link in a mail to the account's address. */
+  byMail?: boolean;
 }
 
+/**
+ * Ends everything by which the account can be entered. Until a mail has reached the user, somebody else may have signed up
+ * with the address: then the second step and the API keys end as well.
+ */
+async function endAccess(
+  tx: Queries,
+  id: string,
+  { stays, keepsCode, byMail }: PasswordChange,
+): Promise<EndedAccess | undefined> {
+  await endTokens(tx, id, stays);
+  await tx.run`DELETE FROM attempt WHERE id LIKE ${`${signInsOf(id)}%`}`;
+  if (!keepsCode) await tx.run`UPDATE account SET recovery = NULL WHERE id = ${id}`;
+  const { tenant, two_step, unproved } = (await accountById(tx, id)) as Account;
+  if (!byMail || !unproved) return undefined;
+
+  await tx.run`UPDATE account SET unproved = 0, two_step = NULL, two_step_new = NULL WHERE id = ${id}`;
+  const keys = await tx.run`UPDATE api_key SET active = 0 WHERE account = ${id} AND active = 1`;
+  const hooks = await tx.run`UPDATE webhook SET active = 0 WHERE account = ${id} AND active = 1`;
+  await tx.run`DELETE FROM webhook_event WHERE webhook IN (SELECT id FROM webhook WHERE account = ${id})`;
+  const others = await tx.all`SELECT 1 FROM account WHERE tenant = ${tenant} AND kind = 'user' AND active = 1 AND id <> ${id}`;
+  return { twoStep: !!two_step, keys: keys + hooks, users: others.length };
+}
+
+/**
+ * Replaces a password and ends the access that others may have. Returns the user's new recovery code, if there is one: only
+ * a user who has chosen the password gets it.
+ */
 export async function setPassword(
   db: Database,
-  id: string,
+  { id, kind }: Pick<Account, 'id' | 'kind'>,
   password: string,
   cost: number,
   more: PasswordChange = {},
-): Promise<void> {
+): Promise<{ code?: string; ended?: EndedAccess }> {
   const hash = await makePassword(password, cost, id);
-  await db.atomic(async (tx) => {
+  const made = more.temporary || more.keepsCode || kind === 'emp' ? undefined : await makeRecovery(cost, id);
+  const ended = await db.atomic(async (tx) => {
     await more.check?.(tx);
     await tx.run`UPDATE account SET password = ${hash}, must_change = ${more.temporary ? 1 : 0} WHERE id = ${id}`;
-    await endTokens(tx, id, more.stays);
+    const ended = await endAccess(tx, id, more);
+    if (made) await tx.run`UPDATE account SET recovery = ${made.recovery} WHERE id = ${id}`;
+    return ended;
   });
+  return { ...(made && { code: made.code }), ...(ended && { ended }) };
 }
 
-/** Replaces the recovery code of an account. */
-export async function newRecovery(db: Queries, id: string, cost: number): Promise<string> {
-  const { code, recovery } = await makeRecovery(cost, id);
-  await db.run`UPDATE account SET recovery = ${recovery} WHERE id = ${id}`;
+/** Refuses a change if the password, with which it was confirmed, has been replaced in the meantime. */
+export async function checkUnchanged(tx: Queries, { id, password }: Account): Promise<void> {
+  if (!(await tx.get`SELECT 1 FROM account WHERE id = ${id} AND password = ${password}`)) throw noSession();
+}
+
+/** Replaces the recovery code of a user who has entered the password. */
+export async function newRecovery(db: Database, account: Account, cost: number): Promise<string> {
+  const { code, recovery } = await makeRecovery(cost, account.id);
+  await db.atomic(async (tx) => {
+    await checkUnchanged(tx, account);
+    await tx.run`UPDATE account SET recovery = ${recovery} WHERE id = ${account.id}`;
+  });
   return code;
+}
+
+/** Changes an e-mail address. Links that were mailed to the earlier one end. `unproved`: the user has entered it. */
+export async function setEmail(tx: Queries, id: string, email: string, unproved: boolean): Promise<void> {
+  const moved = await tx.run`
+    UPDATE account SET email = ${email}, unproved = ${unproved ? 1 : 0} WHERE id = ${id} AND email <> ${email}`;
+  if (moved) await tx.run`DELETE FROM token WHERE account = ${id} AND purpose = ${'reset' satisfies Purpose}`;
+}
+
+/** Switches an account on or off. Sessions from before don't come back with it. */
+export async function setActive(tx: Queries, id: string, active: boolean): Promise<void> {
+  await tx.run`UPDATE account SET active = ${active ? 1 : 0} WHERE id = ${id}`;
+  // Not when it is switched off: open pages are told why their session has ended.
+  if (active) await endTokens(tx, id);
 }
 
 /** Switches off two-step verification, for users who have lost their authenticator app. */
@@ -148,8 +213,8 @@ export async function prepareAccount(
   // Employees don't need an e-mail address.
   if (email || account.kind !== 'emp') emailForm(email);
   const password = await makePassword(account.password, cost, account.tenant);
-  // No recovery code for employees: they get a new password from human resources or by e-mail.
-  const { code, recovery } = account.kind === 'emp' ? { code: '', recovery: null } : await makeRecovery(cost, account.tenant);
+  // Whoever hands over a temporary password doesn't get the recovery code: it is made with the user's own password.
+  const { code, recovery } = account.mustChange ? { code: '', recovery: null } : await makeRecovery(cost, account.tenant);
   const enter = async (tx: Queries): Promise<string> => {
     await tx.lock('', 'platform');
     if (await tx.get`SELECT 1 FROM account WHERE username = ${username}`)
@@ -158,8 +223,9 @@ export async function prepareAccount(
     const tenant = account.tenant ?? '';
     const id = (account.kind === 'owner' ? 'O' : '') + uid();
     const profile = JSON.stringify({ ...account.profile, created: nowISO() });
-    await tx.run`INSERT INTO account (id, kind, tenant, username, email, profile, password, recovery, must_change, place)
-      VALUES (${id}, ${account.kind}, ${account.tenant ?? null}, ${username}, ${email}, ${profile}, ${password}, ${recovery}, ${account.mustChange ? 1 : 0},
+    await tx.run`INSERT INTO account (id, kind, tenant, username, email, profile, password, recovery, must_change, unproved, place)
+      VALUES (${id}, ${account.kind}, ${account.tenant ?? null}, ${username}, ${email}, ${profile}, ${password}, ${recovery},
+        ${account.mustChange ? 1 : 0}, ${account.unproved ? 1 : 0},
         (SELECT coalesce(max(place), 0) + 1 FROM account WHERE tenant = ${tenant} OR (tenant IS NULL AND ${tenant} = '')))`;
     return id;
   };

@@ -2,14 +2,30 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { nowMs } from '../../src/kernel/clock.ts';
 import { createQueue } from '../base/queue.ts';
 import type { Database } from '../database/database.ts';
-import { tooMany } from '../refusals.ts';
+import { Refusal, tooMany } from '../refusals.ts';
+import { signInsOf } from './accounts.ts';
 import { hashingTurn } from './passwords.ts';
 
 const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
 /** After so many wrong guesses, a secret is locked for a minute. */
 const GUESSES = 5;
 /** After so many wrong guesses, further ones from the same address are slowed down. Even a large office makes fewer mistakes. */
 const WRONG_FROM_ADDRESS = 30;
+
+/**
+ * Sign-ins of an account that may wait for their code or end without it before the next one has to wait: by address or known
+ * browser, and from all unknown browsers together.
+ */
+const UNFINISHED = 4;
+const UNFINISHED_BY_STRANGERS = 20;
+
+const unfinished = (): Refusal =>
+  new Refusal(
+    429,
+    'رموز خاطئة كثيرة. حاول لاحقاً أو من جهاز دخلت منه من قبل',
+    'Too many wrong codes. Try again later, or on a device that you have signed in with before',
+  );
 
 /** Slows an address down to one guess per second. It is never locked out, as a whole office may share it. */
 const slowTurn = createQueue({ atOnce: 100, perLane: 1, waiting: 100 });
@@ -47,9 +63,43 @@ export function createAttempts(db: Database) {
     await db.run`DELETE FROM attempt WHERE id = ${key}`;
   }
 
+  /** Counts one more. After `free`, each has to wait twice as long as the one before, up to half a day. */
+  async function countSlowly(key: string, free: number): Promise<void> {
+    const now = nowMs();
+    const row = await db.get<{ n: number; until: number }>`SELECT n, until FROM attempt WHERE id = ${key} AND until > ${now}`;
+    const n = row?.n ?? 0;
+    const pause = n < free ? 0 : Math.min(MINUTE * 2 ** (n - free), DAY / 2);
+    if (row && now < row.until - DAY + pause) throw unfinished();
+    const counted = await db.run`
+      INSERT INTO attempt (id, n, until) VALUES (${key}, 1, ${now + DAY})
+      ON CONFLICT (id) DO UPDATE SET n = ${n + 1}, until = excluded.until WHERE attempt.n = ${n} OR attempt.until <= ${now}`;
+    // Another request has counted in the meantime.
+    if (!counted) await countSlowly(key, free);
+  }
+
+  /**
+   * The counts for a sign-in that waits for its code. A browser that has signed in before has its own: whoever else knows the
+   * password doesn't keep the owner waiting there.
+   */
+  const countsFor = (account: string, browser: string | undefined, address: string): [key: string, free: number][] =>
+    browser
+      ? [[`${signInsOf(account)} ${browser}`, UNFINISHED]]
+      : [
+          [`${signInsOf(account)} ${address}`, UNFINISHED],
+          [signInsOf(account), UNFINISHED_BY_STRANGERS],
+        ];
+
   return {
     count,
     clear,
+    /** Counts a sign-in that waits for its code, as many of them allow many guesses. */
+    async beginSignIn(...whose: Parameters<typeof countsFor>): Promise<void> {
+      for (const [key, free] of countsFor(...whose)) await countSlowly(key, free);
+    },
+    /** Takes back the count of a sign-in after the right code. */
+    async finishSignIn(...whose: Parameters<typeof countsFor>): Promise<void> {
+      for (const [key] of countsFor(...whose)) await db.run`UPDATE attempt SET n = n - 1 WHERE id = ${key} AND n > 0`;
+    },
     /** Checks a guess with `check`, which returns undefined if it is wrong. For secrets that are stored as hashes. */
     async guess<T>(key: string, address: string, check: () => Promise<T | undefined>): Promise<T | undefined> {
       await checkOpen(key);

@@ -1,8 +1,9 @@
 import { z } from 'zod';
+import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, type Server, SIGNED_IN, text, twoStepDemand } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
 import { changeEmail, tenantRow, writerIn } from '../stores.ts';
-import { type Account, newRecovery, setPassword, useCode } from './accounts.ts';
+import { type Account, checkUnchanged, newRecovery, setPassword, useCode } from './accounts.ts';
 import { secretFits } from './passwords.ts';
 import { tokenOf } from './sessions.ts';
 import { wrongCode } from './sign-in.ts';
@@ -32,8 +33,12 @@ export function install(endpoint: Endpoint, server: Server): void {
       await checkPassword(server, account, body.current);
       if (account.must_change && body.next === body.current)
         throw new Refusal(422, 'اختر كلمة مرور غير المؤقتة', 'Choose another password than the temporary one');
-      await setPassword(db, account.id, body.next, hashCost, { stays: tokenOf(c) });
-      return {};
+      const check = (tx: Queries): Promise<void> => checkUnchanged(tx, account);
+      const { code } = await setPassword(db, account, body.next, hashCost, {
+        ...{ check, stays: tokenOf(c) },
+        keepsCode: !account.must_change,
+      });
+      return { code };
     },
   );
 
@@ -41,14 +46,14 @@ export function install(endpoint: Endpoint, server: Server): void {
   // Employees have no recovery codes.
   endpoint('POST /api/auth/recovery-code', { for: SIGNED_IN, right: null, body: confirmation }, async ({ account, body }) => {
     await checkPassword(server, account, body.password);
-    return { code: await newRecovery(db, account.id, hashCost) };
+    return { code: await newRecovery(db, account, hashCost) };
   });
 
   const newEmail = z.object({ email: text, password: text });
   endpoint('POST /api/auth/security', { for: ['user'], right: null, body: newEmail }, async ({ account, body }) => {
     await checkPassword(server, account, body.password);
     await changeEmail(db, account, body.email.trim().toLowerCase());
-    return { code: await newRecovery(db, account.id, hashCost) };
+    return { code: await newRecovery(db, account, hashCost) };
   });
 
   endpoint('GET /api/auth/mfa', { for: ANYBODY, right: null, early: ['mfa'] }, async ({ account }) => {

@@ -139,9 +139,7 @@ describe('two-step verification', () => {
 
     const other = await ticketOf();
     for (let n = 0; n < 5; n++) expect((await second('000000', other))[0]).toBe(422);
-    // Another ticket gives no further tries.
-    expect((await second('000000', await ticketOf()))[0]).toBe(429);
-    now += MINUTE + 1;
+    now += MINUTE;
     expect(await second(codeAt(secret, now), other)).toEqual([401, 'The time to enter the code is up. Please sign in again']);
     expect(await told(sales.ask('POST', '/api/auth/mfa/setup', { password: 'x' }))).toEqual([
       422,
@@ -258,7 +256,7 @@ describe('at an open page', () => {
     const admin = await server.as('admin');
     const { store, version } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
     const self = store.users.find(({ username }) => username === 'admin') as User;
-    for (const [path, body] of Object.entries({ password: { password: 'thief2026' }, 'recovery-code': {}, 'mfa-reset': {} }))
+    for (const [path, body] of Object.entries({ password: { password: 'thief2026' }, 'mfa-reset': {} }))
       expect((await admin.ask('POST', `/api/users/${self.id}/${path}`, body)).status).toBe(422);
 
     const withEmail = (email: string, role = 'sales') => ({

@@ -5,6 +5,7 @@ import { RESET } from '../../src/cloud/session/reset-links.rules.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
 import { bareCode, pwRule } from '../../src/tenancy/passwords.rules.ts';
 import { addressOf } from '../base/addresses.ts';
+import { mayMail } from '../base/limits.ts';
 import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, gateOf, type Server, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
@@ -15,7 +16,6 @@ import {
   accountById,
   accountsNamed,
   holder,
-  newRecovery,
   prepareAccount,
   seenAccount,
   setPassword,
@@ -23,12 +23,10 @@ import {
 } from './accounts.ts';
 import { hashOfNothing, secretFits } from './passwords.ts';
 import { knownBrowser, signIn, signOut } from './sessions.ts';
-import { countTokens, countTry, endToken, issueToken } from './tokens.ts';
+import { countTry, endToken, issueToken } from './tokens.ts';
 
 /** The number of codes that can be tried after one password. */
 const TRIES = 5;
-/** The number of valid reset links per account, so that nobody can flood a mailbox with them. */
-const RESET_LINKS = 5;
 
 type Begin = (server: Server, account: Account) => Promise<Partial<BootstrapReply>>;
 
@@ -99,6 +97,13 @@ export function install(endpoint: Endpoint, server: Server): void {
     });
   }
 
+  /** Where a sign-in comes from, as its guesses are counted. */
+  const placeOf = async (c: Context, { id }: Account): Promise<Parameters<typeof attempts.beginSignIn>> => [
+    id,
+    await knownBrowser(db, c, id),
+    addressOf(c, server.proxies),
+  ];
+
   endpoint('GET /api/setup/status', { for: null }, async () => {
     const isReady = await hasOwner(db);
     return { hasOwner: isReady, signUp: isReady && !server.signUpOff };
@@ -134,12 +139,15 @@ export function install(endpoint: Endpoint, server: Server): void {
         'لا توجد شركة مسموح لك بها. تواصل مع مدير النظام',
         'No company is assigned to you. Contact your administrator',
       );
-    return account.two_step ? { mfa: true, ticket: await issueToken(db, 'ticket', account.id) } : welcome(server, c, account.id);
+    if (!account.two_step) return welcome(server, c, account.id);
+    await attempts.beginSignIn(...(await placeOf(c, account)));
+    return { mfa: true, ticket: await issueToken(db, 'ticket', account.id) };
   });
 
   endpoint('POST /api/auth/mfa', { for: null, body: z.object({ ticket: text, code: text }) }, async ({ body, c }) => {
     const account = await holder(db, 'ticket', body.ticket);
-    if (!account || (await countTry(db, body.ticket)) > TRIES) {
+    const tries = account ? await countTry(db, body.ticket) : 0;
+    if (!account || tries > TRIES) {
       await endToken(db, body.ticket);
       throw new Refusal(
         401,
@@ -147,13 +155,40 @@ export function install(endpoint: Endpoint, server: Server): void {
         'The time to enter the code is up. Please sign in again',
       );
     }
-    // Count codes per account as well: with the password, an attacker could get any number of tickets.
-    await attempts.count(`code ${account.id}`);
-    if (!(await useCode(db, account, account.two_step, body.code))) throw wrongCode();
-    await attempts.clear(`code ${account.id}`);
-    await endToken(db, body.ticket);
+    if (!(await useCode(db, account, account.two_step, body.code))) {
+      if (tries === TRIES) void warn(account);
+      throw wrongCode();
+    }
+    // Of two requests with the same ticket, only one signs in.
+    if (!(await endToken(db, body.ticket))) throw wrongCode();
+    await attempts.finishSignIn(...(await placeOf(c, account)));
     return welcome(server, c, account.id);
   });
+
+  /** Mails the owner of an account. Don't await it: the time of the answer must not reveal whether there is one. */
+  async function mailOwner(
+    what: 'reset link' | 'warning',
+    { email }: Account,
+    subject: string,
+    text: () => string | Promise<string>,
+  ): Promise<void> {
+    try {
+      if (await mayMail(db, what, email)) await server.mail(email, subject, await text());
+    } catch (error) {
+      console.error('Mail to an owner', error);
+    }
+  }
+
+  /** Tells the owner that somebody has the password, but not the codes. */
+  const warn = (account: Account): Promise<void> =>
+    mailOwner(
+      'warning',
+      account,
+      'ترقل: رموز خاطئة عند الدخول إلى حسابك · Tarqel: wrong codes at a sign-in to your account',
+      () =>
+        `أدخل أحدهم كلمة مرور الحساب ${account.username} ثم ${TRIES} رموز خاطئة. إن لم تكن أنت، فغيّر كلمة المرور الآن:\n${server.url}\n\n` +
+        `Somebody entered the password of the account ${account.username} and then ${TRIES} wrong codes. If it was not you, change the password now:\n${server.url}\n`,
+    );
 
   endpoint('POST /api/auth/logout', { for: null }, async ({ account, c }) => {
     if (account?.kind === 'owner') await db.atomic((tx) => logPlatform(tx, account.username, 'logout', 'owner'));
@@ -165,25 +200,18 @@ export function install(endpoint: Endpoint, server: Server): void {
     const accounts = await accountsNamed(db, body.login);
     // Requests for reset links count as guesses.
     await attempts.guess(`forgot ${keyOf(accounts, body.login)}`, addressOf(c, server.proxies), async () => undefined);
-    // Don't await it: the time of the answer must not reveal whether the account exists.
     for (const account of accounts) void sendReset(account);
     return {};
   });
 
-  async function sendReset({ id, username, email }: Account): Promise<void> {
-    try {
-      if (!email || (await countTokens(db, 'reset', id)) >= RESET_LINKS) return;
-      const link = `${server.url}${RESET}${await issueToken(db, 'reset', id)}`;
-      await server.mail(
-        email,
-        'ترقل: تعيين كلمة المرور · Tarqel: set a new password',
-        `لتعيين كلمة مرور جديدة للحساب ${username}، افتح هذا الرابط خلال 30 دقيقة:\n${link}\nإذا لم تطلب ذلك فتجاهل هذه الرسالة.\n\n` +
-          `To set a new password for the account ${username}, open this link within 30 minutes:\n${link}\nIf you did not ask for it, ignore this message.\n`,
+  const sendReset = (account: Account): Promise<void> =>
+    mailOwner('reset link', account, 'ترقل: تعيين كلمة المرور · Tarqel: set a new password', async () => {
+      const link = `${server.url}${RESET}${await issueToken(db, 'reset', account.id)}`;
+      return (
+        `لتعيين كلمة مرور جديدة للحساب ${account.username}، افتح هذا الرابط خلال 30 دقيقة:\n${link}\nإذا لم تطلب ذلك فتجاهل هذه الرسالة.\n\n` +
+        `To set a new password for the account ${account.username}, open this link within 30 minutes:\n${link}\nIf you did not ask for it, ignore this message.\n`
       );
-    } catch (error) {
-      console.error('Reset mail', error);
-    }
-  }
+    });
 
   endpoint('POST /api/auth/reset', { for: null, body: z.object({ token: text, password: text }) }, async ({ body }) => {
     const expired = (): Refusal =>
@@ -194,8 +222,8 @@ export function install(endpoint: Endpoint, server: Server): void {
       if (!(await endToken(tx, body.token))) throw expired();
       await logPlatform(tx, account.username, 'reset', `password ${account.username}`);
     };
-    await setPassword(db, account.id, body.password, hashCost, { check });
-    return { username: account.username };
+    const { code, ended } = await setPassword(db, account, body.password, hashCost, { check, byMail: true });
+    return { username: account.username, code, ended };
   });
 
   const recovery = z.object({ login: text, code: text, password: text });
@@ -209,7 +237,7 @@ export function install(endpoint: Endpoint, server: Server): void {
         throw wrongCode();
       await logPlatform(tx, account.username, 'reset', `password ${account.username}`);
     };
-    await setPassword(db, account.id, body.password, hashCost, { check });
-    return { code: await newRecovery(db, account.id, hashCost), username: account.username };
+    const { code = '' } = await setPassword(db, account, body.password, hashCost, { check });
+    return { code, username: account.username };
   });
 }

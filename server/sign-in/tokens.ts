@@ -26,13 +26,6 @@ export async function issueToken(db: Queries, purpose: Purpose, account: string)
   return token;
 }
 
-/** The number of valid tokens of an account. */
-export async function countTokens(db: Queries, purpose: Purpose, account: string): Promise<number> {
-  const row = await db.get<{ n: number }>`
-    SELECT count(*) AS n FROM token WHERE account = ${account} AND purpose = ${purpose} AND until > ${nowMs()}`;
-  return row?.n ?? 0;
-}
-
 /** The id of the account that the token belongs to. */
 export async function holderOf(db: Queries, purpose: Purpose, token: string): Promise<string | undefined> {
   const found = await db.get<{ account: string }>`

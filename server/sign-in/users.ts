@@ -2,9 +2,9 @@ import { z } from 'zod';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { badRequest, notYours, Refusal } from '../refusals.ts';
 import { mayIn, platformChanged, storeOf } from '../stores.ts';
-import { type Account, accountById, newRecovery, prepareAccount, resetTwoStep, seenAccount, setPassword } from './accounts.ts';
+import { type Account, accountById, prepareAccount, resetTwoStep, seenAccount, setPassword } from './accounts.ts';
 
-/** Passwords and codes of a subscriber's users. Their other fields are in the subscriber's store. */
+/** Passwords and second steps of a subscriber's users. Their other fields are in the subscriber's store. */
 
 export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   /**
@@ -35,7 +35,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     if (!(await mayIn(db, account, tenant, 'users.manage'))) throw notYours();
     if (!(await storeOf(db, tenant)).store.roles.some(({ id }) => id === role)) throw badRequest();
     const profile = { ar: ar.trim(), en: (en || ar).trim(), role, companies };
-    const { code, enter } = await prepareAccount({ ...body, kind: 'user', tenant, profile, mustChange: true }, hashCost);
+    const { enter } = await prepareAccount({ ...body, kind: 'user', tenant, profile, mustChange: true }, hashCost);
     const id = await db.atomic(async (tx) => {
       await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
       const id = await enter(tx);
@@ -44,21 +44,17 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
       return id;
     });
     const { store, version } = await storeOf(db, tenant);
-    return { user: seenAccount((await accountById(db, id)) as Account), store, storeVersion: version, code };
+    return { user: seenAccount((await accountById(db, id)) as Account), store, storeVersion: version };
   });
 
   endpoint(
     'POST /api/users/:id/password',
     { for: SIGNED_IN, right: null, body: z.object({ password: text }) },
     async ({ account, body, id }) => {
-      await setPassword(db, (await managed(account, id)).id, body.password, hashCost, { temporary: true });
+      await setPassword(db, await managed(account, id), body.password, hashCost, { temporary: true });
       return {};
     },
   );
-
-  endpoint('POST /api/users/:id/recovery-code', { for: SIGNED_IN, right: null }, async ({ account, id }) => ({
-    code: await newRecovery(db, (await managed(account, id)).id, hashCost),
-  }));
 
   endpoint('POST /api/users/:id/mfa-reset', { for: SIGNED_IN, right: null }, async ({ account, id }) => {
     await resetTwoStep(db, (await managed(account, id)).id);

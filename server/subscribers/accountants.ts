@@ -4,8 +4,15 @@ import type { PlatformReply } from '../../src/cloud/contract.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Head, type Server, sinceIn, text } from '../endpoint.ts';
 import { notYours } from '../refusals.ts';
-import { type Account, accountById, prepareAccount, resetTwoStep, seenAccount, setPassword } from '../sign-in/accounts.ts';
-import { endTokens } from '../sign-in/tokens.ts';
+import {
+  type Account,
+  accountById,
+  prepareAccount,
+  resetTwoStep,
+  seenAccount,
+  setActive,
+  setPassword,
+} from '../sign-in/accounts.ts';
 import { platformChanged, platformFor } from '../stores.ts';
 
 /** Accounts of the operator's accountants. */
@@ -25,7 +32,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   const newAccountant = z.object({ name: text.trim().min(1), username: text, email: text, password: text });
   endpoint('POST /api/owner/staff', { for: OPERATOR, body: newAccountant }, async ({ body, ...head }) => {
     const name = body.name.trim();
-    const { code, enter } = await prepareAccount(
+    const { enter } = await prepareAccount(
       { ...body, kind: 'staff', profile: { ar: name, en: name }, mustChange: true },
       hashCost,
     );
@@ -35,7 +42,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
       return id;
     });
     const added = seenAccount<PlatformAccountant>((await accountById(db, id)) as Account);
-    return { ...(await platformNow(head)), account: added, code };
+    return { ...(await platformNow(head)), account: added };
   });
 
   const newPassword = z.object({ password: text });
@@ -45,7 +52,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
       await checkAccountant(tx, id);
       await platformChanged(tx);
     };
-    await setPassword(db, id, body.password, hashCost, { temporary: true, check });
+    await setPassword(db, { id, kind: 'staff' }, body.password, hashCost, { temporary: true, check });
     return platformNow(head);
   });
 
@@ -60,8 +67,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     const { id } = head;
     await db.atomic(async (tx) => {
       await checkAccountant(tx, id);
-      await tx.run`UPDATE account SET active = ${body.active ? 1 : 0} WHERE id = ${id}`;
-      if (!body.active) await endTokens(tx, id);
+      await setActive(tx, id, body.active);
       await platformChanged(tx);
     });
     return platformNow(head);

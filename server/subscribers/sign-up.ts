@@ -69,7 +69,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     const tenant = `T${uid().slice(0, 7)}`;
     const profile = { ar: name, en: name, role: 'admin', companies: [] };
     const { code: recoveryCode, enter } = await prepareAccount(
-      { kind: 'user', tenant, username, email, password: body.password, profile },
+      { kind: 'user', tenant, username, email, password: body.password, profile, unproved: true },
       hashCost,
     );
     const created = nowISO();
@@ -92,6 +92,7 @@ export function install(endpoint: Endpoint, server: Server): void {
       const start = { tenant: record, company: data, roles, approvalRules };
       await enterTenant(server, tx, start, `SUB-${String(t).padStart(4, '0')}`, writer);
       await tx.run`UPDATE platform SET version = version + 1, data = ${cjs({ ...platform, seq: { ...platform.seq, t } })}`;
+      await tx.run`UPDATE tenant SET trial = 1 WHERE id = ${tenant}`;
       return enter(tx);
     });
     // Not awaited, so that the visitor doesn't have to wait for the mail to the operators.

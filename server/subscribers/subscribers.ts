@@ -96,15 +96,12 @@ export function install(endpoint: Endpoint, server: Server): void {
     return free;
   }
 
-  async function addSubscriber(account: Account, body: NewTenant): Promise<{ companyVersion: number; recoveryCode: string }> {
+  async function addSubscriber(account: Account, body: NewTenant): Promise<number> {
     const { admin, tenant } = body;
     const name = admin.name.trim();
     const profile = { ar: name, en: name, role: 'admin', companies: [] };
-    const { code: recoveryCode, enter } = await prepareAccount(
-      { ...admin, kind: 'user', tenant: tenant.id, profile, mustChange: true },
-      hashCost,
-    );
-    const companyVersion = await db.atomic(async (tx) => {
+    const { enter } = await prepareAccount({ ...admin, kind: 'user', tenant: tenant.id, profile, mustChange: true }, hashCost);
+    return db.atomic(async (tx) => {
       await tx.lock('', 'platform');
       const { data } = await platformRow(tx);
       const code = await freeCode(tx, tenant.code, body.seq);
@@ -115,7 +112,6 @@ export function install(endpoint: Endpoint, server: Server): void {
       await tx.run`UPDATE platform SET version = version + 1, data = ${cjs({ ...data, seq: { ...data.seq, t } })}`;
       return version;
     });
-    return { companyVersion, recoveryCode };
   }
 
   /**
@@ -145,10 +141,10 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   const newSubscriber = { for: OPERATOR, most: 5e6, body: z.union([newTenant, ownBooks]) };
   endpoint('POST /api/owner/tenants', newSubscriber, async ({ account, body, c }) => {
-    const added = 'billing' in body ? { companyVersion: await addOwnBooks(account, body) } : await addSubscriber(account, body);
+    const companyVersion = await ('billing' in body ? addOwnBooks(account, body) : addSubscriber(account, body));
     const { data: plat, version: platVersion } = await platformFor(db, account, sinceIn(c));
     const { store, version: storeVersion } = await storeOf(db, body.tenant.id);
-    return { platVersion, plat, store, storeVersion, ...added };
+    return { platVersion, plat, store, storeVersion, companyVersion };
   });
 
   endpoint('DELETE /api/owner/tenants/:id', { for: OPERATOR }, async ({ account, id, c }) => {

@@ -102,6 +102,18 @@ export interface MfaStatus {
   policy?: { can: boolean; on: boolean };
 }
 
+/**
+ * What ended with the reset of a password, because the link in the mail has shown for the first time that the address is the
+ * user's: somebody else may have signed up with it.
+ */
+export interface EndedAccess {
+  twoStep: boolean;
+  /** The number of API keys and webhooks. */
+  keys: number;
+  /** Others who can sign in to the same subscriber. */
+  users: number;
+}
+
 /** The part of a user that the page may change. */
 export type UserFields = Pick<User, 'id' | 'ar' | 'en' | 'email' | 'role' | 'active' | 'companies' | 'lastCo'>;
 
@@ -328,12 +340,17 @@ export interface Endpoints {
   'POST /api/auth/mfa': { body: { ticket: string; code: string }; reply: Signed };
   'POST /api/auth/logout': { body: Nothing; reply: Nothing };
   'POST /api/auth/forgot': { body: { login: string }; reply: Nothing };
-  'POST /api/auth/reset': { body: { token: string; password: string }; reply: { username: string } };
+  /** `code` is the new recovery code; employees have none. */
+  'POST /api/auth/reset': {
+    body: { token: string; password: string };
+    reply: { username: string; code?: string | undefined; ended?: EndedAccess | undefined };
+  };
   'POST /api/auth/recover': {
     body: { login: string; code: string; password: string };
     reply: { code: string; username: string };
   };
-  'POST /api/auth/password': { body: { current: string; next: string }; reply: Nothing };
+  /** With `code`, the recovery code, after the first password that the user has chosen. */
+  'POST /api/auth/password': { body: { current: string; next: string }; reply: { code?: string | undefined } };
   'POST /api/auth/recovery-code': { body: { password: string }; reply: { code: string } };
   'POST /api/auth/security': { body: { email: string; password: string }; reply: { code: string } };
   'GET /api/auth/mfa': { reply: MfaStatus };
@@ -348,10 +365,9 @@ export interface Endpoints {
       password: string;
       tenant: string;
     };
-    reply: { user: User; store: TenantStore; storeVersion: number; code: string };
+    reply: { user: User; store: TenantStore; storeVersion: number };
   };
   'POST /api/users/:id/password': { body: { password: string }; reply: Nothing };
-  'POST /api/users/:id/recovery-code': { body: Nothing; reply: { code: string } };
   'POST /api/users/:id/mfa-reset': { body: Nothing; reply: Nothing };
   'GET /api/versions': { reply: { plat: number; stores: Record<string, number>; companies: Record<string, number> } };
   /** With `?since=` and a version, an operator gets only the invoices and receipts that have changed since then. */
@@ -365,7 +381,7 @@ export interface Endpoints {
   'POST /api/owner/tenants': {
     body: NewTenant | OwnBooks;
     /** `plat` has the subscriber's record. Its number may differ from the sent one if that was taken. */
-    reply: PlatformReply & { store: TenantStore; storeVersion: number; companyVersion: number; recoveryCode?: string };
+    reply: PlatformReply & { store: TenantStore; storeVersion: number; companyVersion: number };
   };
   'DELETE /api/owner/tenants/:id': { reply: PlatformReply };
   'GET /api/owner/tenants/:id/full': {

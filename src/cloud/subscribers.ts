@@ -38,7 +38,7 @@ export const subscribers: Edition['subscribers'] = {
     takePlatformNews(reply.plat, reply.platVersion);
     hydStore(record.id, reply.store, reply.storeVersion);
     for (const { id } of record.companies) hydCompany(id, company, reply.companyVersion);
-    return reply.recoveryCode ?? '';
+    return undefined;
   },
 
   async remove({ id, companies }) {

@@ -71,8 +71,8 @@ export const accounts: Edition['accounts'] = {
     return newPassword(choose());
   },
 
-  async newRecoveryCode(_account, password) {
-    if (password !== undefined) await checkPassword(password);
+  async newRecoveryCode(password) {
+    await checkPassword(password);
     return newRecovery();
   },
 

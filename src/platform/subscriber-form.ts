@@ -173,8 +173,8 @@ async function create(): Promise<void> {
   showSignInDetails({
     title: L('بيانات دخول المشترك', 'Subscriber sign-in details'),
     hint: L(
-      'سلّم هذه البيانات لمسؤول الشركة. سيُطلب منه تغيير كلمة المرور عند أول دخول. رمز الاسترداد يظهر مرة واحدة فقط.',
-      'Hand these details to the company contact. They will be asked to change the password at first sign-in. The recovery code is shown only once.',
+      'سلّم هذه البيانات لمسؤول الشركة. سيُطلب منه تغيير كلمة المرور عند أول دخول. لن تظهر هذه البيانات مرة أخرى.',
+      'Hand these details to the company contact. They will be asked to change the password at first sign-in. These details will not be shown again.',
     ),
     username: admin.username,
     password: admin.password,

@@ -23,7 +23,7 @@ export const subscriber = (id = ''): TenantRecord =>
   tenantRec(id) ?? fail('لم يعد هذا المشترك موجوداً', 'This subscriber no longer exists');
 
 /** Adds a subscriber and gives the administrator's recovery code, which isn't kept. */
-export async function addSubscriber(record: TenantRecord, admin: NewAccount, books: CompanyData): Promise<string> {
+export async function addSubscriber(record: TenantRecord, admin: NewAccount, books: CompanyData): Promise<string | undefined> {
   const code = await EDITION.subscribers.add(record, admin, storedForm(books) as CompanyData);
   pAudit('create subscriber', `${tenantRec(record.id)?.code} · ${record.ar}`);
   savePlat();

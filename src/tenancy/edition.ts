@@ -1,4 +1,4 @@
-import type { CompanyData, PlatformOwner, TenantRecord, User } from '../kernel/state.ts';
+import type { CompanyData, TenantRecord, User } from '../kernel/state.ts';
 import type { Credentials, TenantCompany } from './records.ts';
 
 /**
@@ -60,14 +60,17 @@ interface Accounts {
   signOut(): unknown;
   /** The first run: makes the operator's account, shows its recovery code and leads on into the console. */
   createOwner(owner: NewAccount): Promise<void>;
-  /** Makes the account of a new user, with its recovery code in the clear, once. The caller adds the user to the list. */
-  createUser(fields: UserFields, password: string): Promise<{ user: User; code: string }>;
+  /**
+   * Makes the account of a new user, with its recovery code in the clear, once. With a server, only the user gets the code,
+   * with the first own password. The caller adds the user to the list.
+   */
+  createUser(fields: UserFields, password: string): Promise<{ user: User; code?: string }>;
   /** Gives another user a password. */
   resetPassword(user: User, password: string): Promise<Partial<User>>;
   /** Replaces the password of the signed-in user; `choose` reads the new one and refuses a bad one. */
   changePassword(current: string, choose: () => string): Promise<Partial<User>>;
-  /** Gives an account a new recovery code; the code before no longer counts. One's own account takes the password. */
-  newRecoveryCode(account: User | PlatformOwner, password?: string): Promise<NewCode>;
+  /** Gives the signed-in user a new recovery code; the code before no longer counts. */
+  newRecoveryCode(password: string): Promise<NewCode>;
   /** Gives the signed-in user an e-mail address and a new recovery code. */
   secure(email: string, password: string): Promise<NewCode>;
   /** Draws the card for a forgotten password. */
@@ -76,8 +79,8 @@ interface Accounts {
 
 /** The operator's customers. */
 interface Subscribers {
-  /** Stores a new subscriber with its first books and its administrator, whose recovery code it gives. */
-  add(record: TenantRecord, admin: NewAccount, books: CompanyData): Promise<string>;
+  /** Stores a new subscriber with its first books and its administrator. The recovery code is as in `createUser`. */
+  add(record: TenantRecord, admin: NewAccount, books: CompanyData): Promise<string | undefined>;
   remove(record: TenantRecord): Promise<void>;
   /** Stores the operator's own books, as those of an internal subscriber without a password. */
   addBooks(record: TenantRecord, books: CompanyData): Promise<void>;

@@ -1,6 +1,6 @@
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { CURU, OWNER, type PlatformOwner, S, STAFF, type User } from '../kernel/state.ts';
+import { CURU, OWNER, S, STAFF } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { type AuditAction, audit } from '../ledger/audit.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
@@ -8,9 +8,9 @@ import { copyText } from '../shell/downloads/deliver.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { attempt, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { ACT, idOf } from '../shell/registries.ts';
+import { ACT } from '../shell/registries.ts';
 import { EDITION } from './edition.ts';
-import { isOwnAccount, withPassword } from './own-password.ts';
+import { withPassword } from './own-password.ts';
 import { emailForm } from './passwords.rules.ts';
 import type { AccountRecord } from './records.ts';
 import { hasServer } from './server-calls.ts';
@@ -84,6 +84,10 @@ export function showSignInDetails(o: {
   });
 }
 
+/** Makes a new recovery code for the signed-in user. Nobody gets that of another one: it would open the account for ever. */
+export const recoveryButton = (): Html =>
+  html`<button class="btn" data-a="usernewrec">${L('رمز استرداد جديد', 'New recovery code')}</button>`;
+
 /** Asks for an e-mail address and creates a recovery code when the user has none. */
 export function securityCheck(): void {
   if (!CURU || (CURU.email && CURU.recHash)) return;
@@ -134,20 +138,12 @@ export function install(): void {
         const secured = await withPassword((password) => EDITION.accounts.secure(email, password));
         if (CURU && secured) showNewCode(CURU, secured.code, { ...secured.fields, email }, 'edit', 'security');
       }),
-  });
-  // Everybody may renew their own code.
-  ACT.add((button) => (idOf(button) === CURU?.id ? undefined : 'users.manage'), {
     usernewrec: (button) =>
       attempt(button, async () => {
+        const renewed = await withPassword(EDITION.accounts.newRecoveryCode);
         // The list of users may have been replaced while the request was running.
-        const find = (): User | PlatformOwner | null =>
-          CURU ? (S.users.find((user) => user.id === idOf(button)) ?? null) : (OWNER ?? STAFF);
-        const user = find();
-        if (!user) return;
-        const renew = (password?: string) => EDITION.accounts.newRecoveryCode(user, password);
-        const renewed = await (isOwnAccount(user.id) ? withPassword(renew) : renew());
-        const now = find();
-        if (now && renewed) showNewCode(now, renewed.code, renewed.fields, 'reset', 'recovery code');
+        const account = CURU ? S.users.find(({ id }) => id === CURU?.id) : (OWNER ?? STAFF);
+        if (account && renewed) showNewCode(account, renewed.code, renewed.fields, 'reset', 'recovery code');
       }),
   });
 }

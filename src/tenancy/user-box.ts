@@ -15,6 +15,7 @@ import { isDark } from '../shell/preferences.ts';
 import { ACT } from '../shell/registries.ts';
 import { EDITION } from './edition.ts';
 import { chosenPassword } from './password-fields.ts';
+import { recoveryButton } from './recovery.ts';
 import { roleOf } from './rights.ts';
 
 /** Buttons in front of those of the user box. */
@@ -65,10 +66,7 @@ export function passwordDialog(temporary = false): void {
     `,
     foot: html`
       <button class="btn primary" data-a="mypwsave">${L('حفظ', 'Save')}</button>
-      ${
-        !SUPPORT &&
-        html`<button class="btn" data-a="usernewrec" data-id="${CURU?.id}">${L('رمز استرداد جديد', 'New recovery code')}</button>`
-      }
+      ${!SUPPORT && recoveryButton()}
       ${closeButton()}
     `,
   });

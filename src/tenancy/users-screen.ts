@@ -20,7 +20,7 @@ import { RTYPES } from './approvals/requests.rules.ts';
 import { EDITION, type UserFields } from './edition.ts';
 import { isOwnAccount, withPassword } from './own-password.ts';
 import { pwRule } from './passwords.rules.ts';
-import { showRecoveryCode, showSignInDetails } from './recovery.ts';
+import { recoveryButton, showRecoveryCode, showSignInDetails } from './recovery.ts';
 import { can, roleOf } from './rights.ts';
 import { type Role, roleCan, withViews } from './roles.rules.ts';
 
@@ -133,7 +133,7 @@ function userForm(user?: User): void {
         user &&
         html`
           ${FORM_BUTTONS('user', user)}
-          <button class="btn" data-a="usernewrec" data-id="${user.id}">${L('رمز استرداد جديد', 'New recovery code')}</button>
+          ${isOwnAccount(user.id) && recoveryButton()}
         `
       }
       ${cancel(L('إلغاء', 'Cancel'))}

@@ -92,16 +92,12 @@ function newAccountantForm(): void {
 }
 
 /** Shows the sign-in details of an accountant, once. */
-const bkCredBox = ({ username }: PlatformAccountant, password: string, code?: string): void =>
+const bkCredBox = ({ username }: PlatformAccountant, password: string): void =>
   showSignInDetails({
     title: L('بيانات دخول المحاسب', 'Accountant sign-in details'),
-    hint: L(
-      'سلّم هذه البيانات للمحاسب. رمز الاسترداد يظهر مرة واحدة فقط.',
-      'Hand these details to the accountant. The recovery code is shown only once.',
-    ),
+    hint: L('سلّم هذه البيانات للمحاسب. لن تظهر مرة أخرى.', 'Hand these details to the accountant. They will not be shown again.'),
     username,
     password,
-    code,
   });
 
 const take = ({ plat, platVersion }: PlatformReply): void => takePlatformNews(plat, platVersion);
@@ -124,7 +120,7 @@ async function create(): Promise<void> {
   savePlat();
   closeModal();
   refresh();
-  bkCredBox(reply.account, account.password, reply.code);
+  bkCredBox(reply.account, account.password);
 }
 
 function accountantCard(id: string): void {

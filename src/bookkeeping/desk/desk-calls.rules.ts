@@ -9,8 +9,7 @@ declare module '../../cloud/contract.ts' {
     'GET /api/bk/desk': { reply: { sums: Record<string, BkSummary> } };
     'POST /api/owner/staff': {
       body: { name: string; username: string; email: string; password: string };
-      /** `code` is the recovery code, which is not kept. */
-      reply: PlatformReply & { account: PlatformAccountant; code: string };
+      reply: PlatformReply & { account: PlatformAccountant };
     };
     'POST /api/owner/staff/:id/password': { body: { password: string }; reply: PlatformReply };
     'POST /api/owner/staff/:id/mfa-reset': { body: Record<string, never>; reply: Record<string, never> };

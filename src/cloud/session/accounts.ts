@@ -17,7 +17,7 @@ import { begin, logout, signInAtServer } from './session.ts';
 const HAS_CODE = { recHash: '1' };
 
 /** Creates a user on the server. The caller adds the record to the open list. */
-async function createUser(fields: UserFields, password: string): Promise<{ user: User; code: string }> {
+async function createUser(fields: UserFields, password: string): Promise<{ user: User }> {
   await flushNow();
   const { id } = TEN as TenantStore;
   const reply = await call('POST /api/users', { ...fields, password, tenant: id });
@@ -52,12 +52,10 @@ export const accounts: Edition['accounts'] = {
     return {};
   },
 
-  async newRecoveryCode({ id }, password) {
-    const { code } = await (password === undefined
-      ? call('POST /api/users/:id/recovery-code', {}, id)
-      : call('POST /api/auth/recovery-code', { password }));
-    return { code, fields: HAS_CODE };
-  },
+  newRecoveryCode: async (password) => ({
+    ...(await call('POST /api/auth/recovery-code', { password })),
+    fields: HAS_CODE,
+  }),
 
   secure: async (email, password) => ({
     ...(await call('POST /api/auth/security', { email, password })),

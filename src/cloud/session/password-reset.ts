@@ -9,12 +9,45 @@ import { seg } from '../../shell/tables/filters.ts';
 import { chosenPassword, newPasswordFields } from '../../tenancy/password-fields.ts';
 import { backButton, drawForgot, recoveryFields, sendButton, showFields } from '../../tenancy/password-reset.ts';
 import { showRecoveryCode } from '../../tenancy/recovery.ts';
-import { cardError, drawCard, startForm } from '../../tenancy/sign-in.ts';
+import { cardError, drawCard, loginHTML, startForm } from '../../tenancy/sign-in.ts';
 import { call } from '../connection.ts';
+import type { Reply } from '../contract.ts';
+import { hydrate } from '../sync/hydration.ts';
 import { RESET } from './reset-links.rules.ts';
 import { leave, signOut } from './session.ts';
 
 /** Replaces a forgotten password, by a mailed link or the recovery code. */
+
+/** What the user has to know after a reset. It stands above the sign-in form until somebody signs in. */
+let afterReset: Html = NONE;
+
+/** The new recovery code, and what has ended with the earlier password. */
+function resetNote({ code, ended }: Reply<'POST /api/auth/reset'>): Html {
+  const all = [
+    L('الجلسات المفتوحة', 'open sessions'),
+    code && L('رمز الاسترداد السابق', 'the earlier recovery code'),
+    ended?.twoStep && L('التحقق بخطوتين', 'two-step verification'),
+    !!ended?.keys && L('مفاتيح API وروابط الإشعارات', 'API keys and webhooks'),
+  ].filter((entry) => !!entry);
+  return html`
+    <div class="note" role="status">
+      <p>${L('انتهت صلاحية: ', 'No longer valid: ')}${all.join(L('، ', ', '))}.</p>
+      ${
+        !!ended?.users &&
+        html`<p>${L('راجع من يدخل إلى شركتك في شاشة المستخدمين.', 'Check under Users who else can sign in to your company.')}</p>`
+      }
+    </div>
+    ${
+      code &&
+      html`
+        <div class="cred">
+          <div>${L('رمز الاسترداد الجديد، احفظه في مكان آمن:', 'Your new recovery code. Keep it somewhere safe:')}</div>
+          <div><span class="num key" id="reccode">${code}</span></div>
+        </div>
+      `
+    }
+  `;
+}
 
 /** Draws the sign-in card with the username filled in, after the password was replaced. */
 function signInAs(username: string, message: string): void {
@@ -87,9 +120,10 @@ export function renderReset(token: string): void {
   );
   startForm('rform', async () => {
     const password = chosenPassword('f_pw', 'f_pw2');
-    const { username } = await call('POST /api/auth/reset', { token, password });
+    const reply = await call('POST /api/auth/reset', { token, password });
     forgetLink();
-    signInAs(username, L('تم تعيين كلمة المرور. سجّل الدخول', 'Password set. Please sign in'));
+    afterReset = resetNote(reply);
+    signInAs(reply.username, L('تم تعيين كلمة المرور. سجّل الدخول', 'Password set. Please sign in'));
   });
 }
 
@@ -113,6 +147,11 @@ export function watchResetLinks(): void {
 }
 
 export function install(): void {
+  loginHTML.wrap('reset', (earlier) => () => html`${afterReset}${earlier()}`);
+  hydrate.wrap('reset', (earlier) => (boot) => {
+    afterReset = NONE;
+    earlier(boot);
+  });
   ACT.wrap('f_back', 'cloud', (earlier) => (button) => {
     if (resetToken()) forgetLink();
     return earlier(button);

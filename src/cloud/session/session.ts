@@ -19,7 +19,7 @@ import { CLOUD, clearCloud, hasUnsent, SESSION_LOST, setSessionLost, unsaved } f
 import { afterBoot, hydrate, prepLogin } from '../sync/hydration.ts';
 import { flushNow, schedFlush, sessionLost } from '../sync/queue.ts';
 import { isSignOutPending, rememberSignOut } from './pending-sign-out.ts';
-import { showGate } from './sign-in-gate.ts';
+import { rememberPassword, showGate } from './sign-in-gate.ts';
 
 /** Signing in and out, and continuing after the server has ended the session. */
 
@@ -38,8 +38,9 @@ export const drawLoading = (): void =>
 /** Signs in at the server. Returns undefined when the user cancels the second step. */
 async function authenticate(login: string, password: string): Promise<BootstrapReply | undefined> {
   const reply = await call('POST /api/auth/login', { login, password });
-  if ('boot' in reply) return reply.boot;
-  return ((await mfaPrompt(reply.ticket)) as Reply<'POST /api/auth/mfa'> | undefined)?.boot;
+  const boot = 'boot' in reply ? reply.boot : ((await mfaPrompt(reply.ticket)) as Reply<'POST /api/auth/mfa'> | undefined)?.boot;
+  if (boot?.gate === 'password') rememberPassword(password);
+  return boot;
 }
 
 /** Opens the first screen after a sign-in. */

@@ -8,6 +8,7 @@ import { ico } from '../../shell/icons.ts';
 import { errorBox, tell, toast } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
 import { chosenPassword, newPasswordFields } from '../../tenancy/password-fields.ts';
+import { showRecoveryCode } from '../../tenancy/recovery.ts';
 import { api } from '../../tenancy/server-calls.ts';
 import { drawCard, startForm } from '../../tenancy/sign-in.ts';
 import { MFA_MORE, type MfaStatus, mfaOffForm, mfaPanel } from '../../tenancy/two-step.ts';
@@ -26,6 +27,15 @@ declare module '../../tenancy/two-step.ts' {
 /** The session has no data yet: the server sends it when nothing is left to do first. */
 let isEmpty = false;
 
+/** The temporary password with which the user has just signed in: the gate doesn't ask for it again. */
+let temporary = '';
+export const rememberPassword = (password: string): void => {
+  temporary = password;
+};
+
+/** The user's first recovery code, until the page is open. */
+let newCode: string | undefined;
+
 const gate = (): HTMLElement | null => document.getElementById('gate');
 
 const replacePassword = (): Html => html`
@@ -36,7 +46,14 @@ const replacePassword = (): Html => html`
     )}
   </p>
   <form class="fgrid" id="gateform">
-    ${fld(L('كلمة المرور الحالية', 'Current password'), inp('f_old', '', { type: 'password', ltr: true, auto: 'current-password' }), 'full')}
+    ${
+      !temporary &&
+      fld(
+        L('كلمة المرور الحالية', 'Current password'),
+        inp('f_old', '', { type: 'password', ltr: true, auto: 'current-password' }),
+        'full',
+      )
+    }
     ${newPasswordFields()}
   </form>
 `;
@@ -106,7 +123,9 @@ function openGate(): void {
 }
 
 async function savePassword(): Promise<void> {
-  await call('POST /api/auth/password', { current: raw('f_old'), next: chosenPassword('f_pw', 'f_pw2') });
+  const sent = { current: temporary || raw('f_old'), next: chosenPassword('f_pw', 'f_pw2') };
+  ({ code: newCode } = await call('POST /api/auth/password', sent));
+  temporary = '';
   toast(L('تم تغيير كلمة المرور', 'Password changed'));
   await passGate();
 }
@@ -119,12 +138,12 @@ async function passGate(): Promise<void> {
     return;
   }
   openGate();
-  if (!isEmpty) {
-    schedFlush(0);
-    return;
-  }
-  hydrate(boot);
-  await afterBoot(true);
+  if (isEmpty) {
+    hydrate(boot);
+    await afterBoot(true);
+  } else schedFlush(0);
+  if (newCode) showRecoveryCode(newCode, boot.me);
+  newCode = undefined;
 }
 
 /** Shown in place of the form that switches it off. */
@@ -207,6 +226,7 @@ export function install(): void {
     if (!gate()) earlier(o);
   });
   renderLogin.wrap('gate', (earlier) => () => {
+    temporary = '';
     openGate();
     earlier();
   });

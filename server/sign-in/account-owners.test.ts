@@ -1,0 +1,148 @@
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { setClock } from '../../src/kernel/clock.ts';
+import { emptyCompany } from '../../src/ledger/company.ts';
+import { ctyApply } from '../../src/ledger/countries.ts';
+import { defaultRoles, defaultRules } from '../../src/tenancy/roles.rules.ts';
+import { COMPANY, TENANT } from '../testing/seed.ts';
+import { demo, told } from '../testing/testing.ts';
+import { codeAt } from './two-step.ts';
+
+/** Who has known a secret of somebody else's account, or has made the account, stays out once its owner has a password. */
+
+const server = await demo();
+const MINUTE = 60_000;
+let now = Date.now();
+beforeEach(() => setClock(() => now));
+afterAll(() => setClock());
+
+const PASSWORD = 'tarqel2026';
+const post = (path: string, body: object) => told(server.visitor().ask('POST', `/api/auth/${path}`, body));
+const recover = (login: string, code: string) => post('recover', { login, code, password: 'thief2026' });
+const wrongCode = [422, 'Recovery code is incorrect'];
+
+const mailsTo = (email: string): string[] => server.mails().filter((mail) => mail.includes(`To: ${email}\n`));
+
+/** The token of the link that is mailed to an address. */
+async function mailedToken(email: string): Promise<string> {
+  const earlier = mailsTo(email).length;
+  expect(await post('forgot', { login: email })).toEqual([200]);
+  await vi.waitFor(() => expect(mailsTo(email)).toHaveLength(earlier + 1));
+  return /#reset=([\w-]{43})/.exec(mailsTo(email)[0] ?? '')?.[1] as string;
+}
+
+test('only users get their recovery code, which ends when somebody else sets their password', async () => {
+  const [admin, noura] = [await server.as('admin'), server.visitor()];
+  const names = { ar: 'نورة', en: '', username: 'noura', email: 'noura@example.com' };
+  const added = { ...names, role: 'sales', active: true, password: 'given2026', tenant: TENANT };
+  const reply = await admin.call('POST /api/users', added);
+  expect(reply).not.toHaveProperty('code');
+
+  const { id } = reply.user;
+  const choose = async (current: string, next: string): Promise<string> => {
+    await noura.signIn({ username: 'noura', password: current });
+    return (await noura.call('POST /api/auth/password', { current, next })).code ?? '';
+  };
+  const first = await choose('given2026', 'first2026');
+  expect(first).toMatch(/^(\w{4}-){2}\w{4}$/);
+  // It outlives a password that the user replaces.
+  expect(await choose('first2026', 'second2026')).toBe('');
+  expect((await noura.call('GET /api/bootstrap')).me.recHash).toBe('1');
+
+  await admin.call('POST /api/users/:id/password', { password: 'given2027' }, id);
+  expect(await recover('noura', first)).toEqual(wrongCode);
+  const second = await choose('given2027', 'third2026');
+  expect(await recover('noura', second)).toEqual([200]);
+});
+
+test('who has signed up with the address of somebody else is out once its owner has reset the password by mail', async () => {
+  const [stranger, email] = [server.visitor(), 'huda@example.com'];
+  const data = emptyCompany();
+  ctyApply(data, 'SA');
+  const { boot, recoveryCode, username } = await stranger.call('POST /api/signup', {
+    ...{ name: 'هدى', company: 'تمور', country: 'SA', phone: '0501234567', email, password: PASSWORD },
+    ...{ agree: true, t: 9000, lang: 'ar', data, roles: defaultRoles(), approvalRules: defaultRules() },
+  });
+  const [company = ''] = Object.keys(boot.companies);
+  const { key } = await stranger.call('POST /api/devkeys', { company, name: '', scope: 'read', password: PASSWORD });
+  const { secret } = await stranger.call('POST /api/auth/mfa/setup', { password: PASSWORD });
+  await stranger.call('POST /api/auth/mfa/enable', { code: codeAt(secret, now) });
+  const readBooks = () => server.request('/api/v1/company', { headers: { Authorization: `Bearer ${key}` } });
+  expect((await readBooks()).status).toBe(200);
+
+  const owner = server.visitor();
+  const reset = async (password: string) => owner.call('POST /api/auth/reset', { token: await mailedToken(email), password });
+  const { code, ended } = await reset('huda-2026');
+  expect(ended).toEqual({ twoStep: true, keys: 1, users: 0 });
+  expect((await readBooks()).status).toBe(401);
+  expect((await stranger.ask('GET', '/api/versions')).status).toBe(401);
+  expect(await recover(username, recoveryCode)).toEqual(wrongCode);
+  expect(await owner.signIn({ username: email, password: 'huda-2026' })).toHaveProperty('boot');
+
+  // From now on the address is hers: what she sets up outlives a forgotten password.
+  now += MINUTE;
+  const own = await owner.call('POST /api/auth/mfa/setup', { password: 'huda-2026' });
+  await owner.call('POST /api/auth/mfa/enable', { code: codeAt(own.secret, now) });
+  expect(await reset('huda-2027')).toEqual({ username, code: expect.not.stringMatching(code ?? '') });
+  expect(await owner.signIn({ username: email, password: 'huda-2027' })).toHaveProperty('mfa');
+});
+
+test('links that were mailed to an earlier address end with it', async () => {
+  const sales = await server.as('sales');
+  const token = await mailedToken('sales@example.com');
+  await sales.call('POST /api/auth/security', { email: 'moved@example.com', password: PASSWORD });
+  expect((await post('reset', { token, password: 'thief2026' }))[0]).toBe(422);
+});
+
+test('who has a password and guesses codes waits ever longer, and the owner is told and gets in', async () => {
+  const cfo = await server.as('cfo');
+  const { secret } = await cfo.call('POST /api/auth/mfa/setup', { password: PASSWORD });
+  await cfo.call('POST /api/auth/mfa/enable', { code: codeAt(secret, now) });
+  const begin = (Cookie = '') =>
+    server.visitor().ask('POST', '/api/auth/login', { login: 'cfo', password: PASSWORD }, { Cookie });
+  const enter = async (code: string, begun: Response) => {
+    const { ticket } = await begun.json();
+    return server.visitor().ask('POST', '/api/auth/mfa', { ticket, code });
+  };
+  now += MINUTE;
+  const known = (await enter(codeAt(secret, now), await begin())).headers.getSetCookie().map((cookie) => cookie.split(';')[0]);
+
+  /** Guesses until the next sign-in is refused, and returns how many codes were tried. */
+  async function guess(): Promise<number> {
+    for (let tried = 0; ; ) {
+      const begun = await begin();
+      if (begun.status === 429) return tried;
+      const { ticket } = await begun.json();
+      while ((await post('mfa', { ticket, code: '000000' }))[0] === 422) tried++;
+    }
+  }
+  expect(await guess()).toBe(20);
+  expect(mailsTo('cfo@example.com')).toEqual([expect.stringContaining('wrong codes')]);
+  const later: number[] = [];
+  for (let minute = 0; minute < 60; minute++) {
+    now += MINUTE;
+    if (await guess()) later.push(minute);
+  }
+  expect(later).toEqual([0, 2, 6, 14, 30]);
+
+  // A browser that has signed in before has a count of its own.
+  expect((await enter(codeAt(secret, now), await begin(known.join('; ')))).status).toBe(200);
+  // A new password ends the waiting everywhere.
+  const token = await mailedToken('cfo@example.com');
+  expect(await post('reset', { token, password: PASSWORD })).toEqual([200]);
+  now += MINUTE;
+  expect((await enter(codeAt(secret, now), await begin())).status).toBe(200);
+});
+
+test("a switched-off user's sessions don't come back when the user is switched on", async () => {
+  const [admin, store] = [await server.as('admin'), await server.as('store')];
+  const setActive = async (active: boolean) => {
+    const { store, version } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+    const users = store.users.map((user) => (user.username === 'store' ? { ...user, active } : user));
+    await admin.call('PUT /api/tenants/:id/store', { ...store, version, users }, TENANT);
+  };
+  const read = () => told(store.ask('GET', `/api/companies/${COMPANY}`));
+  await setActive(false);
+  expect(await read()).toEqual([401, 'Your account was deactivated']);
+  await setActive(true);
+  expect(await read()).toEqual([401, 'Your session has ended. Please sign in again']);
+});
