@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { LoggedError } from '../src/cloud/contract.ts';
 import { withoutToken } from '../src/cloud/session/reset-links.rules.ts';
 import { nowISO, nowMs } from '../src/kernel/clock.ts';
-import { countWithin } from './base/count-within.ts';
+import { isAllowed } from './base/limits.ts';
 import { mailOperators } from './base/operators.ts';
 import type { Database } from './database/database.ts';
 import type { Endpoint, Server } from './endpoint.ts';
@@ -11,7 +11,6 @@ import type { Endpoint, Server } from './endpoint.ts';
 /** Collects errors of pages and of the server. Counts equal errors, and mails new ones to the operators. */
 
 const HOUR = 3_600_000;
-const MOST_A_MINUTE = 60;
 /** The number of new errors that one mail describes. */
 const MOST_TOLD = 50;
 
@@ -28,12 +27,10 @@ export function createErrorLog({ db, mail, schedule }: Pick<Server, 'db' | 'mail
     return nowMs() + HOUR;
   });
 
-  /** Limits errors of pages, which anybody can send, so that they don't hide errors of the server. */
-  const isFlood = async (): Promise<boolean> => (await countWithin(db, 'errors of pages', 60_000)) > MOST_A_MINUTE;
-
   return {
     async add(error: Pick<LoggedError, 'src' | 'msg' | 'path' | 'who' | 'stack'>): Promise<void> {
-      if (error.src === 'client' && (await isFlood())) return;
+      // Anybody can send errors of pages: they must not hide those of the server.
+      if (error.src === 'client' && !(await isAllowed(db, 'page error'))) return;
       const cut = (text: string, longest: number): string => withoutToken(text.slice(0, longest).replaceAll('\0', ''));
       const [msg, path, stack] = [cut(error.msg, 500), cut(error.path, 300), cut(error.stack, 3000)];
       const id = createHash('sha256')

@@ -6,6 +6,7 @@ import { nowMs } from '../src/kernel/clock.ts';
 import { dayOf, nextTime, startOf } from '../src/kernel/riyadh.ts';
 import { addressOf } from './base/addresses.ts';
 import { countWithin } from './base/count-within.ts';
+import { isAllowed } from './base/limits.ts';
 import { mailOperators } from './base/operators.ts';
 import { createQueue } from './base/queue.ts';
 import { countryOf } from './countries.ts';
@@ -23,8 +24,6 @@ const DAY = 24 * 3_600_000;
 const PERIODS = [7, 30, 90, 365];
 /** Entries of a ranked list. */
 const LONGEST_LIST = 20;
-/** The number of new visitors counted per minute, so that forged requests can't fill the database. */
-const MOST_A_MINUTE = 300;
 /** Pages that somebody opens by the thousand are not all counted: others would have to wait until these are written. */
 const countingTurn = createQueue({ atOnce: 1, waiting: 100 });
 /** Hour in Riyadh, on Sundays. */
@@ -79,7 +78,8 @@ async function isNew(db: Database, address: string, browser: string): Promise<bo
     .update(JSON.stringify([await saltOf(db, day), address, browser]))
     .digest('base64url');
   if ((await countWithin(db, `visitor ${hash}`, startOf(day) + DAY - nowMs())) > 1) return false;
-  return (await countWithin(db, 'visitors', 60_000)) <= MOST_A_MINUTE;
+  // Forged requests must not fill the database.
+  return isAllowed(db, 'new visitor');
 }
 
 async function countView(server: Server, c: Context, browser: string): Promise<void> {

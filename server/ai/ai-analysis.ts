@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import type { AiExplanation, CloseReview } from '../../src/assistant/explanations/analysis-calls.rules.ts';
+import { addressOf } from '../base/addresses.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { number } from '../forms/form.ts';
 import { ONLY_DATA, words } from './ai-forms.ts';
-import type { Message } from './model.ts';
+import type { Message, Model } from './model.ts';
 
 /** The AI model writes texts from figures of the page: why a figure changed, and what to fix before a month is closed. */
 
@@ -66,26 +67,25 @@ const closeFacts = z.object({
 });
 
 interface Question {
-  company: string;
   lang: 'ar' | 'en';
   facts: object;
 }
 
-export function install(endpoint: Endpoint, { ai }: Server): void {
-  async function ask<T>({ company, lang, facts }: Question, task: string, name: string, form: z.ZodType<T>) {
+export function install(endpoint: Endpoint, { ai, proxies }: Server): void {
+  async function ask<T>(model: Model, { lang, facts }: Question, task: string, name: string, form: z.ZodType<T>) {
     const messages: Message[] = [
       { role: 'system', content: `${task} ${told(lang)}` },
       { role: 'user', content: JSON.stringify(facts) },
     ];
-    return { result: await ai.forCompany(company).data(messages, name, form) };
+    return { result: await model.data(messages, name, form) };
   }
 
   const why = z.object({ company: text, lang, facts: whyFacts });
-  endpoint('POST /api/ai/explain', { for: SIGNED_IN, right: 'open', body: why }, ({ body }) =>
-    ask(body, WHY, 'explanation', explanation),
+  endpoint('POST /api/ai/explain', { for: SIGNED_IN, right: 'open', body: why }, ({ tenant, body, c }) =>
+    ask(ai.forSubscriber(tenant, addressOf(c, proxies)), body, WHY, 'explanation', explanation),
   );
   const close = z.object({ company: text, lang, facts: closeFacts });
-  endpoint('POST /api/ai/review', { for: SIGNED_IN, right: 'open', body: close }, ({ body }) =>
-    ask(body, REVIEW, 'close_review', review),
+  endpoint('POST /api/ai/review', { for: SIGNED_IN, right: 'open', body: close }, ({ tenant, body, c }) =>
+    ask(ai.forSubscriber(tenant, addressOf(c, proxies)), body, REVIEW, 'close_review', review),
   );
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { AI_BANK_LINES, type AiBankAnswer } from '../../src/intake/ai/ai-calls.rules.ts';
+import { addressOf } from '../base/addresses.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { number } from '../forms/form.ts';
 import { contextForm, fraction, MOST_ASKED, ONLY_DATA, words } from './ai-forms.ts';
@@ -45,14 +46,14 @@ const answerForm: z.ZodType<{ items: AiBankAnswer[] }> = z.object({
   ),
 });
 
-export function install(endpoint: Endpoint, { ai }: Server): void {
+export function install(endpoint: Endpoint, { ai, proxies }: Server): void {
   const line = z.object({ i: number, date: text, amt: number, desc: text, ref: text });
   const body = z.object({ company: text, lines: z.array(line).max(AI_BANK_LINES), ctx: contextForm });
   endpoint(
     'POST /api/ai/bank',
     { for: SIGNED_IN, right: 'gl.create', body, most: MOST_ASKED },
-    ({ company, body: { lines, ctx } }) =>
-      ai.forCompany(company).data(
+    ({ tenant, body: { lines, ctx }, c }) =>
+      ai.forSubscriber(tenant, addressOf(c, proxies)).data(
         [
           { role: 'system', content: `${TASK} ${ONLY_DATA}` },
           { role: 'user', content: JSON.stringify({ company_data: ctx, lines }) },

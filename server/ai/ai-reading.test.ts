@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { AiStatement } from '../../src/intake/ai/ai-calls.rules.ts';
-import { COMPANY } from '../testing/seed.ts';
+import { COMPANY, TENANT, type Visitor } from '../testing/seed.ts';
 import { type Asked, type StandInReply, says, startStandIn } from '../testing/stand-in-model.ts';
 import { demo, told } from '../testing/testing.ts';
 import type { Content } from './model.ts';
@@ -153,4 +153,16 @@ test('a page of five metres becomes a picture of the usual size', async () => {
   const [page] = (await pagesOf({ bytes, from: 0, to: 1 }, 'C')).pages;
   const header = new DataView((page as { picture: Uint8Array<ArrayBuffer> }).picture.buffer);
   expect(header.getUint32(16) * header.getUint32(20)).toBeLessThanOrEqual(3e6);
+});
+
+test("the text of an employee's contract is read for those alone who may open the file", async () => {
+  reply = () => says({ summary_ar: 'عقد' });
+  const [admin, officer, buyer] = (await Promise.all(['admin', 'hr', 'store'].map(server.as))) as [Visitor, Visitor, Visitor];
+  const { store, version } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const roles = store.roles.map((role) => (role.id === 'store' ? { ...role, perms: ['purch.view', 'purch.create'] } : role));
+  await admin.call('PUT /api/tenants/:id/store', { ...store, version, roles }, TENANT);
+  const file = await upload(pdfOf(['Salary 9000']), 'application/pdf', officer);
+  expect(await told(read(file, 'doc', buyer))).toEqual([403, 'You do not have permission for this action']);
+  expect(asked).toEqual([]);
+  expect((await read(file, 'doc', accountant)).status).toBe(200);
 });

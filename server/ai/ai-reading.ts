@@ -1,5 +1,7 @@
 import { z } from 'zod';
 import { AI_FILES, type AiContext, type AiReadResult, type AiStatement } from '../../src/intake/ai/ai-calls.rules.ts';
+import { addressOf } from '../base/addresses.ts';
+import { checkReader } from '../books/files.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
 import { amount, contextForm, fraction, isoDate, MOST_ASKED, ONLY_DATA, words } from './ai-forms.ts';
@@ -135,7 +137,7 @@ async function readStatement(model: Model, { bytes }: StoredFile, company: strin
 
 const notReadable = (): Refusal => new Refusal(422, 'يُقرأ ملف PDF أو صورة فقط', 'Only PDF or image files can be read');
 
-export function install(endpoint: Endpoint, { db, ai, contentOf }: Server): void {
+export function install(endpoint: Endpoint, { db, ai, contentOf, proxies }: Server): void {
   const body = z.object({
     company: text,
     file: text,
@@ -145,13 +147,15 @@ export function install(endpoint: Endpoint, { db, ai, contentOf }: Server): void
   endpoint(
     'POST /api/ai/doc',
     { for: SIGNED_IN, right: ({ mode }) => (mode === 'doc' ? 'purch.create' : 'gl.create'), body, most: MOST_ASKED },
-    async ({ company, body: { file, mode, ctx } }) => {
-      const row = await db.get<{ type: string }>`SELECT type FROM file WHERE id = ${file} AND company = ${company}`;
+    async ({ account, company, tenant, body: { file, mode, ctx }, c }) => {
+      const row = await db.get<{ type: string; account: string | null }>`
+        SELECT type, account FROM file WHERE id = ${file} AND company = ${company}`;
       if (!row) throw notYours();
+      await checkReader(db, account, file, { company, account: row.account });
       const isPdf = row.type === 'application/pdf';
       if (!(mode === 'doc' ? AI_FILES.includes(row.type) : isPdf)) throw notReadable();
-      const stored: StoredFile = { ...row, bytes: await contentOf('file', file) };
-      const model = ai.forCompany(company);
+      const stored: StoredFile = { type: row.type, bytes: await contentOf('file', file) };
+      const model = ai.forSubscriber(tenant, addressOf(c, proxies));
       return mode === 'doc'
         ? { result: await readInvoice(model, stored, company, ctx) }
         : readStatement(model, stored, company, ctx);

@@ -1,19 +1,10 @@
-import { countWithin } from '../base/count-within.ts';
+import { isAllowed } from '../base/limits.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Server, SIGNED_IN } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
 import { createModel, type Model, type ModelSettings } from './model.ts';
 
 /** The AI model as the endpoints use it, with limits that keep the operator's costs in bounds. */
-
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
-/** Requests of one company. Reading a long document takes several. */
-const MOST_A_DAY = 500;
-
-/** Requests of the website's visitors: an hour from one address, and of all of them a day. */
-const MOST_OF_VISITOR = 100;
-const MOST_OF_VISITORS = 5000;
 
 const askedEnough = (): Refusal =>
   new Refusal(429, 'وصلتنا أسئلة كثيرة. حاول لاحقاً', 'We have received too many questions. Try again later');
@@ -25,22 +16,39 @@ const usedUp = (): Refusal =>
     'Your company has reached its AI limit for today. Try again tomorrow',
   );
 
-export function createAi(db: Queries, settings: ModelSettings | undefined, most = MOST_A_DAY) {
+const trialUsedUp = (): Refusal =>
+  new Refusal(
+    429,
+    'بلغت حد اليوم للذكاء الاصطناعي في التجربة المجانية. حاول غداً',
+    'You have reached the AI limit of the free trial for today. Try again tomorrow',
+  );
+
+/** Whether a subscriber has signed up and pays nothing yet. */
+async function isTrial(db: Queries, tenant: string): Promise<boolean> {
+  const row = await db.get<{ record: string }>`SELECT record FROM tenant WHERE id = ${tenant} AND trial = 1`;
+  if (!row) return false;
+  const { price, bkPlan } = JSON.parse(row.record) as { price?: number; bkPlan?: string };
+  return !price && !bkPlan;
+}
+
+export function createAi(db: Queries, settings: ModelSettings | undefined) {
   return {
     on: !!settings,
-    /** The model for the work of one company. Every request counts toward the company's limit for the day. */
-    forCompany: (company: string): Model =>
+    /** The model for the work of a subscriber. Every request counts toward its limit for the day, whatever the company. */
+    forSubscriber: (tenant: string, address: string): Model =>
       createModel(settings, {
         async admit() {
-          if ((await countWithin(db, `ai of ${company}`, DAY)) > most) throw usedUp();
+          if (await isTrial(db, tenant))
+            for (const whose of [tenant, address]) if (!(await isAllowed(db, 'ai of trials', whose))) throw trialUsedUp();
+          if (!(await isAllowed(db, 'ai of subscriber', tenant))) throw usedUp();
         },
       }),
     /** The model for people without an account. */
     forVisitor: (address: string): Model =>
       createModel(settings, {
         async admit() {
-          if ((await countWithin(db, `ai of visitor ${address}`, HOUR)) > MOST_OF_VISITOR) throw askedEnough();
-          if ((await countWithin(db, 'ai of visitors', DAY)) > MOST_OF_VISITORS) throw askedEnough();
+          if (!(await isAllowed(db, 'ai of visitor', address))) throw askedEnough();
+          if (!(await isAllowed(db, 'ai of visitors'))) throw askedEnough();
         },
       }),
   };

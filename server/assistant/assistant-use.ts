@@ -1,21 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import type { Context } from 'hono';
 import { z } from 'zod';
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { CHAT_EVENTS, type ChatEventKind, type ChatStats } from '../../src/widget/chat.rules.ts';
 import { addressOf } from '../base/addresses.ts';
-import { countWithin } from '../base/count-within.ts';
+import { isAllowed } from '../base/limits.ts';
 import type { Database } from '../database/database.ts';
 import { type Endpoint, type Server, text } from '../endpoint.ts';
 import type { Account } from '../sign-in/accounts.ts';
 
 /** Statistics of the assistant's use, for the operator. */
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
+const DAY = 24 * 3_600_000;
 const PERIODS = [7, 30, 90];
-/** Events an hour from one address; an office shares one. */
-const MOST_EVENTS = 200;
 const RECENT = 100;
 
 interface ChatEvent {
@@ -54,11 +50,9 @@ const eventForm = z.object({ kind: text, sess: text.optional(), page: text.optio
 const isKnown = (kind: string): kind is ChatEventKind => (CHAT_EVENTS as readonly string[]).includes(kind);
 
 export function install(endpoint: Endpoint, { db, proxies }: Server): void {
-  const isFlood = async (c: Context): Promise<boolean> =>
-    (await countWithin(db, `chat events ${addressOf(c, proxies)}`, HOUR)) > MOST_EVENTS;
-
   endpoint('POST /api/support/event', { for: null, body: eventForm }, async ({ account, body: { kind, sess, page }, c }) => {
-    if (isKnown(kind) && !(await isFlood(c))) await countChat(db, account, { kind, sess, page });
+    if (isKnown(kind) && (await isAllowed(db, 'chat event', addressOf(c, proxies))))
+      await countChat(db, account, { kind, sess, page });
     return {};
   });
 

@@ -3,7 +3,7 @@ import { fail } from '../../src/kernel/texts.ts';
 import { EMAIL_RE } from '../../src/tenancy/passwords.rules.ts';
 import { type ChatRequest, LONGEST_MESSAGE, type SupportTicket } from '../../src/widget/chat.rules.ts';
 import { addressOf } from '../base/addresses.ts';
-import { countWithin } from '../base/count-within.ts';
+import { isAllowed } from '../base/limits.ts';
 import { mailOperators } from '../base/operators.ts';
 import { type Endpoint, type Server, text } from '../endpoint.ts';
 import { busy, tooMany } from '../refusals.ts';
@@ -15,9 +15,6 @@ import { countChat } from './assistant-use.ts';
 
 /** The conversations of the assistant, and those that it passes to the support team. */
 
-const HOUR = 3_600_000;
-/** Tickets an hour from one address. */
-const MOST_TICKETS = 10;
 /** The largest conversation in bytes: each tool result has up to 5500 characters. */
 const LARGEST = 2_000_000;
 
@@ -71,7 +68,8 @@ export function install(endpoint: Endpoint, server: Server): void {
   endpoint('POST /api/support/chat', { for: null, body: chatForm, most: LARGEST, waits: true }, async ({ account, body, c }) => {
     const tools = !body.tools ? [] : body.ctx ? APP_TOOLS : SITE_TOOLS;
     const messages = messagesOf(body.messages, tools);
-    const model = account ? ai.forCompany(account.tenant ?? account.id) : ai.forVisitor(addressOf(c, proxies));
+    const address = addressOf(c, proxies);
+    const model = account ? ai.forSubscriber(account.tenant ?? account.id, address) : ai.forVisitor(address);
     const reply = await nextTurn(model, [{ role: 'system', content: instructionsFor(body) }, ...messages], tools);
     const message = newMessage(body);
     if (message) await countChat(db, account, { kind: 'message', sess: body.sess, page: body.screen, text: message });
@@ -84,7 +82,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     async ({ account, body, c }) => {
       if (!body.name.trim()) fail('اكتب اسمك', 'Enter your name');
       if (!EMAIL_RE.test(body.email.trim())) fail('اكتب بريداً إلكترونياً صحيحاً', 'Enter a valid email address');
-      if ((await countWithin(db, `tickets ${addressOf(c, proxies)}`, HOUR)) > MOST_TICKETS) throw tooMany();
+      if (!(await isAllowed(db, 'ticket', addressOf(c, proxies)))) throw tooMany();
 
       const subject = 'ترقل: محادثة تحتاج فريق الدعم · Tarqel: a conversation for the support team';
       const ticket = ticketText(body, account);

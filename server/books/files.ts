@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
 import { ATT_MAX, type Attachment } from '../../src/output/attachments/attachments.rules.ts';
+import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN } from '../endpoint.ts';
 import { notHereYet, notYours, Refusal } from '../refusals.ts';
 import { rightsOf } from '../rules/rights.ts';
@@ -31,21 +32,26 @@ const PERSONAL = ['emp', 'payroll', 'claim'];
 
 const companyOf = (c: Context): string => c.req.query('company') ?? '';
 
+/** The attachment of a document with this id. */
+async function attachmentOf(db: Queries, company: string, id: string): Promise<Attachment | undefined> {
+  const row = await db.get<{ text: string }>`
+    SELECT text FROM record WHERE company = ${company} AND member = 'attachments' AND key = ${id} AND text <> ''`;
+  return row && (JSON.parse(row.text) as Attachment);
+}
+
+/** Refuses a file that the account may not read. */
+export async function checkReader(db: Queries, account: Account, id: string, file: Owned): Promise<void> {
+  const { writer } = await companyFor(db, account, file.company);
+  if (file.account === account.id) return;
+  const attachment = await attachmentOf(db, file.company, id);
+  const { can, approves } = rightsOf(writer);
+  // The file of a deleted attachment stays for a while, and nothing says any more whether it is an employee's.
+  const isOpen = attachment && !PERSONAL.includes(attachment.k);
+  if (!isOpen && !can('hr.view') && !(attachment && approves('hr'))) throw notYours();
+}
+
 export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Server): void {
   const ownedFile = (id: string): Promise<Owned | undefined> => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
-
-  /** The attachment of a document with this id. */
-  async function attachmentOf(company: string, id: string): Promise<Attachment | undefined> {
-    const row = await db.get<{ text: string }>`
-      SELECT text FROM record WHERE company = ${company} AND member = 'attachments' AND key = ${id} AND text <> ''`;
-    return row && (JSON.parse(row.text) as Attachment);
-  }
-
-  /** Employees' files are for their uploader and for those who see them in human resources. */
-  async function checkReader(account: Account, tenant: string, uploader: string | null): Promise<void> {
-    const { can, approves } = rightsOf(await writerIn(db, account, tenant));
-    if (uploader !== account.id && !can('hr.view') && !approves('hr')) throw notYours();
-  }
 
   /** An existing file can be changed only by its uploader and by administrators. */
   async function checkWriter(account: Account, company: string, file: Owned | undefined): Promise<void> {
@@ -65,7 +71,7 @@ export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Se
     const earlier = await ownedFile(id);
     // Colleagues may have approved a document by its files. An upload whose answer was lost is repeated.
     const isKept = earlier && (await db.get`SELECT 1 FROM file WHERE id = ${id} AND awaited = 0 AND bytes <> ${bytes}`);
-    if (isKept && (await attachmentOf(companyOf(c), id))) throw isInUse();
+    if (isKept && (await attachmentOf(db, companyOf(c), id))) throw isInUse();
     await checkSpaceForFile(db, companyOf(c), bytes.length, space);
     const stored = await db.run`
       INSERT INTO file (id, company, name, type, bytes, account, content)
@@ -83,12 +89,12 @@ export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Se
   endpoint('GET /api/files/:id', { for: SIGNED_IN, right: null }, async ({ account, id, c }) => {
     const file = await db.get<Owned & { name: string; type: string }>`
       SELECT company, account, name, type FROM file WHERE id = ${id}`;
-    const company = file?.company ?? companyOf(c);
-    const { tenant } = await companyFor(db, account, company);
-    const attachment = await attachmentOf(company, id);
-    // The page that has added the attachment may still be uploading its file.
-    if (!file) throw attachment ? notHereYet() : notYours();
-    if (attachment && PERSONAL.includes(attachment.k)) await checkReader(account, tenant, file.account);
+    if (!file) {
+      const company = await companyFor(db, account, companyOf(c));
+      // The page that has added the attachment may still be uploading its file.
+      throw (await attachmentOf(db, company.id, id)) ? notHereYet() : notYours();
+    }
+    await checkReader(db, account, id, file);
     return new Response(await contentOf('file', id), {
       headers: {
         'Content-Type': file.type,
@@ -102,7 +108,7 @@ export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Se
     if (!file) return {};
     await checkWriter(account, file.company, file);
     // The page has to delete the attachment's record first, as that may be refused.
-    if (await attachmentOf(file.company, id)) throw isInUse();
+    if (await attachmentOf(db, file.company, id)) throw isInUse();
     await db.run`DELETE FROM file WHERE id = ${id}`;
     return {};
   });

@@ -75,7 +75,7 @@ test('an allowance below zero, which earlier releases took, is refused for an em
   expect(page.refused.map(({ c }) => c)).toEqual(['employees']);
 });
 
-test("an employee's file opens only for those who see it in human resources", async () => {
+test("an employee's file opens only for those who see it in human resources, also after its record is deleted", async () => {
   const page = await open('hr');
   await page.somebody.ask('PUT', `/api/files/Aemp01?company=${COMPANY}`, new Uint8Array([1]));
   page.work(() => {
@@ -83,9 +83,17 @@ test("an employee's file opens only for those who see it in human resources", as
     S.attachments.push({ ...file, size: 1, orig: 1, at: '2026-07-01', by: page.user.username, byName: '', note: '', thumb: '' });
   });
   expect([await page.send(), page.refused]).toEqual([[200], []]);
-  const statuses = ['hr', 'accountant', 'sales', 'store'].map(async (role) => {
-    const somebody = await server.as(role);
-    return (await somebody.ask('GET', '/api/files/Aemp01')).status;
+  const statuses = (): Promise<number[]> =>
+    Promise.all(
+      ['hr', 'accountant', 'sales', 'store'].map(async (role) => {
+        const somebody = await server.as(role);
+        return (await somebody.ask('GET', '/api/files/Aemp01')).status;
+      }),
+    );
+  expect(await statuses()).toEqual([200, 200, 403, 403]);
+  page.work(() => {
+    S.attachments = S.attachments.filter(({ id }) => id !== 'Aemp01');
   });
-  expect(await Promise.all(statuses)).toEqual([200, 200, 403, 403]);
+  expect([await page.send(), page.refused]).toEqual([[200], []]);
+  expect(await statuses()).toEqual([200, 200, 403, 403]);
 });

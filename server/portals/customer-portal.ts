@@ -4,19 +4,15 @@ import { nowMs } from '../../src/kernel/clock.ts';
 import { dayOf } from '../../src/kernel/riyadh.ts';
 import { customerStatement, statementCustomer } from '../../src/trading/collecting/customer-statement.rules.ts';
 import { addressOf } from '../base/addresses.ts';
-import { countWithin } from '../base/count-within.ts';
+import { isAllowed } from '../base/limits.ts';
 import { createQueue } from '../base/queue.ts';
-import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { type Endpoint, NOT_STAFF, type Server, text } from '../endpoint.ts';
 import { Refusal, tooMany } from '../refusals.ts';
 import { hashOf } from '../sign-in/tokens.ts';
 
 /** Private links that show customers their statement without signing in. */
 
 const PAGE = 'site/portal/';
-
-const MINUTE = 60_000;
-/** The number of statements per minute for one address. */
-const MOST_A_MINUTE = 60;
 
 /** Two statements per company at a time, so that the customers of one company don't delay the others. */
 const statementTurn = createQueue({ atOnce: 40, perLane: 2, waiting: 2000 });
@@ -52,14 +48,14 @@ export function install(endpoint: Endpoint, { db, companies, secrets, proxies, u
   }
 
   const asked = z.object({ company: text, contact: text, renew: z.boolean() });
-  endpoint('POST /api/portal', { for: SIGNED_IN, right: 'sales.create', body: asked }, async ({ company, body }) => {
+  endpoint('POST /api/portal', { for: NOT_STAFF, right: 'sales.create', body: asked }, async ({ company, body }) => {
     const { contact, renew } = body;
     await companies.ask(company, () => statementCustomer(contact));
     return { url: `${new URL(PAGE, url).href}#${await tokenFor(company, contact, renew)}` };
   });
 
   endpoint('GET /api/portal/:id', { for: null }, async ({ c, id }) => {
-    if ((await countWithin(db, `portal ${addressOf(c, proxies)}`, MINUTE)) > MOST_A_MINUTE) throw tooMany();
+    if (!(await isAllowed(db, 'statement', addressOf(c, proxies)))) throw tooMany();
     const link = await db.get<{ company: string; contact: string }>`
       SELECT company, contact FROM portal_link WHERE hash = ${hashOf(id)}`;
     if (!link) throw endedLink();

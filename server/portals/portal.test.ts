@@ -141,6 +141,27 @@ test('a request that its employee has just cancelled can no longer be approved',
   expect(page.lost[0]?.reason).toBeUndefined();
 });
 
+test('an employee sends no more than twenty requests a day, and a manager who has left no longer sees the team', async () => {
+  const [salem, mona] = await Promise.all([employee('e1'), employee('e2')]);
+  const teamOf = async ({ team, teamReqs }: PortalReply['view']) => [team.length, teamReqs.length > 0];
+  expect(await teamOf((await mona.call('GET /api/ess')).view)).toEqual([1, true]);
+  const sent: number[] = [];
+  for (let n = 0; n < 22; n++) sent.push((await ask(salem, 'req', { type: 'other', subject: 'x' })).status);
+  // One is from another test.
+  expect(sent.filter((status) => status === 200)).toHaveLength(19);
+  expect(await told(ask(salem, 'req', { type: 'other', subject: 'x' }))).toEqual([
+    422,
+    'You have sent many requests today. Try again tomorrow',
+  ]);
+
+  const page = await hrPage();
+  page.work(() => {
+    for (const person of page.books.employees) if (person.id === 'e2') keep(person).end = '2026-07-01';
+  });
+  await page.exchange();
+  expect(await teamOf((await mona.call('GET /api/ess')).view)).toEqual([0, false]);
+});
+
 test('human resources gives, resets and takes back access; each employee has one account', async () => {
   const officer = await server.as('hr');
   const create = (fields: object) => told(officer.ask('POST', '/api/ess/accounts', { ...accountOf('e3'), ...fields }));

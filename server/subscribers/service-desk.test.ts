@@ -101,13 +101,14 @@ test("an accountant gives nobody access to a client's books", async () => {
   const REFUSED: [path: string, body: object | undefined, method?: string][] = [
     ['/api/users', { ...newUser, password: PASSWORD, tenant: TENANT }],
     [`/api/users/${user.id}/password`, { password: PASSWORD }],
-    [`/api/users/${user.id}/recovery-code`, {}],
     [`/api/users/${user.id}/mfa-reset`, {}],
     ['/api/devkeys', { company: COMPANY, name: 'x', scope: 'read', password: PASSWORD }],
     ['/api/webhooks', { company: COMPANY, url: 'https://example.com', events: ['invoice.issued'], password: PASSWORD }],
     [`/api/devkeys/${keys[0]?.id}`, undefined, 'DELETE'],
     [`/api/webhooks/${hooks[0]?.id}`, undefined, 'DELETE'],
     ['/api/ess/accounts', { ...portalAccount, name: 'x', nameEn: 'x' }],
+    // The link to a customer's statement would still open it after the client was given to somebody else.
+    ['/api/portal', { company: COMPANY, contact: 'c1', renew: false }],
     ['/api/pay/config', { company: COMPANY, key: '' }, 'PUT'],
   ];
   for (const [path, body, method = 'POST'] of REFUSED)

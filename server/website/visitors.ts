@@ -1,15 +1,12 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
 import { addressOf } from '../base/addresses.ts';
-import { countWithin } from '../base/count-within.ts';
+import { isAllowed } from '../base/limits.ts';
 import type { Server } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
 
 /** Protects forms that visitors can send without an account. */
 
-const HOUR = 3_600_000;
-/** The number of forms of one kind per hour and address. */
-const MOST = 20;
 /** The shortest time in milliseconds in which a person can fill in a form. */
 const QUICKEST = 1000;
 
@@ -31,7 +28,7 @@ export async function checkVisitor(
   c: Context,
   { website, t }: { website?: string | undefined; t: number },
 ): Promise<void> {
-  const count = await countWithin(db, `form ${c.req.path} ${addressOf(c, proxies)}`, HOUR);
-  if (website || t < QUICKEST || count > MOST)
+  const isFlood = !(await isAllowed(db, 'form', `${c.req.path} ${addressOf(c, proxies)}`));
+  if (website || t < QUICKEST || isFlood)
     throw new Refusal(429, 'تعذر الإرسال الآن. حاول بعد قليل', 'This could not be sent now. Try again in a while');
 }

@@ -29,6 +29,25 @@ test('a demo is booked once, in the hours that the website offers', async () => 
   expect(await (await server.request('/api/demo/taken')).json()).toEqual({ taken: [] });
 });
 
+test('a person books one demo at a time, an address few a day, and nobody is flooded with confirmations', async () => {
+  const book = (day: number, hour: number, fields: object = {}) =>
+    send({ kind: 'demo', slot: `2026-11-${day}T${hour}:00`, ...fields });
+  const other = (n: number) => ({ email: `guest${n}@example.com`, phone: `05011111${n}` });
+  expect(await book(23, 10)).toEqual([200]);
+  const second = [422, 'You have already booked a demo. To change its time, contact us'];
+  expect(await book(23, 11, { phone: '0500000000', email: 'HUDA@example.com' })).toEqual(second);
+  expect(await book(23, 11, { email: 'another@example.com' })).toEqual(second);
+  expect(await book(23, 11, other(10))).toEqual([200]);
+  expect((await book(23, 12, other(11)))[1]).toContain('Many demos have been booked from your network');
+  setClock(() => Date.parse(NOW) + 25 * 3_600_000);
+  expect(await book(23, 12, other(11))).toEqual([200]);
+
+  const sentTo = (email: string) => server.mails().filter((mail) => mail.includes(`To: ${email}`)).length;
+  for (let n = 0; n < 4; n++) expect(await send({ email: `victim+${n}@example.com` })).toEqual([200]);
+  expect(sentTo('victim+')).toBe(2);
+  setClock(() => Date.parse(NOW));
+});
+
 test.each([
   ['lead', { name: ' ' }, 'Enter your name'],
   ['lead', { email: 'huda@example.c' }, 'Enter a valid email address'],

@@ -7,6 +7,8 @@ import { DEMO_HOURS, demoSlot, isInTime, isWorkday } from '../../src/platform/we
 import { INTERESTS, JOB_AR, LEAD_KINDS } from '../../src/platform/website/request-states.rules.ts';
 import { CV_NAME_RE, LARGEST_CV, PHONE_RE, plainPhone } from '../../src/platform/website/visitor-forms.rules.ts';
 import { EMAIL_RE } from '../../src/tenancy/passwords.rules.ts';
+import { addressOf } from '../base/addresses.ts';
+import { isAllowed, mayMail } from '../base/limits.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Server, text } from '../endpoint.ts';
 import { checkVisitor, visitorFields } from './visitors.ts';
@@ -71,19 +73,28 @@ function checkSlot(slot: string): void {
     fail('اختر اليوم والوقت أولاً', 'Pick a day and time first');
 }
 
-/** The times of future demos that are booked. Closing a request frees its time. */
-async function takenSlots(db: Queries): Promise<string[]> {
+type Booking = Person & { slot: string };
+
+/** The future demos that are booked. Closing a request frees its time. */
+async function bookings(db: Queries): Promise<Booking[]> {
   const since = new Date(nowMs() - FURTHEST - DAY).toISOString();
   const rows = await db.all<{ data: string }>`
     SELECT data FROM lead WHERE created > ${since} AND status <> 'lost' AND data LIKE '%"slot":%'`;
   const now = inRiyadh(nowMs());
-  return rows.map(({ data }) => String(JSON.parse(data).slot)).filter((slot) => slot > now);
+  return rows.map(({ data }): Booking => JSON.parse(data)).filter(({ slot }) => slot > now);
 }
 
-async function checkFree(tx: Queries, slot: string): Promise<void> {
+/** Refuses a time that is taken, a second booking of the same person, and many bookings from one address. */
+async function checkFree(tx: Queries, slot: string, { email, phone }: Person, address: string): Promise<void> {
   await tx.lock('', 'platform');
-  if ((await takenSlots(tx)).includes(slot))
+  const booked = await bookings(tx);
+  const same = (other: Person): boolean => other.email.toLowerCase() === email.toLowerCase() || other.phone === phone;
+  if (booked.some(same))
+    fail('لديك عرض محجوز بالفعل. لتغيير موعده تواصل معنا', 'You have already booked a demo. To change its time, contact us');
+  if (booked.some((booking) => booking.slot === slot))
     fail('حُجز هذا الموعد للتو. اختر وقتاً آخر', 'This time has just been taken. Pick another one');
+  if (!(await isAllowed(tx, 'booking', address)))
+    fail('حُجزت عروض كثيرة من شبكتك اليوم. تواصل معنا', 'Many demos have been booked from your network today. Contact us');
 }
 
 export function install(endpoint: Endpoint, server: Server): void {
@@ -92,6 +103,7 @@ export function install(endpoint: Endpoint, server: Server): void {
   /** Mails a confirmation. It must not repeat what the visitor has entered, as anybody can enter somebody else's address. */
   async function confirm(email: string, lang: 'ar' | 'en', ar: string, en: string): Promise<void> {
     const subject = lang === 'ar' ? 'ترقل: وصلنا طلبك' : 'Tarqel: we have received your request';
+    if (!(await mayMail(db, 'confirmation', email))) return;
     await mail(email, subject, lang === 'ar' ? ar : en).catch((error) => console.error('Confirmation', error));
   }
 
@@ -110,7 +122,8 @@ export function install(endpoint: Endpoint, server: Server): void {
     const interest = body.interest && Object.hasOwn(INTERESTS, body.interest) ? body.interest : '';
     const { size, city, role, clients } = body;
     const more = filled({ size, city, role, clients, interest, message, slot, country: countryOf(country) });
-    await addLead(server, { ...contact, company, kind, ...more }, 'new', slot ? (tx) => checkFree(tx, slot) : undefined);
+    const check = (tx: Queries): Promise<void> => checkFree(tx, slot, contact, addressOf(c, server.proxies));
+    await addLead(server, { ...contact, company, kind, ...more }, 'new', slot ? check : undefined);
 
     const time = slot.replace('T', ' ');
     if (slot)
@@ -124,7 +137,9 @@ export function install(endpoint: Endpoint, server: Server): void {
     return {};
   });
 
-  endpoint('GET /api/demo/taken', { for: null }, async () => ({ taken: await takenSlots(db) }));
+  endpoint('GET /api/demo/taken', { for: null }, async () => ({
+    taken: (await bookings(db)).map(({ slot }) => slot),
+  }));
 
   endpoint('POST /api/careers', { for: null, body: applicantForm, most: 1.4 * LARGEST_CV, waits: true }, async ({ body, c }) => {
     await checkVisitor(server, c, body);

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { JobApplication, WebsiteRequest } from '../../src/cloud/contract.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
 import { JOB_ST, type JobState, LEAD_ST, type LeadState } from '../../src/platform/website/request-states.rules.ts';
+import { isAllowed } from '../base/limits.ts';
 import type { MailedFile } from '../base/mail.ts';
 import { mailOperators } from '../base/operators.ts';
 import type { Queries } from '../database/database.ts';
@@ -20,8 +21,12 @@ const described = (sent: object): string =>
     .map(([field, value]) => `${field}: ${value}`)
     .join('\n');
 
-/** Mails the operators. Never fails: the request is already stored, so it must succeed without the mail. */
+/**
+ * Mails the operators, unless requests flood them: they see all of them in the console. Never fails: the request is already
+ * stored, so it must succeed without the mail.
+ */
 async function tell(server: Pick<Server, 'db' | 'mail'>, subject: string, sent: object, files?: MailedFile[]): Promise<void> {
+  if (!(await isAllowed(server.db, 'request mail'))) return;
   await mailOperators(server, subject, described(sent), files).catch((error) => console.error('Request mail', error));
 }
 

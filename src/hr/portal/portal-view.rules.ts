@@ -81,8 +81,10 @@ function punchView(d: CompanyData, employee: Employee, date: string) {
 
 /** The team of a manager, and the requests that the manager decides or has decided. */
 function teamView(d: CompanyData, managerId: string, date: string) {
+  // Who has left keeps the own payslips, not the team.
+  const manages = activeOn(portalEmployee(d, managerId), date);
   const members = (d.employees ?? []).filter(
-    (member) => member.id !== managerId && activeOn(member, date) && mgrOf(d, member) === managerId,
+    (member) => manages && member.id !== managerId && activeOn(member, date) && mgrOf(d, member) === managerId,
   );
   const ids = new Set(members.map(({ id }) => id));
   const requests = (d.hrReqs ?? []).filter(

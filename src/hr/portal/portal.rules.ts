@@ -64,8 +64,14 @@ function requestData(d: CompanyData, employee: Employee, asked: PortalRequest): 
   return { subject, note };
 }
 
+/** New requests of one employee in 24 hours. */
+const MOST_REQUESTS = 20;
+
 function submit(d: CompanyData, employee: Employee, asked: PortalRequest, at: string): HrRequest {
   if (!own(REQ, asked.type)) hcFail('نوع الطلب غير صحيح', 'Invalid request type');
+  const yesterday = new Date(Date.parse(at) - 24 * 3_600_000).toISOString();
+  if (d.hrReqs.filter(({ emp, created }) => emp === employee.id && created > yesterday).length >= MOST_REQUESTS)
+    hcFail('قدمت طلبات كثيرة اليوم. حاول غداً', 'You have sent many requests today. Try again tomorrow');
   const data = requestData(d, employee, asked);
 
   const mgr = mgrOf(d, employee);
