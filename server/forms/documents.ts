@@ -45,6 +45,7 @@ export const journalEntry = formOf<JournalEntry>()({
   at: moment,
   reversedBy: maybe.text,
   reversalOf: maybe.text,
+  closes: maybe.day,
   payrollMonth: maybe.month,
   revenueOf: maybe.text,
   autoRev: maybe.flag,

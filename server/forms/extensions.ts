@@ -20,6 +20,7 @@ export const recurringEntry = formOf<RecurringEntry>()({
   count: maybe.count,
   end: maybe.lastDay,
   eom: maybe.flag,
+  closes: maybe.flag,
   auto: maybe.flag,
   active: maybe.flag,
   day: maybe.count,

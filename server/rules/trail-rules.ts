@@ -2,6 +2,7 @@ import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { AUDIT_LONGEST, type AuditAction } from '../../src/ledger/audit.ts';
 import { type Books, joined } from '../../src/ledger/books.ts';
+import { CLOSING_MARK } from '../../src/ledger/posting/closings.ts';
 import type { AuditRecord, JournalEntry } from '../../src/ledger/records.ts';
 import { Refusal } from '../refusals.ts';
 import { rightsOf, type Writer } from './rights.ts';
@@ -41,12 +42,20 @@ export function correctTimes(changes: Changeset): Changeset {
   return { ...changes, audit: changes.audit.map((record) => (isPlausible(record) ? record : { ...record, at: nowISO() })) };
 }
 
-/** Adds the posted entries that the trail of an upload leaves out. Pages record each one, a reversal by the entry that it reverses. */
+/**
+ * Adds the posted entries that the trail of an upload leaves out, and those that close a year or no longer do. Pages record
+ * each one, a reversal by the entry that it reverses.
+ */
 export function withPosted(changes: Changeset, { username }: Writer): Changeset {
   const told = new Set(changes.audit.flatMap(({ what, ref }) => (what === 'journal' ? [ref] : [])));
   const missing = changes.records.flatMap(({ list, before, after }): AuditRecord[] => {
-    if (list !== 'entries' || before?.['status'] === 'posted' || after?.['status'] !== 'posted') return [];
-    const { no, ref, reversalOf } = after as unknown as JournalEntry;
+    if (list !== 'entries' || after?.['status'] !== 'posted') return [];
+    const { no, ref, reversalOf, closes } = after as unknown as JournalEntry;
+    if (before?.['status'] === 'posted') {
+      const mark = `${no} ${closes || '—'}`;
+      const isTold = (before['closes'] || '') === (closes || '') || changes.audit.some((record) => record.ref === mark);
+      return isTold ? [] : [{ at: nowISO(), user: username, act: 'edit', what: CLOSING_MARK, ref: mark }];
+    }
     if (told.has(no) || (reversalOf && told.has(ref))) return [];
     return [{ at: nowISO(), user: username, act: reversalOf ? 'reverse' : 'post', what: 'journal', ref: reversalOf ? ref : no }];
   });

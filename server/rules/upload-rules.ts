@@ -83,6 +83,13 @@ const checkLock: Check = ({ list, before, after }, { lock }) => {
     );
 };
 
+/** The mark of an entry that closes a year moves no money, but reports change with it, also those of the locked period. */
+const checkClosingMark: Check = ({ list, before, after }, { lock, rights: { can } }) => {
+  if (list !== 'entries' || !after || before?.['status'] !== 'posted' || (before['closes'] || '') === (after['closes'] || ''))
+    return;
+  if (!can('gl.post') || (String(after['date']) <= lock && !can('setup.manage'))) throw notYours();
+};
+
 /**
  * Rules find accounts by their system role, and approvals depend on it: the account that has one keeps it, its place in the
  * chart, and whether anything can be posted there.
@@ -332,6 +339,7 @@ const CHECKS: readonly Check[] = [
   checkDocument,
   checkEntry,
   checkLock,
+  checkClosingMark,
   checkAccount,
   checkOwnAccounts,
   checkOpening,

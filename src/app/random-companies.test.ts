@@ -32,7 +32,7 @@ import { finSnap } from '../reports/snapshot.ts';
 import { statementRows } from '../shell/master-data/statement.ts';
 import { performanceIn } from '../trading/reps/rep-performance.ts';
 import { installAllModules } from './testing/all-modules.ts';
-import { CLOSING, openWholeCompany, workThrough } from './testing/random-work.ts';
+import { openWholeCompany, workThrough } from './testing/random-work.ts';
 
 /**
  * Companies in which everything happens, in all subsystems and on one ledger. Whatever a report says, adding up the
@@ -73,7 +73,7 @@ function differences(period: Period): Record<string, number> {
   const before = added(({ date }) => date < from);
   const end = added(({ date }) => date <= to);
   const resultsFrom = (first: string, end: string) =>
-    added((entry) => entry.date >= first && entry.date <= end && origin(entry).ref !== CLOSING);
+    added((entry) => entry.date >= first && entry.date <= end && !origin(entry).closes);
   const results = resultsFrom(from, to);
   const ofBills = added((entry) => isIn(entry) && origin(entry).src?.t === 'bill');
   const taxed = added((entry) => isIn(entry) && origin(entry).src?.t !== 'vat');

@@ -144,3 +144,9 @@ export function fyStartFor(date: string, start = S?.settings.fyStart || '01-01')
   const candidate = `${date.slice(0, 4)}-${start}`;
   return candidate <= date ? candidate : `${String(Number(date.slice(0, 4)) - 1).padStart(4, '0')}-${start}`;
 }
+
+/** The last day of the fiscal year that contains the date. */
+export function fyEndFor(date: string): string {
+  const start = fyStartFor(date);
+  return addDays(`${String(Number(start.slice(0, 4)) + 1).padStart(4, '0')}${start.slice(4)}`, -1);
+}

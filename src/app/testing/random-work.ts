@@ -19,18 +19,18 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { setClock } from '../../kernel/clock.ts';
 import { S, setCO_ID, setCURU, setTREC, type TenantRecord } from '../../kernel/state.ts';
 import { TErr } from '../../kernel/texts.ts';
-import { balMap } from '../../ledger/balances/balances.ts';
-import { isResult } from '../../ledger/balances/closings.ts';
+import { balMaps } from '../../ledger/balances/balances.ts';
 import { addDays, fyStartFor, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
-import { acc as accountOf, entry as entryOf, item as itemOf, role } from '../../ledger/lookups.ts';
+import { item as itemOf, role } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { isResult } from '../../ledger/posting/closings.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { postDraft, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
-import type { CompanyData, Item, JournalEntry } from '../../ledger/records.ts';
+import type { CompanyData, Item } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { checkItemCategory } from '../../ledger/stock/stock-accounts.ts';
 import { anything, openBusyCompany } from '../../ledger/testing/random-operations.ts';
@@ -50,9 +50,6 @@ import { posSell } from '../../trading/till/till.ts';
 import { addScan, createCount, finishCount, postCount } from '../../warehouse/counts/counts.ts';
 
 /** For tests: what people do in all subsystems of one company, with arguments that are often wrong. */
-
-/** Marks the entries that close a year. */
-export const CLOSING = 'CLOSING';
 
 /** Opens a company that uses every subsystem, for its administrator. */
 export function openWholeCompany(change: (d: CompanyData) => void = () => {}): void {
@@ -113,43 +110,27 @@ export function openWholeCompany(change: (d: CompanyData) => void = () => {}): v
   ldClr();
 }
 
-/**
- * Moves to equity what is left of the results up to the end of a year, by one entry or by one for each account. An entry
- * that comes early takes the results up to its own date.
- */
+/** Moves what is left of the results of a year to equity, by one entry or by one for each account. */
 function closeYear(end: string, date: string, distributed: number, isApart: boolean): unknown {
-  const last = date < end ? date : end;
-  const closes = (closing?: Readonly<JournalEntry>): boolean => closing?.ref === CLOSING;
-  const late = S.entries.filter(
-    (closing) => closing.date > last && (closes(closing) || closes(entryOf(closing.reversalOf ?? ''))),
-  );
-  const balances = balMap({ to: last });
-  const lines = S.accounts
+  const [balances] = balMaps([{ to: date < end ? date : end, closing: (_, day) => day <= end }]);
+  const moved = S.accounts
     .filter((account) => account.postable && isResult(account))
     .map(({ code }) => {
       const { dr, cr } = balances.get(code) ?? { dr: 0, cr: 0 };
-      const closed = sum(
-        late.flatMap((entry) => entry.lines.filter(({ acc }) => acc === code)),
-        (line) => line.dr - line.cr,
-      );
-      const left = r2(dr - cr + closed);
+      const left = r2(dr - cr);
       return { acc: code, dr: Math.max(0, -left), cr: Math.max(0, left) };
-    });
-  const moved = lines.filter(({ dr, cr }) => dr || cr);
-  // Without a profit, nothing reaches equity.
-  if (!sum(moved, ({ dr, cr }) => dr - cr)) return undefined;
-  // Before the year ends, one that takes revenue or costs alone would be a correction.
-  if (date < end && new Set(moved.map((line) => accountOf(line.acc)?.type)).size < 2) return undefined;
-  const close = (closed: typeof lines, toPartners: number): unknown => {
+    })
+    .filter(({ dr, cr }) => dr || cr);
+  const close = (closed: typeof moved, toPartners: number): unknown => {
     const profit = sum(closed, ({ dr, cr }) => dr - cr);
     const part = r2(profit * toPartners);
     const others = [
       { acc: '2108', amount: part },
       { acc: role('retained'), amount: r2(profit - part) },
     ].map(({ acc, amount }) => ({ acc, dr: Math.max(0, -amount), cr: Math.max(0, amount) }));
-    return postEntry({ date, ref: CLOSING, src: { t: 'manual' }, lines: [...closed, ...others] });
+    return postEntry({ date, closes: end, src: { t: 'manual' }, lines: [...closed, ...others] });
   };
-  return isApart && date >= end ? moved.map((line) => close([line], 0)) : close(lines, distributed);
+  return isApart ? moved.map((line) => close([line], 0)) : close(moved, distributed);
 }
 
 /** One thing that somebody may do in a subsystem beside the ledger and human resources. */
@@ -198,7 +179,18 @@ function inSubsystems(random: () => number): () => unknown {
     () => {
       const amount = money();
       const lines = [entryLine('5202', amount, 0), entryLine('2108', 0, amount)];
-      saveRecurring({ memo: 'x', freq: 1, next: date(), count: 3, end: '', eom: false, auto: true, active: true, lines });
+      saveRecurring({
+        memo: 'x',
+        freq: 1,
+        next: date(),
+        count: 3,
+        end: '',
+        eom: false,
+        auto: true,
+        closes: false,
+        active: true,
+        lines,
+      });
     },
     runDue,
     () => postZakat(pick(['2025-12-31', '2026-03-31'])),
@@ -358,8 +350,7 @@ function inSubsystems(random: () => number): () => unknown {
     },
     () => {
       const end = addDays(fyStartFor(today), -1);
-      const days = S.entries.some(({ ref }) => ref === CLOSING) ? [0, 1, 50] : [-20, 0, 1, 50];
-      closeYear(end, addDays(end, pick(days)), pick([0, 0.1]), pick([true, false]));
+      closeYear(end, addDays(end, pick([-20, 0, 1, 50])), pick([0, 0.1]), pick([true, false]));
     },
     // Rent of last year that was posted to this one, and results of earlier software.
     () => {

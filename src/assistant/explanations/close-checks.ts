@@ -1,14 +1,15 @@
 import { S } from '../../kernel/state.ts';
-import { counted, L, nm } from '../../kernel/texts.ts';
+import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals, invGL } from '../../ledger/balances/balances.ts';
-import { isResult } from '../../ledger/balances/closings.ts';
+import { unmarkedClosings, yearClosedBy } from '../../ledger/balances/open-results.ts';
 import { ctyP } from '../../ledger/countries.ts';
-import { addDays, daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { addDays, daysBetween, fyStartFor, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { referenceOf } from '../../ledger/documents/bills.ts';
 import { acc, accLabel, contact, item, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, SAME_QTY, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
+import { isResult } from '../../ledger/posting/closings.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill, DocTotals, JournalEntry, StockDoc } from '../../ledger/records.ts';
 import {
@@ -39,6 +40,8 @@ export interface CloseFinding {
   /** The route that shows the records, and the filter of its list that shows them alone. */
   go: string;
   f?: readonly [list: string, value: string];
+  /** An entry of which somebody has to say whether it closes a year, and the year that it probably closes. */
+  closing?: { entry: string; day: string };
 }
 
 /** The supplier bills that are not void, with what the checks ask about them again and again. */
@@ -527,6 +530,19 @@ function vatSettlement({ end }: CloseBooks): CloseFinding[] {
   ];
 }
 
+/** Without the mark, entries of earlier releases that close a year count as costs, or as revenue that was taken back. */
+function unmarked({ end }: CloseBooks): CloseFinding[] {
+  const entries = unmarkedClosings(fyStartFor(addDays(fyStartFor(end), -1)), end);
+  return entries.map((entry) => ({
+    id: `closing-${entry.no}`,
+    sev: 'warn',
+    t: L(`هل يُقفل القيد ${ltr(entry.no)} سنة مالية؟`, `Does entry ${entry.no} close a year?`),
+    d: `${ltr(entry.date)} · ${entry.memo} · ${money(sum(entry.lines, ({ dr }) => dr))}`,
+    go: 'journal',
+    closing: { entry: entry.id, day: yearClosedBy(entry, entries).day },
+  }));
+}
+
 const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   duplicates,
   unusualAmounts,
@@ -544,6 +560,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   negativeStock,
   unapplied,
   vatSettlement,
+  unmarked,
 ];
 
 const ORDER: readonly Severity[] = ['bad', 'warn', 'info'];

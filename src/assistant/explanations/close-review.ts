@@ -34,6 +34,15 @@ const LEVELS: Readonly<Record<Severity, { icon: string; cls: string; tag: () => 
 const opens = ({ go, f }: CloseFinding): Html | false =>
   canRoute(go) && html` data-a="alertgo" data-r="${go}"${f && html` data-f="${f.join('|')}"`}`;
 
+const closingChoice = ({ entry, day }: NonNullable<CloseFinding['closing']>): Html => html`
+  <div class="row">
+    <button class="btn sm" data-a="jecloses" data-id="${entry}" data-v="${day}">
+      ${L('يُقفل السنة المنتهية في', 'Closes the year ending')} <span class="num">${day}</span>
+    </button>
+    <button class="btn sm" data-a="jecloses" data-id="${entry}">${L('لا', 'No')}</button>
+  </div>
+`;
+
 const findingRow = (finding: CloseFinding): Html => {
   const { icon, cls, tag } = LEVELS[finding.sev];
   return html`
@@ -41,6 +50,7 @@ const findingRow = (finding: CloseFinding): Html => {
       ${ico(icon, 17)}
       <b>${opener(opens(finding), finding.t)}</b>
       <small>${finding.d}</small>
+      ${finding.closing && closingChoice(finding.closing)}
       <span class="tag">${tag()}</span>
     </li>
   `;
@@ -228,8 +238,8 @@ function closeCheckView(): ViewResult {
       ${findingsPanel(findings)}
       <p class="hint">
         ${L(
-          'الفحوص: تكرار فواتير الموردين، مبالغ وحسابات غير معتادة، ضريبة بلا رقم ضريبي، المسودات، مطابقة البنك، الإهلاك، الرواتب، الاستلام والتسليم غير المفوتر، البضاعة المفوترة ولم تُسلَّم أو تُستلم، المخزون وحسابه، المخزون السالب، الأرصدة غير المخصصة، إقرار الضريبة.',
-          'Checks: duplicate supplier bills, unusual amounts and accounts, VAT without a VAT number, drafts, bank matching, depreciation, payroll, unbilled receipts and deliveries, goods invoiced but not delivered or billed but not received, stock against its account, negative stock, unapplied balances, the VAT return.',
+          'الفحوص: تكرار فواتير الموردين، مبالغ وحسابات غير معتادة، ضريبة بلا رقم ضريبي، المسودات، مطابقة البنك، الإهلاك، الرواتب، الاستلام والتسليم غير المفوتر، البضاعة المفوترة ولم تُسلَّم أو تُستلم، المخزون وحسابه، المخزون السالب، الأرصدة غير المخصصة، إقرار الضريبة، القيود التي قد تُقفل سنة.',
+          'Checks: duplicate supplier bills, unusual amounts and accounts, VAT without a VAT number, drafts, bank matching, depreciation, payroll, unbilled receipts and deliveries, goods invoiced but not delivered or billed but not received, stock against its account, negative stock, unapplied balances, the VAT return, entries that may close a year.',
         )}
       </p>
     `,

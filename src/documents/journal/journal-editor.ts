@@ -1,4 +1,5 @@
 import { html } from '../../kernel/html.ts';
+import { redraw } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
@@ -12,8 +13,18 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox } from '../lines/lines.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';
+import { closedYear, closingField } from './closing-mark.ts';
 
 /** The editor of manual journal entries. */
+
+declare module '../../kernel/state.ts' {
+  interface EditedDocument {
+    closes?: string;
+  }
+}
+
+/** The place of the tick below the lines. */
+const CLOSING = 'jclosing';
 
 type Draft = Pick<JournalEntry, 'date' | 'memo' | 'lines'> & Partial<JournalEntry>;
 
@@ -28,12 +39,13 @@ export const jeEditor = operation('jeEditor', (draft?: Readonly<Draft>): void =>
     title: draft?.id ? L('تعديل قيد (مسودة)', 'Edit journal draft') : L('قيد يومية جديد', 'New journal entry'),
     body: html`
       <div class="fgrid">
-        ${fld(L('التاريخ', 'Date'), inp('j_date', record.date, { type: 'date' }), '', true)}
+        ${fld(L('التاريخ', 'Date'), inp('j_date', record.date, { type: 'date', on: 'jedate' }), '', true)}
         ${fld(L('المرجع', 'Reference'), inp('j_ref', record.ref, { ltr: true }))}
         ${fld(L('البيان', 'Description'), inp('j_memo', record.memo), 'span2', true)}
         ${EDITOR_FIELDS('je', draft)}
       </div>
       ${linesBox()}
+      <div id="${CLOSING}">${draft && closingField(draft)}</div>
     `,
     foot: html`
       <button class="btn primary" data-a="jesave" data-v="post">${L('ترحيل', 'Post')}</button>
@@ -66,6 +78,12 @@ const editedLines = (): JournalLine[] =>
     note: line.note ?? '',
   }));
 
+/** Offers the tick again when a line or the date has changed. */
+export function redrawClosing(): void {
+  const { lk, closes } = DOC ?? {};
+  if (lk === 'jv') redraw(CLOSING, html`${closingField({ date: v('j_date'), lines: editedLines(), closes })}`);
+}
+
 export function saveEdited(andPost: boolean): void {
   const { id } = DOC as EditedDocument;
   const save = (): JournalEntry => {
@@ -75,7 +93,7 @@ export function saveEdited(andPost: boolean): void {
       checkDate(date);
       normLines(lines);
     }
-    return saveJournalDraft({ ...(id && { id }), date, ref: v('j_ref'), memo, lines });
+    return saveJournalDraft({ ...(id && { id }), date, ref: v('j_ref'), memo, lines, closes: closedYear({ date, lines }) });
   };
   finishDraft('je', save, andPost ? [postEntryDraft, L('تم ترحيل القيد', 'Entry posted')] : undefined);
 }

@@ -6,9 +6,10 @@ import type { JournalEntry } from '../../ledger/records.ts';
 import { askWith } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
-import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
+import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { toOpen } from '../places.ts';
-import { enterOpening, jeEditor, postEntryDraft, saveEdited } from './journal-editor.ts';
+import { askClosedYear, markClosing } from './closing-mark.ts';
+import { enterOpening, jeEditor, postEntryDraft, redrawClosing, saveEdited } from './journal-editor.ts';
 import { journalList } from './journal-list.ts';
 import { entryView } from './journal-view.ts';
 
@@ -37,6 +38,22 @@ export function install(): void {
       const draft = entry(idOf(element));
       if (draft?.status === 'draft') jeEditor(draft);
     },
+  });
+  ACT.add('gl.post', {
+    jeclosesask(element) {
+      const closing = entry(idOf(element));
+      if (closing) askClosedYear(closing);
+    },
+    jecloses: (element) => finish(() => markClosing(idOf(element), element.dataset['v'] ?? ''), L('تم الحفظ', 'Saved')),
+  });
+  ON.add({ jedate: (_field, _argument, kind) => kind === 'change' && redrawClosing() });
+  ON.wrap('ln', 'year-end closing', (earlier) => (field, argument, kind) => {
+    earlier(field, argument, kind);
+    if (kind === 'change') redrawClosing();
+  });
+  ACT.wrap('lrm', 'year-end closing', (earlier) => (button, event) => {
+    earlier(button, event);
+    redrawClosing();
   });
   ACT.add('gl.cancel', {
     jedel: (element) => finish(() => deleteDraft(idOf(element)), L('تم الحذف', 'Deleted')),

@@ -10,6 +10,7 @@ import { ico } from '../../shell/icons.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { openSource, sourceName } from '../entry-source.ts';
 import { VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
+import { closingButton, closingNote } from './closing-mark.ts';
 import { entryState } from './journal-list.ts';
 
 /** The view of a journal entry. */
@@ -63,6 +64,7 @@ export function entryView(id: string): void {
     ${withdrawBtn(document)}
     ${state === 'draft' && draftButtons(id)}
     ${reversible && reverseButton(id)}
+    ${closingButton(document)}
   `;
   openModal({
     cls: 'wide',
@@ -73,6 +75,7 @@ export function entryView(id: string): void {
       ${pendingBanner(document)}
       ${facts(document)}
       <p>${ownOrder(document.memo)}</p>
+      ${closingNote(document)}
       ${entryLines(document.lines)}
       ${askPlace}
     `,

@@ -140,7 +140,7 @@ describe('a subsidiary', () => {
     // The subsidiary closes its year.
     const parent = S;
     setS(CONSOL.docs.get('SELLER') ?? null);
-    post('2026-12-31', '4101', '3103', 140);
+    post('2026-12-31', '4101', '3103', 140).closes = '2026-12-31';
     setS(parent);
     expect(consolidatedStatements(consolidate(...PERIOD))).toEqual(statements);
     expect(refusal(() => setGroupCompany('SELLER', { own: 101 }))).toBe('Ownership must be between 0 and 100 %');

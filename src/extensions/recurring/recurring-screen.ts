@@ -147,6 +147,7 @@ function recurringEditor(known: Template | undefined): void {
       <div class="row">
         ${chk('rc_eom', known ? !!known.eom : true, L('آخر يوم في الشهر', 'Last day of the month'))}
         ${chk('rc_auto', !!known?.auto, L('ترحيل مباشر بدون مراجعة', 'Post without review'))}
+        ${chk('rc_cl', !!known?.closes, L('يُقفل السنة', 'Closes the year'))}
         ${chk('rc_on', !known || isActive(known), L('نشط', 'Active'))}
       </div>
       ${rowTable('rct', rcrRow(), known?.lines ?? [{}, {}], {}, L('سطر', 'Line'))}
@@ -167,6 +168,7 @@ const typedTemplate = (): RecurringInput => ({
   end: v('rc_e'),
   eom: ticked('rc_eom'),
   auto: ticked('rc_auto'),
+  closes: ticked('rc_cl'),
   active: ticked('rc_on'),
   lines: filledRows<RecurringLine>('rct', ['acc']).map((row) => ({ ...row, dr: r2(figure(row.dr)), cr: r2(figure(row.cr)) })),
 });

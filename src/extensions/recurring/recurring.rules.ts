@@ -32,6 +32,8 @@ export interface RecurringEntry {
   eom?: boolean;
   /** Entries are posted at once; otherwise they are drafts to be reviewed. */
   auto?: boolean;
+  /** Every entry closes the year in which it falls. */
+  closes?: boolean;
   /** False pauses the template. */
   active?: boolean;
   /** The day of the month on which entries fall, where the month has it. */

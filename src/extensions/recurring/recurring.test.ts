@@ -38,6 +38,7 @@ const template = (input: Partial<RecurringInput> = {}, id = '') =>
       end: '',
       eom: false,
       auto: true,
+      closes: false,
       active: true,
       lines: rent(100, 100),
       ...input,

@@ -3,11 +3,11 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { monLabel, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
+import { fyEndFor, monLabel, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
-import { postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import { checkClosing, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { poster } from '../../tenancy/approvals/approvals.ts';
 import { mayPay } from '../../tenancy/approvals/needed-approval.rules.ts';
@@ -35,7 +35,7 @@ export const rcrDue = (date: string = todayISO()): Template[] =>
   S.recurring.filter((template) => isDue(template, date) || openAgain(template).length > 0);
 
 export type RecurringInput = Required<
-  Pick<RecurringEntry, 'memo' | 'freq' | 'next' | 'count' | 'end' | 'eom' | 'auto' | 'active' | 'lines'>
+  Pick<RecurringEntry, 'memo' | 'freq' | 'next' | 'count' | 'end' | 'eom' | 'auto' | 'active' | 'closes' | 'lines'>
 >;
 
 /** Updates the template with the id, or creates one without an id. */
@@ -47,6 +47,7 @@ export function saveRecurring(input: RecurringInput, id = ''): Template {
   if (lines.length < 2) fail('القيد يحتاج سطرين على الأقل', 'An entry needs two lines');
   if (Math.abs(sum(lines, ({ dr }) => dr) - sum(lines, ({ cr }) => cr)) > halfUnit())
     fail('القيد غير متوازن', 'The entry does not balance');
+  if (input.closes) checkClosing(lines);
   const known = id ? stored(id) : undefined;
 
   const next = input.eom ? monthEnd(ymOf(input.next)) : input.next;
@@ -76,9 +77,15 @@ export function deleteRecurring(id: string): void {
  * and where it lacks the name of a customer or supplier.
  */
 function make(template: Template, date: string): JournalEntry {
-  const { id, code, auto, done } = template;
+  const { id, code, auto, done, closes } = template;
   const lines = template.lines.map(({ acc, dr, cr, proj, note }) => ({ acc, dr, cr, proj, note, cc: '', ct: '' }));
-  const entry = { date, memo: `${template.memo} · ${monLabel(ymOf(date), true)}`, ref: code, lines };
+  const entry = {
+    date,
+    memo: `${template.memo} · ${monLabel(ymOf(date), true)}`,
+    ref: code,
+    lines,
+    ...(closes && { closes: fyEndFor(date) }),
+  };
   const mayPost = can('gl.post') && !isOnParties(lines, openBooks) && mayPay(lines, openBooks, poster());
   const made = auto && mayPost ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
   keep(made).once = `recur ${id} ${date} ${done + 1}`;

@@ -30,7 +30,7 @@ test.each([0, 260_000])(
   'the base is equity, provisions, long-term loans and profit, less fixed assets (closed: %d)',
   (closed) => {
     trade();
-    if (closed) post(YEAR, '4101', '3103', closed);
+    if (closed) post(YEAR, '4101', '3103', closed).closes = YEAR;
     expect(zakatCalc(lastYearEnd())).toMatchObject({
       from: '2025-01-01',
       to: YEAR,

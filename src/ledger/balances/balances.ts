@@ -2,9 +2,10 @@ import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { children, contact, isAbove, nbOf, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
+import { type Closings, isClosing } from '../posting/closings.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
-import { type AddLines, add, closingTest, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
+import { type AddLines, add, type CountsClosing, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
 
 /** Which posted lines a query reads. */
 export interface LedgerFilter extends JournalPeriod {
@@ -18,7 +19,7 @@ export interface LedgerFilter extends JournalPeriod {
   closing?: boolean | undefined;
 }
 
-const countsClosing = ({ from, proj, cc, closing = !from && !proj && !cc }: LedgerFilter): boolean => closing;
+const countsClosing = ({ from, proj, cc }: Omit<LedgerFilter, 'closing'>): boolean => !from && !proj && !cc;
 
 /** The type of a list of results, with the same length as the input tuple. */
 export type EachOf<List extends readonly unknown[], Result> = { -readonly [At in keyof List]: Result };
@@ -36,9 +37,11 @@ export function lineCC(): (line: JournalLine) => string {
 export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o: LedgerFilter = {}): void {
   const { from, to, proj, ct, cc } = o;
   const centreOf = cc ? lineCC() : undefined;
-  const isLeftOut = countsClosing(o) ? undefined : closingTest();
+  const closings: Closings = new Map();
+  const { closing = countsClosing(o) } = o;
   for (const entry of S.entries) {
-    if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to) || isLeftOut?.(entry)) continue;
+    if (entry.status !== 'posted' || (isClosing(entry, closings) && !closing)) continue;
+    if ((from && entry.date < from) || (to && entry.date > to)) continue;
     for (const line of entry.lines) {
       if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (centreOf && centreOf(line) !== cc)) continue;
       fn(line, entry);
@@ -68,7 +71,7 @@ function rollUp(own: BalanceMap, parents = parentCodes()): BalanceMap {
 }
 
 /** The balances of several periods, which may overlap, from one pass over the journal. With a cost centre, only its lines count. */
-export function balMaps<const P extends readonly (JournalPeriod & Pick<LedgerFilter, 'closing'>)[]>(
+export function balMaps<const P extends readonly (JournalPeriod & { closing?: boolean | CountsClosing })[]>(
   periods: P,
   cc = '',
 ): EachOf<P, BalanceMap> {
@@ -80,7 +83,9 @@ export function balMaps<const P extends readonly (JournalPeriod & Pick<LedgerFil
   };
   const totalsIn = cc ? journalTotals(`accounts ${cc}`, ofCentre) : journalTotals();
   const parents = parentCodes();
-  return periods.map((period) => rollUp(totalsIn(period, countsClosing({ ...period, cc })), parents)) as EachOf<P, BalanceMap>;
+  return periods.map(({ from, to, closing = countsClosing({ from, cc }) }) =>
+    rollUp(totalsIn({ from, to }, closing), parents),
+  ) as EachOf<P, BalanceMap>;
 }
 
 /** Balances by account, from one pass over the journal. Build it once per redraw and read it with `signed`. */

@@ -2,8 +2,8 @@ import { onKeep } from '../../kernel/atomic.ts';
 import { isDrawing } from '../../kernel/read-once.ts';
 import { type CompanyData, S } from '../../kernel/state.ts';
 import { monthEnd } from '../dates.ts';
+import { type Closings, isClosing } from '../posting/closings.ts';
 import type { JournalEntry, JournalLine } from '../records.ts';
-import { type Closings, closingRules } from './closings.ts';
 
 /** Totals of the posted journal by month, from which the balances of any period are added up. */
 
@@ -24,12 +24,7 @@ export function add(totals: Totals, key: string, dr: number, cr: number): void {
 }
 
 /** What decides on everything that follows from the journal. */
-const basisOf = ({ entries, accounts, projects, settings }: CompanyData) => ({
-  entries,
-  accounts,
-  projects,
-  fyStart: settings.fyStart,
-});
+const basisOf = ({ entries, accounts, projects }: CompanyData) => ({ entries, accounts, projects });
 
 interface Reading {
   result: unknown;
@@ -60,9 +55,8 @@ onKeep((target, grows) => {
 
 function journalOf(books: CompanyData): Drawn {
   const basis = basisOf(books);
-  const { entries, accounts, projects, fyStart } = drawn?.basis ?? {};
-  const isSame =
-    entries === basis.entries && accounts === basis.accounts && projects === basis.projects && fyStart === basis.fyStart;
+  const { entries, accounts, projects } = drawn?.basis ?? {};
+  const isSame = entries === basis.entries && accounts === basis.accounts && projects === basis.projects;
   if (drawn && isSame && isDrawing) return drawn;
   const journal = { basis, readings: new Map(), drafts: new Set<object>() };
   if (isDrawing) drawn = journal;
@@ -133,6 +127,7 @@ function monthOf({ months, days }: Journal, date: string): JournalMonth {
 }
 
 function addEntry(journal: Journal, entry: JournalEntry): void {
+  if (entry.status !== 'posted' || isClosing(entry, journal.closings)) return;
   const month = journal.days.get(entry.date) ?? monthOf(journal, entry.date);
   month.entries.push(entry);
   journal.addLines(month.totals, entry.lines);
@@ -144,145 +139,16 @@ export interface JournalPeriod {
   to?: string | undefined;
 }
 
-/** The months that lie within a period, and the entries of those that it only touches. */
-function partsOf({ months }: Journal, from: string, to: string): { whole: JournalMonth[]; entries: JournalEntry[] } {
-  const [whole, entries]: [JournalMonth[], JournalEntry[]] = [[], []];
-  for (const month of months.values()) {
-    if (month.to < from || month.from > to) continue;
-    if (month.from >= from && month.to <= to) whole.push(month);
-    else for (const entry of month.entries) if (entry.date >= from && entry.date <= to) entries.push(entry);
-  }
-  return { whole, entries };
-}
-
-const net = ({ dr, cr }: Sides = { dr: 0, cr: 0 }): number => dr - cr;
-
 const addByAccount: AddLines = (totals, lines) => {
   for (const { acc, dr, cr } of lines) add(totals, acc, dr, cr);
 };
 
-/** The totals of the whole months of a period, and of the entries in months that it only touches. */
-function totalsIn(journal: Journal, from: string, to: string): Totals {
-  const { whole, entries } = partsOf(journal, from, to);
-  const sums: Totals = new Map();
-  for (const { totals } of whole) for (const [key, { dr, cr }] of totals) add(sums, key, dr, cr);
-  for (const { lines } of entries) journal.addLines(sums, lines);
-  return sums;
-}
+/** The journal by account, or by something else: `adder` makes the function that adds up lines, `name` tells it from others. */
+const journalBy = (name = 'accounts', adder = (): AddLines => addByAccount): Journal =>
+  fromEntries<Journal>(name, () => ({ months: new Map(), days: new Map(), closings: new Map(), addLines: adder() }), addEntry);
 
-/** So many periods are kept to compare entries with. */
-const MOST_KNOWN = 100;
-
-/** The journal by account, with a function that reads the next entry, and one for the end. */
-interface AccountJournal extends Journal {
-  read: (entry: JournalEntry) => void;
-  finish: () => void;
-}
-
-/** Entries between results and equity are read in the order of posting, so that they meet the balances which they may close. */
-function accountJournal({ accounts, settings, entries }: CompanyData): AccountJournal {
-  const closings: Closings = new Map();
-  const journal: Journal = { months: new Map(), days: new Map(), closings, addLines: addByAccount };
-  /** The balances that such entries were compared with, by period, and the last of their days. */
-  const known = new Map<string, { from: string; to: string; totals: Totals }>();
-  let knownUpTo = '';
-  /** Entries that have been counted, but were posted after the one that is being judged. */
-  let countedEarly: JournalEntry[] = [];
-
-  function count(entry: JournalEntry): void {
-    addEntry(journal, entry);
-    if (entry.date > knownUpTo) return;
-    for (const { from, to, totals } of known.values())
-      if (entry.date >= from && entry.date <= to) addByAccount(totals, entry.lines);
-  }
-
-  const { isTransfer, judge } = closingRules(accounts, settings.fyStart, closings, (from, to) => {
-    const { totals } = known.get(from + to) ?? { totals: totalsIn(journal, from, to) };
-    if (known.size > MOST_KNOWN) known.clear();
-    known.set(from + to, { from, to, totals });
-    if (to > knownUpTo) knownUpTo = to;
-    const read = (code: string): number => net(totals.get(code));
-    const early = countedEarly.filter(({ date }) => date >= from && date <= to);
-    if (!early.length) return [read];
-    const later: Totals = new Map();
-    for (const { lines } of early) addByAccount(later, lines);
-    return [read, (code) => read(code) - net(later.get(code))];
-  });
-
-  /** How many entries have been read. */
-  let upTo = 0;
-  /** Former drafts, which stand before entries that were posted earlier, with their place. Only closings need them. */
-  let drafts: [entry: JournalEntry, at: number][] | undefined;
-  function formerDrafts(): NonNullable<typeof drafts> {
-    const found: NonNullable<typeof drafts> = [];
-    let earliest = '~';
-    for (let at = entries.length - 1; at >= 0; at--) {
-      const entry = entries[at] as JournalEntry;
-      if (entry.status !== 'posted') continue;
-      if (entry.at > earliest && !isTransfer(entry)) found.push([entry, at]);
-      if (entry.at < earliest) earliest = entry.at;
-    }
-    return found;
-  }
-
-  /** Entries between results and equity that were posted later than the last one read. */
-  const waiting: JournalEntry[] = [];
-  function judgeWaiting(until = '~'): void {
-    const isDue = ({ at }: JournalEntry): boolean => !(at > until);
-    while (waiting.some(isDue)) {
-      const [first] = waiting.filter(isDue).sort((a, b) => Number(a.at > b.at) - Number(a.at < b.at));
-      const [entry] = waiting.splice(waiting.indexOf(first as JournalEntry), 1) as [JournalEntry];
-      drafts ??= formerDrafts();
-      countedEarly = drafts.filter(([draft, at]) => at < upTo && draft.at > entry.at).map(([draft]) => draft);
-      judge(entry);
-      if (!closings.has(entry)) count(entry);
-    }
-  }
-
-  const read = (entry: JournalEntry): void => {
-    if (entry.status === 'posted') {
-      if (waiting.length) judgeWaiting(entry.at);
-      if (isTransfer(entry)) waiting.push(entry);
-      else count(entry);
-    }
-    upTo++;
-  };
-  return { ...journal, read, finish: judgeWaiting };
-}
-
-function byAccount(): Journal {
-  const journal = fromEntries(
-    'accounts',
-    () => accountJournal(S),
-    ({ read }, entry) => read(entry),
-  );
-  journal.finish();
-  return journal;
-}
-
-/** Returns a function that finds entries which close a year. Without them, the results of a period are what they were. */
-export function closingTest(books: CompanyData = S): (entry: Readonly<JournalEntry>) => boolean {
-  if (books === S) {
-    const { closings } = byAccount();
-    return (entry) => !!closings.get(entry);
-  }
-  const { closings, read, finish } = accountJournal(books);
-  for (const entry of books.entries) read(entry);
-  finish();
-  return (entry) => !!closings.get(entry);
-}
-
-/** The journal by something else than accounts: `adder` makes the function that adds up lines, `name` tells it from others. */
-function journalBy(name: string, adder: () => AddLines): Journal {
-  const { closings } = byAccount();
-  return fromEntries<Journal>(
-    name,
-    () => ({ months: new Map(), days: new Map(), closings, addLines: adder() }),
-    (journal, entry) => {
-      if (entry.status === 'posted' && !closings.has(entry)) addEntry(journal, entry);
-    },
-  );
-}
+/** The entries that close a year, with its last day. */
+export const closings = (): ReturnType<Closings['values']> => journalBy().closings.values();
 
 /** The totals by account of all posted entries, whatever their month and whether they close a year. */
 const allTotals = (): Totals =>
@@ -294,22 +160,33 @@ const allTotals = (): Totals =>
     },
   );
 
+/** Whether an entry that closes the year up to `day` counts, whatever the period. */
+export type CountsClosing = (entry: Readonly<JournalEntry>, day: string) => boolean;
+
 /**
  * Returns a function that gives the totals of a period: the sum of its whole months, and of the entries in months that it
- * only touches. They are those of the accounts, or of what the arguments say.
+ * only touches. They are those of the accounts, or of what the arguments say. Entries that close a year count by their date,
+ * never, or as a function says.
  */
 export function journalTotals(
-  ...by: [] | Parameters<typeof journalBy>
-): (period: JournalPeriod, withClosings: boolean) => Totals {
+  name?: string,
+  adder?: () => AddLines,
+): (period: JournalPeriod, closing: boolean | CountsClosing) => Totals {
   let journal: Journal | undefined;
-  return ({ from, to }, withClosings) => {
-    if (!from && !to && withClosings && !by.length) return allTotals();
-    journal ??= by.length ? journalBy(...by) : byAccount();
-    const { closings, addLines } = journal;
+  return ({ from, to }, closing) => {
+    if (!from && !to && closing === true && !name) return allTotals();
+    journal ??= journalBy(name, adder);
+    const { months, closings, addLines } = journal;
     const [start, end] = [from || '', to || '~'];
-    const sums = totalsIn(journal, start, end);
-    for (const [{ date, lines }, day] of closings)
-      if ((withClosings || !day) && date >= start && date <= end) addLines(sums, lines);
+    const isWithin = ({ date }: Readonly<JournalEntry>): boolean => date >= start && date <= end;
+    const sums: Totals = new Map();
+    for (const month of months.values()) {
+      if (month.to < start || month.from > end) continue;
+      if (month.from >= start && month.to <= end) for (const [key, { dr, cr }] of month.totals) add(sums, key, dr, cr);
+      else for (const entry of month.entries) if (isWithin(entry)) addLines(sums, entry.lines);
+    }
+    const counts = typeof closing === 'function' ? closing : (entry: JournalEntry) => closing && isWithin(entry);
+    for (const { entry, day } of closings.values()) if (counts(entry, day)) addLines(sums, entry.lines);
     return sums;
   };
 }

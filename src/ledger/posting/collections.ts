@@ -172,7 +172,7 @@ export const COLLECTIONS: Collection[] = [
     counters: ['jv'],
     modules: ['gl'],
     gate: 'gl',
-    lasting: { additions: ['reversedBy'] },
+    lasting: { changes: ['closes'], additions: ['reversedBy'] },
   },
   {
     name: 'sales',

@@ -11,6 +11,7 @@ import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from '../records.ts';
 import { checkAmount } from '../values.ts';
+import { CANNOT_CLOSE, canClose } from './closings.ts';
 import { reversalLines } from './document-entries.ts';
 import { dropOffsets } from './on-account.ts';
 
@@ -78,11 +79,17 @@ export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[]
   return kept;
 }
 
+/** Refuses lines that can't close a year. */
+export function checkClosing(lines: readonly LineInput[]): void {
+  if (!canClose(lines, openBooks)) fail(...CANNOT_CLOSE);
+}
+
 export interface EntryInput {
   date: string;
   memo?: string;
   ref?: string;
   src?: EntrySource;
+  closes?: string;
   lines: readonly LineInput[];
 }
 
@@ -90,6 +97,7 @@ export interface EntryInput {
 export const postEntry = operation('postEntry', (input: EntryInput): JournalEntry => {
   checkDate(input.date);
   const lines = normLines(input.lines);
+  if (input.closes) checkClosing(lines);
   // No refusals from here on.
   const posted: JournalEntry = {
     id: uid(),
@@ -98,6 +106,7 @@ export const postEntry = operation('postEntry', (input: EntryInput): JournalEntr
     memo: input.memo ?? '',
     ref: input.ref ?? '',
     ...(input.src && { src: input.src }),
+    ...(input.closes && { closes: input.closes }),
     status: 'posted',
     lines,
     at: nowISO(),
@@ -141,6 +150,8 @@ export interface JournalDraftInput {
   memo?: string;
   ref?: string;
   lines: JournalLine[];
+  /** Without it, a draft keeps what it has. */
+  closes?: string | undefined;
 }
 
 /** Saves a manual entry as a draft. It may be incomplete; posting validates it. */
@@ -150,9 +161,9 @@ export const saveJournalDraft = operation('saveJournalDraft', (input: JournalDra
     if (draft?.pending)
       fail('القيد بانتظار الاعتماد. اسحب الطلب أولاً', 'The entry is awaiting approval. Withdraw the request first');
     if (draft?.status !== 'draft') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
-    const { date, memo = '', ref = '', lines } = input;
+    const { date, memo = '', ref = '', lines, closes = draft.closes } = input;
     // Corrected by hand, opening balances are an entry like any other.
-    delete Object.assign(keep(draft), { date, memo, ref, lines }).opening;
+    delete Object.assign(keep(draft), { date, memo, ref, lines }, closes !== undefined && { closes }).opening;
     audit('edit', 'journal draft', draft.id);
     return draft;
   }
@@ -166,6 +177,7 @@ export const saveJournalDraft = operation('saveJournalDraft', (input: JournalDra
     status: 'draft',
     lines: input.lines,
     at: nowISO(),
+    ...(input.closes !== undefined && { closes: input.closes }),
   };
   append(S.entries, draft);
   audit('create', 'journal draft', draft.id);
@@ -186,6 +198,7 @@ export const postDraft = operation('postDraft', (id: string): JournalEntry => {
   if (draft?.status !== 'draft') fail('القيد ليس مسودة', 'Entry is not a draft');
   checkDate(draft.date);
   const lines = normLines(draft.lines);
+  if (draft.closes) checkClosing(lines);
   Object.assign(keep(draft), { lines, status: 'posted', no: nextNo('jv'), at: nowISO() });
   audit('post', 'journal', draft.no);
   return draft;

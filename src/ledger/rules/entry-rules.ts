@@ -1,5 +1,6 @@
 import { type AnyRecord, addSum, type Books, joined, type ListName, parted } from '../books.ts';
 import { halfUnit, sum } from '../money.ts';
+import { CANNOT_CLOSE, canClose } from '../posting/closings.ts';
 import {
   collectionOf,
   collectionPosting,
@@ -130,6 +131,20 @@ addBookRule('reversal date', {
     return reversed && !isManual(reversed) && date < reversed.date
       ? { ar: `القيد ${no} يلغي مستنداً قبل تاريخه`, en: `Entry ${no} cancels a document before its date` }
       : undefined;
+  },
+});
+
+/** Reports leave out the entries that close a year, so the mark would hide what other entries post. */
+addBookRule('closing', {
+  // Accounts may get another use later.
+  changesOnly: true,
+  touches: { entries: ({ id, closes }) => (closes ? [id] : []) },
+  check(id, books) {
+    const entry = books.find('entries', id);
+    if (entry?.status !== 'posted' || !entry.closes) return undefined;
+    if (isManual(entry) && !entry.reversalOf && canClose(entry.lines, books)) return undefined;
+    const [ar, en] = CANNOT_CLOSE;
+    return { ar: `${entry.no}: ${ar}`, en: `${entry.no}: ${en}` };
   },
 });
 

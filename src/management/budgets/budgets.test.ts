@@ -55,7 +55,7 @@ test('a budget is compared with what was posted through a month', () => {
   const whole = rows('2026-12');
   expect(rows('2027-01')).toEqual(whole);
   // Closing the year leaves the comparison as it is, and so does an account that takes no more entries.
-  post('2026-12-31', '4101', '3103', 120);
+  post('2026-12-31', '4101', '3103', 120).closes = '2026-12-31';
   for (const code of ['5201', '5202']) Object.assign(acc(code) ?? {}, { active: false });
   expect(rows('2026-12')).toEqual(whole);
   const inGrid = new Set(bgAccs(bgOf(fy)).map(({ code }) => code));

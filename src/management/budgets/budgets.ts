@@ -4,7 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
-import { isResult } from '../../ledger/balances/closings.ts';
+import { isResult } from '../../ledger/posting/closings.ts';
 import { monthEnd, monthsFrom, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { inCodeOrder } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';

@@ -77,7 +77,7 @@ test('a full year is compared with the full prior year', () => {
 });
 
 test.each([0, 430])('changes in equity from opening to closing balance (closed: %d)', (closed) => {
-  if (closed) post('2026-12-31', '3103', '5202', closed);
+  if (closed) post('2026-12-31', '3103', '5202', closed).closes = '2026-12-31';
   expect(fsEquity({ from: '2026-01-01', to: '2026-12-31' })).toEqual([
     { name: 'Share capital', open: 1000, profit: 0, other: 0, close: 1000 },
     { name: 'Partners current account', open: 0, profit: 0, other: -40, close: -40 },

@@ -1,9 +1,8 @@
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { type BalanceMap, balMaps, profitFor, signed } from '../../ledger/balances/balances.ts';
-import { isResult } from '../../ledger/balances/closings.ts';
-import { addDays, fyStartFor } from '../../ledger/dates.ts';
+import { type BalanceMap, balMap, signed } from '../../ledger/balances/balances.ts';
+import { openResults } from '../../ledger/balances/open-results.ts';
 import { acc, descendants, inCodeOrder } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
@@ -71,35 +70,9 @@ export interface FinancialPosition {
   totalEquity: number;
 }
 
-/**
- * As much of the taken amount as was there, in the same direction. Of 700, taking 710 takes 700 and taking 50 takes 50;
- * taking −50 takes nothing.
- */
-function within(amount: number, taken: number): number {
-  const [, middle = 0] = [0, amount, taken].sort((a, b) => a - b);
-  return middle;
-}
-
-/**
- * The profit of the year that is not closed to retained earnings. Closing an account takes the result of earlier years
- * first: when last year's 700 and this year's 20 are on it and this year's entries have closed 710, 10 of the 20 are left.
- */
-function openProfit(map: BalanceMap, year: BalanceMap, earlier: BalanceMap): number {
-  const results = S.accounts.filter((account) => account.postable && isResult(account));
-  return sum(results, ({ code }) => {
-    const [total = 0, now = 0, before = 0] = [map, year, earlier].map((balances) => {
-      const { dr, cr } = balances.get(code) ?? { dr: 0, cr: 0 };
-      return cr - dr;
-    });
-    const closed = before + now - total;
-    return now - within(now, closed - within(before, closed));
-  });
-}
-
 /** The balance sheet at the end of a date. */
 export function financialPosition(to: string): FinancialPosition {
-  const start = fyStartFor(to);
-  const [map, year, earlier] = balMaps([{ to }, { from: start, to }, { to: addDays(start, -1) }]);
+  const map = balMap({ to });
   const groups = (codes: readonly string[], name: string, type: AccountType): GroupBlock[] => {
     const known = codes.map((code) => groupBlock(code, map));
     return [...known, others(name, type, known, map)];
@@ -107,8 +80,7 @@ export function financialPosition(to: string): FinancialPosition {
   const assets = groups(['11', '12'], L('أصول أخرى', 'Other assets'), 'asset');
   const liabilities = groups(['21', '22'], L('التزامات أخرى', 'Other liabilities'), 'liability');
   const equity = groups(['3'], L('حقوق ملكية أخرى', 'Other equity'), 'equity');
-  const profit = openProfit(map, year, earlier);
-  const unclosed = r2(profitFor(map).net - profit);
+  const { profit, former: unclosed } = openResults(to);
   const totalOf = (blocks: readonly GroupBlock[]): number => sum(blocks, (group) => group.total);
   return {
     assets,

@@ -209,6 +209,8 @@ export interface Posting {
   lines: readonly JournalLine[];
   /** The date of the entry's reversal: an accrual is posted together with it. */
   reversedOn?: string;
+  /** The last day of the year that the entry closes. */
+  closes?: string;
   /** What a receipt or payment settles. */
   alloc?: VoucherAlloc[];
 }
@@ -219,8 +221,8 @@ export function postedBy(request: ApprovalRequest): Posting | undefined {
     // Manual entries are records of their own.
     const posted = entry(record?.je ?? record?.id);
     if (!posted) return undefined;
-    const { date, lines, reversedBy } = posted;
-    return structuredClone({ date, lines, reversedOn: entry(reversedBy)?.date, alloc: record?.alloc });
+    const { date, lines, reversedBy, closes } = posted;
+    return structuredClone({ date, lines, closes, reversedOn: entry(reversedBy)?.date, alloc: record?.alloc });
   };
   if (request.status === 'approved') return read(openBooks.find(RTYPES[request.type].list, request.result ?? ''));
   const { msg } = GATE;
