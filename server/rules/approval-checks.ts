@@ -4,12 +4,22 @@ import { fail } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined } from '../../src/ledger/books.ts';
 import { withheldTax } from '../../src/ledger/documents/bills.ts';
 import { counterLine, REPLACED } from '../../src/ledger/documents/vouchers.ts';
-import { r2, r4, sum } from '../../src/ledger/money.ts';
+import { r2, r4, SAME_QTY, sum } from '../../src/ledger/money.ts';
 import { type Collection, collectionOf, isPosted } from '../../src/ledger/posting/collections.ts';
 import { docTotals, withRates } from '../../src/ledger/posting/lines.ts';
 import { journalLine } from '../../src/ledger/posting/posting.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
-import type { Bill, BillLine, JournalEntry, PayrollRun, Sale, SaleLine, StockDoc, Voucher } from '../../src/ledger/records.ts';
+import type {
+  Bill,
+  BillLine,
+  JournalEntry,
+  PayrollRun,
+  Sale,
+  SaleLine,
+  StockDoc,
+  StockDocLine,
+  Voucher,
+} from '../../src/ledger/records.ts';
 import { type GatedList, movementOf, needsNewApproval, ruleFor } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import {
   type ApprovalRequest,
@@ -179,13 +189,26 @@ function wasCorrected({ id, history = [] }: Voucher, books: Books): boolean {
   return entries.length > 0 && entries.every((entry) => entry?.src?.id === id && !!entry.reversedBy);
 }
 
+/**
+ * Whether an adjustment only settles the difference of value that a cancellation leaves: it gives value to goods that have
+ * none, or takes it from an item of which nothing is left.
+ */
+function settlesDifference({ list, after }: RecordChange, { booksAfter, returned }: Context): boolean {
+  const { kind, adjAcc, lines } = after as unknown as StockDoc;
+  const isDifference = ({ item, qty, value = 0 }: StockDocLine): boolean =>
+    !qty &&
+    returned.has(item) &&
+    (booksAfter.sum('quantity', item) <= SAME_QTY || (value < 0 && booksAfter.sum('value', item) + value < 0));
+  return list === 'stockDocs' && kind === 'adj' && !adjAcc && lines.every(isDifference);
+}
+
 /** Refuses a record that is posted without the approval that a rule requires. */
 export const checkApproval: Check = (change, context) => {
   const { list, before, after } = change;
   const { booksBefore, booksAfter, writer } = context;
   if (!isPosted(list, after) || (writer.operator && isBilling(after))) return;
   if (isPosted(list, before) && (list !== 'vouchers' || before['je'] === after['je'])) return;
-  const rule = ruleFor(list, after, booksAfter, writer.rules);
+  const rule = settlesDifference(change, context) ? undefined : ruleFor(list, after, booksAfter, writer.rules);
   const request = approvalOf(change, context);
   const isCorrected = list === 'vouchers' && (!!before || wasCorrected(after as never, booksAfter));
   const approved = isCorrected && (before ?? request?.payload);

@@ -22,6 +22,7 @@ function isCorrected(before: Voucher, after: Voucher): boolean {
   const { history = [] } = before;
   const [first, ...earlier] = (after.history ?? []).slice(0, history.length + 1).reverse();
   return (
+    !isOver(before as never) &&
     !UNCORRECTABLE.some(([field]) => before[field]) &&
     !['id', 'no', 'kind', 'created'].some((field) => differ(before as never, after as never, field)) &&
     !!first &&

@@ -13,6 +13,7 @@ import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { runDepreciation } from '../../src/ledger/assets/depreciation.ts';
 import { disposeAsset } from '../../src/ledger/assets/disposal.ts';
+import { audit } from '../../src/ledger/audit.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { addDays } from '../../src/ledger/dates.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
@@ -47,13 +48,14 @@ import type {
   Warehouse,
 } from '../../src/ledger/records.ts';
 import { xAcc } from '../../src/ledger/role-account.ts';
-import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
+import { cancelStockDoc, postStockDoc, type StockInput, stockMap } from '../../src/ledger/stock/stock.ts';
 import { saveBom } from '../../src/management/production/bill-of-materials.ts';
 import { roundingLines } from '../../src/management/production/production.rules.ts';
 import { produce } from '../../src/management/production/production.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals/approvals.ts';
 import { OPENING } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { type ApprovalRequest, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
+import type { ApprovalRule } from '../../src/tenancy/roles.rules.ts';
 import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import type { Order } from '../../src/trading/orders/orders.rules.ts';
@@ -168,6 +170,9 @@ function receive(change: (d: StockDoc, move: StockMove) => void): void {
   const d = postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 1, cost: 50 }] });
   change(d, S.moves.at(-1) as StockMove);
 }
+/** Receives a pipe in a month that is locked. */
+const receiveEarlier = () =>
+  postStockDoc({ kind: 'grn', date: '2026-01-31', wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 1, cost: 50 }] });
 /** Moves a pipe to the other warehouse in a month that is locked. */
 function transferEarlier(): void {
   const { lockDate } = S.settings;
@@ -239,9 +244,9 @@ function taxAsset(asset: FixedAsset, change: Partial<FixedAsset>): void {
   entry.lines = normLines((asset.dispJe ? disposalLines : additionLines)(asset, openBooks));
 }
 /** Gives value to an item that nobody has, or takes it, against an account. */
-function adjustValue(value: number, adjAcc: string): void {
+function adjustValue(value: number, adjAcc: string, item = 'FRAME'): void {
   const [id, wh] = [`x${value}`, 'WH-01'];
-  const line = { item: 'FRAME', qty: 0, cost: 0, value };
+  const line = { item, qty: 0, cost: 0, value };
   const document = { id, no: `ADJ-${id}`, kind: 'adj' as const, date, wh, adjAcc, lines: [line], created: date, total: -value };
   const { id: je } = postEntry({
     date,
@@ -249,7 +254,7 @@ function adjustValue(value: number, adjAcc: string): void {
     lines: stockLines({ ...document, status: 'posted' }, openBooks),
   });
   S.stockDocs.push({ ...document, status: 'posted', je });
-  S.moves.push({ id, doc: id, date, item: 'FRAME', wh, qty: 0, value: -value });
+  S.moves.push({ id, doc: id, date, item, wh, qty: 0, value: -value });
 }
 /** The entry that was posted last, on another date. */
 const redate = (to: string) => Object.assign(S.entries.at(-1) as JournalEntry, { date: to });
@@ -303,15 +308,67 @@ const file = {
   note: '',
   thumb: '',
 };
-/** Writes 900 off a customer's debt for a day, as if an exchange rate had changed. */
-function revalue(): void {
-  const [fx, ar] = [role('fx'), role('ar')];
+/** Writes these amounts off a customer's debt for a day, as if an exchange rate had changed. */
+const revalue =
+  (ct: string, ...amounts: number[]) =>
+  () => {
+    const lines = amounts.flatMap((amount) => [
+      { acc: role('fx'), dr: amount },
+      { acc: role('ar'), ct, cr: amount },
+    ]);
+    reverseEntry(postEntry({ date, ref: `FX-${date}`, src: { t: 'manual' }, lines }).id, addDays(date, 1));
+  };
+/** Posts revenue for an invoice that is not there, and takes it back from another project. */
+function moveProfit(): void {
   const lines = [
-    { acc: fx, dr: 900 },
-    { acc: ar, ct: 'cust', cr: 900 },
+    { acc: '1103', ct: 'cust', dr: 900 },
+    { acc: '4101', cr: 900, proj: 'P1' },
   ];
-  reverseEntry(postEntry({ date, ref: `FX-${date}`, src: { t: 'manual' }, lines }).id, addDays(date, 1));
+  const reversal = reverseEntry(postEntry({ date, src: { t: 'sale', id: 'x' }, lines }).id, date);
+  for (const line of reversal.lines) line.proj = '';
 }
+/** Takes the value out of all pipes, and then delivers them at nothing. */
+function deliverWorthless(): void {
+  const { qty = 0, value = 0 } = stockMap().get('PIPE') ?? {};
+  adjustValue(value, '', 'PIPE');
+  postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty }] });
+}
+/** Pays rent in two entries that look like the opening balance of a supplier. */
+function payAsOpening(): void {
+  for (const [debit, credit] of [['5202', '3102'] as const, ['3102', '1102'] as const]) {
+    const draft = journal(debit, credit, 900);
+    for (const line of draft.lines) if (line.acc !== '3102') line.ct = 'sup';
+    postDraft(Object.assign(draft, { opening: true }).id);
+  }
+}
+/** Approves a receipt, corrects it at once, and makes it a payment. */
+function payForReceipt(): void {
+  const { result = '' } = approveRequest(requestFor('rcpt').id);
+  rewrite(editVoucher(result, requestFor('rcpt').payload as VoucherInput), { kind: 'pay' });
+}
+/** Posts a cancelled payment again, as if it had been corrected. */
+function payAgain(): void {
+  const cancelled = S.vouchers.find(({ status }) => status === 'cancelled') as Voucher;
+  const { id, je, amount, ct = '', counterAcc = '', method, memo = '' } = cancelled;
+  const lines = voucherLines(cancelled, openBooks);
+  const history = [{ at: date, by: 'x', date: cancelled.date, amount, ct, counterAcc, method, memo, je }];
+  const posted = postEntry({ date, src: { t: 'voucher', id }, lines });
+  Object.assign(cancelled, { status: 'posted', je: posted.id, history });
+}
+/** Takes 1 at the till for what was delivered before. */
+function settleDelivery(): void {
+  const dn = S.stockDocs.find(({ kind }) => kind === 'dn')?.id ?? '';
+  const line = { item: 'PIPE', desc: 'x', qty: 1, price: 1, tax: 'Z', acc: '4101' };
+  const { id } = issueSale(saveSale({ kind: 'inv', ct: 'cust', date, dn, pos: true, lines: [line] }).id);
+  receipt(1, { pos: 'cash', alloc: [{ doc: id, amt: 1 }] });
+}
+/** Does something, and says only that somebody has signed in. */
+const silently = (work: () => unknown) => () => {
+  const { length } = S.audit;
+  work();
+  S.audit.length = length;
+  audit('login', 'session', CURU?.username);
+};
 /** Credits an invoice as if the credit note brought the balance from another system. */
 function creditOpening(): void {
   const note = newCreditNoteFrom(S.sales[0]?.id ?? '');
@@ -390,6 +447,13 @@ books.work(() => {
     { id: 'OLD', code: 'OLD', ar: 'قديم', en: 'Old', type: 'stock', cat: 'OLD' },
   );
   S.attachments.push({ ...file, id: 'Afile01', by: 'admin', ref: S.sales[0]?.id ?? '' });
+  S.projects.push({ id: 'P1', code: 'P1', ar: 'مشروع', en: 'Project' });
+  const fc = { cur: 'USD', rate: 3.75, lines: [{ desc: 'x', qty: 1, price: 80, tax: 'Z', acc: '4101' }] };
+  S.contacts.push({ id: 'abroad', kind: 'customer', code: 'C-2', ar: 'عميل', en: 'Customer' });
+  issueSale(Object.assign(invoice(300), { ct: 'abroad', fc }).id);
+  postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] });
+  cancelVoucher(postVoucher(payment(8000)).id, date);
+  S.employees.push({ id: 'e3', code: 'E-003', ar: 'نورة', en: 'Noura', basic: 6000 });
   S.settings.lockDate = '2026-01-31';
   addStatement(newLines('1102', [{ date, desc: 'TRF FEE', ref: '', amt: -5.75 }]), { name: 'statement.csv' });
 });
@@ -410,6 +474,10 @@ await does('sales', () => {
   const draft = invoice(150_000);
   gate('sales', draft, 'Invoice', () => issueSale(draft.id));
   Object.assign(requestFor('sale'), { roles: null });
+});
+await does('sales', () => {
+  const deposit = { ...payment(12_000), kind: 'rcpt' as const, ct: '', counterAcc: '4103' };
+  gate('vouchers', deposit, 'Deposit', () => postVoucher(deposit));
 });
 await does('hr', () => {
   const run = S.payrolls.at(-1);
@@ -519,7 +587,10 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     UNAPPROVED,
   ],
   ['accountant', 'a credit note called an opening balance', creditOpening, UNAPPROVED],
-  ['accountant', 'a revaluation without documents in a foreign currency', revalue, UNAPPROVED],
+  ['accountant', 'a revaluation without documents in a foreign currency', revalue('cust', 900), UNAPPROVED],
+  ['accountant', 'a revaluation that takes one invoice several times', revalue('abroad', 200, 200), UNAPPROVED],
+  ['cfo', 'rent as the opening balance of a supplier', payAsOpening, UNAPPROVED],
+  ['store', 'the value of goods that leave the warehouse in the same upload', deliverWorthless, UNAPPROVED],
   ['sales', 'an opening balance', () => Object.assign(invoice(900), { opening: true }), NO_RIGHT],
   ['cfo', 'an own journal entry called an opening balance', callOpening(''), UNAPPROVED],
   ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],
@@ -542,6 +613,13 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     () => payOutLoan(newLoan(S.employees[0] as Employee, 20_000, 5, '2026-08').id, '1102', date),
     UNAPPROVED,
   ],
+
+  ['cfo', 'an approved receipt that becomes a payment', payForReceipt, OTHER],
+  ['cfo', 'a cancelled payment that stands again', payAgain, LASTING],
+
+  // What else is left out when somebody has only signed in
+  ['sales', 'an invoice that is paid by what is left out', silently(() => { sellAtTill(1, 0); receipt(100, { alloc: [{ doc: S.sales.at(-1)?.id ?? '', amt: 100 }] }); }), NO_RIGHT],
+  ['store', 'goods in a locked month that would be open', silently(() => { S.settings.lockDate = ''; receiveEarlier(); }), 'The period is locked'],
 
   // Requests
   ['cfo', 'the approved payment with another amount', approveOther({ amount: 90_000 }), OTHER],
@@ -585,6 +663,10 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'a customer who becomes a supplier', () => Object.assign(S.contacts[0] as Contact, { kind: 'supplier' }), NO_RIGHT],
   ['sales', 'a sales order that becomes a purchase order', () => Object.assign(S.orders[0] as Order, { kind: 'po', ct: 'sup' }), NO_RIGHT],
   ['store', 'a purchase order', () => saveOrder({ kind: 'po', ct: 'sup', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] }), NO_RIGHT],
+  ['sales', 'an entry that moves profit to another project', moveProfit, 'is not what its document posts'],
+  ['store', 'a goods receipt that counts as billed by an old bill', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: S.bills[0]?.id }), NO_RIGHT],
+  ['sales', 'a sale at the till that settles an earlier delivery', settleDelivery, NO_RIGHT],
+  ['sales', "a sale at the till with somebody else's mark", () => { sellAtTill(); Object.assign(S.entries.at(-1) as JournalEntry, { once: `FX-${date} 0` }); }, INVALID],
   ['store', 'a goods receipt that counts as billed', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: 'x' }), NO_RIGHT],
   ['hr', 'the account of an employee as a bank account', () => Object.assign(ofEmployee(), { cash: true }), NO_RIGHT],
   ['hr', 'the account of an employee as one of the company', () => Object.assign(ofEmployee(), { emp: null }), NO_RIGHT],
@@ -737,6 +819,20 @@ test('an approver corrects a payment that was just approved before it is uploade
     editVoucher(result, payment(5000));
   }));
 
+test('an account that the company has already does not become that of an employee whose account had its code', async () => {
+  const { version } = await open('hr');
+  await does('hr', () => ensureAllEmpAccounts(S));
+  const page = await open('hr');
+  page.work(() => {
+    const noura = S.employees[2] as Employee;
+    noura.en = 'x';
+    Object.assign(acc(noura.accs?.cur ?? '') as Account, { emp: '', role: 'sal_pay' });
+  });
+  // As if somebody else had opened the account of the employee since.
+  page.version = version;
+  expect(await page.send()).toEqual([422, 'Account 2104 does not belong to this employee']);
+});
+
 test('what an upload posts is in the audit trail, whatever it records there', async () => {
   const page = await open('accountant');
   const posted = page.work(() => {
@@ -763,11 +859,30 @@ test('a sound sale at the till takes the right to create it, and no more', async
   expect([await page.send(), page.refused]).toEqual([[200], []]);
 });
 
-test('a recurring entry pays from the bank only what its author may pay', async () => {
+/** Changes the approval rules, which concern all later uploads. */
+async function changeRules(change: Partial<ApprovalRule>): Promise<void> {
   const admin = await server.as('admin');
   const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
-  const approvalRules = store.approvalRules.map((rule) => ({ ...rule, roles: ['admin'] }));
+  const approvalRules = store.approvalRules.map((rule) => ({ ...rule, ...change }));
   await admin.call('PUT /api/tenants/:id/store', { ...store, approvalRules }, TENANT);
+}
+
+test('the approval of a write-off depends on what the goods cost, whatever the upload says', async () => {
+  await changeRules({ min: 1000 });
+  const page = await open('store');
+  page.work(() => {
+    const document = postStockDoc(adjustment(-30));
+    const move = S.moves.at(-1) as StockMove;
+    Object.assign(document.lines[0] as object, { value: 1, cost: 0 });
+    Object.assign(document, { total: -1 });
+    move.value = -1;
+    Object.assign(S.entries.at(-1) as JournalEntry, { lines: normLines(stockLines(document, openBooks)) });
+  });
+  expect(await page.send()).toEqual([422, UNAPPROVED]);
+});
+
+test('a recurring entry pays from the bank only what its author may pay', async () => {
+  await changeRules({ roles: ['admin'] });
   const rent = (amount: number) => {
     const lines = [
       { acc: '5202', dr: amount },

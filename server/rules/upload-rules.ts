@@ -8,12 +8,21 @@ import { EMP_ACC } from '../../src/ledger/chart.ts';
 import { monthEnd } from '../../src/ledger/dates.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { halfUnit } from '../../src/ledger/money.ts';
-import { COLLECTIONS, collectionOf, gateOf, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
+import { COLLECTIONS, collectionOf, gateOf, isManual, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import { isReversal } from '../../src/ledger/posting/reversal.ts';
-import type { CategoryConversion, DepRun, Employee, JournalEntry, VatSettlement } from '../../src/ledger/records.ts';
+import type {
+  Bill,
+  CategoryConversion,
+  DepRun,
+  Employee,
+  JournalEntry,
+  StockDoc,
+  VatSettlement,
+} from '../../src/ledger/records.ts';
 import { onAccountBy } from '../../src/ledger/rules/period-rules.ts';
+import { canBeBilledBy } from '../../src/ledger/stock/awaited-goods.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { checkPayment } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
@@ -54,6 +63,8 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, a
   if (change.list !== 'entries') return;
   const [before, after] = [change.before, change.after] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
   if (before?.status === 'posted' || after?.status !== 'posted') return;
+  // The mark would keep somebody else from posting the entry that it belongs to.
+  if (after.once && !isManual(after)) throw badRequest();
   const origin = originOf(after, booksBefore, booksAfter);
   if (origin === 'unknown')
     fail(
@@ -313,7 +324,10 @@ const checkAuthor: Check = ({ list, before, after }, { writer: { id, username } 
   }
 };
 
-/** A goods receipt counts as billed by a bill of its supplier, if it names one, and a delivery as invoiced by such an invoice. */
+/**
+ * A goods receipt counts as billed by a bill of its supplier, if it names one, and a delivery as invoiced by such an invoice.
+ * A bill that was not made for the receipt has to wait for goods.
+ */
 const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
   if (list !== 'stockDocs' || !after) return;
   for (const [field, owners, kind] of [['billed', 'bills', 'grn'] as const, ['invoiced', 'sales', 'dn'] as const]) {
@@ -321,6 +335,7 @@ const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
     if (!owner || owner === before?.[field]) continue;
     const document = booksAfter.find(owners, owner);
     if (!document || after['kind'] !== kind || (after['ct'] && document.ct !== after['ct'])) throw notYours();
+    if (kind === 'grn' && !canBeBilledBy(after as unknown as StockDoc, document as Bill, booksAfter)) throw notYours();
   }
 };
 
@@ -384,6 +399,13 @@ function lowestLock({ audit }: Changeset, booksBefore: Books, booksAfter: Books,
   return [...dates, ...moves.map(({ act, ref }) => (act === 'lock' ? (ref ?? '') : ''))].sort()[0] as string;
 }
 
+const returnedIn = (changes: readonly RecordChange[]): Context['returned'] =>
+  new Set(
+    changes.flatMap(({ list, before, after }) =>
+      list === 'moves' && !before && isReversal(String(after?.['doc'])) ? String(after?.['item']) : [],
+    ),
+  );
+
 /** The changes that the writer may not make, with the reasons. */
 export function notPermitted(
   changes: Changeset,
@@ -401,7 +423,8 @@ export function notPermitted(
     ];
   const refused: Refused[] = [];
   const lock = lowestLock(changes, booksBefore, booksAfter, rights);
-  const context = { booksBefore, booksAfter, writer, rights, lock, moves, approved: approvedIn(changes.records) };
+  const returned = returnedIn(changes.records);
+  const context = { booksBefore, booksAfter, writer, rights, lock, moves, returned, approved: approvedIn(changes.records) };
   const attempt = (part: Omit<Refused, 'error'>, check: () => void): void => {
     try {
       check();

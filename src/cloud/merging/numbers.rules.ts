@@ -129,10 +129,7 @@ function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq, cou
   return numbers;
 }
 
-/**
- * Invoices and credit notes share the counter `icv`. Gives new values by record, where others have used the old ones, or
- * where these are far ahead: a large change goes up in parts, and the first one may have later counts.
- */
+/** Invoices and credit notes share the counter `icv`, which leaves no number out. Gives new values by record where they differ. */
 function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Map<AnyRecord, number> {
   const counts = new Map<AnyRecord, number>();
   const issued = records.flatMap(({ list, before, after }) =>
@@ -140,10 +137,8 @@ function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Ma
   );
   let count = last;
   for (const sale of issued.sort((a, b) => Number(a['icv']) - Number(b['icv']))) {
-    const own = Number(sale['icv']);
-    const isUsual = own > count && own <= last + issued.length + SPARE;
-    count = isUsual ? own : count + 1;
-    if (!isUsual) counts.set(sale, count);
+    count++;
+    if (sale['icv'] !== count) counts.set(sale, count);
   }
   if (issued.length) seq['icv'] = count;
   return counts;

@@ -4,7 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { billBalAsOf, saleBalAsOf, settledAsOf } from '../balances/past-balances.ts';
-import { type Books, joined, withSettings } from '../books.ts';
+import { addSum, type Books, joined, withSettings } from '../books.ts';
 import { addDays, daysBetween } from '../dates.ts';
 import { acc, bill, openBooks, role, sale } from '../lookups.ts';
 import { halfUnit, r2, r4 } from '../money.ts';
@@ -203,17 +203,27 @@ export function fxRevalRows(date: string, rates: Readonly<Record<string, number>
   return rows;
 }
 
+const revaluationOf = (date: string): string => `FX-${date}`;
+
+/** What the revaluations of a day debit a party with, less what they credit it with. */
+addSum('revalued', {
+  *entries({ status, ref, date, reversalOf, lines }) {
+    if (status === 'posted' && ref === revaluationOf(date) && !reversalOf)
+      for (const { acc, ct, dr, cr } of lines) if (ct) yield [joined(date, acc, ct), dr - cr];
+  },
+});
+
 /**
  * Whether an entry revalues open balances, or reverses such an entry. Together, they cancel out, so the right to create
- * entries is enough for them. No rate changes a balance by more than its documents were worth.
+ * entries is enough for them. No rate changes the balance of a party by more than its documents were worth.
  */
 export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): boolean {
   const { ref, date, lines, reversedBy } = books.find('entries', entry.reversalOf ?? '') ?? entry;
   const accounts = ['ar', 'ap', 'fx'].map((name) => books.role(name));
-  const isOfDocuments = ({ acc, ct, dr, cr }: JournalLine): boolean =>
-    acc === accounts[2] || dr + cr <= books.sum('foreign documents', ct);
+  const isOfDocuments = ({ acc, ct }: JournalLine): boolean =>
+    acc === accounts[2] || Math.abs(books.sum('revalued', joined(date, acc, ct))) <= books.sum('foreign documents', ct);
   return (
-    ref === `FX-${date}` &&
+    ref === revaluationOf(date) &&
     lines.every((line) => accounts.includes(line.acc) && isOfDocuments(line)) &&
     books.find('entries', reversedBy ?? '')?.date === addDays(date, 1)
   );
@@ -244,7 +254,7 @@ export const revalueBalances = operation(
               { ...party, cr: amount },
             ];
       });
-      const ref = `FX-${date}`;
+      const ref = revaluationOf(date);
       const earlier = S.entries.filter((entry) => entry.ref === ref).length;
       const posted = postEntry({
         date,

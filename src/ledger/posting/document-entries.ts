@@ -59,13 +59,14 @@ function movedGoods(entry: Readonly<JournalEntry>, books: Books): Moved | undefi
   return !sameLines(from, to) && Math.abs(net(from) - net(to)) <= halfUnit() ? { from, to } : undefined;
 }
 
-/** Whether two lists have the same amounts by account, side and party. */
-function sameLines(some: readonly LineInput[], others: readonly LineInput[]): boolean {
+/** Whether two lists have the same amounts by account, side and party, or also by project and cost centre. */
+function sameLines(some: readonly LineInput[], others: readonly LineInput[], by: readonly ('proj' | 'cc')[] = []): boolean {
   const differences = new Map<string, number>();
   const count = (lines: readonly LineInput[], sign: 1 | -1): void => {
-    for (const { acc, ct, dr, cr } of lines) {
+    for (const line of lines) {
+      const { acc, ct, dr, cr } = line;
       for (const [side, amount] of [['dr', dr] as const, ['cr', cr] as const]) {
-        const key = [acc, ct ?? '', side].join('\t');
+        const key = [acc, ct ?? '', side, ...by.map((name) => line[name] ?? '')].join('\t');
         differences.set(key, (differences.get(key) ?? 0) + sign * (amount ?? 0));
       }
     }
@@ -74,6 +75,10 @@ function sameLines(some: readonly LineInput[], others: readonly LineInput[]): bo
   count(others, -1);
   return [...differences.values()].every((difference) => Math.abs(difference) <= halfUnit());
 }
+
+/** Whether a reversal leaves nothing of an entry, on no project or cost centre either. */
+const isReversed = (reversal: readonly LineInput[], expected: readonly LineInput[]): boolean =>
+  sameLines(reversal, expected, ['proj', 'cc']);
 
 /**
  * Classifies an entry that its document no longer explains. When the document is corrected or deleted before the entry
@@ -88,7 +93,7 @@ function takenBack(
   const cancelsOut =
     reversal?.status === 'posted' &&
     reversal.reversalOf === id &&
-    sameLines(
+    isReversed(
       reversal.lines,
       lines.map((line) => ({ ...line, ...mirrored(line) })),
     );
@@ -125,7 +130,7 @@ const originIn = (entry: Readonly<JournalEntry>, after: Books, books: Books): 'd
     const { date, lines, reversalOf } = entry;
     if (reversalOf) {
       const reversed = books.find('entries', reversalOf);
-      if (!reversed || !sameLines(lines, reversalLines(reversed, books))) return 'unknown';
+      if (!reversed || !isReversed(lines, reversalLines(reversed, books))) return 'unknown';
       return isManual(reversed) ? 'manual' : 'document';
     }
     const expected = documentEntryOf(entry, books);

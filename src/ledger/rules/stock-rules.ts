@@ -1,6 +1,6 @@
 import { type AnyRecord, addSum, joined, type ListName, parted } from '../books.ts';
 import { fmtQ, halfUnit, r2, SAME_QTY, sum } from '../money.ts';
-import { COLLECTIONS, collectionOf, EXEMPT } from '../posting/collections.ts';
+import { COLLECTIONS, collectionOf } from '../posting/collections.ts';
 import { documentOf, isReversal, REVERSAL } from '../posting/reversal.ts';
 import { comesIn } from '../posting/stock-entry.ts';
 import type { StockDoc, StockDocLine, StockMove } from '../records.ts';
@@ -130,19 +130,4 @@ addBookRule('stock line', {
       en: `Document ${d.no} has a wrong quantity or value`,
     };
   },
-});
-
-// A cancellation leaves differences of value, which are settled without an approval: they give value to goods that have
-// none, or take it from an item of which nothing is left.
-EXEMPT.push((list, record, books) => {
-  const { kind, adjAcc, lines } = record as unknown as StockDoc;
-  return (
-    list === 'stockDocs' &&
-    kind === 'adj' &&
-    !adjAcc &&
-    lines.every(
-      ({ item, qty, value = 0 }) =>
-        !qty && (books.sum('quantity', item) <= SAME_QTY || (value < 0 && books.sum('value', item) + value < 0)),
-    )
-  );
 });

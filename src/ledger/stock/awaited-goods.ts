@@ -3,6 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { counted, fail, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { bal } from '../balances/balances.ts';
+import { addSum, type Books } from '../books.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, item, role, sale, stockDoc } from '../lookups.ts';
 import { fmt, fmtQ, halfUnit, r2, r4, SAME_QTY, sum, sumQty } from '../money.ts';
@@ -71,6 +72,21 @@ export function unreceived(document: Stored<Bill>, accounts?: string[]): number 
   if (billed <= 0 || !S.items.some(({ type }) => type === 'stock')) return 0;
   const left = r2(billed - sum(goodsOf(document.id), ({ total }) => total));
   return left > halfUnit() ? left : 0;
+}
+
+addSum('received', {
+  *stockDocs({ kind, status, billed, total }) {
+    if (kind === 'grn' && status === 'posted' && billed) yield [billed, total];
+  },
+});
+
+/** Whether a receipt can belong to a bill: to the one that was made for it, or to one whose goods had not all come in. */
+export function canBeBilledBy(receipt: Readonly<StockDoc>, { id, grn, lines }: Readonly<Bill>, books: Books): boolean {
+  if (grn) return grn === receipt.id;
+  const isGoods = ({ asset, acc }: Readonly<BillLine>): boolean =>
+    !asset && (acc === books.role('grni') || books.find('accounts', acc)?.type === 'asset');
+  const billed = sum(lines.filter(isGoods), (line) => lineCalc(line).net);
+  return billed - (books.sum('received', id) - receipt.total) > halfUnit();
 }
 
 /**

@@ -82,9 +82,11 @@ function isOpening(list: string, record: AnyRecord, books: Books): boolean {
   if (list !== 'entries') return false;
   const entry = record as unknown as JournalEntry;
   const { lines } = entry;
-  const isOfParty = lines.length === 2 && lines.some(({ acc }) => acc === account) && lines.some(({ ct }) => ct);
+  const parties = [books.role('ar'), books.role('ap')];
+  const isOfParty =
+    lines.length === 2 && lines.some(({ acc }) => acc === account) && lines.some(({ acc, ct }) => ct && parties.includes(acc));
   // What a trial balance has brought without the details that have come now.
-  const control = [account, books.role('ar'), books.role('ap'), books.role('inventory')];
+  const control = [account, ...parties, books.role('inventory')];
   const isReplaced = entry.ref === OPENING && lines.every(({ acc }) => control.includes(acc));
   return isOfParty || isReplaced || (entry.ref === OPENING && books.sum('trial balances', '') === Number(isTrialBalance(entry)));
 }
@@ -126,12 +128,12 @@ export function ruleFor(
 const isApprover = (role: Role | undefined, { roles }: Pick<ApprovalRule, 'roles'>): boolean =>
   !!role && (role.id === 'admin' || roles.includes(role.id));
 
-type Flow = Pick<Voucher, 'method' | 'ct' | 'lines' | 'counterAcc' | 'amount' | 'fee'>;
+type Flow = Pick<Voucher, 'kind' | 'method' | 'ct' | 'lines' | 'counterAcc' | 'amount' | 'fee'>;
 
-/** The accounts and the party between which a receipt or payment moves money, with the amounts. */
-const flowOf = ({ method, ct, lines, counterAcc, amount, fee }: Flow): string => {
+/** The direction in which a voucher moves money, between which accounts or parties, and the amounts. */
+const flowOf = ({ kind, method, ct, lines, counterAcc, amount, fee }: Flow): string => {
   const others = ct || !lines?.length ? [[ct || counterAcc, r2(amount)]] : lines.map(({ acc, amt }) => [acc, r2(amt)]);
-  return JSON.stringify([method, r2(fee ?? 0), ...others]);
+  return JSON.stringify([kind, method, r2(fee ?? 0), ...others]);
 };
 
 /**

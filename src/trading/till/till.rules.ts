@@ -80,13 +80,6 @@ export function readyAmounts(total: number): number[] {
 
 export const isTillSale = (sale: Readonly<Sale>): boolean => !!sale.pos && sale.kind === 'inv' && sale.status === 'issued';
 
-/** A new sale at the till that is paid in full: nobody could have paid it before it was issued. */
-const isPaidSale = (id: string, booksBefore: Books, booksAfter: Books): boolean => {
-  const sale = booksAfter.find('sales', id);
-  if (!sale || !isTillSale(sale) || booksBefore.find('sales', id)) return false;
-  return docTotals(sale).total > 0 && booksAfter.sum('open', id) <= halfUnit();
-};
-
 /** The invoice that a receipt at the till pays. All of the money goes to it. */
 function paidBy({ kind, pos, ct, amount, alloc = [], fee, fxAdj }: Readonly<Voucher>): string | undefined {
   const [part, ...others] = alloc;
@@ -100,6 +93,18 @@ function deliversGoodsOf({ dn, lines: sold }: Readonly<Sale>, { id, kind, lines 
     all.reduce((total, line) => total + (line.item === item ? line.qty : 0), 0);
   return kind === 'dn' && dn === id && lines.every(({ item }) => quantity(lines, item) <= quantity(sold, item) + SAME_QTY);
 }
+
+/**
+ * A new sale at the till that is paid in full, with a delivery of its own: nobody could have paid it, or delivered its goods,
+ * before it was issued.
+ */
+const isPaidSale = (id: string, booksBefore: Books, booksAfter: Books): boolean => {
+  const sale = booksAfter.find('sales', id);
+  if (!sale || !isTillSale(sale) || booksBefore.find('sales', id)) return false;
+  const delivery = booksAfter.find('stockDocs', sale.dn ?? '');
+  if (delivery && (booksBefore.find('stockDocs', delivery.id) || !deliversGoodsOf(sale, delivery))) return false;
+  return docTotals(sale).total > 0 && booksAfter.sum('open', id) <= halfUnit();
+};
 
 /** The sale at the till to which a new record belongs, if any. */
 function tillSaleOf(list: string, id: string, books: Books): string | undefined {
