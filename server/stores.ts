@@ -5,6 +5,7 @@ import { largest, merge3 } from '../src/cloud/merging/merge.rules.ts';
 import type { PortalAccount } from '../src/hr/portal/portal-calls.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import type { PlatformStore, TenantRecord, TenantStore, User } from '../src/kernel/state.ts';
+import type { AuditRecord } from '../src/ledger/records.ts';
 import type { Right } from '../src/ledger/rights.ts';
 import type { PlatformBilling } from '../src/platform/billing/billing.rules.ts';
 import type { ApprovalRule, Role } from '../src/tenancy/roles.rules.ts';
@@ -326,6 +327,20 @@ const changeable = ({ roles, approvalRules, users }: Pick<StoreUpload, 'roles' |
 const rolesIn = ({ roles }: Changeable): Role[] =>
   Object.values(roles).map((role) => ({ ...role, perms: Object.keys(role.perms) as Right[] }));
 
+type Act = Pick<AuditRecord, 'act' | 'what' | 'ref'>;
+
+/** What the audit trail tells of a change. */
+function actsBetween(stored: Changeable, next: Changeable, users: readonly User[]): Act[] {
+  const roles = Object.keys({ ...stored.roles, ...next.roles })
+    .filter((id) => cjs(stored.roles[id]) !== cjs(next.roles[id]))
+    .map((ref) => ({ act: stored.roles[ref] ? (next.roles[ref] ? 'edit' : 'delete') : 'create', what: 'role', ref }));
+  const edited = users
+    .filter(({ id }) => cjs(stored.users[id]) !== cjs(next.users[id]))
+    .map(({ username }) => ({ act: 'edit', what: 'user', ref: username }));
+  const hasRules = cjs(stored.approvalRules) !== cjs(next.approvalRules);
+  return [...roles, ...edited, ...(hasRules ? [{ act: 'edit', what: 'approval rules', ref: '' }] : [])];
+}
+
 /**
  * Merges a page's changes into a subscriber's store. Every sign-in uploads it to store the user's last company; all other
  * fields need the right to manage users. When two users change the same field, the later change wins.
@@ -335,6 +350,7 @@ export function changeStore(
   account: Account,
   tenant: string,
   sent: StoreUpload,
+  note: (tx: Queries, acts: Act[]) => Promise<void>,
 ): Promise<{ store: TenantStore; version: number }> {
   return db.atomic(async (tx) => {
     await tx.lock(tenant, 'tenant');
@@ -356,6 +372,7 @@ export function changeStore(
     } catch (error) {
       throw refusalOf(error, { latest: store, version }) ?? error;
     }
+    await note(tx, actsBetween(stored, next, store.users));
     await keepEarlier(tx, tenant, version, stored);
     await tx.run`UPDATE tenant SET roles = ${cjs(rolesIn(next))}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;
     for (const [id, user] of Object.entries(next.users)) {

@@ -476,6 +476,18 @@ export function createCompanies(db: Database, space = SPACE) {
         });
       }),
 
+    /** Records in the books of all companies of a subscriber what somebody has done to its users, roles or approval rules. */
+    async note(tx: Queries, tenant: string, user: string, acts: readonly Pick<AuditRecord, 'act' | 'what' | 'ref'>[]) {
+      const audit = acts.map((act): AuditRecord => ({ at: nowISO(), user, ...act }));
+      for (const { id } of await tx.all<{
+        id: string;
+      }>`SELECT id FROM company WHERE tenant = ${tenant} AND version > 0 ORDER BY id`) {
+        const row = await lock(tx, id);
+        const judged = await judgeOwn(storedBooks(tx, id, true), { records: [], members: [], audit, seq: {} });
+        await storeChanges(tx, row, judged, false);
+      }
+    },
+
     /** Adds a company without books; `begin` then stores them. */
     async enter(tx: Queries, id: string, tenant: string): Promise<void> {
       await tx.run`INSERT INTO company (id, tenant, ar, en, created, place) VALUES (${id}, ${tenant}, '', '', ${nowISO()},

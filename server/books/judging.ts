@@ -8,7 +8,7 @@ import { nextTurn } from '../database/batches.ts';
 import { misshapen } from '../forms/index.ts';
 import { Refusal, refusalOf } from '../refusals.ts';
 import { rightsOf, type Writer, withoutCompletions } from '../rules/rights.ts';
-import { checkTrail, correctTimes, withPosted } from '../rules/trail-rules.ts';
+import { checkTrail, withWholeTrail } from '../rules/trail-rules.ts';
 import { notPermitted, type Refused, refusedChange } from '../rules/upload-rules.ts';
 import { asStored, type Written } from './record-rows.ts';
 import type { StoredBooks } from './stored-books.ts';
@@ -120,7 +120,7 @@ export async function judgeUpload(books: StoredBooks, sent: Changeset, writer: W
   const rights = rightsOf(writer);
   const kept = await books.ask(() => withoutCompletions(sent, books, booksAfter(books, sent), rights));
   const adapted = await adapt(books, kept);
-  const changes = withPosted(correctTimes(adapted.changes), writer);
+  const changes = withWholeTrail(adapted.changes, writer);
   refuse(await books.ask(() => notPermitted(changes, books, booksAfter(books, changes), writer, () => books.moves())));
   await books.ask(() => checkTrail(changes, books, writer));
   return judgeLast(books, { ...adapted, changes });

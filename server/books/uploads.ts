@@ -101,7 +101,7 @@ export function install(endpoint: Endpoint, server: Server): void {
   });
 
   endpoint('PUT /api/tenants/:id/store', { for: SIGNED_IN, right: null, most: 5e6, body: storeForm }, ({ account, body, id }) =>
-    changeStore(db, account, id, body),
+    changeStore(db, account, id, body, (tx, acts) => companies.note(tx, id, account.username, acts)),
   );
 
   endpoint('GET /api/companies/:id', { for: SIGNED_IN, right: 'open', company: (id) => id }, ({ id, c }) => {

@@ -881,6 +881,16 @@ test('the approval of a write-off depends on what the goods cost, whatever the u
   expect(await page.send()).toEqual([422, UNAPPROVED]);
 });
 
+test('rules that are switched off and on again leave a trace, whatever the page records', async () => {
+  const { length } = (await open('admin')).books.audit;
+  for (const enabled of [false, true]) await changeRules({ enabled });
+  const page = await open('admin');
+  page.work(() => audit('edit', 'user', 'nobody'));
+  expect(await page.send()).toEqual([200]);
+  const acts = page.books.audit.slice(length).map(({ user, act, what }) => [user, act, what]);
+  expect(acts).toEqual([1, 2].map(() => ['admin', 'edit', 'approval rules']));
+});
+
 test('a recurring entry pays from the bank only what its author may pay', async () => {
   await changeRules({ roles: ['admin'] });
   const rent = (amount: number) => {

@@ -1,9 +1,9 @@
-import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
+import type { Changeset, MemberChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { AUDIT_LONGEST, type AuditAction } from '../../src/ledger/audit.ts';
 import { type Books, joined } from '../../src/ledger/books.ts';
 import { CLOSING_MARK } from '../../src/ledger/posting/closings.ts';
-import type { AuditRecord, JournalEntry } from '../../src/ledger/records.ts';
+import type { AuditRecord, CompanySettings, JournalEntry } from '../../src/ledger/records.ts';
 import { Refusal } from '../refusals.ts';
 import { rightsOf, type Writer } from './rights.ts';
 
@@ -33,33 +33,47 @@ export function unexplained({ audit, records, members }: Changeset): [key: strin
 /** Subjects that users may record without any right to change the books: their own account, and printed letters. */
 const PERSONAL = ['session', 'password', 'recovery code', 'security', 'letter'];
 
-/** Replaces impossible times, which come from devices with a wrong clock, with the current time. */
-export function correctTimes(changes: Changeset): Changeset {
+/** Who may do what. The server records changes itself, so that a page can't leave them out. */
+const ACCESS = ['user', 'role', 'approval rules'];
+
+const isPlausible = ({ at }: AuditRecord): boolean => {
   // Older times are valid: the device may have been offline.
   const [from, to] = [nowMs() - 365 * DAY, nowMs() + DAY];
-  const isPlausible = ({ at }: AuditRecord): boolean => Date.parse(at) >= from && Date.parse(at) <= to;
-  if (changes.audit.every(isPlausible)) return changes;
-  return { ...changes, audit: changes.audit.map((record) => (isPlausible(record) ? record : { ...record, at: nowISO() })) };
-}
+  return Date.parse(at) >= from && Date.parse(at) <= to;
+};
+
+/** Whether administrators may decide their own requests is a setting, but belongs to the approval rules. */
+const changesOwnApproval = ({ name, before, after }: MemberChange): boolean =>
+  name === 'settings' &&
+  !(before as CompanySettings | undefined)?.allowAdminSelf !== !(after as CompanySettings | undefined)?.allowAdminSelf;
 
 /**
- * Adds the posted entries that the trail of an upload leaves out, and those that close a year or no longer do. Pages record
+ * What an upload does and its trail leaves out: posted entries, and those that close a year or no longer do. Pages record
  * each one, a reversal by the entry that it reverses.
  */
-export function withPosted(changes: Changeset, { username }: Writer): Changeset {
-  const told = new Set(changes.audit.flatMap(({ what, ref }) => (what === 'journal' ? [ref] : [])));
-  const missing = changes.records.flatMap(({ list, before, after }): AuditRecord[] => {
+function untold({ records, members, audit }: Changeset): Pick<AuditRecord, 'act' | 'what' | 'ref'>[] {
+  const told = new Set(audit.flatMap(({ what, ref }) => (what === 'journal' ? [ref] : [])));
+  const posted = records.flatMap(({ list, before, after }) => {
     if (list !== 'entries' || after?.['status'] !== 'posted') return [];
     const { no, ref, reversalOf, closes } = after as unknown as JournalEntry;
     if (before?.['status'] === 'posted') {
       const mark = `${no} ${closes || '—'}`;
-      const isTold = (before['closes'] || '') === (closes || '') || changes.audit.some((record) => record.ref === mark);
-      return isTold ? [] : [{ at: nowISO(), user: username, act: 'edit', what: CLOSING_MARK, ref: mark }];
+      const isTold = (before['closes'] || '') === (closes || '') || audit.some((record) => record.ref === mark);
+      return isTold ? [] : [{ act: 'edit', what: CLOSING_MARK, ref: mark }];
     }
     if (told.has(no) || (reversalOf && told.has(ref))) return [];
-    return [{ at: nowISO(), user: username, act: reversalOf ? 'reverse' : 'post', what: 'journal', ref: reversalOf ? ref : no }];
+    return [{ act: reversalOf ? 'reverse' : 'post', what: 'journal', ref: reversalOf ? ref : no }];
   });
-  return missing.length ? { ...changes, audit: [...missing, ...changes.audit].slice(-AUDIT_LONGEST) } : changes;
+  return [...posted, ...members.filter(changesOwnApproval).map(() => ({ act: 'edit', what: 'approval rules', ref: '' }))];
+}
+
+/** The changes with a trail that tells all of them, at possible times: some devices have a wrong clock. */
+export function withWholeTrail(changes: Changeset, { username }: Writer): Changeset {
+  const missing = untold(changes).map((record): AuditRecord => ({ ...record, at: nowISO(), user: username }));
+  const told = changes.audit.filter(({ what }) => !ACCESS.includes(what));
+  if (!missing.length && told.length === changes.audit.length && told.every(isPlausible)) return changes;
+  const audit = told.map((record) => (isPlausible(record) ? record : { ...record, at: nowISO() }));
+  return { ...changes, audit: [...missing, ...audit].slice(-AUDIT_LONGEST) };
 }
 
 /** Refuses audit records with another user's name, and more of them than the changes explain. */

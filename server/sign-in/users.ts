@@ -6,7 +6,7 @@ import { type Account, accountById, prepareAccount, resetTwoStep, seenAccount, s
 
 /** Passwords and second steps of a subscriber's users. Their other fields are in the subscriber's store. */
 
-export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
+export function install(endpoint: Endpoint, { db, companies, hashCost }: Server): void {
   /**
    * Another user, if the caller manages the users of that subscriber. Changes to one's own account take the password and
    * have their own endpoints.
@@ -31,14 +31,15 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     tenant: text,
   });
   endpoint('POST /api/users', { for: SIGNED_IN, right: null, body: newUser }, async ({ account, body }) => {
-    const { ar, en, role, companies = [], tenant } = body;
+    const { ar, en, role, username, tenant } = body;
     if (!(await mayIn(db, account, tenant, 'users.manage'))) throw notYours();
     if (!(await storeOf(db, tenant)).store.roles.some(({ id }) => id === role)) throw badRequest();
-    const profile = { ar: ar.trim(), en: (en || ar).trim(), role, companies };
+    const profile = { ar: ar.trim(), en: (en || ar).trim(), role, companies: body.companies ?? [] };
     const { enter } = await prepareAccount({ ...body, kind: 'user', tenant, profile, mustChange: true }, hashCost);
     const id = await db.atomic(async (tx) => {
       await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
       const id = await enter(tx);
+      await companies.note(tx, tenant, account.username, [{ act: 'create', what: 'user', ref: username.trim().toLowerCase() }]);
       if (body.active) await platformChanged(tx);
       else await tx.run`UPDATE account SET active = 0 WHERE id = ${id}`;
       return id;
