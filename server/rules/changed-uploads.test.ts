@@ -5,21 +5,22 @@ import type { CompanyUpload } from '../../src/cloud/contract.ts';
 import { cclone } from '../../src/cloud/merging/hash.rules.ts';
 import { setClock } from '../../src/kernel/clock.ts';
 import { seeded, setRandom } from '../../src/kernel/random.ts';
-import { type CompanyData, S, type User } from '../../src/kernel/state.ts';
+import { type CompanyData, listOf, S, type User } from '../../src/kernel/state.ts';
 import { TErr } from '../../src/kernel/texts.ts';
 import type { AnyRecord } from '../../src/ledger/books.ts';
 import { openBooks } from '../../src/ledger/lookups.ts';
 import { sum } from '../../src/ledger/money.ts';
 import { collectionOf, collectionPosting } from '../../src/ledger/posting/collections.ts';
 import { normLines } from '../../src/ledger/posting/posting.ts';
+import type { Account } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { reconcile } from '../../src/ledger/testing/reconcile.ts';
 import { Page } from '../testing/page.ts';
 import { demo } from '../testing/testing.ts';
 
 /**
- * Somebody sends uploads without the page, in which one value was changed. The server refuses them, or the books stay
- * sound and no money leaves without an approval. `STEPS=2000 SEED=7` for another run.
+ * Somebody sends uploads without the page, in which one value was changed, or that an earlier upload has prepared. The server
+ * refuses them, or the books stay sound and no money leaves without an approval. `STEPS=2000 SEED=7` for another run.
  */
 
 const STEPS = Number(process.env['STEPS'] ?? 150);
@@ -59,15 +60,35 @@ function postAgain({ ops }: Patch, list: string, record: AnyRecord): void {
   }
 }
 
+const textsIn = (value: unknown): string[] =>
+  [...placesIn(value)]
+    .map(([owner, name]) => owner[name])
+    .filter((text): text is string => typeof text === 'string' && text !== '');
+
+/**
+ * Opens an account whose code is a text of the upload, and again in the upload itself: the server gives the second account
+ * another code, and must not replace the text by it.
+ */
+async function takeText(patch: Patch, pick: <T>(list: readonly T[]) => T): Promise<string> {
+  const other = await new Page(await server.as('admin'), { id: 'admin', username: 'admin', role: 'admin' } as User).load();
+  const texts = textsIn(patch.ops.map(({ r }) => r)).filter((text) => !other.books.accounts.some(({ code }) => code === text));
+  if (!texts.length) return '';
+  const code = pick(texts);
+  const account = { code, parent: '52', type: 'expense', ar: 'x', en: 'x', postable: true, active: true, role: null };
+  const accounts = patch.keys.find(({ k }) => k === 'accounts') ?? { k: 'accounts', v: cclone(other.books.accounts) };
+  patch.keys = [...patch.keys.filter((key) => key !== accounts), { k: 'accounts', v: [...(accounts.v as object[]), account] }];
+  other.books.accounts.push({ ...(account as Account), en: 'y' });
+  expect(await other.send()).toEqual([200]);
+  return code;
+}
+
 /** Changes one value of an upload, and often what the changed document posts. Says what was changed. */
 function changeOne(patch: Patch, pick: <T>(list: readonly T[]) => T): string {
   const records = patch.ops.filter(({ r }) => r);
   if (!records.length) return '';
   const { c, r } = pick(records);
   const places = [...placesIn(r)];
-  const texts = records
-    .flatMap((op) => [...placesIn(op.r)].map(([owner, name]) => owner[name]))
-    .filter((text) => typeof text === 'string');
+  const texts = textsIn(records.map((op) => op.r));
   const [owner, name] = pick(places);
   const value = owner[name];
   owner[name] = otherThan(value, texts, pick);
@@ -140,9 +161,15 @@ test('an upload in which one value was changed is refused or does no harm', { ti
     }
     const ordinary = page.books;
     const upload = cclone(page.upload());
-    const changed = page.work(() => changeOne((upload as { patch: Patch }).patch, pick));
+    const { patch } = upload as { patch: Patch };
+    const changed = step % 4 ? page.work(() => changeOne(patch, pick)) : await takeText(patch, pick);
     if ((await page.send(upload))[0] === 200) {
       await page.load();
+      const storedAs = ({ c, id }: Patch['ops'][number]): unknown =>
+        listOf<{ id: string }>(page.books, c).find((record) => record.id === id);
+      const lacksText = (op: Patch['ops'][number]): boolean =>
+        textsIn(op.r).includes(changed) && !textsIn(storedAs(op)).includes(changed);
+      if (step % 4 === 0) expect(patch.ops.filter(lacksText)).toEqual([]);
       const spent = money(before) - money(page.books);
       expect([changed, faultsOf(), spent < LIMIT * 2]).toEqual([changed, [[], {}, []], true]);
       taken++;
