@@ -63,8 +63,8 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, a
   if (change.list !== 'entries') return;
   const [before, after] = [change.before, change.after] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
   if (before?.status === 'posted' || after?.status !== 'posted') return;
-  // The mark would keep somebody else from posting the entry that it belongs to.
-  if (after.once && !isManual(after)) throw badRequest();
+  // Any other mark would keep somebody else from posting the entry that it belongs to. Imports mark opening balances.
+  if (after.once && !isManual(after) && !after.once.startsWith('opening ')) throw badRequest();
   const origin = originOf(after, booksBefore, booksAfter);
   if (origin === 'unknown')
     fail(
