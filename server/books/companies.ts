@@ -124,8 +124,12 @@ interface PatchTry {
 
 const stateOf = (row: CompanyRow, writer: Writer): string => cjs([row, writer]);
 
-/** Uploads with more records, or with whole members such as settings with a logo, are checked before their transaction. */
+/** Uploads with more records or longer text, or with whole members such as settings with a logo, are checked before their transaction. */
 const FEW = 20;
+const SHORT = 100_000;
+
+const isQuick = ({ patch }: PatchUpload): boolean => patch.ops.length <= FEW && !patch.keys.length && cjs(patch).length <= SHORT;
+
 /** Those with more records are staged before it, too. */
 const MANY = 1000;
 /** The most records of an upload: also when they are staged, others wait for some microseconds for each. */
@@ -300,7 +304,7 @@ export function createCompanies(db: Database, space = SPACE) {
     sent: CompanyUpload,
     admit: (tx: Queries) => Promise<Writer>,
   ): Promise<EarlyCheck | undefined> {
-    if (!('patch' in sent) || (sent.patch.ops.length <= FEW && !sent.patch.keys.length)) return undefined;
+    if (!('patch' in sent) || isQuick(sent)) return undefined;
     const [writer, row] = await Promise.all([admit(db), rowOf(db, id)]);
     if (!row?.version) return undefined;
     const [outcome] = await Promise.allSettled([

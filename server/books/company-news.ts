@@ -14,21 +14,30 @@ interface NewsRow {
   text: string;
 }
 
-/** The changes to a company's document since a version; undefined when they are no longer kept. */
+/** News with more bytes are no longer sent: the page gets the whole document, which is read in parts and kept in memory. */
+const MOST = 4e6;
+
+/** The changes to a company's document since a version; undefined when they are no longer kept, or too many. */
 export async function newsSince(
   queries: Queries,
   company: string,
   since: number,
 ): Promise<{ version: number; news: CompanyNews } | undefined> {
   // A single statement, so that all rows are of the same version.
-  const rows = await queries.all<NewsRow>`
-    SELECT company.version AS latest, replaced, counters.text AS seq, record.member, record.key, record.text
+  const rows = await queries.all<NewsRow & { bytes: number }>`
+    WITH size AS MATERIALIZED (
+      SELECT coalesce(sum(octet_length(text)), 0) AS bytes FROM record WHERE company = ${company} AND version > ${since}
+    )
+    SELECT company.version AS latest, replaced, bytes, counters.text AS seq, record.member, record.key, record.text
     FROM company
+    CROSS JOIN size
     JOIN record AS counters ON counters.company = company.id AND counters.member = 'seq' AND counters.key = ''
-    LEFT JOIN record ON record.company = company.id AND record.version > ${since} AND replaced <= ${since}
+    LEFT JOIN record
+      ON record.company = company.id AND record.version > ${since} AND replaced <= ${since} AND bytes <= ${MOST}
     WHERE company.id = ${company} ORDER BY record.member, record.place`;
   const [first] = rows;
-  if (!first || since > first.latest || since < Math.max(first.replaced, first.latest - REMEMBERED)) return undefined;
+  if (!first || first.bytes > MOST || since > first.latest || since < Math.max(first.replaced, first.latest - REMEMBERED))
+    return undefined;
   const lists = new Set<string>(COLLECTIONS.map(({ name }) => name));
   const news: CompanyNews = { records: [], keys: [], audit: [], seq: JSON.parse(first.seq) };
   for (const { member, key, text } of rows) {

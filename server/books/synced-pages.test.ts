@@ -52,7 +52,8 @@ async function openPages(): Promise<SyncedPage[]> {
     // The clock of its company stands still: the server wants the time of the audit trail to be plausible.
     setClock();
     const busy = S;
-    first.work(() => Object.assign(first.books, busy, { created: first.books.created }));
+    const { created, audit } = first.books;
+    first.work(() => Object.assign(first.books, busy, { created, audit: [...audit, ...busy.audit] }));
     for (const page of pages) await page.exchange();
   }
   return pages;

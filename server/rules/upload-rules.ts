@@ -316,11 +316,12 @@ const checkAuthor: Check = ({ list, before, after }, { writer: { id, username } 
   if (author && [before, after].some((record) => record && record[author] !== username)) throw notYours();
   // The history of receipts and payments has names as they are shown.
   if (list === 'vouchers') return;
-  const known = [...signaturesIn(before)];
+  const known = new Map<unknown, number>();
+  for (const by of signaturesIn(before)) known.set(by, (known.get(by) ?? 0) + 1);
   for (const by of signaturesIn(after)) {
-    const place = known.indexOf(by);
-    if (place >= 0) known.splice(place, 1);
-    else if (by && by !== username && by !== id) throw notYours();
+    const left = known.get(by) ?? 0;
+    known.set(by, left - 1);
+    if (left <= 0 && by && by !== username && by !== id) throw notYours();
   }
 };
 

@@ -86,6 +86,18 @@ addBookRule('leave', {
   },
 });
 
+/** Screens go through the days of a leave one by one. */
+addBookRule('length of a leave', {
+  changesOnly: true,
+  touches: { leaves: ({ id }) => [id] },
+  check(id, books) {
+    const { status, from = '', to = '' } = books.find('leaves', id) ?? {};
+    return status === 'approved' && isDate(from) && isDate(to) && daysBetween(from, to) >= LONGEST
+      ? { ar: 'مدة الإجازة طويلة جداً', en: 'The leave is too long' }
+      : undefined;
+  },
+});
+
 addSum('leave deducted', {
   *payrolls({ status, leaves = [] }) {
     if (status === 'posted') for (const id of leaves) yield [id, 1];
