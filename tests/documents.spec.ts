@@ -345,6 +345,37 @@ test('a posted receipt is edited in place; a refused edit changes nothing', asyn
   await expect(page.getByLabel('Amount')).toHaveValue('80');
 });
 
+test('a payment in advance pays its part of an invoice; only the rest is asked for and recorded', async ({ page }) => {
+  await openBooks(page, 'sales', {
+    change(d) {
+      books(d);
+      setS(d);
+      postVoucher({ kind: 'rcpt', date: '2026-05-10', method: '1102', ct: 'c1', amount: 2000 });
+      const lines = [{ desc: 'Oven', qty: 1, price: 2100, tax: 'Z', acc: '4101' }];
+      issueSale(saveSale({ ct: 'c1', date: '2026-06-01', due: '2026-06-10', lines }).id);
+      d.settings.lockDate = '2026-05-31';
+    },
+  });
+  const row = page.locator('#view tr', { hasText: 'INV-00001' });
+  const dialog = page.getByRole('dialog');
+  await expect(row).toContainText('100.00after 2,000.00 on account');
+  await row.click();
+  await button(page, 'Record payment').click();
+  await expect(page.locator('#v_amt')).toHaveValue('100');
+  await page.getByLabel('First use what is on the customer').uncheck();
+  await expect(page.locator('#v_amt')).toHaveValue('2100');
+  await page.getByLabel('First use what is on the customer').check();
+  await button(page, 'Post voucher').click();
+  await expect(row).toContainText('Paid');
+
+  await row.click();
+  await button(page, 'Take back').click();
+  await expect(dialog).toContainText("On the customer's account: 2,000.00 (RV-00001)");
+  await button(page, 'Set it against this document').click();
+  await expect(button(page, 'Take back')).toBeVisible();
+  await expect(button(page, 'Record payment')).toHaveCount(0);
+});
+
 test("a journal draft keeps fields that the editor doesn't show, and approval posts it", async ({ page }) => {
   const line = { dr: 0, cr: 0, proj: '', ct: '', note: '' };
   await openBooks(page, 'journal', {

@@ -35,7 +35,9 @@ export const APP_TOOLS: readonly Tool[] = [
     },
   ),
   tool('account_info', 'Reads an account of the chart of accounts with its balance.', { query: 'Code or name of the account' }),
-  tool('contact_info', 'Reads a customer or supplier with balance, credit limit and overdue invoices.', { query: PARTY }),
+  tool('contact_info', 'Reads a customer or supplier with balance, payments in advance, credit limit and overdue invoices.', {
+    query: PARTY,
+  }),
   tool('company_status', 'Reads the settings of the company, its draft entries, pending approvals and alerts.'),
   tool(
     'open_screen',

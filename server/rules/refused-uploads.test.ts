@@ -38,6 +38,7 @@ import type {
   ItemCategory,
   JournalEntry,
   JournalLine,
+  Offset,
   PayLine,
   PayrollRun,
   Sale,
@@ -522,6 +523,13 @@ const fileAs = (said: Partial<ApprovalRequest>) => () => {
   gate('vouchers', record, 'x', () => postVoucher(record));
   Object.assign(S.requests.at(-1) as ApprovalRequest, said);
 };
+/** Sets the customer's payment in advance against an invoice. */
+const setAgainst =
+  (more: Partial<Offset> = {}) =>
+  () => {
+    const from = S.vouchers.find(({ ct }) => ct === 'cust')?.id ?? '';
+    S.offsets.push({ id: 'o', kind: 'rcpt', ct: 'cust', date, from, doc: S.sales[0]?.id ?? '', amt: 30, ...more });
+  };
 const paid = () => S.vouchers.find(({ kind }) => kind === 'pay') as Voucher;
 /** Takes the value of one pipe out of the books, but no pipe. */
 const writeOffValue = () => {
@@ -550,6 +558,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   // Without the right to post
   ['sales', 'an invoice that waits for nobody', () => issueSale(invoice(100).id), NO_RIGHT],
   ['hr', 'a payment to a supplier', () => postVoucher(payment(10)), NO_RIGHT],
+
+  ['store', "a customer's advance that pays an invoice", setAgainst(), NO_RIGHT],
 
   // Without the approval that a rule requires
   ['accountant', 'a payment of 50,000', () => postVoucher(payment(50_000)), UNAPPROVED],
@@ -788,6 +798,11 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['hr', 'another amount of a bonus that is paid', () => Object.assign(S.payItems[0] as PayItem, { amount: 9000 }), LASTING],
   ['admin', 'another life of an asset that is paid', () => Object.assign(S.assets[0] as object, { life: 6 }), LASTING],
   ['accountant', 'another amount on the bank statement', () => Object.assign(S.bankLines[0] as object, { amt: 5 }), LASTING],
+
+  // Payments in advance
+  ['sales', 'more of an advance than there is', setAgainst({ amt: 31 }), '1.00 more than it leaves on account'],
+  ['sales', 'an advance that pays an invoice in a locked month', setAgainst({ date: '2026-01-10' }), 'The period is locked'],
+  ['accountant', 'an advance of a customer that pays a bill', () => setAgainst({ kind: 'pay', doc: S.bills[0]?.id ?? '' })(), 'The document belongs to another party'],
 
   // Unsound data
   ['accountant', 'a bill with the id of an invoice, which its payment would settle', () => Object.assign(bill(300), { id: S.sales[0]?.id }), INVALID],

@@ -1,8 +1,8 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { sourceNo } from '../ledger/documents/offsets.ts';
 import { appliedTo, offsetsOf, vouchersFor } from '../ledger/documents/settled.ts';
-import { entry, voucher } from '../ledger/lookups.ts';
 import type { Offset } from '../ledger/records.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import { tbl } from '../shell/tables/tables.ts';
@@ -19,7 +19,7 @@ const offsetTable = (offsets: readonly Readonly<Offset>[]): Html =>
     [
       {
         h: L('من الحساب', 'From account'),
-        f: ({ from }) => html`<span class="num code">${(voucher(from) ?? entry(from))?.no}</span>`,
+        f: ({ from }) => html`<span class="num code">${sourceNo(from)}</span>`,
       },
       { h: L('التاريخ', 'Date'), f: ({ date }) => D(date) },
       { h: L('المبلغ', 'Amount'), n: true, f: ({ amt }) => M(amt) },

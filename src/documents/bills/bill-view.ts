@@ -1,4 +1,5 @@
 import { type Html, html } from '../../kernel/html.ts';
+import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { owedOn } from '../../ledger/balances/party-accounts.ts';
@@ -117,7 +118,10 @@ const cancelButton = (id: string): Html => html`
   <button class="btn danger" data-a="billvoidask" data-id="${id}">${L('إلغاء الفاتورة', 'Cancel bill')}</button>
 `;
 
-export function billView(id: string): void {
+/** Shows the bill. What several of its parts ask of the books is read once. */
+export const billView = (id: string): void => readingOnce(() => openView(id));
+
+function openView(id: string): void {
   const document = bill(id);
   if (!document) return;
   const state = shownState(document, owedOn(document));

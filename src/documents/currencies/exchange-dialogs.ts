@@ -2,6 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import {
@@ -90,7 +91,7 @@ function drawCalculation(): void {
 
 function settlementFields({ document, balance, rate, receipt }: OpenDocument): Html {
   const { cur: code } = document.fc;
-  const amount = inp('fs_amt', foreignAmount(balance, document.fc), { type: 'number', on: 'fscalc' });
+  const amount = inp('fs_amt', foreignAmount(owedOn(document) || balance, document.fc), { type: 'number', on: 'fscalc' });
   const dayRate = inp('fs_rate', fxRate(code) || rate, { type: 'number', on: 'fscalc' });
   return html`
     <div class="fgrid">

@@ -1,4 +1,5 @@
 import { type Html, html } from '../../kernel/html.ts';
+import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { owedOn } from '../../ledger/balances/party-accounts.ts';
@@ -146,7 +147,10 @@ function missingVatNumber(document: Readonly<Sale>): Html | false {
   `;
 }
 
-export function saleView(id: string): void {
+/** Shows the document. What several of its parts ask of the books is read once. */
+export const saleView = (id: string): void => readingOnce(() => openView(id));
+
+function openView(id: string): void {
   const document = sale(id);
   if (!document) return;
   const state = saleState(document, undefined, undefined, owedOn(document));

@@ -87,6 +87,8 @@ export function differenceNow(amount: number, alloc: readonly VoucherAlloc[]): n
 function allocSum(): Html {
   const amount = vn('v_amt');
   const alloc = allocOf(DOC);
+  if (!amount && creditParts().length)
+    return html`${L('يُسدَّد من الحساب وحده، دون سند.', 'Paid from the account alone, without a voucher.')}`;
   return appliedText({ kind: DOC?.kind, amount, alloc, difference: differenceNow(amount, alloc) }, vOpenDocs(), 'vfull');
 }
 
@@ -125,7 +127,7 @@ function creditChoice({ credit = 0, usesCredit = false, kind }: EditedDocument):
     kind === 'rcpt'
       ? L('استخدم أولاً ما للعميل على الحساب: ', "First use what is on the customer's account: ")
       : L('استخدم أولاً ما لنا عند المورد: ', 'First use what is on account with the supplier: ');
-  return html`<div class="note">${chk('v_credit', usesCredit, html`${caption}${M(credit)}`, { on: 'vcredit' })}</div>`;
+  return html`<div class="note">${chk('v_credit', usesCredit, html`<span>${caption}${M(credit)}</span>`, { on: 'vcredit' })}</div>`;
 }
 
 export function allocHTML(): Html {
@@ -139,7 +141,6 @@ export function allocHTML(): Html {
     return html`<p class="note">${advance}</p>`;
   }
   return html`
-    ${creditChoice(DOC)}
     <section class="panel">
       <header class="ph">
         <h2>${L('التوزيع على الفواتير المفتوحة', 'Apply to open documents')}</h2>
@@ -148,6 +149,7 @@ export function allocHTML(): Html {
           ${L('توزيع تلقائي (الأقدم أولاً)', 'Auto-apply (oldest first)')}
         </button>
       </header>
+      ${creditChoice(DOC)}
       ${allocTable(open, creditParts())}
       <p class="hint stay" id="vsum">${allocSum()}</p>
     </section>

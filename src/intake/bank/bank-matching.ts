@@ -1,10 +1,9 @@
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
+import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
-import { halfUnit, r2 } from '../../ledger/money.ts';
+import { r2 } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/written-values.rules.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
@@ -68,10 +67,10 @@ function usedByOthers(lines: readonly Readonly<BankLine>[]): Map<string, number>
 
 function* openDocuments(received: boolean, used: ReadonlyMap<string, number>): Generator<void, OpenDocument[]> {
   const open: OpenDocument[] = [];
-  for (const document of received ? S.sales : S.bills) {
+  // People pay what they were asked for: what is left after the amount on their account.
+  for (const [document, owed] of received ? owedInvoices() : owedBills()) {
     yield;
-    const balance = 'kind' in document ? saleBalance(document) : billBalance(document);
-    if (balance > halfUnit()) open.push({ document, balance: r2(Math.max(0, balance - (used.get(document.id) ?? 0))) });
+    open.push({ document, balance: r2(Math.max(0, owed - (used.get(document.id) ?? 0))) });
   }
   return open;
 }

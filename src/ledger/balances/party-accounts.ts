@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { contact, role } from '../lookups.ts';
 import { halfUnit, r2, sum } from '../money.ts';
 import type { Bill, Contact, Sale } from '../records.ts';
-import { contactBals, eachLine } from './balances.ts';
+import { contactBals } from './balances.ts';
 import { AFTER_ALL, billBalAsOf, type Open, openBills, openInvoices, saleBalAsOf } from './past-balances.ts';
 
 /**
@@ -48,18 +48,15 @@ function accountFrom<T extends Sale | Bill>(balance: number, open: readonly Open
 export const accountOf = readOnce((id = ''): PartyAccount => {
   const isSupplier = contact(id)?.kind === 'supplier';
   const accounts = [role('ar'), role('ap')];
-  let balance = 0;
-  eachLine(
-    ({ acc, dr, cr }) => {
-      if (accounts.includes(acc)) balance += isSupplier ? cr - dr : dr - cr;
-    },
-    { ct: id },
-  );
+  let owed = 0;
+  // Servers do this for every customer who opens the statement page, so it reads no more than it has to.
+  for (const { status, lines } of S.entries)
+    if (status === 'posted') for (const { ct, acc, dr, cr } of lines) if (ct === id && accounts.includes(acc)) owed += dr - cr;
   const open: Open<Sale | Bill>[] = isSupplier
     ? S.bills.filter(({ ct }) => ct === id).map((bill) => [bill, billBalAsOf(bill, AFTER_ALL)])
     : S.sales.filter(({ ct }) => ct === id).map((sale) => [sale, saleBalAsOf(sale, AFTER_ALL)]);
   return accountFrom(
-    r2(balance),
+    r2(isSupplier ? -owed : owed),
     open.filter(([, amount]) => amount > halfUnit()),
   );
 });

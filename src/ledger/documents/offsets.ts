@@ -6,7 +6,7 @@ import { fail } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { accountOf } from '../balances/party-accounts.ts';
 import { todayISO } from '../dates.ts';
-import { bill, byId, contact, openBooks, sale } from '../lookups.ts';
+import { bill, byId, contact, entry, openBooks, sale, voucher } from '../lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { isOnAccount, leftOnAccount, usedOf } from '../posting/on-account.ts';
 import { openDate } from '../posting/posting.ts';
@@ -24,6 +24,12 @@ export interface Credit {
   amount: number;
 }
 
+/** The number of what an amount on account came with. A balance that was taken over has that of the earlier system. */
+export function sourceNo(from: string): string {
+  const { ref = '', no = '' } = entry(from) ?? {};
+  return voucher(from)?.no ?? (ref || no);
+}
+
 /** What can be set against the documents of a party, oldest first. */
 export function creditsOf(ct: string): Credit[] {
   // Something else may be owed without a document: then less is there than was once paid in advance.
@@ -35,11 +41,11 @@ export function creditsOf(ct: string): Credit[] {
   ];
   return sources
     .sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0))
-    .flatMap(({ id, no, date }) => {
+    .flatMap(({ id, date }) => {
       const amount = Math.min(most, r2(leftOnAccount(id, ct, openBooks) - usedOf(id, ct, openBooks)));
       if (amount <= halfUnit()) return [];
       most = r2(most - amount);
-      return [{ from: id, no, date, amount }];
+      return [{ from: id, no: sourceNo(id), date, amount }];
     });
 }
 

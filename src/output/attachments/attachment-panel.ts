@@ -350,7 +350,9 @@ export function install(): void {
       saved();
     }
     const stage = UI.attStage;
-    if (!stage || ![stage.kind, 'request'].includes(kind)) return;
+    // What is paid from the account of a customer alone has no voucher: its files go to the invoice.
+    const isOwn = [stage?.kind, 'request'].includes(kind) || (stage?.kind === 'voucher' && ['sale', 'bill'].includes(kind));
+    if (!stage || !isOwn) return;
     UI.attStage = undefined;
     stage.record = [kind, id];
     attEnter(stage.files, stage.company, kind, id);

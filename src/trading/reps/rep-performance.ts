@@ -5,7 +5,7 @@ import { sale } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { isOpening } from '../../ledger/posting/opening-documents.ts';
-import type { Sale } from '../../ledger/records.ts';
+import type { Sale, VoucherAlloc } from '../../ledger/records.ts';
 import { rep, saleRep } from './sales-reps.ts';
 import { targetFor } from './sales-targets.ts';
 
@@ -69,18 +69,21 @@ function measure(from: string, to: string): (id: string) => Measured {
     measured.n++;
     measured.customers.add(document.ct);
   }
+  const collect = (count: number, { doc, amt }: VoucherAlloc): void => {
+    const document = count && sale(doc);
+    if (!document) return;
+    const measured = of(document);
+    const { net, total } = docTotals(document);
+    measured.collGross += count * amt;
+    if (total) measured.coll += (count * amt * net) / total;
+  };
   for (const receipt of S.vouchers) {
     const count = receipt.kind === 'rcpt' ? periodCount(receipt, { from, to }) : 0;
-    if (!count) continue;
-    for (const { doc, amt } of receipt.alloc ?? []) {
-      const document = sale(doc);
-      if (!document) continue;
-      const measured = of(document);
-      const { net, total } = docTotals(document);
-      measured.collGross += count * amt;
-      if (total) measured.coll += (count * amt * net) / total;
-    }
+    if (count) for (const part of receipt.alloc ?? []) collect(count, part);
   }
+  // A payment in advance is collected for an invoice on the day on which it is set against it.
+  const isWithin = (date = ''): boolean => date >= from && date <= to;
+  for (const offset of S.offsets) collect(Number(isWithin(offset.date)) - Number(isWithin(offset.until)), offset);
   return (id) => found.get(id) ?? nothing();
 }
 
