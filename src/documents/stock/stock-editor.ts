@@ -87,10 +87,12 @@ export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({
   lines: undelivered(invoice).map((goods) => ({ ...blankLine('dn'), ...goods })),
 });
 
-/** The goods of a credit note that come back into stock, out of the cost of what was sold. */
-export const returnOf = ({ id, no, lines }: Readonly<Sale>): StockSeed => {
+/** The goods of a credit note that come back into the warehouse that delivered them, out of the cost of what was sold. */
+export const returnOf = ({ id, no, lines, orig = '' }: Readonly<Sale>): StockSeed => {
   const goods = lines.filter((line) => item(line.item)?.type === 'stock');
+  const delivery = goodsOf(orig).find((note) => note.lines.some((line) => line.item === goods[0]?.item));
   return {
+    ...(delivery && { wh: delivery.wh }),
     creditNote: id,
     adjAcc: itemAccs(goods[0]?.item).cogs,
     memo: L('بضاعة مرتجعة بالإشعار ', 'Goods returned with ') + no,
@@ -161,10 +163,10 @@ function offsetField(seed: StockSeed): Html {
 /** Opens the editor of a new document. */
 export const stockEditor = operation('stockEditor', (kind: StockKind, seed: StockSeed = {}): void => {
   const warehouses = OPT.whs().map(([id]) => String(id));
-  const wh = seed.wh ?? warehouses[0] ?? '';
+  const wh = warehouses.find((id) => id === seed.wh) ?? warehouses[0] ?? '';
   const wh2 = kind === 'trn' && warehouses.find((id) => id !== wh);
   const lines = seed.lines?.length ? seed.lines : [blankLine(kind)];
-  const doc: EditedDocument = { kind, lk: kind, date: todayISO(), wh, ...(wh2 && { wh2 }), ...seed, lines };
+  const doc: EditedDocument = { kind, lk: kind, date: todayISO(), ...(wh2 && { wh2 }), ...seed, wh, lines };
   setDOC(doc);
   openModal({
     cls: 'wide',

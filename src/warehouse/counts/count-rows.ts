@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { joined } from '../../ledger/books.ts';
 import { item as itemById, stockDoc } from '../../ledger/lookups.ts';
-import { r2, r4, SAME_QTY } from '../../ledger/money.ts';
+import { r2, r4, SAME_QTY, sum } from '../../ledger/money.ts';
 import { countedValue } from '../../ledger/posting/stock-entry.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { averageOf } from '../../ledger/stock/issue-value.ts';
@@ -136,6 +136,13 @@ export function cntRows(count: Readonly<StockCount>, bookOf = warehouseBook): Co
       cost: averageOf(item, stock.get(item.id) ?? { qty: 0, value: 0 }),
     }),
   );
+}
+
+/** What the adjustment writes off because nobody has scanned the item: how many of them, and their value. */
+export function unscanned(count: Readonly<StockCount>, rows: readonly CountRow[]): { items: number; value: number } {
+  const scanned = new Set(cntScans(count).map(({ item }) => item));
+  const missed = rows.filter(({ item, diff }) => diff < 0 && !scanned.has(item));
+  return { items: new Set(missed.map(({ item }) => item)).size, value: -sum(missed, ({ val }) => val) };
 }
 
 function adjustmentLines(row: CountRow): StockDocLine[] {

@@ -1,10 +1,10 @@
 import { printBtns } from '../../documents/places.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { CURU, S, UI } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
 import { localTime, NO_END } from '../../ledger/dates.ts';
 import { item as itemById, itemCat, stockDoc, wh } from '../../ledger/lookups.ts';
-import { fmtQ, sum } from '../../ledger/money.ts';
+import { fmt, fmtQ, sum } from '../../ledger/money.ts';
 import { cur, M, ownOrder, Q } from '../../shell/cells.ts';
 import { confirmed } from '../../shell/dialog.ts';
 import { chk, fld, inp } from '../../shell/fields.ts';
@@ -18,7 +18,7 @@ import { scanHook } from '../scan/scan-dispatch.ts';
 import { enterCode, scanField } from '../scan/scan-field.ts';
 import { slotBal } from '../tracking/slots.ts';
 import { countList, countState, install as list } from './count-list.ts';
-import { cntRows, cntScans, isOff } from './count-rows.ts';
+import { cntRows, cntScans, isOff, unscanned } from './count-rows.ts';
 import { cntScan, isRecorded, recordPending } from './count-scanning.ts';
 import type { CountRow, CountScan, StockCount } from './counts.rules.ts';
 import { cancelCount, cntOf, finishCount, hasScans, postCount, reopenCount, undoScan } from './counts.ts';
@@ -73,6 +73,24 @@ const head = (count: Count): Html => html`
     `
   }
 `;
+
+/** What posting would write off without a scan. */
+function unscannedNote(count: Count, rows: readonly CountRow[]): Html | false {
+  const { items, value } = unscanned(count, rows);
+  const missed = counted(
+    items,
+    ['صنف واحد لم يُمسح', 'صنفان لم يُمسحا', '# أصناف لم تُمسح', '# صنفاً لم تُمسح'],
+    ['1 item was not scanned', '# items were not scanned'],
+  );
+  return (
+    items > 0 &&
+    html`
+      <p class="warn">
+        ${missed}. ${L('الترحيل يعتبرها صفراً ويشطب من المخزون ', 'Posting takes that for zero and writes off ')}<b>${M(value)} ${cur()}</b>
+      </p>
+    `
+  );
+}
 
 function scanBar(count: Count): Html {
   scanHook('cntq', cntScan);
@@ -327,6 +345,7 @@ export function countView(): ViewResult {
       <div class="${isOpen ? 'scans' : 'review'}">
         ${head(count)}
         ${isOpen && html`${scanBar(count)}${pendingScan(count)}`}
+        ${count.status === 'review' && unscannedNote(count, rows)}
         ${withBook && figures(count, rows, scans)}
         ${isOpen ? html`<div class="cols main-side">${latestScans(scans)}${table}</div>` : table}
       </div>
@@ -368,7 +387,12 @@ export function install(): void {
         finish(() => finishCount(idOf(button)));
     },
     cntreopen: (button) => finish(() => reopenCount(idOf(button))),
-    cntpost: (button) => finish(() => postCount(idOf(button)), L('تم الترحيل', 'Posted')),
+    cntpost(button) {
+      const count = cntOf(idOf(button));
+      const value = count ? unscanned(count, cntRows(count)).value : 0;
+      const question = L(`شطب ${fmt(value)} لم يُمسح؟`, `Write off ${fmt(value)} that was not scanned?`);
+      if (!value || confirmed(button, question)) finish(() => postCount(idOf(button)), L('تم الترحيل', 'Posted'));
+    },
   });
   ACT.add('inv.cancel', {
     cntcancel(button) {

@@ -12,7 +12,7 @@ import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/ap
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { slotBal } from '../tracking/slots.ts';
 import { install as tracking } from '../tracking/tracking.ts';
-import { cntRows } from './count-rows.ts';
+import { cntRows, unscanned } from './count-rows.ts';
 import { takeCode, takePending } from './count-scanning.ts';
 import type { CountScan, StockCount } from './counts.rules.ts';
 import {
@@ -151,6 +151,7 @@ test('by bin: what nobody scanned is missing, a unit in another bin is not', () 
     'PUMP A-2 2/1',
   ]);
   expect(cntRows(count).map(({ val }) => val)).toEqual([-50, 10, -40, 0, 0]);
+  expect(unscanned(count, cntRows(count))).toEqual({ items: 1, value: 40 });
 });
 
 describe('posting', () => {
