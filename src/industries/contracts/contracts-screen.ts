@@ -1,5 +1,7 @@
+import { type BillingOutcome, outcomeText } from '../../documents/sales/billing-outcome.ts';
 import { GATE } from '../../kernel/state.ts';
-import { errMsg, fail, invoicesText, L } from '../../kernel/texts.ts';
+import { errMsg, fail, L } from '../../kernel/texts.ts';
+import { sum } from '../../ledger/money.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
@@ -27,7 +29,7 @@ function billOne(id: string): void {
   const billed = bill((): Billed => {
     const contract = conRec(id);
     const billed = contract && conBillDue(contract);
-    if (!billed || (!billed.count && !billed.refusal))
+    if (!billed || !(outcomeText(billed.made) || billed.refusal))
       fail('لا توجد فاتورة مستحقة لهذا العقد الآن', 'No invoice is due for this contract now');
     return billed;
   });
@@ -37,17 +39,17 @@ function billOne(id: string): void {
   if (billed.refusal) {
     viewContract(id);
     merr(billed.refusal);
-  } else toast(L('صدرت ', 'Issued ') + invoicesText(billed.count));
+  } else toast(outcomeText(billed.made));
 }
 
 function billAll(): void {
   const all = bill(() => conDue().map((contract) => ({ no: contract.no, ...conBillDue(contract) })));
   if (!all) return;
   refresh();
-  const count = all.reduce((total, billed) => total + billed.count, 0);
+  const total = (outcome: keyof BillingOutcome): number => sum(all, ({ made }) => made[outcome]);
   const refused = all.flatMap(({ no, refusal }) => (refusal ? [`${no}: ${errMsg(refusal)}`] : []));
-  const text = `${L('صدرت ', 'Issued ')}${invoicesText(count)}${L(' من العقود', ' from contracts')}`;
-  toast([text, ...refused].join(' · '), refused.length > 0);
+  const made = outcomeText({ issued: total('issued'), waiting: total('waiting'), drafts: total('drafts') });
+  toast([made, ...refused].filter(Boolean).join(' · '), refused.length > 0);
 }
 
 function save(id: string): void {

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { outcomeText } from '../../documents/sales/billing-outcome.ts';
 import { setClock } from '../../kernel/clock.ts';
 import { S, setCURU, type User } from '../../kernel/state.ts';
 import { deleteSale } from '../../ledger/documents/sales.ts';
@@ -127,6 +128,14 @@ test('an invoice carries the terms of its contract and client', () => {
       contract: billed.id,
     },
   ]);
+});
+
+test('a run tells what has become of its invoices', () => {
+  onDay('2025-01-10');
+  S.approvalRules = [{ type: 'sale', enabled: true, min: 2000, roles: ['cfo'] }];
+  const dear = { lines: [{ desc: 'Maintenance', qty: 2, price: 1000, tax: 'S', acc: '4101' }] };
+  const outcomes = [{}, dear, { auto: false }].map((input) => outcomeText(conBillDue(contract(input)).made));
+  expect(outcomes).toEqual(['Issued 1 invoice', 'Sent for approval: 1 invoice', 'Saved as drafts: 1 invoice']);
 });
 
 test('a run makes at most 36 invoices, and the next one goes on', () => {

@@ -1,3 +1,4 @@
+import type { BillingOutcome } from '../../documents/sales/billing-outcome.ts';
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
@@ -112,9 +113,9 @@ function draftFor(contract: Contract, { date: billingDate, from, to }: Billing):
 
 /**
  * Makes the next invoice of a contract and issues it, unless the contract wants drafts. When the issue is refused, the
- * draft stays and its period counts as billed.
+ * draft stays and its period counts as billed. Tells what has become of the invoice.
  */
-function conBillOnce(contract: Contract): void {
+function conBillOnce(contract: Contract): keyof BillingOutcome {
   const billing =
     nextBilling(contract) ?? fail('لا توجد فاتورة مستحقة لهذا العقد الآن', 'No invoice is due for this contract now');
   const draft = atomic(() => {
@@ -122,28 +123,28 @@ function conBillOnce(contract: Contract): void {
     Object.assign(keep(contract), afterBilling(contract, billing), { billed: contract.billed + 1, last: billing.date });
     return draft;
   });
-  if (!contract.auto) return;
+  if (!contract.auto) return 'drafts';
   const description = L('فاتورة عقد ', 'Contract invoice ') + contract.no;
-  gate('sales', draft, description, () => issueSale(draft.id));
+  return 'pendingRequest' in gate('sales', draft, description, () => issueSale(draft.id)) ? 'waiting' : 'issued';
 }
 
 /** Invoices that one run makes for a contract. */
 const MOST = 36;
 
 export interface Billed {
-  count: number;
+  made: Required<BillingOutcome>;
   /** Why the run ended early. The invoices made before it stay. */
   refusal?: TErr;
 }
 
 /** Makes the invoices of a contract that have fallen due. */
 export function conBillDue(contract: Contract, date: string = todayISO()): Billed {
-  let count = 0;
+  const made = { issued: 0, waiting: 0, drafts: 0 };
   try {
-    for (; count < MOST && isDue(contract, date); count++) conBillOnce(contract);
-    return { count };
+    for (let count = 0; count < MOST && isDue(contract, date); count++) made[conBillOnce(contract)]++;
+    return { made };
   } catch (error) {
     if (!(error instanceof TErr)) throw error;
-    return { count, refusal: error };
+    return { made, refusal: error };
   }
 }

@@ -1,6 +1,7 @@
+import { outcomeText } from '../../documents/sales/billing-outcome.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
-import { invoicesText, L } from '../../kernel/texts.ts';
+import { L } from '../../kernel/texts.ts';
 import { todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { fmtQ, sum } from '../../ledger/money.ts';
@@ -90,13 +91,8 @@ export function storageBilling(): ViewResult {
 function issueAll(ym: string): void {
   const result = guard(() => issueAllBills(ym));
   if (!result) return;
-  const { issued, waiting, refused } = result;
-  const parts = [
-    L('صدرت ', 'Issued ') + invoicesText(issued),
-    waiting > 0 && L(`أُرسل ${waiting} للاعتماد`, `Sent ${waiting} for approval`),
-    ...refused,
-  ];
-  toast(parts.filter(Boolean).join(' · '), refused.length > 0);
+  const { refused } = result;
+  toast([outcomeText(result), ...refused].filter(Boolean).join(' · '), refused.length > 0);
   refresh();
 }
 
