@@ -4,7 +4,7 @@ import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { role } from '../../ledger/lookups.ts';
+import { cashAccounts, role } from '../../ledger/lookups.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -13,6 +13,8 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox } from '../lines/lines.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';
+import { linesAmount, vlSync } from '../vouchers/voucher-lines.ts';
+import { isReceipt } from '../vouchers/voucher-names.ts';
 import { closedYear, closingField } from './closing-mark.ts';
 
 /** The editor of manual journal entries. */
@@ -62,6 +64,24 @@ export const enterOpening = (): void =>
     memo: L('أرصدة افتتاحية', 'Opening balances'),
     lines: [blankLine('jv'), { ...blankLine('jv'), acc: role('opening') }] as JournalLine[],
   });
+
+/** Opens the editor for money that moves between two own accounts, with what the open voucher says of it. */
+export function enterTransfer(): void {
+  vlSync();
+  const own = v('v_method');
+  const other = cashAccounts().find(({ code }) => code !== own)?.code ?? '';
+  const [to, from] = isReceipt(DOC?.kind ?? '') ? [own, other] : [other, own];
+  const amount = linesAmount();
+  jeEditor({
+    date: v('v_date'),
+    memo: v('v_memo') || L('تحويل بين حسابات الشركة', 'Transfer between own accounts'),
+    ref: v('v_ref'),
+    lines: [
+      { ...blankLine('jv'), acc: to, dr: amount },
+      { ...blankLine('jv'), acc: from, cr: amount },
+    ] as JournalLine[],
+  });
+}
 
 /** Posts a draft, or files the request for it. */
 export const postEntryDraft = (draft: Readonly<JournalEntry>): unknown =>

@@ -9,7 +9,7 @@ import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { toOpen } from '../places.ts';
 import { askClosedYear, markClosing } from './closing-mark.ts';
-import { enterOpening, jeEditor, postEntryDraft, redrawClosing, saveEdited } from './journal-editor.ts';
+import { enterOpening, enterTransfer, jeEditor, postEntryDraft, redrawClosing, saveEdited } from './journal-editor.ts';
 import { journalList } from './journal-list.ts';
 import { entryView } from './journal-view.ts';
 
@@ -29,6 +29,7 @@ export function install(): void {
   ACT.add('gl.create', {
     jenew: () => jeEditor(),
     jeopening: enterOpening,
+    jetransfer: enterTransfer,
     jesave: (element) => saveEdited(element.dataset['v'] === 'post'),
     jepost(element) {
       const draft = entry(idOf(element));

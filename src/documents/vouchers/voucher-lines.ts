@@ -2,6 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { cashAccounts } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { M } from '../../shell/cells.ts';
 import { lazySel } from '../../shell/choices.ts';
@@ -91,6 +92,15 @@ export function vLinesHTML(): Html {
         </dl>
       </div>
       ${vat}
+      ${
+        cashAccounts().length > 1 &&
+        html`
+          <p class="hint">
+            ${L('لنقل مبلغ بين حساباتك نفسها، مثل البنك والصندوق: ', 'To move money between your own accounts, such as bank and cash box: ')}
+            <button class="link" type="button" data-a="jetransfer">${L('سجّله بقيد يومية', 'enter it as a journal entry')}</button>
+          </p>
+        `
+      }
     </section>
   `;
 }
