@@ -81,7 +81,7 @@ function closeBooks(month: string): CloseBooks {
 const listed = (names: readonly string[]): string => names.join(L('، ', ', '));
 const money = (amount: number): string => `${fmt(amount)} ${cur()}`;
 const supplierName = ({ ct }: Readonly<Bill>): string => nm(contact(ct));
-const numberOf = ({ no, id }: Readonly<Bill>): string => no || id;
+const numberOf = ({ no, date }: Readonly<Bill>): string => no || L(`مسودة بتاريخ ${ltr(date)}`, `draft of ${date}`);
 
 const CLOSE_DAYS = 3;
 

@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { membersOf, S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { isMonth } from '../../ledger/dates.ts';
-import { acc } from '../../ledger/lookups.ts';
+import { acc, openBooks } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { ROUTES } from '../../shell/routes.ts';
 import type { MemberChange } from '../merging/changesets.rules.ts';
@@ -21,9 +21,14 @@ const SCREENS: Readonly<Record<string, string>> = {
   bkSet: 'bk',
 };
 
+/** The lists whose records settings refer to by their ids. */
+const CHOSEN = ['warehouses', 'contacts', 'projects', 'employees', 'items', 'assetCats'] as const;
+
+const recordName = (id: string): string => nm(CHOSEN.map((list) => openBooks.find(list, id)).find(Boolean));
+
 function valueText(value: unknown): string {
   if (Array.isArray(value) && value.every((part) => typeof part === 'number')) return fmt(sum(value as number[], (part) => part));
-  return typeof value === 'number' ? fmt(value) : typeof value === 'string' ? value : '';
+  return typeof value === 'number' ? fmt(value) : typeof value === 'string' ? recordName(value) || value : '';
 }
 
 /** What this user has entered and the books don't have, such as the budget of an account. */

@@ -1,13 +1,18 @@
 import { expect, test, vi } from 'vitest';
-import { setS } from '../../kernel/state.ts';
+import { S, setS } from '../../kernel/state.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { postEntry } from '../../ledger/posting/posting.ts';
+import { postStockDoc } from '../../ledger/stock/stock.ts';
+import { toast } from '../../shell/messages.ts';
 import '../../shell/master-data/contacts-screen.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import type { Lost } from '../merging/replica.rules.ts';
 import { announce } from '../notices.ts';
-import { tellLost } from './lost-work.ts';
+import { tellLost, tellRenumbered } from './lost-work.ts';
 
 vi.mock('../notices.ts');
+vi.mock('../../shell/messages.ts');
 vi.stubGlobal('document', { getElementById: () => null });
 
 test('work lost in books that are closed by now is named with party, amount, lines, notes and reason', () => {
@@ -78,4 +83,41 @@ test("a lost invoice is named without its number when a colleague's invoice has 
   const [notice] = vi.mocked(announce).mock.lastCall ?? [];
   expect(String(notice?.body)).toContain('Customer');
   expect(String(notice?.body)).not.toContain('INV-00001');
+});
+
+test('a sale that was delivered, invoiced and paid at once is named once', () => {
+  const books = openCompany();
+  const goods = { wh: 'WH-01', date: '2026-07-01', lines: [{ item: 'PIPE', qty: 1, cost: 4 }] };
+  postStockDoc({ ...goods, kind: 'grn', ct: 'sup' });
+  const { id: dn } = postStockDoc({ ...goods, kind: 'dn', ct: 'cust' });
+  const lines = [{ item: 'PIPE', desc: 'Pipe', qty: 1, price: 50, tax: 'Z', acc: '4101' }];
+  const { id: doc } = issueSale(saveSale({ ct: 'cust', date: '2026-07-01', dn, lines }).id);
+  const paid = { kind: 'rcpt', ct: 'cust', date: '2026-07-01', method: '1101', amount: 50, alloc: [{ doc, amt: 50 }] } as const;
+  postVoucher({ ...paid, alloc: [...paid.alloc] });
+  const made = { stockDocs: S.stockDocs.slice(1), sales: S.sales, vouchers: S.vouchers };
+  const records = Object.entries(made).flatMap(([list, all]) => all.map((after) => ({ list, after })));
+  tellLost([{ changeset: { records, members: [], audit: [] } } as unknown as Lost], books);
+  const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+  expect(String(notice?.body).match(/<li>[^<]*/g)).toEqual([expect.stringContaining('INV-00001')]);
+});
+
+test('new numbers are told, but for those of entries that documents have posted', () => {
+  openCompany();
+  const { no } = postEntry({
+    date: '2026-07-01',
+    memo: 'Rent',
+    src: { t: 'manual' },
+    lines: [
+      { acc: '5203', dr: 5 },
+      { acc: '1101', cr: 5 },
+    ],
+  });
+  tellRenumbered([{ c: 'entries', from: 'JV-00070', to: 'JV-00071' }]);
+  expect(toast).not.toHaveBeenCalled();
+  tellRenumbered([
+    { c: 'sales', from: 'INV-00007', to: 'INV-00008' },
+    { c: 'entries', from: 'JV-00070', to: 'JV-00071' },
+    { c: 'entries', from: 'JV-00000', to: no },
+  ]);
+  expect(toast).toHaveBeenLastCalledWith(expect.stringMatching(`: INV-00007 → INV-00008[،,] JV-00000 → ${no}$`));
 });

@@ -9,7 +9,16 @@ import { type AnyRecord, withSettings } from '../../ledger/books.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDocLine, VoucherLine } from '../../ledger/records.ts';
+import type {
+  CompanyData,
+  JournalLine,
+  PayrollRun,
+  SaleLine,
+  StockDoc,
+  StockDocLine,
+  Voucher,
+  VoucherLine,
+} from '../../ledger/records.ts';
 import { EARLY_PRINTS } from '../../output/print/early-prints.ts';
 import { hasName, M, pill } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
@@ -38,9 +47,17 @@ export const countLoss = (): void => {
 /** Records that are only saved together with a document. */
 const ALONG = ['entries', 'moves', 'accounts', 'wmsPallets', 'tsAlloc'];
 
+/** Whether a record was made for an invoice or bill among the others: the delivery and the receipts of a sale at the till. */
+function belongsTo(others: readonly RecordChange[], { after }: RecordChange): boolean {
+  const { invoiced, billed, alloc } = (after ?? {}) as Partial<StockDoc> & Partial<Voucher>;
+  const owners = new Set<unknown>([invoiced, billed, ...(alloc ?? []).map(({ doc }) => doc)]);
+  return others.some((other) => !other.before && !!other.after && owners.has(other.after['id']));
+}
+
 /** The documents to name: those that were created, deleted or changed their status; if there are none, the other records. */
 function documentsIn({ records }: Changeset): RecordChange[] {
-  const documents = records.filter(({ list }) => !ALONG.includes(list));
+  const own = records.filter(({ list }) => !ALONG.includes(list));
+  const documents = own.filter((change) => !belongsTo(own, change));
   const decided = documents.filter(({ before, after }) => !before || !after || before['status'] !== after['status']);
   return [decided, documents, records.filter(({ list }) => list === 'entries'), records].find((list) => list.length) ?? [];
 }
@@ -309,6 +326,10 @@ export function tellReplaced(wasOpen: boolean): void {
   else toast(text);
 }
 
+/** Whether somebody may have used a number. Nobody has seen that of an entry which a document has just posted. */
+const isUsed = ({ c, to }: Renumbering): boolean =>
+  c !== 'entries' || S?.entries.find(({ no }) => no === to)?.src?.t === 'manual';
+
 /** The message names at most so many new numbers. An import can get hundreds. */
 const NUMBERS = 5;
 
@@ -326,8 +347,10 @@ export function tellRenumbered(renumbered: readonly Renumbering[]): void {
       ),
       printed.map(({ from, to }) => html`<bdi>${from}</bdi> ${L('أصبح', 'is now')} <bdi>${to}</bdi>`),
     );
-  const list = renumbered.slice(0, NUMBERS).map(({ from, to }) => `${from} → ${to}`);
-  const more = renumbered.length - NUMBERS;
+  const used = renumbered.filter(isUsed);
+  if (!used.length) return;
+  const list = used.slice(0, NUMBERS).map(({ from, to }) => `${from} → ${to}`);
+  const more = used.length - NUMBERS;
   if (more > 0) list.push(L(`و${more} غيرها`, `and ${more} more`));
   toast(
     L('أعطى الخادم أرقاماً جديدة بسبب إصدار متزامن: ', 'The server renumbered documents issued at the same time: ') +

@@ -65,7 +65,7 @@ function unpaidInvoices(sales: readonly CountedSale[], to: string): UnpaidInvoic
 const unpaidTable = (rows: readonly UnpaidInvoice[]): Html =>
   tbl(
     [
-      { h: L('الفاتورة', 'Invoice'), f: ({ sale }) => docNo(sale.no || sale.id) },
+      { h: L('الفاتورة', 'Invoice'), f: ({ sale }) => docNo(sale.no) },
       { h: L('العميل', 'Customer'), f: ({ sale }) => nm(contact(sale.ct)) },
       {
         h: L('التأخير', 'Overdue'),

@@ -2,6 +2,7 @@ import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { AUD, type AuditAction } from '../../ledger/audit.ts';
+import { openBooks } from '../../ledger/lookups.ts';
 import { ownOrder, stamp } from '../cells.ts';
 import { VIEWS, type ViewResult } from '../registries.ts';
 import { match, searchBox } from '../tables/filters.ts';
@@ -11,6 +12,12 @@ import { tbl } from '../tables/tables.ts';
 function actionName(act: string): string {
   const [ar, en] = Object.hasOwn(AUD, act) ? AUD[act as AuditAction] : [act, act];
   return L(ar, en);
+}
+
+/** Drafts have no number yet, so the trail holds their id. Shows the number that they got later. */
+function reference({ what, ref }: { what: string; ref: string }): string {
+  const draft = (['sales', 'bills', 'entries'] as const).map((list) => openBooks.find(list, ref)).find(Boolean);
+  return draft || what.endsWith('draft') ? draft?.no || L('مسودة', 'Draft') : ref;
 }
 
 const MOST = 500;
@@ -33,7 +40,10 @@ function trail(): ViewResult {
             { h: L('المستخدم', 'User'), f: (record) => html`<span class="num">${record.user}</span>` },
             { h: L('العملية', 'Action'), f: (record) => html`<span class="tag">${actionName(record.act)}</span>` },
             { h: L('السجل', 'Record'), f: (record) => html`<span class="num">${record.what}</span>` },
-            { h: L('المرجع', 'Reference'), f: ({ ref }) => ref && html`<span class="num code">${ownOrder(ref)}</span>` },
+            {
+              h: L('المرجع', 'Reference'),
+              f: (record) => record.ref && html`<span class="num code">${ownOrder(reference(record))}</span>`,
+            },
           ],
           rows,
         )}
