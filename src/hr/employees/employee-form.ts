@@ -182,10 +182,17 @@ function checkManager({ mgr }: Entered<Employee>, id: string): void {
     fail('اختيار المدير يسبب حلقة في الهيكل التنظيمي', 'This manager choice creates a loop in the reporting line');
 }
 
-/** Somebody who has been here for longer than a year has taken leave that the system doesn't know of. */
+/**
+ * Somebody who has been here for longer than a year has taken leave that the system doesn't know of. A balance without a
+ * date is that of today.
+ */
 function checkLeaveBalance(entered: Entered<Employee>, id: string): void {
   const days = Math.round(HC.accrued(S, entered as Employee, todayISO()));
   if (id || entered.leaveOpenDate || days <= HC.rate(S, entered as Employee).base) return;
+  if (entered.leaveOpen) {
+    entered.leaveOpenDate = todayISO();
+    return;
+  }
   fail(
     `استحق الموظف ${days} يوم إجازة منذ مباشرته. أدخل رصيده الافتتاحي وتاريخه بعد خصم ما أخذه`,
     `${days} days of leave have accrued since the hire date. Enter the opening balance without the days taken, and its date`,

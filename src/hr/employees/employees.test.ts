@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { acc, employee } from '../../ledger/lookups.ts';
-import { openCompany, post, refusal } from '../../ledger/testing/testing.ts';
+import { openCompany, post, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { deleteMaster, MASTER, type MasterRecord, saveMaster } from '../../shell/master-data/master.ts';
 import './department-form.ts';
 import { deleteDocument, saveDocument } from './employee-documents.ts';
@@ -43,7 +43,7 @@ test('an employee is refused for the first fault: pay, identity, bank, contract'
     idNo: '1012345678',
     iban: 'SA0380000000608010167519',
   });
-  expect(create('employee', { hire: '2022-02-06', leaveOpen: 4, leaveOpenDate: '2026-07-01' })).toMatchObject({ leaveOpen: 4 });
+  expect(create('employee', { hire: '2022-02-06', leaveOpen: 4 })).toMatchObject({ leaveOpenDate: TODAY });
   S.settings.company.country = 'AE';
   expect(create('employee', { nat: 'SA', idNo: '784-1990' })).toMatchObject({ idNo: '784-1990' });
 });
