@@ -299,6 +299,7 @@ describe('what an upload may not do', () => {
     ['accountant', 'the consolidation', set((d) => Object.assign(d, { consol: { cos: { x: { own: 50 } }, adj: [] } })), [200]],
     ['sales', 'the consolidation', set((d) => Object.assign(d, { consol: { cos: { x: { own: 100 } }, adj: [] } })), noRight],
     ['accountant', 'the VAT settled without the right to post', () => { issueSale(saleDraft(100, '2026-10-01')); settleVat('2026-10-01', '2026-12-31'); }, noRight],
+    ['cfo', 'the VAT of a period that ends within a quarter', () => { for (const day of ['2026-11-30', '2026-12-01']) issueSale(saleDraft(100, day)); settleVat('2026-10-01', '2026-11-30'); }, [200]],
     ['accountant', 'an asset sold without the right to post', () => disposeAsset(addAsset({ ar: 'x', en: 'x', cat: 'EQP', date, cost: 9, life: 9, funding: 'cash', method: '1102' }).id, { date, proceeds: 5, method: '1101' }), noRight],
     ['store', 'the price of an item', set((d) => Object.assign(d.items[0] as object, { price: 7 })), [200]],
     ['store', 'an employee', set((d) => d.employees.push({ id: 'E1', code: 'E1', ar: 'x', en: 'x' })), noRight],
