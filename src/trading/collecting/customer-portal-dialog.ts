@@ -12,16 +12,19 @@ import { attempt } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { tell } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
+import { takesCurrency } from './payment-links.rules.ts';
 
 /** The dialog with a customer's private link to the statement page. */
 
 const FIELD = 'portal_url';
 
-const messageFor = (name: string, url: string): string =>
-  L(
-    `السلام عليكم ${name}،\nيمكنكم الاطلاع على فواتيركم ورصيدكم وسدادها إلكترونياً من الرابط:\n${url}\n${nm(S.settings.company)}`,
-    `Dear ${name},\nYou can view your invoices and balance, and pay online, here:\n${url}\n${nm(S.settings.company)}`,
+function messageFor(name: string, url: string): string {
+  const [payAr, payEn] = takesCurrency() ? [' وسدادها إلكترونياً', ', and pay online,'] : ['', ''];
+  return L(
+    `السلام عليكم ${name}،\nيمكنكم الاطلاع على فواتيركم ورصيدكم${payAr} من الرابط:\n${url}\n${nm(S.settings.company)}`,
+    `Dear ${name},\nYou can view your invoices and balance${payEn} here:\n${url}\n${nm(S.settings.company)}`,
   );
+}
 
 const opening = (address: string, caption: Html | string, classes = ''): Html => html`
   <a class="btn ${classes}" href="${address}" target="_blank" rel="noopener noreferrer">${caption}</a>
@@ -40,8 +43,8 @@ async function openLink(id: string, renew: boolean): Promise<void> {
     body: html`
       <p class="muted">
         ${L(
-          'رابط خاص بهذا العميل يعرض فواتيره المفتوحة ورصيده وروابط الدفع، دون تسجيل دخول. لا يظهر فيه أي عميل آخر.',
-          'A private link for this customer showing open invoices, balance and payment links, without signing in. No other customer appears in it.',
+          'رابط خاص بهذا العميل يعرض فواتيره المفتوحة ورصيده، دون تسجيل دخول. لا يظهر فيه أي عميل آخر.',
+          'A private link for this customer showing open invoices and balance, without signing in. No other customer appears in it.',
         )}
       </p>
       ${fld(L('الرابط', 'Link'), html`<input class="in" id="${FIELD}" value="${url}" dir="ltr" readonly data-a="portalselect">`)}
