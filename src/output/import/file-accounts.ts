@@ -67,13 +67,16 @@ const ACCUMULATED = /مجمع.*هلاك|accum/;
 const LONG_TERM = /ثابت|غير متداول|طويل|fixed|non.?current|long.?term/;
 const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;
 
-/** The accounts whose headers take new accounts of each type; the second one those of long term. */
-const MAIN: Record<AccountType, readonly string[]> = {
+/**
+ * By type, the account beside which new ones are opened, and the one for those with certain words in their name or above it:
+ * long-term debts, and costs of sales.
+ */
+const BESIDE: Record<AccountType, readonly [role: string, words?: RegExp, other?: string]> = {
   asset: ['ar'],
-  liability: ['ap', 'eosb'],
+  liability: ['ap', LONG_TERM, 'eosb'],
   equity: ['capital'],
   revenue: ['sales_rev'],
-  expense: ['misc_exp'],
+  expense: ['misc_exp', /تكلفه|cost of/, 'cogs'],
 };
 
 /**
@@ -221,11 +224,11 @@ export function fileChart(
     const type = typeOf(row) ?? (other ? undefined : usual);
     if (place && (!type || acc(place)?.type === type)) return place;
     if (!type) return '';
-    const isLong = [row, ...lineage(row)].some((at) => LONG_TERM.test(plainName(written(at).name)));
-    const fixed = type === 'asset' && isLong ? acc(S.assetCats[0]?.assetAcc)?.parent : undefined;
-    const roles = MAIN[type];
-    const role = (isLong && roles[1]) || roles[0];
-    return fixed ?? S.accounts.find((account) => account.role === role)?.parent ?? '';
+    const words = [row, ...lineage(row)].map((at) => plainName(written(at).name)).join(' ');
+    if (type === 'asset' && LONG_TERM.test(words)) return acc(S.assetCats[0]?.assetAcc)?.parent ?? '';
+    const [role, special, specialRole] = BESIDE[type];
+    const beside = special?.test(words) ? specialRole : role;
+    return S.accounts.find((account) => account.role === beside)?.parent ?? '';
   }
 
   function propose(row: FileRow): string {
@@ -285,8 +288,12 @@ export function accountCalled(name: string, type: AccountType): Readonly<Account
   const [plain, key] = [plainName(name), joined('', wordsOf(name))];
   const isCalled = (account: Readonly<Account>): boolean =>
     namesOf(account).includes(plain) || !!account.former?.some((former) => former.endsWith(key));
+  // A header only carries something when it is that of a category of assets.
+  const isUsable = ({ code, postable }: Readonly<Account>): boolean =>
+    postable || S.assetCats.some(({ assetAcc }) => assetAcc === code);
   return S.accounts.find(
-    (account) => account.active && account.type === type && !account.role && !account.fa && isCalled(account),
+    (account) =>
+      account.active && account.type === type && !account.role && !account.fa && isUsable(account) && isCalled(account),
   );
 }
 

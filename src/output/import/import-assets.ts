@@ -81,7 +81,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
     { key: 'ar', ar: 'اسم الأصل', en: 'Asset name', required: true, titles: ['الوصف', 'description', 'البيان'] },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
     { key: 'cat', ar: 'الفئة', en: 'Category' },
-    { key: 'date', ar: 'تاريخ الشراء', en: 'Acquisition date', required: true },
+    { key: 'bought', ar: 'تاريخ الشراء', en: 'Acquisition date', required: true },
     { key: 'cost', ar: 'التكلفة', en: 'Cost', required: true, n: 'amount' },
     { key: 'accum', ar: 'مجمع الإهلاك', en: 'Accumulated depreciation', n: 'amount' },
     { key: 'life', ar: 'العمر الإنتاجي', en: 'Useful life' },
@@ -104,7 +104,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
     const lifeOf = lifeReader(rows, about[2] ?? '');
     const known = new Map(S.assets.map((asset) => [joined(asset.ar, asset.date, String(asset.cost)), asset]));
     return (row) => {
-      const [ar, date, cost] = [row.text('ar'), row.date('date'), r2(row.amount('cost') ?? 0)];
+      const [ar, date, cost] = [row.text('ar'), row.date('bought'), r2(row.amount('cost') ?? 0)];
       if (!ar) fail('الاسم مطلوب', 'Name is required');
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
       if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');

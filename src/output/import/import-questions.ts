@@ -70,7 +70,8 @@ export function questionsAbout(pending: PendingImport, results: readonly ImportR
                 )}
               </div>
             `
-          : html`
+          : open.some(({ x }) => x?.choice?.proposal) &&
+            html`
               <p>
                 ${L(
                   'في الجدول مقترح لكل منها: عدّله حيث يلزم، ثم خذ البقية كما هي. لن تُسأل ثانية، فالأرصدة الافتتاحية تستعمل الإجابات نفسها.',

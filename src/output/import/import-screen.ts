@@ -117,7 +117,8 @@ async function saveTemplate(kind: string): Promise<void> {
 
 async function upload(kind: string, file: File): Promise<void> {
   try {
-    const pending = pendingImport(kind, file.name, await bReadFile(file));
+    // Files of one takeover are of the same day, and only some of them name it.
+    const pending = pendingImport(kind, file.name, await bReadFile(file), undefined, UI.imp?.date);
     if (pending.hdr < 0) {
       const list = pending.miss.map(nm).join(L('، ', ', '));
       toast(L(`أعمدة ناقصة: ${list}. استخدم النموذج`, `Missing columns: ${list}. Use the template`), true);

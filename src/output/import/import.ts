@@ -103,10 +103,10 @@ export function likelierKind({ k, sheets, sheet, map }: PendingImport): ImportTe
 const includesVat = (title = ''): boolean =>
   /شامل|incl|with vat|gross/i.test(title) && !/غير شامل|قبل|excl|before|without/i.test(title);
 
-/** The day of the balances, when a heading above the table names it: "as of 31/12/2025", "from … to Dec 31, 2025". */
-function dayOf(headings = ''): string {
+/** The day of the balances, if a heading above the table names it: "as of 31/12/2025", "from … to Dec 31, 2025". */
+function dayOf(headings = ''): string | undefined {
   const ends = headings.matchAll(/(?:كما في|حتى|إلى|الى|\bas (?:of|at)|\bto|\bended)[\s:]*(.{6,20})/gi);
-  return [...ends].map(([, written]) => bDate(written)).find(Boolean) ?? todayISO();
+  return [...ends].map(([, written]) => bDate(written)).find(Boolean) ?? undefined;
 }
 
 /** A file of which one sheet will be read: the chosen one, or the one whose columns fit best. */
@@ -115,6 +115,7 @@ export function pendingImport(
   name: string,
   sheets: readonly FileSheet[],
   sheet = bestSheet(sheets, k),
+  date = todayISO(),
 ): PendingImport {
   const table = sheets[sheet] ?? { name: '', rows: [] };
   const head = impMap(table.rows, templateOf(k));
@@ -127,7 +128,7 @@ export function pendingImport(
     sheet,
     rows: table.rows,
     about: [...about, name],
-    date: dayOf(about[1]),
+    date: dayOf(about[1]) ?? date,
     acc: '',
     issue: true,
     single: false,

@@ -1,0 +1,56 @@
+import { expect, test } from '@playwright/test';
+import { ctyApply } from '../src/ledger/countries.ts';
+import { openBooks } from './books.ts';
+import { button } from './steps.ts';
+
+/** The files that a food importer in Cairo brings from another program. */
+const FILES = 'src/output/import/takeover';
+
+test('a company moves in from another program, and is asked once what its accounts are', async ({ page }) => {
+  await openBooks(page, 'import', { lang: 'ar', change: (d) => ctyApply(d, 'EG', { currency: true }) });
+  const preview = page.getByRole('dialog');
+  const upload = async (kind: string, name: string): Promise<void> => {
+    await page.locator(`input[data-on="impin:${kind}"]`).setInputFiles(`${FILES}/${name}.csv`);
+    await expect(preview).toContainText(name);
+  };
+  const accept = async (): Promise<void> => {
+    await preview.getByRole('button', { name: /^استيراد \d+$/ }).click();
+    await expect(preview).toBeHidden();
+  };
+
+  await upload('coa', 'trial-balance');
+  for (const [system, row] of [
+    ['المخزون', '1301 · بضاعة بالمخازن'],
+    ['الصندوق', '1401 · الخزينة الرئيسية'],
+    ['البنك - الحساب الجاري', '1402 · بنك الدلتا - جاري'],
+    ['ضريبة القيمة المضافة - مدخلات', '1205 · ض.ق.م على المشتريات'],
+    ['ضريبة القيمة المضافة - مخرجات', '2102 · ض.ق.م على المبيعات'],
+  ] as const) {
+    const field = preview.locator('label').filter({ has: page.getByText(system, { exact: true }) });
+    await field.getByRole('combobox').selectOption(row);
+    await expect(field).toBeHidden();
+  }
+  await button(page, 'خذ المقترح للبقية').click();
+  await accept();
+  for (const [kind, name] of [
+    ['customers', 'customers'],
+    ['suppliers', 'suppliers'],
+    ['items', 'stock'],
+    ['openinv', 'open-invoices'],
+    ['openinv', 'open-bills'],
+    ['assets', 'assets'],
+  ] as const) {
+    await upload(kind, name);
+    await accept();
+  }
+  await upload('ob', 'trial-balance');
+  await expect(preview.getByRole('row', { name: '1103 · العملاء (الذمم المدينة)' }).first()).toContainText(
+    '1,537,928.201,537,928.200.00✓',
+  );
+  await expect(preview).toContainText('يبقى على حساب الأرصدة الافتتاحية: 0.00');
+  await accept();
+
+  await page.goto('/local.html#reports');
+  await page.getByText('قائمة المركز المالي', { exact: true }).first().click();
+  await expect(page.getByRole('row', { name: 'إجمالي الأصول' })).toContainText('21,641,188.12');
+});
