@@ -194,7 +194,7 @@ function checkLeaveBalance(entered: Entered<Employee>, id: string): void {
     return;
   }
   fail(
-    `استحق الموظف ${days} يوم إجازة منذ مباشرته. أدخل رصيده الافتتاحي وتاريخه بعد خصم ما أخذه`,
+    `أيام الإجازة المستحقة منذ المباشرة: ${days}. أدخل الرصيد الافتتاحي بعد خصم ما أُخذ منها، وتاريخه`,
     `${days} days of leave have accrued since the hire date. Enter the opening balance without the days taken, and its date`,
   );
 }
