@@ -12,7 +12,7 @@ import { nextTurn } from './database/batches.ts';
 import type { Database } from './database/database.ts';
 import { badRequest, noSession, notYours, passwordRequired, switchedOff, twoStepRequired } from './refusals.ts';
 import { decompressed, parseJson, unpackedLength, withBody } from './request-body.ts';
-import { mayDo } from './rules/rights.ts';
+import { mayDo, type Writer } from './rules/rights.ts';
 import type { Settings } from './settings.ts';
 import type { Account } from './sign-in/accounts.ts';
 import { callerOf, tokenOf } from './sign-in/sessions.ts';
@@ -128,6 +128,7 @@ interface InCompany {
   company: string;
   /** The id of its subscriber. */
   tenant: string;
+  writer: Writer;
 }
 
 interface Rule<E extends keyof Endpoints, A> {
@@ -188,7 +189,7 @@ async function companyOf<E extends keyof Endpoints>(
   const { id: company, tenant, writer } = await companyFor(db, account, named as string);
   const right = typeof rule.right === 'function' ? rule.right(body) : rule.right;
   if (right !== 'open' && !mayDo(writer, right)) throw notYours();
-  return { company, tenant };
+  return { company, tenant, writer };
 }
 
 async function admit(

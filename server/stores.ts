@@ -14,6 +14,7 @@ import { type BILLED, putBilling } from './database/billing-rows.ts';
 import type { Database, Queries } from './database/database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
 import { mayDo, type Writer } from './rules/rights.ts';
+import { viewOf } from './rules/views.ts';
 import { type Account, emailRule, emailTaken, seenAccount, setActive, setEmail } from './sign-in/accounts.ts';
 
 /** The operator's store and the stores of the subscribers, limited to what each account may see. */
@@ -329,6 +330,12 @@ const rolesIn = ({ roles }: Changeable): Role[] =>
 
 type Act = Pick<AuditRecord, 'act' | 'what' | 'ref'>;
 
+/** Whether a user sees the whole books of the companies. */
+const seesAll = (store: Changeable, id: string): boolean => {
+  const role = rolesIn(store).find((role) => role.id === store.users[id]?.role);
+  return !viewOf({ id, username: '', role, rules: store.approvalRules });
+};
+
 /** What the audit trail tells of a change. */
 function actsBetween(stored: Changeable, next: Changeable, users: readonly User[]): Act[] {
   const roles = Object.keys({ ...stored.roles, ...next.roles })
@@ -350,7 +357,7 @@ export function changeStore(
   account: Account,
   tenant: string,
   sent: StoreUpload,
-  note: (tx: Queries, acts: Act[]) => Promise<void>,
+  note: (tx: Queries, acts: Act[], showsOther: boolean) => Promise<void>,
 ): Promise<{ store: TenantStore; version: number }> {
   return db.atomic(async (tx) => {
     await tx.lock(tenant, 'tenant');
@@ -372,7 +379,8 @@ export function changeStore(
     } catch (error) {
       throw refusalOf(error, { latest: store, version }) ?? error;
     }
-    await note(tx, actsBetween(stored, next, store.users));
+    const showsOther = Object.keys(next.users).some((id) => seesAll(stored, id) !== seesAll(next, id));
+    await note(tx, actsBetween(stored, next, store.users), showsOther);
     await keepEarlier(tx, tenant, version, stored);
     await tx.run`UPDATE tenant SET roles = ${cjs(rolesIn(next))}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;
     for (const [id, user] of Object.entries(next.users)) {

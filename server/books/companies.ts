@@ -20,6 +20,7 @@ import {
   REMEMBERED,
   textsOf,
   textsOfMembers,
+  type View,
 } from '../database/company-copies.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { checkLists, misshapenIn, withKnownMembers } from '../forms/index.ts';
@@ -28,6 +29,7 @@ import { changesMadeBy, reading } from '../rules/own-changes.ts';
 import { permittedBooks, rightsOf, type Writer } from '../rules/rights.ts';
 import { guardDocument, SERVICE_MEMBERS } from '../rules/service-guard.ts';
 import { continuedTrail } from '../rules/trail-rules.ts';
+import { viewOf } from '../rules/views.ts';
 import { platformChanged } from '../stores.ts';
 import { newsSince } from './company-news.ts';
 import { type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
@@ -104,6 +106,8 @@ function firstAsked(books: StoredBooks, sent: CompanyUpload, isChecked: boolean)
 interface Checked extends Judged {
   /** The changes as the page has sent them. */
   merged: Changeset;
+  /** Whether the page has also sent what it doesn't see, which stays as it is. */
+  hasMore: boolean;
 }
 
 /** What checking an upload has come to. It holds as long as the company and the rights of the writer stay as they were. */
@@ -158,7 +162,8 @@ class DoFirst extends Error {
 const TRIES = 3;
 
 /** The document as part of a reply. */
-const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
+const dataOf = async (copy: Copy, view: View | undefined): Promise<CompanyData> =>
+  new JsonText(await textsOf(copy, view)) as unknown as CompanyData;
 
 /** Checks whole books and stages them. The former audit trail may go on in place of theirs. */
 async function stage(own: Queries, data: CompanyData): Promise<void> {
@@ -224,11 +229,11 @@ export function createCompanies(db: Database, space = SPACE) {
   }
 
   /** The current document. If the page names its version, it gets only the changes since then, as far as they are kept. */
-  async function present(id: string, since?: number): Promise<Omit<CompanyReply, 'renum'>> {
-    const news = since !== undefined && (await newsSince(db, id, since));
+  async function present(id: string, since?: number, view?: View): Promise<Omit<CompanyReply, 'renum'>> {
+    const news = since !== undefined && (await newsSince(db, id, since, view));
     if (news) return news;
     const copy = await copies.read(db, id);
-    return { data: dataOf(copy), version: copy.version };
+    return { data: await dataOf(copy, view), version: copy.version };
   }
 
   /** Copies the company's names from its settings to the list of companies. */
@@ -269,9 +274,9 @@ export function createCompanies(db: Database, space = SPACE) {
     books: StoredBooks,
   ): Promise<Checked> {
     const bases = await basesOf(queries, id, sent);
-    const merged = await books.ask(() => mergePatch(sent.patch, books, bases));
+    const merged = await books.ask(() => mergePatch(sent.patch, books, bases, viewOf(writer)));
     refuse(merged.refused, 'conflict');
-    return { merged: merged.changes, ...(await judgeUpload(books, merged.changes, writer)) };
+    return { ...merged, ...(await judgeUpload(books, merged.changes, writer)), merged: merged.changes };
   }
 
   /** Brings the totals up to date while others can save. If somebody does, it has no effect. */
@@ -331,7 +336,7 @@ export function createCompanies(db: Database, space = SPACE) {
     // The last try may have changed the rows of lists since `present` was loaded.
     const books = isLast ? storedBooks(tx, id, isLast) : present;
     const checked = outcome?.value ?? (await checkPatch(tx, id, sent, writer, books));
-    const { merged, changes, renum } = checked;
+    const { merged, hasMore, changes, renum } = checked;
     await Promise.all([
       ...checks({ id, changes: changes.records, tx }),
       changes.records.some(({ before }) => !before) && checkSpaceForBooks(tx, id, space),
@@ -339,7 +344,7 @@ export function createCompanies(db: Database, space = SPACE) {
 
     const version = row.version + 1;
     await Promise.all([noteUpload(tx, id, sent, version, renum), store(tx, row, checked, writer, !!outcome && early?.isLarge)]);
-    return { isSame: row.version === sent.version && changes === merged, version, renum };
+    return { isSame: row.version === sent.version && changes === merged && !hasMore, version, renum };
   }
 
   async function uploadDocument(
@@ -363,10 +368,10 @@ export function createCompanies(db: Database, space = SPACE) {
   }
 
   /** Whether a page still has the same document as the server, which is rarely compared. Others may have changed it since. */
-  async function agrees(id: string, version: number, sent: CompanyUpload): Promise<boolean> {
+  async function agrees(id: string, version: number, sent: CompanyUpload, view: View | undefined): Promise<boolean> {
     if (!('patch' in sent) || !isCompared(version)) return true;
     const copy = await copies.read(db, id);
-    return copy.version > version || docHashOfTexts(textsOfMembers(copy)) === sent.expectHash;
+    return copy.version > version || docHashOfTexts(await textsOfMembers(copy, view)) === sent.expectHash;
   }
 
   async function tryUpload(
@@ -379,6 +384,7 @@ export function createCompanies(db: Database, space = SPACE) {
     const since = sent.news && sent.version;
     const early = isLast ? undefined : await checkEarly(id, sent, admit);
     let mayRead = false;
+    let view: View | undefined;
 
     async function storeUpload(tx: Queries): Promise<Stored> {
       const books = storedBooks(tx, id, isLast);
@@ -393,6 +399,7 @@ export function createCompanies(db: Database, space = SPACE) {
         books.ask(() => firstAsked(books, sent, !!early)),
       ]);
       mayRead = !!row.version;
+      view = viewOf(writer);
       if (done) return { isSame: false, version: done.version, renum: JSON.parse(done.renum) };
       // Pages of an earlier release don't send `books`.
       const isFormer = sent.books === undefined ? sent.version < row.replaced : sent.books !== origin;
@@ -411,11 +418,11 @@ export function createCompanies(db: Database, space = SPACE) {
     }
     try {
       const { isSame, version, renum } = await db.atomic(storeUpload, staging);
-      if (isSame && (await agrees(id, version, sent))) return { version };
-      return { ...(await present(id, isSame ? undefined : since)), ...(renum.length && { renum }) };
+      if (isSame && (await agrees(id, version, sent, view))) return { version };
+      return { ...(await present(id, isSame ? undefined : since, view)), ...(renum.length && { renum }) };
     } catch (error) {
       if (!mayRead || !refusalOf(error)) throw error;
-      const { data, ...rest } = await present(id, since);
+      const { data, ...rest } = await present(id, since, view);
       throw refusalOf(error, { ...rest, ...(data && { latest: data }) });
     }
   }
@@ -443,7 +450,7 @@ export function createCompanies(db: Database, space = SPACE) {
      * The documents with which a user's page starts, first the one that it opens. Large books would hold it up, so it
      * fetches those when it opens them, and reads them in parts.
      */
-    async documents(companies: readonly { id: string }[], user: User | undefined): Promise<Documents> {
+    async documents(companies: readonly { id: string }[], user: User | undefined, view?: View): Promise<Documents> {
       const allowed = companies.filter(({ id }) => !user?.companies?.length || user.companies.includes(id));
       const first = allowed.find(({ id }) => id === user?.lastCo) ?? allowed[0];
       const ids = new Set([...(first ? [first] : []), ...companies].map(({ id }) => id));
@@ -455,7 +462,7 @@ export function createCompanies(db: Database, space = SPACE) {
         const copy = await copies.read(db, id);
         size += copy.size;
         if (size > MOST_AT_START) continue;
-        reply.companies[id] = dataOf(copy);
+        reply.companies[id] = await dataOf(copy, view);
         reply.companyVer[id] = copy.version;
       }
       return reply;
@@ -480,8 +487,17 @@ export function createCompanies(db: Database, space = SPACE) {
         });
       }),
 
-    /** Records in the books of all companies of a subscriber what somebody has done to its users, roles or approval rules. */
-    async note(tx: Queries, tenant: string, user: string, acts: readonly Pick<AuditRecord, 'act' | 'what' | 'ref'>[]) {
+    /**
+     * Records in the books of all companies of a subscriber what somebody has done to its users, roles or approval rules.
+     * `showsOther` makes open pages fetch the books anew, as some users see more or less of them now.
+     */
+    async note(
+      tx: Queries,
+      tenant: string,
+      user: string,
+      acts: readonly Pick<AuditRecord, 'act' | 'what' | 'ref'>[],
+      showsOther = false,
+    ) {
       const audit = acts.map((act): AuditRecord => ({ at: nowISO(), user, ...act }));
       for (const { id } of await tx.all<{
         id: string;
@@ -489,6 +505,7 @@ export function createCompanies(db: Database, space = SPACE) {
         const row = await lock(tx, id);
         const judged = await judgeOwn(storedBooks(tx, id, true), { records: [], members: [], audit, seq: {} });
         await storeChanges(tx, row, judged, false);
+        if (showsOther) await tx.run`UPDATE company SET replaced = version WHERE id = ${id}`;
       }
     },
 

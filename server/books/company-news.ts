@@ -1,7 +1,7 @@
 import type { CompanyNews } from '../../src/cloud/merging/patch.rules.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { AuditRecord } from '../../src/ledger/records.ts';
-import { REMEMBERED } from '../database/company-copies.ts';
+import { REMEMBERED, type View } from '../database/company-copies.ts';
 import type { Queries } from '../database/database.ts';
 import { ITSELF } from './stored-books.ts';
 
@@ -22,6 +22,7 @@ export async function newsSince(
   queries: Queries,
   company: string,
   since: number,
+  view?: View,
 ): Promise<{ version: number; news: CompanyNews } | undefined> {
   // A single statement, so that all rows are of the same version.
   const rows = await queries.all<NewsRow & { bytes: number }>`
@@ -43,8 +44,10 @@ export async function newsSince(
   for (const { member, key, text } of rows) {
     if (!member || member === 'seq') continue;
     const value = text ? JSON.parse(text) : undefined;
+    const see = view?.get(member);
+    const seen = see && value ? see(value) : value;
     if (member === 'audit') news.audit.push(...(key && value ? [value as AuditRecord] : []));
-    else if (key !== ITSELF) news.records.push({ c: member, id: key, ...(value && { r: value }) });
+    else if (key !== ITSELF) news.records.push({ c: member, id: key, ...(seen && { r: seen }) });
     else if (!lists.has(member)) news.keys.push({ k: member, v: value });
   }
   return { version: first.latest, news };

@@ -5,6 +5,7 @@ import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN } from '../endpoint.ts';
 import { notHereYet, notYours, Refusal } from '../refusals.ts';
 import { rightsOf } from '../rules/rights.ts';
+import { viewOf } from '../rules/views.ts';
 import type { Account } from '../sign-in/accounts.ts';
 import { companyFor, writerIn } from '../stores.ts';
 import { checkSpaceForFile, SPACE } from './space.ts';
@@ -27,9 +28,6 @@ const plainName = (sent: string | undefined): string => {
 
 const isInUse = (): Refusal => new Refusal(409, 'الملف مرفق بمستند', 'The file is attached to a document');
 
-/** What employees' files belong to: contracts and identity papers, payslips, expense claims. */
-const PERSONAL = ['emp', 'payroll', 'claim'];
-
 const companyOf = (c: Context): string => c.req.query('company') ?? '';
 
 /** The attachment of a document with this id. */
@@ -44,10 +42,9 @@ export async function checkReader(db: Queries, account: Account, id: string, fil
   const { writer } = await companyFor(db, account, file.company);
   if (file.account === account.id) return;
   const attachment = await attachmentOf(db, file.company, id);
-  const { can, approves } = rightsOf(writer);
+  const view = viewOf(writer);
   // The file of a deleted attachment stays for a while, and nothing says any more whether it is an employee's.
-  const isOpen = attachment && !PERSONAL.includes(attachment.k);
-  if (!isOpen && !can('hr.view') && !(attachment && approves('hr'))) throw notYours();
+  if (view && !(attachment && view.get('attachments')?.(attachment as never))) throw notYours();
 }
 
 export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Server): void {

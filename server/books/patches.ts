@@ -4,9 +4,10 @@ import { merge3 } from '../../src/cloud/merging/merge.rules.ts';
 import type { CompanyPatch } from '../../src/cloud/merging/patch.rules.ts';
 import { type AnyRecord, joined, keyIn } from '../../src/ledger/books.ts';
 import { collectionOf } from '../../src/ledger/posting/collections.ts';
+import type { View } from '../database/company-copies.ts';
 import type { Queries } from '../database/database.ts';
 import { isKnown } from '../forms/index.ts';
-import { badRequest, conflict } from '../refusals.ts';
+import { badRequest, conflict, notYours } from '../refusals.ts';
 import type { Refused } from '../rules/upload-rules.ts';
 import { refuse } from './judging.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
@@ -53,22 +54,40 @@ interface Merged {
   changes: Changeset;
   /** Records that others have changed as well. */
   refused: Refused[];
+  /** Whether the page has also sent what it doesn't see. */
+  hasMore: boolean;
+}
+
+/** The record that a page has changed, with what the page doesn't see of it as it was. */
+function withUnseen(stored: AnyRecord, seen: AnyRecord, sent: AnyRecord): AnyRecord {
+  const isSeen = (name: string): boolean => !(name in stored) || same(seen[name], stored[name]);
+  return Object.fromEntries([
+    ...Object.entries(sent).map(([name, value]) => [name, isSeen(name) ? value : stored[name]]),
+    ...Object.entries(stored).filter(([name]) => !(name in sent) && !isSeen(name)),
+  ]);
 }
 
 /** The changes that a patch makes to the current books. `bases` comes from `basesOf`. */
-export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: ReadonlyMap<string, unknown>): Merged {
+export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: ReadonlyMap<string, unknown>, view?: View): Merged {
   const records: RecordChange[] = [];
   const members: MemberChange[] = [];
   const refused: Refused[] = [];
-  const seen = new Set<string>();
+  const known = new Set<string>();
+  let hasMore = false;
 
   for (const { c, id, r, h } of patch.ops) {
-    if (collectionOf(c)?.key !== 'id' || seen.size === seen.add(joined(c, id)).size) throw badRequest();
+    if (collectionOf(c)?.key !== 'id' || known.size === known.add(joined(c, id)).size) throw badRequest();
     const stored = books.find(c as 'sales', id) as AnyRecord | undefined;
+    const see = view?.get(c);
+    const seen = stored && see ? see(stored) : stored;
+    if (stored && !seen) refuse([{ c, id, error: notYours() }]);
     // Somebody else may have made the same change.
-    if (same(stored, r)) continue;
-    if ((stored ? hashOf(stored) : null) === h) records.push({ list: c, before: stored, after: r as AnyRecord | undefined });
-    else refused.push({ c, id, error: conflict() });
+    if (same(seen, r)) continue;
+    const sent = r as AnyRecord | undefined;
+    const after = stored && seen !== stored && sent ? withUnseen(stored, seen as AnyRecord, sent) : sent;
+    if (see && after && !same(see(after), r)) hasMore = true;
+    if ((seen ? hashOf(seen) : null) !== h) refused.push({ c, id, error: conflict() });
+    else if (!same(stored, after)) records.push({ list: c, before: stored, after });
   }
 
   for (const { k, v } of patch.keys) {
@@ -93,5 +112,5 @@ export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: Reado
     if (conflicts) refused.push({ c: k, id: '', error: conflict() });
     else if (!same(out[k], theirs)) members.push({ name: k, before: theirs, after: out[k] });
   }
-  return { changes: { records, members, audit: patch.audit, seq: patch.seq }, refused };
+  return { changes: { records, members, audit: patch.audit, seq: patch.seq }, refused, hasMore };
 }

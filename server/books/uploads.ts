@@ -7,6 +7,7 @@ import { partOf } from '../forms/form.ts';
 import { companyForm, counters } from '../forms/index.ts';
 import { notYours } from '../refusals.ts';
 import { mayDo, rightsOf } from '../rules/rights.ts';
+import { viewOf } from '../rules/views.ts';
 import type { Account } from '../sign-in/accounts.ts';
 import { changePlatform, changeStore, companiesFor, findCompany, platformFor, storeOf, tenantsFor, writerIn } from '../stores.ts';
 
@@ -101,12 +102,12 @@ export function install(endpoint: Endpoint, server: Server): void {
   });
 
   endpoint('PUT /api/tenants/:id/store', { for: SIGNED_IN, right: null, most: 5e6, body: storeForm }, ({ account, body, id }) =>
-    changeStore(db, account, id, body, (tx, acts) => companies.note(tx, id, account.username, acts)),
+    changeStore(db, account, id, body, (tx, ...changes) => companies.note(tx, id, account.username, ...changes)),
   );
 
-  endpoint('GET /api/companies/:id', { for: SIGNED_IN, right: 'open', company: (id) => id }, ({ id, c }) => {
-    return companies.present(id, sinceIn(c));
-  });
+  endpoint('GET /api/companies/:id', { for: SIGNED_IN, right: 'open', company: (id) => id }, ({ id, writer, c }) =>
+    companies.present(id, sinceIn(c), viewOf(writer)),
+  );
 
   /** Users who may restore a backup or add a company can upload whole documents. Users who can only read need little. */
   async function largestUpload({ account, id, c }: Head<Account>): Promise<number> {

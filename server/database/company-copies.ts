@@ -1,5 +1,6 @@
 import { getHeapStatistics } from 'node:v8';
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
+import type { AnyRecord } from '../../src/ledger/books.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
 import { nextTurn } from './batches.ts';
 import type { Queries } from './database.ts';
@@ -55,16 +56,41 @@ function textOf(chunk: Chunk): string {
   return chunk.text;
 }
 
-/** The JSON text of each member, in parts, so that large documents aren't copied before they are sent. */
-export const textsOfMembers = ({ members }: Copy): [name: string, texts: string[]][] =>
-  [...members].map(([name, chunks]) => {
-    const texts = recordChunks(chunks).map(textOf).filter(Boolean);
-    return [name, texts.length ? ['[', ...texts.map((text, n) => (n ? `,${text}` : text)), ']'] : textsIn(chunks.get(OWN))];
-  });
+/**
+ * What somebody sees of the records of some lists: all or a part of a record, or nothing. All other lists are seen as they
+ * are.
+ */
+export type View = ReadonlyMap<string, (record: AnyRecord) => AnyRecord | undefined>;
 
-export const textsOf = (copy: Copy): string[] => [
+/** The texts of the records in a list as somebody sees them. */
+async function seenTexts(chunks: readonly Chunk[], see: (record: AnyRecord) => AnyRecord | undefined): Promise<string[]> {
+  const texts: string[] = [];
+  for (const chunk of chunks) {
+    const own = textsIn(chunk);
+    for (const [n, record] of (parsed(chunk) as AnyRecord[]).entries()) {
+      const seen = see(record);
+      if (seen) texts.push(seen === record ? (own[n] as string) : cjs(seen));
+    }
+    await nextTurn();
+  }
+  return texts;
+}
+
+/** The JSON text of each member, in parts, so that large documents aren't copied before they are sent. */
+export const textsOfMembers = ({ members }: Copy, view?: View): Promise<[name: string, texts: string[]][]> =>
+  Promise.all(
+    [...members].map(async ([name, chunks]): Promise<[string, string[]]> => {
+      const records = recordChunks(chunks);
+      const see = view?.get(name);
+      const texts = see ? await seenTexts(records, see) : records.map(textOf).filter(Boolean);
+      if (texts.length) return [name, ['[', ...texts.map((text, n) => (n ? `,${text}` : text)), ']']];
+      return [name, textsIn(chunks.get(OWN))];
+    }),
+  );
+
+export const textsOf = async (copy: Copy, view?: View): Promise<string[]> => [
   '{',
-  ...textsOfMembers(copy).flatMap(([name, texts], n) => [`${n ? ',' : ''}${cjs(name)}:`, ...texts]),
+  ...(await textsOfMembers(copy, view)).flatMap(([name, texts], n) => [`${n ? ',' : ''}${cjs(name)}:`, ...texts]),
   '}',
 ];
 

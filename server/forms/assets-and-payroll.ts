@@ -77,6 +77,7 @@ const payLine = formOf<PayLine>()({
   proj: text,
   cc: text,
   loans: z.array(loanAllocation).nullish(),
+  people: maybe.count,
   ot: maybe.amount,
   add: maybe.amount,
   proDed: maybe.amount,

@@ -9,7 +9,8 @@ import { mayMail } from '../base/limits.ts';
 import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, gateOf, type Server, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
-import { companiesFor, logPlatform, platformFor, storeOf } from '../stores.ts';
+import { viewOf } from '../rules/views.ts';
+import { companiesFor, logPlatform, platformFor, storeOf, writerIn } from '../stores.ts';
 import { countSignIn } from '../visits.ts';
 import {
   type Account,
@@ -44,7 +45,11 @@ const stores: Begin = async (server, account) => {
     ...(await platform(server, account)),
     stores: { [id]: store },
     storeVer: { [id]: version },
-    ...(await companies.documents(await companiesFor(db, account, [{ id }]), seenAccount(account))),
+    ...(await companies.documents(
+      await companiesFor(db, account, [{ id }]),
+      seenAccount(account),
+      viewOf(await writerIn(db, account, id)),
+    )),
   };
 };
 

@@ -671,6 +671,8 @@ export interface PayLine extends Partial<PayAdjustments> {
   proj: string;
   cc: string;
   loans?: LoanAllocation[];
+  /** How many employees the line adds up, for users who may not see what each of them earns. */
+  people?: number;
 }
 
 /** Adjustments to an employee's pay for a month's attendance, leave and pay items. */

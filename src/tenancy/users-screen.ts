@@ -301,6 +301,12 @@ function roleForm(role?: Role): void {
         ${fld(L('اسم الدور بالإنجليزية', 'Role name (English)'), inp('ro_en', role?.en, { ltr: true, ro: admin }), 'span2')}
       </div>
       ${tbl(columns, MODS, { rowCls: () => 'ctl' })}
+      <p class="hint">
+        ${L(
+          'لا تصل الرواتب والبيانات الشخصية للموظفين إلا لمن يعرض الموارد البشرية أو يعتمد فيها أو يدير الإعدادات. وتبقى أسماء الموظفين ظاهرة لغيرهم في القيود وسندات الصرف والسلف.',
+          'Salaries and personal data of employees only reach users who may view human resources, approve there or manage settings. Others still see names in entries, payments and advances.',
+        )}
+      </p>
       ${
         admin &&
         html`

@@ -4,7 +4,7 @@ import { L } from '../../kernel/texts.ts';
 import { localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
-import { payrollTotals } from '../../ledger/payroll/payroll.ts';
+import { payrollTotals, staffOf } from '../../ledger/payroll/payroll.ts';
 import { nextPayrollMonth, type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
 import { payable } from '../../ledger/posting/payroll-entry.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
@@ -39,7 +39,7 @@ const runsTable = (rows: readonly Row[], owed = payrollsOwed()): Html =>
   tbl(
     [
       { h: L('الشهر', 'Month'), f: monthCell },
-      { h: L('الموظفون', 'Employees'), n: true, f: (row) => row.lines.length },
+      { h: L('الموظفون', 'Employees'), n: true, f: staffOf },
       { h: L('الإجمالي', 'Gross'), n: true, f: (row) => M(row.total.gross) },
       {
         h: L('التأمينات (موظف+شركة)', localTerms('GOSI (ee+er)')),

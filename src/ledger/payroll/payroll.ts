@@ -180,6 +180,8 @@ export const payrollTotals = (run: Pick<PayrollRun, 'lines'>): Record<(typeof TO
     number
   >;
 
+export const staffOf = ({ lines }: Pick<PayrollRun, 'lines'>): number => sum(lines, ({ people = 1 }) => people);
+
 /** Refuses to deduct more than the advance accounts hold. */
 function checkDeductions({ lines }: Readonly<PayrollRun>): void {
   const balances = balMap();

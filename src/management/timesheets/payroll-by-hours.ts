@@ -37,9 +37,18 @@ function linesOf({ emp, gross, dept, proj, cc }: PayLine, month: string): Journa
   return moved ? [...lines, { acc: salaries, dr: 0, cr: moved, proj, cc, ct: '', note: name }] : [];
 }
 
+/** Whether the user sees what each employee has earned. */
+export const isDetailed = ({ lines }: Readonly<PayrollRun>): boolean => !lines.some(({ people }) => people);
+
+export const NO_DETAILS = [
+  'يُعدّ هذا القيد من يملك صلاحية عرض الرواتب، لأنه يوزّع راتب كل موظف على حدة',
+  "Somebody who may see salaries has to prepare this entry, as it spreads each employee's pay",
+] as const;
+
 /** Prepares the entry as a draft, for an accountant to review and post. */
 export function spreadPayroll(month: string): JournalEntry {
   const run = postedRun(month) ?? fail('لا يوجد مسير مرحّل لهذا الشهر', 'No posted payroll for this month');
+  if (!isDetailed(run)) fail(...NO_DETAILS);
   if (spreadEntry(month)) fail('أُعد قيد التوزيع لهذا الشهر من قبل', 'The allocation entry for this month already exists');
   const lines = run.lines.flatMap((line) => linesOf(line, month));
   if (!lines.length)

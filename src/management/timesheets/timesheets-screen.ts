@@ -19,7 +19,7 @@ import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { can } from '../../tenancy/rights.ts';
 import { redrawLater } from '../redraw-later.ts';
 import { statusDot } from '../status-dot.ts';
-import { postedRun, spreadPayroll } from './payroll-by-hours.ts';
+import { isDetailed, NO_DETAILS, postedRun, spreadPayroll } from './payroll-by-hours.ts';
 import { spreadEntry } from './payroll-spread.ts';
 import type { TimesheetEntry } from './timesheets.rules.ts';
 import { copyWeek, decideWeek, enterHours, isApproved, MOST_HOURS, totalHours, tsHours, weekOf } from './timesheets.ts';
@@ -188,10 +188,12 @@ function spreadState(month: string): Html {
       </p>
     `;
   }
-  if (!postedRun(month))
+  const run = postedRun(month);
+  if (!run)
     return html`
       <p class="worse">${L('لا يوجد مسير رواتب مرحّل لهذا الشهر بعد.', 'There is no posted payroll for this month yet.')}</p>
     `;
+  if (!isDetailed(run)) return html`<p>${L(...NO_DETAILS)}</p>`;
   return html`
     <p>
       ${L(

@@ -5,7 +5,7 @@ import { periodCount } from '../../ledger/balances/period-count.ts';
 import { localTerms } from '../../ledger/countries.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
-import { payrollTotals } from '../../ledger/payroll/payroll.ts';
+import { payrollTotals, staffOf } from '../../ledger/payroll/payroll.ts';
 import { M } from '../../shell/cells.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from '../catalogue.ts';
@@ -32,7 +32,7 @@ export const payrollMonths = (period: Period): MonthOfPay[] =>
       const { basic, housing, transport, other, gross, gosiEe, gosiEr, net } = payrollTotals(run);
       const amounts = { basic, allowances: r2(housing + transport + other), gross, gosiEe, gosiEr, net };
       for (const name of Object.keys(amounts) as (keyof typeof amounts)[]) amounts[name] *= count;
-      return { month: run.period, staff: run.lines.length, ...amounts };
+      return { month: run.period, staff: staffOf(run), ...amounts };
     });
 
 function payrollReport(options: DatedOptions): ReportResult {

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import { recordLeave } from '../../src/hr/leave/leaves.ts';
+import { S, setP, type User } from '../../src/kernel/state.ts';
+import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
+import { postPayroll, preparePayroll, staffOf } from '../../src/ledger/payroll/payroll.ts';
+import type { Contact } from '../../src/ledger/records.ts';
+import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
+import { Page } from '../testing/page.ts';
+import { COMPANY, TENANT } from '../testing/seed.ts';
+import { demo } from '../testing/testing.ts';
+
+/** Salaries and personal data of employees don't reach users without rights in human resources. */
+
+setP({ lang: 'en', theme: 'auto', view: 'auto' });
+const server = await demo();
+
+const open = async (role: string): Promise<Page> =>
+  new Page(await server.as(role), { id: role, username: server.signIn(role).username, role } as User).load();
+
+const SECRET = /SA0380|"basic":6000|"sick"|passport/;
+const file = { name: 'passport', type: 'x', size: 1, orig: 1, at: '', byName: '', note: '', thumb: '' };
+const fileOf = (id: string, k: string, by: string): Attachment => ({ ...file, id, k, by, ref: 'e1' });
+
+const admin = await open('admin');
+admin.work(() => {
+  for (const id of ['e1', 'e2']) S.employees.push({ id, code: id, ar: 'سالم', en: 'Salem', basic: 6000, hire: '2020-01-01' });
+  ensureAllEmpAccounts(S);
+  postPayroll(preparePayroll('2026-06').id);
+});
+expect(await admin.send({ version: admin.version, data: admin.books })).toEqual([200]);
+const { version } = await admin.load();
+admin.work(() => {
+  Object.assign(S.employees[0] as object, { iban: 'SA0380' });
+  recordLeave({ emp: 'e1', type: 'sick', from: '2026-05-03', to: '2026-05-04', note: '' });
+  S.attachments.push(fileOf('Afile001', 'emp', 'admin'));
+});
+expect(await admin.send()).toEqual([200]);
+
+test.each([
+  ['sales', false],
+  ['store', false],
+  ['accountant', true],
+  ['hr', true],
+  ['cfo', true],
+])('%s gets personal data: %s', async (role, seesAll) => {
+  const somebody = await server.as(role);
+  const ask = async (path: string): Promise<string> => (await somebody.ask('GET', path)).text();
+  const answers = [
+    await ask('/api/bootstrap'),
+    await ask(`/api/companies/${COMPANY}`),
+    await ask(`/api/companies/${COMPANY}?since=${version}`),
+  ];
+  expect(answers.map((answer) => SECRET.test(answer))).toEqual([seesAll, seesAll, seesAll]);
+  const { books } = await open(role);
+  expect(books.payrolls.map((run) => [staffOf(run), run.lines.length])).toEqual([[2, seesAll ? 2 : 1]]);
+  expect(books.employees.map(({ code, accs }) => [code, !!accs])).toEqual([
+    ['e1', true],
+    ['e2', true],
+  ]);
+});
+
+test('work goes on without what is withheld, which stays in the books', async () => {
+  const page = await open('sales');
+  page.work(() => S.contacts.push({ id: 'c', kind: 'customer', code: 'C-1', ar: 'عميل', en: 'Customer' } as Contact));
+  expect(await page.send()).toEqual([200]);
+  // A page that completes records of an older release may add what it doesn't see.
+  page.work(() => Object.assign(S.employees[0] as object, { basic: 0 }));
+  expect(await page.send()).toEqual([200]);
+  expect(page.books.employees[0]).not.toHaveProperty('basic');
+  page.work(() => S.leaves.push({ id: admin.books.leaves[0]?.id, emp: 'e1' } as never));
+  expect((await page.send())[0]).toBe(403);
+  const { books } = await open('admin');
+  expect([books.employees[0]?.basic, books.leaves[0]?.type]).toEqual([6000, 'sick']);
+});
+
+test('a user whose role shows more gets the books anew', async () => {
+  const page = await open('sales');
+  const { store } = await admin.somebody.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const users = store.users.map((user) => (user.username === 'sales' ? { ...user, role: 'hr' } : user));
+  await admin.somebody.call('PUT /api/tenants/:id/store', { ...store, users }, TENANT);
+  const reply = await page.somebody.call('GET /api/companies/:id', undefined, `${COMPANY}?since=${page.version}`);
+  expect(reply.data?.employees[0]?.basic).toBe(6000);
+});
