@@ -125,10 +125,10 @@ export function install(endpoint: Endpoint, server: Server): void {
     const foreign: Refused[] = [];
     for (const { list, before, after } of changes) {
       const [former, link] = [before, after].map((record) => (list === 'sales' ? (record as Partial<Sale>)?.pay : undefined));
-      if (!link || (link.id === former?.id && link.url === former.url)) continue;
+      if (!link || (['id', 'url', 'amount'] as const).every((name) => link[name] === former?.[name])) continue;
       const id = String(after?.['id']);
       const own = await tx.get`
-        SELECT 1 FROM pay_link WHERE company = ${company} AND sale = ${id} AND id = ${link.id} AND url = ${link.url}`;
+        SELECT 1 FROM pay_link WHERE company = ${company} AND sale = ${id} AND id = ${link.id} AND url = ${link.url} AND amount = ${link.amount}`;
       if (!own) foreign.push({ c: list, id, error: otherLink() });
     }
     refuse(foreign);
