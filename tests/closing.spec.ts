@@ -34,13 +34,33 @@ test('an accountant closes a year, which is approved, and its profit stays in th
     await page.getByLabel(`${side}، سطر ${line}`).fill(amount);
   }
   await page.keyboard.press('Tab');
-  await page.screenshot({ path: '/tmp/c1.png' });
   await expect(page.getByLabel(closes)).toBeChecked();
   await button(page, 'ترحيل').click();
 
   await takeOver(page, 'cfo', 'approvals');
   await page.getByRole('row', { name: 'APR-00001' }).press('Enter');
   await expect(page.getByRole('dialog')).toContainText(closes);
-  await page.screenshot({ path: '/tmp/c2.png' });
   await button(page, 'اعتماد وترحيل').click();
+  await expect(page.getByRole('status')).toHaveText('تم الاعتماد والترحيل');
+
+  const openReport = async (name: string) => {
+    await page.goto('/local.html#reports');
+    await page.reload();
+    await page.getByRole('button', { name }).click();
+  };
+  const row = (name: string) => page.getByRole('row', { name });
+  await openReport('قائمة الربح أو الخسارة');
+  await page.getByLabel('من', { exact: true }).fill('2025-01-01');
+  await page.getByLabel('إلى', { exact: true }).fill('2025-12-31');
+  await expect(row('ربح الفترة')).toContainText('700.00');
+  await openReport('قائمة المركز المالي');
+  await expect(row('أرباح سنوات سابقة غير مُقفلة')).toContainText('0.00');
+  await expect(row('صافي ربح السنة الحالية')).toContainText('20.00');
+
+  await page.goto('/local.html#journal');
+  await row('إقفال السنة').click();
+  await button(page, 'عكس القيد').click();
+  await button(page, 'ترحيل العكس').click();
+  await openReport('قائمة المركز المالي');
+  await expect(row('أرباح سنوات سابقة غير مُقفلة')).toContainText('700.00');
 });

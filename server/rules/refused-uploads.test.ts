@@ -786,6 +786,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['admin', 'another reference of an entry', () => Object.assign(S.entries[0] as object, { ref: 'x' }), FROZEN],
   ['admin', 'another recording time of an entry', () => Object.assign(S.entries[0] as object, { at: '2026-01-01T00:00:00Z' }), FROZEN],
   ['admin', 'another cost centre on an entry', () => Object.assign(S.entries[0]?.lines[0] as object, { cc: 'x' }), FROZEN],
+  ['cfo', 'costs that are hidden as if they closed a year', () => postEntry({ date, src: { t: 'recur', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '2108', cr: 9 }] }).closes = '2025-12-31', 'can close a year'],
+  ['cfo', 'an invoice that closes a year', () => Object.assign(S.entries[0] as object, { closes: '2025-12-31' }), 'can close a year'],
   ['admin', 'another due date of an invoice', () => Object.assign(S.sales[0] as object, { due: '2030-01-01' }), LASTING],
   ['admin', 'other notes on an invoice', () => Object.assign(S.sales[0] as object, { notes: 'x' }), LASTING],
   ['admin', 'another text on an invoice line', () => Object.assign(S.sales[0]?.lines[0] as object, { desc: 'y' }), LASTING],
@@ -937,4 +939,42 @@ test('a storekeeper receives the goods of a purchase order, whose state follows'
     linkOrder(id, 'stock', receipt.id);
   });
   await does('admin', () => expect(S.orders.at(-1)?.status).toBe('received'));
+});
+
+test('the mark of a closed year takes the right to post, in a locked month that to unlock it, and is in the trail', async () => {
+  const closings = () => S.entries.filter(({ memo }) => memo === 'Closing');
+  const mark = (at: number, closes: string) => async (who: Role) => {
+    const page = await open(who);
+    page.work(() => Object.assign(closings()[at] as object, { closes }));
+    return (await page.send())[0] === 200 && page.books.audit.at(-1);
+  };
+  await does('cfo', () => {
+    const { lockDate } = S.settings;
+    Object.assign(S.settings, { lockDate: '' });
+    audit('unlock', 'period');
+    for (const day of [date, lockDate])
+      postEntry({
+        date: day,
+        memo: 'Closing',
+        src: { t: 'recur', id: 'x' },
+        lines: [
+          { acc: '4101', dr: 9 },
+          { acc: '3103', cr: 9 },
+        ],
+      });
+    Object.assign(S.settings, { lockDate });
+    audit('lock', 'period', lockDate);
+  });
+  const [inOpen, inLocked] = [mark(0, '2025-12-31'), mark(1, '2025-12-31')];
+  expect(await inOpen('accountant')).toBe(false);
+  const admin = await server.as('admin');
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const roles = store.roles.map((role) =>
+    role.id === 'accountant' ? { ...role, perms: [...role.perms, 'gl.post' as const] } : role,
+  );
+  await admin.call('PUT /api/tenants/:id/store', { ...store, roles }, TENANT);
+  const told = { act: 'edit', what: 'year-end closing' };
+  expect(await inOpen('accountant')).toMatchObject({ ...told, user: 'accountant' });
+  expect(await inLocked('accountant')).toBe(false);
+  expect(await inLocked('cfo')).toMatchObject({ ...told, user: 'cfo' });
 });

@@ -6,7 +6,8 @@ import { addDays, daysBetween } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { invAccounts } from '../ledger/posting/item-accounts.ts';
 import { docTotals } from '../ledger/posting/lines.ts';
-import { isOpening } from '../ledger/posting/opening-documents.ts';
+import { withoutOpening } from '../ledger/posting/opening-documents.ts';
+import type { Bill, Sale } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
 import { isTrialBalance } from '../tenancy/approvals/needed-approval.rules.ts';
 import { cashBal, type Period } from './periods.ts';
@@ -38,9 +39,9 @@ type Taxed = 'sales' | 'bills';
 const factorOf = readOnce((key = ''): number => {
   const [list, from = '', to = ''] = parted(key);
   let [net, total] = [0, 0];
-  for (const document of S[list as Taxed]) {
+  for (const document of withoutOpening<Sale | Bill>(S[list as Taxed])) {
     const { date, status } = document;
-    if (date < from || date > to || !['issued', 'approved'].includes(status) || isOpening(document)) continue;
+    if (date < from || date > to || !['issued', 'approved'].includes(status)) continue;
     const totals = docTotals(document);
     net += totals.net;
     total += totals.total;

@@ -537,7 +537,7 @@ function unmarked({ end }: CloseBooks): CloseFinding[] {
     id: `closing-${entry.no}`,
     sev: 'warn',
     t: L(`هل يُقفل القيد ${ltr(entry.no)} سنة مالية؟`, `Does entry ${entry.no} close a year?`),
-    d: `${ltr(entry.date)} · ${entry.memo} · ${money(sum(entry.lines, ({ dr }) => dr))}`,
+    d: [ltr(entry.date), money(sum(entry.lines, ({ dr }) => dr)), entry.memo].filter(Boolean).join(' · '),
     go: 'journal',
     closing: { entry: entry.id, day: yearClosedBy(entry, entries).day },
   }));

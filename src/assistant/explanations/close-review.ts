@@ -31,8 +31,11 @@ const LEVELS: Readonly<Record<Severity, { icon: string; cls: string; tag: () => 
 };
 
 /** Opens the records of a finding like those of an alert: an earlier search or filter doesn't hide them. */
-const opens = ({ go, f }: CloseFinding): Html | false =>
-  canRoute(go) && html` data-a="alertgo" data-r="${go}"${f && html` data-f="${f.join('|')}"`}`;
+const opens = ({ go, f, closing }: CloseFinding): Html | false =>
+  canRoute(go) &&
+  (closing
+    ? html` data-a="jeview" data-id="${closing.entry}"`
+    : html` data-a="alertgo" data-r="${go}"${f && html` data-f="${f.join('|')}"`}`);
 
 const closingChoice = ({ entry, day }: NonNullable<CloseFinding['closing']>): Html => html`
   <div class="row">

@@ -5,7 +5,7 @@ import { periodCount } from '../../ledger/balances/period-count.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import { isOpening } from '../../ledger/posting/opening-documents.ts';
+import { withoutOpening } from '../../ledger/posting/opening-documents.ts';
 import type { AccountType, Bill, Sale } from '../../ledger/records.ts';
 import type { WhyDriver, WhyFacts } from './analysis-calls.rules.ts';
 
@@ -92,11 +92,7 @@ function partyParts(documents: readonly (Sale | Bill)[], kind: string, { from, t
 function partsOf(key: WhyKey, periods: WhyPeriods): Part[] {
   switch (key) {
     case 'sales':
-      return partyParts(
-        S.sales.filter((sale) => !isOpening(sale)),
-        L('عميل', 'customer'),
-        periods,
-      );
+      return partyParts(withoutOpening(S.sales), L('عميل', 'customer'), periods);
     case 'purch':
       return partyParts(
         S.bills.filter(({ opening }) => !opening),

@@ -100,11 +100,13 @@ const billingDate = (terms: Terms, start: string): string => (terms.advance ? st
 /** The first billing date. */
 export const conFirst = (terms: Terms): string => billingDate(terms, terms.start);
 
-/** The first day of the period that is billed on a date. In arrears it follows the last day billed. */
-function periodStart({ start, cycle, advance, until }: Contract, date: string): string {
+/** The first day of the period that is billed on a date. In arrears it follows the last day billed, unless there was a pause. */
+function periodStart(contract: Contract, date: string): string {
+  const { start, cycle, advance, until } = contract;
   if (advance) return date;
-  const days = [start, until ? addDays(until, 1) : '', addMonths(addDays(date, 1), -CYC[cycle].months)];
-  return days.sort().at(-1) as string;
+  const [, following] = [start, until ? addDays(until, 1) : ''].sort() as [string, string];
+  const regular = addMonths(addDays(date, 1), -CYC[cycle].months);
+  return conPeriodEnd(contract, following) === date || regular < following ? following : regular;
 }
 
 /** The next invoice of a contract: its date, the days that it bills, and the billing date after it. */

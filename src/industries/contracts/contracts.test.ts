@@ -97,6 +97,13 @@ test.each<[string, Partial<ContractInput>, billedOn: string, invoices: string[],
     '',
   ],
   [
+    'three months in arrears from the end of a month',
+    { start: '2025-01-31', end: '2025-04-29', advance: false },
+    '2025-06-20',
+    ['2025-02-27: 2025-01-31 → 2025-02-27', '2025-03-27: 2025-02-28 → 2025-03-27', '2025-04-29: 2025-03-28 → 2025-04-29'],
+    '',
+  ],
+  [
     'monthly in arrears, with an end within a period',
     { end: '2025-02-10', advance: false },
     '2025-06-20',

@@ -50,6 +50,7 @@ export const unmarkedClosings = (from: string, to: string): Readonly<JournalEntr
       entry.date <= to &&
       entry.closes === undefined &&
       !entry.reversalOf &&
+      !entry.opening &&
       isManual(entry) &&
       takesResults(entry) &&
       canClose(entry.lines, openBooks),

@@ -34,7 +34,9 @@ test('a return counts documents by tax code, and what other entries put on the t
   buy('2026-02-01', { S: 200, IM: 300, RC: 100, Z: 5, E: 6, O: 5, constructor: 2 });
   saveBill({ ct: 'sup', date: '2026-02-01', lines: lines('5202', { S: 1 }) });
   approveBill(saveBill({ ct: 'sup', date: '2026-02-01', opening: true, lines: lines('3102', { O: 900 }) }).id);
-  issueSale(saveSale({ ct: 'cust', date: '2026-02-01', opening: true, lines: lines('3102', { O: 800 }) }).id);
+  const opening = issueSale(saveSale({ ct: 'cust', date: '2026-02-01', opening: true, lines: lines('3102', { O: 800 }) }).id);
+  const waived = [...lines('3102', { O: 300 }), ...lines('4101', { Z: 3 })];
+  issueSale(saveSale({ ct: 'cust', kind: 'cn', orig: opening.id, date: '2026-02-01', lines: waived }).id);
   correct('1104', 30, '2026-02-01');
   reverseEntry(correct('1104', 7, '2026-02-01').id);
   correct('2102', 2, '2026-02-01');
@@ -52,7 +54,7 @@ test('a return counts documents by tax code, and what other entries put on the t
   sell('2026-04-01', { S: 1000 });
   const boxes = {
     std: { net: 60, vat: 9 },
-    zero: { net: 20, vat: 0 },
+    zero: { net: 17, vat: 0 },
     exempt: { net: 30, vat: 0 },
     oos: { net: 40, vat: 0 },
     pstd: { net: 200, vat: 30 },

@@ -10,7 +10,7 @@ import { openBooks, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { lineCalc } from '../posting/lines.ts';
-import { isOpening } from '../posting/opening-documents.ts';
+import { openingTest } from '../posting/opening-documents.ts';
 import { postEntry } from '../posting/posting.ts';
 import { settlementLines } from '../posting/vat-entry.ts';
 import type { JournalEntry, VatSettlement } from '../records.ts';
@@ -110,9 +110,10 @@ export function vatReturns(periods: readonly Span[]): VatReturnBoxes[] {
   };
   for (const d of S.sales) {
     const boxes = d.status === 'issued' ? returns[periodOf(d.date)] : undefined;
+    const isOpening = openingTest(d);
     for (const line of boxes ? d.lines : []) {
       const { net, vat } = lineCalc(line);
-      if (!boxes || (isOpening(d) && !vat)) continue;
+      if (!boxes || (isOpening(line) && !vat)) continue;
       add(boxes[SALES.get(line.tax) ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
     }
   }

@@ -8,7 +8,7 @@ import { ymOf } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
-import { isOpening } from '../../ledger/posting/opening-documents.ts';
+import { withoutOpening } from '../../ledger/posting/opening-documents.ts';
 import { M } from '../../shell/cells.ts';
 import { comboChart, hbars, largestParts, lg } from '../../shell/charts.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -99,10 +99,7 @@ function glancePanel(figures: OverviewFigures, context: DashContext): Html {
 function classicDashboard(context: DashContext): DashTabResult {
   const figures = readLedger(context);
   const receivables = owing(aging('ar', context.to));
-  const sales = dxDocs(
-    S.sales.filter((sale) => sale.status === 'issued' && !isOpening(sale) && isWithin(context)(sale)),
-    context,
-  );
+  const sales = dxDocs(withoutOpening(S.sales.filter((sale) => sale.status === 'issued' && isWithin(context)(sale))), context);
   return {
     hero: hero(figures, context),
     cells: [

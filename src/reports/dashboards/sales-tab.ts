@@ -7,7 +7,7 @@ import { daysBetween } from '../../ledger/dates.ts';
 import { acc, contact, item } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
-import { isOpening } from '../../ledger/posting/opening-documents.ts';
+import { withoutOpening } from '../../ledger/posting/opening-documents.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, docNo, M } from '../../shell/cells.ts';
 import { type BarRow, type ChartPart, donut, hbars, largestParts } from '../../shell/charts.ts';
@@ -82,12 +82,9 @@ const unpaidTable = (rows: readonly UnpaidInvoice[]): Html =>
 
 function salesTab(context: DashContext): DashTabResult {
   const { from, to, labels, rp, rt, dl, link, list } = context;
-  const documents = dxDocs(
-    S.sales.filter((sale) => sale.status === 'issued'),
-    context,
-  );
-  // Opening invoices carry balances of an earlier system.
-  const issued = documents.filter(({ whole }) => !isOpening(whole));
+  const all = S.sales.filter((sale) => sale.status === 'issued');
+  const documents = dxDocs(all, context);
+  const issued = dxDocs(withoutOpening(all), context);
   const here = issued.filter(({ whole }) => isWithin({ from, to })(whole));
   const invoices = here.filter(({ whole }) => whole.kind === 'inv');
   const credits = here.filter(({ whole }) => whole.kind === 'cn');

@@ -61,7 +61,8 @@ describe('achievement', () => {
     issue(0, { kind: 'cn', orig: opening.id, lines: [{ ...balance, price: 100 }] });
     expect(july('R1')).toMatchObject({ sales: 500, comm: 7.5, n: 1, ar: 1375 });
     // Goods that come back are a return, whenever they were sold.
-    issue(50, { kind: 'cn', orig: opening.id });
+    const returned = { ...balance, price: 50, acc: '4101' };
+    issue(0, { kind: 'cn', orig: opening.id, lines: [{ ...balance, price: 100 }, returned] });
     expect(july('R1').sales).toBe(450);
     expect([repInUse('R1'), repInUse('R2'), repInUse('R3')]).toEqual([true, true, false]);
   });

@@ -4,7 +4,7 @@ import { periodCount } from '../../ledger/balances/period-count.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import { isOpening } from '../../ledger/posting/opening-documents.ts';
+import { withoutOpening } from '../../ledger/posting/opening-documents.ts';
 import type { Sale, VoucherAlloc } from '../../ledger/records.ts';
 import { rep, saleRep } from './sales-reps.ts';
 import { targetFor } from './sales-targets.ts';
@@ -60,8 +60,8 @@ function measure(from: string, to: string): (id: string) => Measured {
     found.set(id, known);
     return known;
   };
-  for (const document of S.sales) {
-    if (document.status !== 'issued' || document.date < from || document.date > to || isOpening(document)) continue;
+  for (const document of withoutOpening(S.sales)) {
+    if (document.status !== 'issued' || document.date < from || document.date > to) continue;
     const measured = of(document);
     const { net } = docTotals(document);
     measured.sales += document.kind === 'cn' ? -net : net;
