@@ -93,6 +93,7 @@ export function vLinesHTML(): Html {
       </div>
       ${vat}
       ${
+        !lines[0]?.acc &&
         cashAccounts().length > 1 &&
         html`
           <p class="hint">
