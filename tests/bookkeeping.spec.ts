@@ -29,7 +29,7 @@ async function addAccountant(operator: Page, name: string): Promise<void> {
   await operator.getByLabel('Email').fill(`${name}@tarqel.example`);
   await operator.getByLabel('Temporary password').fill(PASSWORD);
   await button(operator, 'Create account').click();
-  await expect(operator.getByRole('dialog')).toContainText('Recovery code');
+  await expect(operator.getByRole('dialog')).toContainText('Accountant sign-in details');
   await button(operator, 'Done').click();
 }
 
@@ -44,10 +44,10 @@ async function assign(operator: Page, name: string): Promise<void> {
 async function openClient(browser: Browser, url: string, username: string): Promise<Page> {
   const page = await signIn(browser, url, username);
   const gate = page.getByRole('dialog', { name: 'Choose your own password' });
-  await gate.getByLabel('Current password').fill(PASSWORD);
   await gate.getByLabel('New password').fill(`${PASSWORD}-own`);
   await gate.getByLabel('Confirm password').fill(`${PASSWORD}-own`);
   await page.keyboard.press('Enter');
+  await button(page, 'I saved it, continue').click();
   await row(page, 'SUB-0001').click();
   await button(page, 'Open client books').click();
   await expect(page.getByRole('heading', { name: 'Bookkeeping service' })).toBeVisible();

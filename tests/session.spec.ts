@@ -489,7 +489,7 @@ test('a new user chooses a password and gets a recovery code; a forgotten passwo
   await hind.goto(`${server.url}/#reset=${mailed()}`);
   await choose('third-2026');
   await expect(hind.locator('#toast')).toHaveText('تم تعيين كلمة المرور. سجّل الدخول');
-  await expect(hind.getByRole('main').getByRole('status')).toContainText('انتهت صلاحية: الجلسات المفتوحة، رمز الاسترداد السابق.');
+  await expect(hind.getByRole('main').getByRole('status')).toContainText('انتهت صلاحية الجلسات المفتوحة ورمز الاسترداد السابق.');
   await expect(hind.locator('#reccode')).toHaveText(/^[A-Z2-9]{4}(-[A-Z2-9]{4}){2}$/);
   expect(hind.url()).toBe(`${server.url}/`);
   await hind.getByLabel('كلمة المرور', { exact: true }).fill('third-2026');

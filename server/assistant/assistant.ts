@@ -83,6 +83,7 @@ export function install(endpoint: Endpoint, server: Server): void {
       if (!body.name.trim()) fail('اكتب اسمك', 'Enter your name');
       if (!EMAIL_RE.test(body.email.trim())) fail('اكتب بريداً إلكترونياً صحيحاً', 'Enter a valid email address');
       if (!(await isAllowed(db, 'ticket', addressOf(c, proxies)))) throw tooMany();
+      if (!account && !(await isAllowed(db, 'ticket of visitors'))) throw busy();
 
       const subject = 'ترقل: محادثة تحتاج فريق الدعم · Tarqel: a conversation for the support team';
       const ticket = ticketText(body, account);

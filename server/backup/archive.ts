@@ -38,7 +38,7 @@ export interface Archived {
 export const ARCHIVED = {
   platform: { columns: 'data' },
   billing: { columns: 'kind, id, tenant, place, text' },
-  tenant: { columns: 'id, record, roles, rules, two_step, place' },
+  tenant: { columns: 'id, record, roles, rules, two_step, trial, place' },
   account: { columns: '*', of: 'tenant' },
   company: { columns: 'id, tenant, ar, en, created, place' },
   file: { columns: 'id, company, name, type, account, coalesce(content, id) AS content' },

@@ -22,8 +22,9 @@ const LIMITS = {
   'request mail': [30, HOUR],
   'page error': [60, MINUTE],
   'new visitor': [300, MINUTE],
-  /** Conversations that are passed to the support team. */
+  /** Conversations that are passed to the support team: of one address, and of all visitors. */
   ticket: [10, HOUR],
+  'ticket of visitors': [30, HOUR],
   'chat event': [200, HOUR],
   statement: [60, MINUTE],
   /** Requests to the AI model: of a visitor, of all visitors, of a subscriber, and of the free trials of one address. */

@@ -5,9 +5,11 @@ import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN } from '../endpoint.ts';
 import { notHereYet, notYours, Refusal } from '../refusals.ts';
 import { rightsOf } from '../rules/rights.ts';
+import type { Refused } from '../rules/upload-rules.ts';
 import { viewOf } from '../rules/views.ts';
 import type { Account } from '../sign-in/accounts.ts';
 import { companyFor, writerIn } from '../stores.ts';
+import { refuse } from './judging.ts';
 import { checkSpaceForFile, SPACE } from './space.ts';
 
 /** Attachments. Pages choose their ids; a file never moves to another company. */
@@ -47,8 +49,21 @@ export async function checkReader(db: Queries, account: Account, id: string, fil
   if (view && !(attachment && view.get('attachments')?.(attachment as never))) throw notYours();
 }
 
-export function install(endpoint: Endpoint, { db, contentOf, space = SPACE }: Server): void {
+export function install(endpoint: Endpoint, { db, companies, contentOf, space = SPACE }: Server): void {
   const ownedFile = (id: string): Promise<Owned | undefined> => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
+
+  /** A new attachment needs a file of its user: with a record of their own, colleagues could open that of a deleted contract. */
+  companies.checks.add('files', async ({ changes, tx }) => {
+    const foreign: Refused[] = [];
+    for (const { list, before, after } of changes) {
+      if (list !== 'attachments' || before || !after) continue;
+      const { id, by } = after as unknown as Attachment;
+      const other = await tx.get`
+        SELECT 1 FROM file JOIN account ON account.id = file.account WHERE file.id = ${id} AND account.username <> ${by}`;
+      if (other) foreign.push({ c: list, id, error: notYours() });
+    }
+    refuse(foreign);
+  });
 
   /** An existing file can be changed only by its uploader and by administrators. */
   async function checkWriter(account: Account, company: string, file: Owned | undefined): Promise<void> {

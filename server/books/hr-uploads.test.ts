@@ -17,7 +17,7 @@ const server = await demo();
 installAdvances();
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
 
-async function open(role: 'admin' | 'hr' | 'accountant'): Promise<Page> {
+async function open(role: 'admin' | 'hr' | 'accountant' | 'sales'): Promise<Page> {
   const somebody = await server.as(role);
   return new Page(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
 }
@@ -95,5 +95,12 @@ test("an employee's file opens only for those who see it in human resources, als
     S.attachments = S.attachments.filter(({ id }) => id !== 'Aemp01');
   });
   expect([await page.send(), page.refused]).toEqual([[200], []]);
+  // Its file doesn't open with a record of somebody else either.
+  const thief = await open('sales');
+  thief.work(() => {
+    const file = { id: 'Aemp01', k: 'sale', ref: null, name: 'x', type: 'application/pdf', size: 1, orig: 1 };
+    S.attachments.push({ ...file, at: '2026-07-02', by: thief.user.username, byName: '', note: '', thumb: '' });
+  });
+  await thief.send();
   expect(await statuses()).toEqual([200, 200, 403, 403]);
 });

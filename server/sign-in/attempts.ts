@@ -90,15 +90,13 @@ export function createAttempts(db: Database) {
         ];
 
   return {
-    count,
-    clear,
     /** Counts a sign-in that waits for its code, as many of them allow many guesses. */
     async beginSignIn(...whose: Parameters<typeof countsFor>): Promise<void> {
       for (const [key, free] of countsFor(...whose)) await countSlowly(key, free);
     },
-    /** Takes back the count of a sign-in after the right code. */
+    /** Deletes the counts after the right code. */
     async finishSignIn(...whose: Parameters<typeof countsFor>): Promise<void> {
-      for (const [key] of countsFor(...whose)) await db.run`UPDATE attempt SET n = n - 1 WHERE id = ${key} AND n > 0`;
+      for (const [key] of countsFor(...whose)) await clear(key);
     },
     /** Checks a guess with `check`, which returns undefined if it is wrong. For secrets that are stored as hashes. */
     async guess<T>(key: string, address: string, check: () => Promise<T | undefined>): Promise<T | undefined> {

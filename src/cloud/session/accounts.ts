@@ -8,7 +8,7 @@ import { unsaved } from '../state.ts';
 import { prepLogin } from '../sync/hydration.ts';
 import { flushNow } from '../sync/queue.ts';
 import { takeStore } from '../sync/stores.ts';
-import { renderForgot } from './password-reset.ts';
+import { forgetReset, renderForgot } from './password-reset.ts';
 import { begin, logout, signInAtServer } from './session.ts';
 
 /** Accounts on the server. The page gets a new recovery code once, to show it, and never its hash. */
@@ -29,7 +29,10 @@ async function createUser(fields: UserFields, password: string): Promise<{ user:
 }
 
 export const accounts: Edition['accounts'] = {
-  signIn: signInAtServer,
+  async signIn(login, password) {
+    await signInAtServer(login, password);
+    forgetReset();
+  },
   signOut: logout,
 
   async createOwner(owner) {

@@ -12,14 +12,16 @@ import { showRecoveryCode } from '../../tenancy/recovery.ts';
 import { cardError, drawCard, loginHTML, startForm } from '../../tenancy/sign-in.ts';
 import { call } from '../connection.ts';
 import type { Reply } from '../contract.ts';
-import { hydrate } from '../sync/hydration.ts';
 import { RESET } from './reset-links.rules.ts';
 import { leave, signOut } from './session.ts';
 
 /** Replaces a forgotten password, by a mailed link or the recovery code. */
 
-/** What the user has to know after a reset. It stands above the sign-in form until somebody signs in. */
-let afterReset: Html = NONE;
+/** The reset that is described above the sign-in form, until somebody signs in. */
+let lastReset: Reply<'POST /api/auth/reset'> | undefined;
+export const forgetReset = (): void => {
+  lastReset = undefined;
+};
 
 /** The new recovery code, and what has ended with the earlier password. */
 function resetNote({ code, ended }: Reply<'POST /api/auth/reset'>): Html {
@@ -31,7 +33,7 @@ function resetNote({ code, ended }: Reply<'POST /api/auth/reset'>): Html {
   ].filter((entry) => !!entry);
   return html`
     <div class="note" role="status">
-      <p>${L('انتهت صلاحية: ', 'No longer valid: ')}${all.join(L('، ', ', '))}.</p>
+      <p>${L('انتهت صلاحية ', 'No longer valid: ')}${all.join(L(' و', ', '))}.</p>
       ${
         !!ended?.users &&
         html`<p>${L('راجع من يدخل إلى شركتك في شاشة المستخدمين.', 'Check under Users who else can sign in to your company.')}</p>`
@@ -120,10 +122,9 @@ export function renderReset(token: string): void {
   );
   startForm('rform', async () => {
     const password = chosenPassword('f_pw', 'f_pw2');
-    const reply = await call('POST /api/auth/reset', { token, password });
+    lastReset = await call('POST /api/auth/reset', { token, password });
     forgetLink();
-    afterReset = resetNote(reply);
-    signInAs(reply.username, L('تم تعيين كلمة المرور. سجّل الدخول', 'Password set. Please sign in'));
+    signInAs(lastReset.username, L('تم تعيين كلمة المرور. سجّل الدخول', 'Password set. Please sign in'));
   });
 }
 
@@ -147,11 +148,7 @@ export function watchResetLinks(): void {
 }
 
 export function install(): void {
-  loginHTML.wrap('reset', (earlier) => () => html`${afterReset}${earlier()}`);
-  hydrate.wrap('reset', (earlier) => (boot) => {
-    afterReset = NONE;
-    earlier(boot);
-  });
+  loginHTML.wrap('reset', (earlier) => () => html`${lastReset && resetNote(lastReset)}${earlier()}`);
   ACT.wrap('f_back', 'cloud', (earlier) => (button) => {
     if (resetToken()) forgetLink();
     return earlier(button);
