@@ -61,7 +61,7 @@ const namesOf = ({ ar, en }: Readonly<Account>): string[] =>
 
 /** Names differ in their additions: "Cash" and "Cash on hand". */
 const isSimilar = (names: readonly string[], name: string): boolean =>
-  names.some((own) => own.includes(name) || name.includes(own));
+  name.length > 2 && names.some((own) => own.includes(name) || name.includes(own));
 
 const ACCUMULATED = /مجمع.*هلاك|accum/;
 const LONG_TERM = /ثابت|غير متداول|طويل|fixed|non.?current|long.?term/;
@@ -100,10 +100,11 @@ const choiceLabel = (choice: string): string => {
 
 /** What a row of the file can be: a new account, or one of the chart. */
 function accountChoices(): Option[] {
-  const headers = new Set(postableAccounts().flatMap(({ parent }) => parent || []));
+  const groups = assetHeaders();
+  const headers = new Set(postableAccounts().flatMap(({ parent }) => (parent && !groups.has(parent) ? parent : [])));
   const cash = S.accounts.find(({ role }) => role === 'bank')?.parent;
   const added = [cash && `+${cash}$`, ...[...headers].sort().map((code) => `+${code}`)];
-  const codes = [...postableAccounts().map(({ code }) => code), ...assetHeaders()].sort();
+  const codes = [...postableAccounts().map(({ code }) => code), ...groups].sort();
   return [...added, ...codes].flatMap((choice): Option[] => (choice ? [[choice, choiceLabel(choice)]] : []));
 }
 
@@ -180,11 +181,11 @@ export function fileChart(
     return line;
   }
 
-  /** The type that the row or a row above it names, or that of its parent here. */
+  /** The type that the row or a row above it names, or that of its parent here. "Liabilities and equity" names none. */
   function typeOf(row: FileRow): AccountType | undefined {
     const [named] = lineage(row).flatMap((header) => {
-      const types = [typeIn(header) ?? typesNamed(written(header).name)].flat();
-      return types.length === 1 ? types : [];
+      const [type, other] = typesNamed(written(header).name);
+      return typeIn(header) ?? (other && type !== 'expense' ? [] : (type ?? []));
     });
     return typeIn(row) ?? named ?? acc(row.text('parent'))?.type;
   }
@@ -253,8 +254,8 @@ export function fileChart(
   function answered(row: FileRow): string | undefined {
     const own = choices[row.i] ?? known.get(row)?.code;
     if (own) return own;
-    const group = lineage(row).findLast((header) => choices[header.i] || answers.has(keyOf(header)));
-    return group && (choices[group.i] ?? answers.get(keyOf(group))?.code);
+    const group = lineage(row).findLast((header) => choices[header.i]);
+    return group && choices[group.i];
   }
 
   const means = (row: FileRow): boolean | undefined => {

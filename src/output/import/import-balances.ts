@@ -22,15 +22,16 @@ interface OpeningBalance extends ImportedRow {
   dr: number;
   cr: number;
   found: FileAccount;
-  en: string;
   /** What has been brought of the account before; on its first row. */
   came: number;
+  /** The whole balance has been brought: only the answer is kept. */
+  isBrought?: boolean;
 }
 
 const balanceIn = ({ dr, cr }: OpeningBalance): number => r2(dr - cr);
 
 /** What will be posted for the rows, credits as negative. */
-const missing = (rows: readonly OpeningBalance[]): number => sum(rows, (row) => balanceIn(row) - row.came);
+const missing = (rows: readonly OpeningBalance[]): number => sum(rows, (row) => (row.isBrought ? 0 : balanceIn(row) - row.came));
 
 /** What will stay on the opening balance account: nothing, when all balances have come, with their details or here. */
 function remainder(rows: readonly OpeningBalance[]): number {
@@ -39,9 +40,8 @@ function remainder(rows: readonly OpeningBalance[]): number {
 }
 
 /** The sums of the file, to compare with the earlier program, and what its import leaves over. */
-function balanceLine(rows: readonly OpeningBalance[]): Html {
+function balanceLine(rows: readonly OpeningBalance[], left: number): Html {
   const [debits, credits] = [sum(rows, (row) => row.dr), sum(rows, (row) => row.cr)];
-  const left = remainder(rows.filter(({ skip }) => !skip));
   const account = L('يبقى على حساب الأرصدة الافتتاحية:', 'Left on opening balance equity:');
   return html`
     <div class="${left ? 'warn' : 'note'}">
@@ -92,14 +92,20 @@ function reasonFor({ code, file, came }: Comparison, isAsset: boolean): string {
 function comparison(rows: readonly OpeningBalance[]): Html {
   // Headings and totals are no balances.
   const balances = rows.filter(({ found }) => found);
+  const left = remainder(balances.filter(({ skip }) => !skip));
   const file = new Map<string, number>();
   for (const row of balances) if (acc(row.acc)) file.set(row.acc, r2((file.get(row.acc) ?? 0) + balanceIn(row)));
-  const compared: Comparison[] = [...broughtFor(new Set(file.keys()))].flatMap(([code, parts]) =>
-    code
-      ? [{ code, file: file.get(code) ?? 0, came: sum([...parts.values()], (amount) => amount) }]
-      : [...parts].map(([code, came]) => ({ code, file: 0, came })),
-  );
-  if (!compared.length) return balanceLine(balances);
+  const { '': unmatched = new Map<string, number>(), ...matched } = Object.fromEntries(broughtFor(new Set(file.keys())));
+  const compared: Comparison[] = [
+    ...Object.entries(matched).map(([code, parts]) => ({
+      code,
+      file: file.get(code) ?? 0,
+      came: sum([...parts.values()], (amount) => amount),
+    })),
+    // A file may hold only some of the accounts: the others matter when something is left over.
+    ...(left ? [...unmatched].map(([code, came]) => ({ code, file: 0, came })) : []),
+  ];
+  if (!compared.length) return balanceLine(balances, left);
   const groups = assetHeaders();
   const difference = (row: Comparison): number => r2(row.file - row.came);
   return html`
@@ -115,7 +121,7 @@ function comparison(rows: readonly OpeningBalance[]): Html {
       compared.sort((a, b) => Math.abs(difference(b)) - Math.abs(difference(a))),
       { rowCls: (row) => (difference(row) ? 'bad' : '') },
     )}
-    ${balanceLine(balances)}
+    ${balanceLine(balances, left)}
   `;
 }
 
@@ -181,8 +187,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
     ['3101', 'رأس المال', '', '330000'],
   ],
   chosen: ['الحساب هنا', 'Account here'],
-  check(rows, choices) {
-    const chart = fileChart(rows, choices);
+  check(rows, { choices, confirmed }) {
+    const chart = fileChart(rows, { choices, confirmed });
     const sums = subtotals(rows, chart);
     const found = new Map(rows.map((row) => [row, chart.find(row)]));
     const accountOf = (row: FileRow): string => found.get(row)?.choice ?? '';
@@ -190,7 +196,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
       acc((accountOf(row) || found.get(row)?.proposal || '').replace(/[+$]/g, ''))?.type;
     // In a single column, credits are negative, or all accounts have the sign of their usual side: what adds up to nothing.
     const usual = (row: FileRow): number => (['asset', 'expense'].includes(typeOf(row) ?? 'asset') ? 1 : -1) * balanceOf(row);
-    const own = rows.filter((row) => !sums.has(row));
+    const hasBoth = (row: FileRow): boolean => !!row.amount('debit') && !!row.amount('credit');
+    const own = rows.filter((row) => !sums.has(row) && !hasBoth(row));
     const single = own.filter((row) => row.has('balance'));
     const amountOf = Math.abs(sum(single, usual)) < Math.abs(sum(single, balanceOf)) ? usual : balanceOf;
     const file = new Map<string, { total: number; first: FileRow }>();
@@ -210,18 +217,20 @@ export const balancesImport = importTemplate<OpeningBalance>({
       const result = {
         acc: choice,
         found: account,
-        en: '',
         dr: Math.max(0, amount),
         cr: Math.max(0, -amount),
         came: row === first ? came : 0,
         choice: accountChoice(account, !choice && !sums.has(row)),
       };
       if (sums.has(row)) return { ...result, skip: L('مجموع حساباته', 'The total of its accounts') };
-      if (row.amount('debit') && row.amount('credit')) fail('مدين ودائن معاً', 'Both debit and credit');
+      if (hasBoth(row)) fail('مدين ودائن معاً', 'Both debit and credit');
       if (!amount && !came) return { ...result, choice: undefined, skip: L('صفر', 'Zero') };
       if (!choice) return { ...result, skip: L('أي حساب هو هنا؟', 'Which account is it here?') };
       if (choice === opening) return { ...result, skip: L('يُحسب من بقية الأرصدة', 'Follows from the other balances') };
-      if (came && total === came) return { ...result, skip: L('جاء رصيده من قبل', 'Its balance came before') };
+      if (came && total === came) {
+        const text = L('جاء رصيده من قبل', 'Its balance came before');
+        return { ...result, isBrought: true, ...(choices[row.i] ? { warn: text } : { skip: text }) };
+      }
       const warn = [
         came !== 0 && L('يُرحّل الفرق وحده', 'Only the difference is posted'),
         !came && L(...(BETTER[acc(choice)?.role ?? ''] ?? ['', ''])),
@@ -238,12 +247,14 @@ export const balancesImport = importTemplate<OpeningBalance>({
       );
     const groups = assetHeaders();
     const amounts = new Map<string, number>();
-    for (const { found, en, dr, cr, came } of rows) {
+    for (const { found, dr, cr, came, isBrought } of rows) {
       yield;
-      const account = takeAccount(found, en);
+      const account = takeAccount(found);
+      if (isBrought) continue;
       const code = groups.has(account) ? unregistered(account, found.name) : account;
       amounts.set(code, r2((amounts.get(code) ?? 0) + dr - cr - came));
     }
+    if (!amounts.size) return;
     const difference = missing(rows);
     amounts.set(role('opening'), -difference);
     const lines = [...amounts].map(([acc, amount]) => ({ acc, dr: Math.max(0, amount), cr: Math.max(0, -amount) }));

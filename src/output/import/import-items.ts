@@ -2,6 +2,7 @@ import { append, keep } from '../../kernel/atomic.ts';
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
+import { joined } from '../../ledger/books.ts';
 import { role } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
@@ -172,6 +173,11 @@ export const itemsImport = importTemplate<NewItem>({
   check(rows, { gross, choices }) {
     const items = new Map(S.items.flatMap((item) => [[item.id, item] as const, [item.code, item] as const]));
     const moved = new Set(S.moves.map((move) => move.item));
+    const brought = new Set(
+      S.stockDocs.flatMap(({ opening, status, wh, lines }) =>
+        opening && status !== 'cancelled' ? lines.map(({ item, lot = '', qty }) => joined(item, wh, lot, String(qty))) : [],
+      ),
+    );
     const types = new Map<string, Item['type']>();
     const places = new Set<string>();
     const barcodes = new Map<string, string>();
@@ -212,7 +218,10 @@ export const itemsImport = importTemplate<NewItem>({
       const wh = warehouse?.id ?? '';
       const category = row.text('cat');
       const cat = byCodeOrName(S.itemCats, category || 'GEN');
-      if (qty && known && moved.has(known.id)) fail('للصنف حركات مخزنية بالفعل', 'The item already has stock movements');
+      const lotCode = (known?.track ?? '') === 'lot' ? lot || 'OPEN' : '';
+      const isBrought = !!known && brought.has(joined(known.id, wh, lotCode, String(qty)));
+      if (qty && known && moved.has(known.id) && !isBrought)
+        fail('للصنف حركات مخزنية بالفعل', 'The item already has stock movements');
       // An item may be listed once for each warehouse and lot.
       const place = `${code} ${wh} ${lot}`;
       if (places.has(place) || (types.has(code) && !qty)) fail('مكرر في الملف', 'Repeated in the file');
@@ -253,7 +262,7 @@ export const itemsImport = importTemplate<NewItem>({
         exp: row.date('exp'),
         known,
         ...(isFirst && !row.text('type') && { choice: { list: 'itemTypes', value: type } }),
-        ...(known && !qty && { skip: L('موجود', 'Exists') }),
+        ...(known && (!qty || isBrought) && { skip: L('موجود', 'Exists') }),
         ...(warn.length && { warn: warn.join(' · ') }),
       };
     };

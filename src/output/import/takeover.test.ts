@@ -115,8 +115,19 @@ test('the files of another program, in the suggested order, give its balance she
     ['assets', 'assets'],
     ['ob', 'trial-balance'],
   ] as const)
-    expect(completed(impCheck(await upload(kind, name))).filter(({ x, err }) => !err && !x?.skip)).toEqual([]);
+    expect(completed(impCheck(await upload(kind, name))).filter(({ x, err }) => err || !x?.skip)).toEqual([]);
   expect(S.entries).toHaveLength(entries);
+});
+
+test('an account that was taken for a new one is chosen again for the balances', async () => {
+  const chart = await upload('coa', 'trial-balance');
+  completed(impRun({ ...chart, confirmed: true }));
+  expect(await importDetails()).toEqual([]);
+  const trial = await upload('ob', 'trial-balance');
+  const goods = completed(impCheck(trial)).find(({ row }) => row.text('ar') === 'بضاعة بالمخازن');
+  completed(impRun({ ...trial, choices: { [goods?.i ?? 0]: role('inventory') } }));
+  expectTheirBooks();
+  expect(completed(impCheck(trial)).filter(({ x }) => !x?.skip)).toEqual([]);
 });
 
 test('the trial balance first, and its details afterwards, give the same', async () => {
