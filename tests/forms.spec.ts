@@ -244,7 +244,19 @@ test('a long report has each of its rows once, in order', async ({ page }) => {
       for (let n = 1; n <= count; n++) {
         d.contacts.push({ id: `c${n}`, kind: 'customer', code: `C-${n}`, ar: `عميل ${n}`, en: `Customer ${n}` });
         const lines = [{ desc: 'x', qty: 1, price: count + 1 - n, tax: 'S', acc: '4101' }];
-        d.sales.push({ ...invoice(`s${n}`, `INV-${n}`, 0), ct: `c${n}`, lines });
+        const sale = { ...invoice(`s${n}`, `INV-${n}`, 0), ct: `c${n}`, lines };
+        d.sales.push(sale);
+        const line = { acc: '1103', dr: 1.15 * (count + 1 - n), cr: 0, proj: '', cc: '', ct: `c${n}`, note: '' };
+        const entry = {
+          id: `e${n}`,
+          no: `JV-${n}`,
+          date: sale.date,
+          memo: '',
+          ref: '',
+          status: 'posted' as const,
+          at: sale.date,
+        };
+        d.entries.push({ ...entry, lines: [line, { ...line, acc: '4101', dr: 0, cr: line.dr, ct: '' }] });
       }
     },
   });

@@ -4,7 +4,7 @@ import { contact, role } from '../lookups.ts';
 import { halfUnit, r2, sum } from '../money.ts';
 import type { Bill, Contact, Sale } from '../records.ts';
 import { contactBals } from './balances.ts';
-import { AFTER_ALL, billBalAsOf, type Open, openBills, openInvoices, saleBalAsOf } from './past-balances.ts';
+import { AFTER_ALL, billBalAsOf, type Open, openBills, openInvoices, saleBalAsOf, settledAsOf } from './past-balances.ts';
 
 /**
  * What customers owe and suppliers are owed, after what is on their account: payments in advance, and credits without a
@@ -52,9 +52,10 @@ export const accountOf = readOnce((id = ''): PartyAccount => {
   // Servers do this for every customer who opens the statement page, so it reads no more than it has to.
   for (const { status, lines } of S.entries)
     if (status === 'posted') for (const { ct, acc, dr, cr } of lines) if (ct === id && accounts.includes(acc)) owed += dr - cr;
+  const settled = settledAsOf(AFTER_ALL);
   const open: Open<Sale | Bill>[] = isSupplier
-    ? S.bills.filter(({ ct }) => ct === id).map((bill) => [bill, billBalAsOf(bill, AFTER_ALL)])
-    : S.sales.filter(({ ct }) => ct === id).map((sale) => [sale, saleBalAsOf(sale, AFTER_ALL)]);
+    ? S.bills.filter(({ ct }) => ct === id).map((bill) => [bill, billBalAsOf(bill, AFTER_ALL, settled)])
+    : S.sales.filter(({ ct }) => ct === id).map((sale) => [sale, saleBalAsOf(sale, AFTER_ALL, settled)]);
   return accountFrom(
     r2(isSupplier ? -owed : owed),
     open.filter(([, amount]) => amount > halfUnit()),
@@ -71,7 +72,11 @@ function accountsOf<T extends Sale | Bill>(
   asOf: string | undefined,
 ): ReadonlyMap<string, PartyAccount<T>> {
   const byParty = new Map<string, Open<T>[]>();
-  for (const each of open) byParty.set(each[0].ct, [...(byParty.get(each[0].ct) ?? []), each]);
+  for (const each of open) {
+    const documents = byParty.get(each[0].ct) ?? [];
+    byParty.set(each[0].ct, documents);
+    documents.push(each);
+  }
   const balances = contactBals({ to: asOf });
   const parties = S.contacts.filter((party) => party.kind === kind && balances.get(party.id)).map(({ id }) => id);
   const all = new Set([...byParty.keys(), ...parties]);
