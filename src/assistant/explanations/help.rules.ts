@@ -196,6 +196,10 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'لا يُرحّل شيء في فترة مقفلة. تاريخ الإقفال في الإعدادات تحت «السنة المالية والإقفال».',
       'Nothing can be posted into a locked period. The lock date is in Settings, under "Fiscal year & locking".',
     ],
+    [
+      'القيد الذي ينقل نتائج السنة إلى حقوق الملكية يُقفلها. أبقِ العلامة أسفل سطوره، فتبقى أرباح السنة في التقارير كما كانت.',
+      'An entry that moves the results of a year to equity closes it. Keep the tick below its lines, and reports show the profit of the year as before.',
+    ],
   ),
   'asset-cats': entry(
     ['فئات الأصول', 'Asset categories'],

@@ -33,6 +33,7 @@ test.each<[what: string, date: string, amounts: Amounts, year: string, empties: 
   ['all results', Y2025, OF_2025, Y2025, true],
   ['all results, in the next year', '2026-03-20', OF_2025, Y2025, true],
   ['revenue alone', '2026-03-20', { 4101: 1000, 3103: -1000 }, Y2025, false],
+  ['a part of the results', Y2026, { 4101: 20, 3103: -20 }, Y2026, false],
   ['two years at once', Y2026, { 4101: 1020, 5202: -305, 3103: -715 }, Y2026, true],
   ['rent of last year that is corrected', '2026-03-20', { 3103: 50, 5202: -50 }, Y2025, false],
 ])('the editor offers the mark for an entry with %s', (_, date, amounts, day, empties) => {
@@ -45,6 +46,7 @@ test('a month that is closed belongs to its own year', () => {
     day: Y2026,
     empties: true,
   });
+  expect(yearClosedBy({ date: '2026-01-31', lines: linesOf({ 4101: 9, 3103: -9 }) }).day).toBe(Y2026);
 });
 
 test('entries of earlier releases close a year once somebody says so', () => {

@@ -113,7 +113,9 @@ export function saveEdited(andPost: boolean): void {
       checkDate(date);
       normLines(lines);
     }
-    return saveJournalDraft({ ...(id && { id }), date, ref: v('j_ref'), memo, lines, closes: closedYear({ date, lines }) });
+    // While it is a draft, the tick may still follow from its lines.
+    const closes = closedYear({ date, lines }) || (andPost ? '' : undefined);
+    return saveJournalDraft({ ...(id && { id }), date, ref: v('j_ref'), memo, lines, closes });
   };
   finishDraft('je', save, andPost ? [postEntryDraft, L('تم ترحيل القيد', 'Entry posted')] : undefined);
 }

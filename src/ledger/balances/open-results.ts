@@ -20,9 +20,10 @@ const earlier = (one: string, other: string): string => (one < other ? one : oth
 export function openResults(to: string): { profit: number; former: number } {
   const lastEnd = addDays(fyStartFor(to), -1);
   // A closing takes the results up to its own date; one that comes late, those up to the end of its year.
-  const closedTo = [...closings()]
+  const closed = [...closings()]
     .filter(({ entry }) => entry.date <= to && !entry.reversalOf && (reversedOn(entry.id) ?? '~') > to)
-    .reduce((latest, { entry, day }) => (latest > earlier(entry.date, day) ? latest : earlier(entry.date, day)), lastEnd);
+    .map(({ entry, day }) => earlier(entry.date, day));
+  const closedTo = [lastEnd, ...closed].sort().at(-1) as string;
   const [all, ofFormer, since] = balMaps([
     { to },
     { to: lastEnd, closing: ({ date }, day) => date <= to && day <= lastEnd },
@@ -59,23 +60,34 @@ export const unmarkedClosings = (from: string, to: string): Readonly<JournalEntr
 /** The ends of the years that an entry may close: the one in which it lies, and the one before. */
 export const closableYears = (date: string): [present: string, last: string] => [fyEndFor(date), addDays(fyStartFor(date), -1)];
 
+/** What an entry leaves on the results accounts of a year, and what it takes from them. */
+interface Taking {
+  day: string;
+  left: number;
+  taken: number;
+}
+
 /**
- * The year of which an entry leaves the least on the results accounts, and whether it empties them. `uncounted` are posted
- * entries that are left out of the balances.
+ * The year that an entry closes by its lines, and whether it empties the results accounts: the year that ends on its date, else
+ * the one of which it takes more away. `uncounted` are posted entries that are left out of the balances.
  */
 export function yearClosedBy(
   { date, lines }: { date: string; lines: readonly LineInput[] },
   uncounted: readonly Readonly<JournalEntry>[] = [],
 ): { day: string; empties: boolean } {
   const results = S.accounts.filter((account) => account.postable && isResult(account));
+  const leftOn = (map: BalanceMap): number =>
+    sum(results, ({ code }) => Math.abs((map.get(code)?.dr ?? 0) - (map.get(code)?.cr ?? 0)));
   const years = closableYears(date).map((day) => ({ day, to: earlier(date, day) }));
   const balances = balMaps(years.map(({ day, to }) => ({ to, closing: (_, closed) => closed <= day })));
-  const left = years.map(({ to }, at) => {
+  const [present, last] = years.map(({ day, to }, at) => {
     const map = balances[at] as BalanceMap;
-    for (const { acc, dr = 0, cr = 0 } of lines) add(map, acc, dr, cr);
     for (const entry of uncounted) if (entry.date <= to) for (const { acc, dr, cr } of entry.lines) add(map, acc, cr, dr);
-    return sum(results, ({ code }) => Math.abs((map.get(code)?.dr ?? 0) - (map.get(code)?.cr ?? 0)));
-  });
-  const least = Math.min(...left);
-  return { day: years[left.indexOf(least)]?.day ?? '', empties: !least };
+    const before = leftOn(map);
+    for (const { acc, dr = 0, cr = 0 } of lines) add(map, acc, dr, cr);
+    const left = leftOn(map);
+    return { day, left, taken: r2(before - left) };
+  }) as [Taking, Taking];
+  const { day, left } = present.day === date || present.taken > last.taken ? present : last;
+  return { day, empties: !left };
 }

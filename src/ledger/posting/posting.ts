@@ -150,7 +150,6 @@ export interface JournalDraftInput {
   memo?: string;
   ref?: string;
   lines: JournalLine[];
-  /** Without it, a draft keeps what it has. */
   closes?: string | undefined;
 }
 
@@ -161,9 +160,12 @@ export const saveJournalDraft = operation('saveJournalDraft', (input: JournalDra
     if (draft?.pending)
       fail('القيد بانتظار الاعتماد. اسحب الطلب أولاً', 'The entry is awaiting approval. Withdraw the request first');
     if (draft?.status !== 'draft') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
-    const { date, memo = '', ref = '', lines, closes = draft.closes } = input;
+    const { date, memo = '', ref = '', lines, closes } = input;
+    const edited = Object.assign(keep(draft), { date, memo, ref, lines });
     // Corrected by hand, opening balances are an entry like any other.
-    delete Object.assign(keep(draft), { date, memo, ref, lines }, closes !== undefined && { closes }).opening;
+    delete edited.opening;
+    delete edited.closes;
+    if (closes !== undefined) edited.closes = closes;
     audit('edit', 'journal draft', draft.id);
     return draft;
   }
