@@ -75,6 +75,15 @@ test('an entry is posted with the lines of its template, and can be stored at th
   expect(checkBooks(S)).toEqual([]);
 });
 
+test('entries that close the year say so, also as drafts; those with cash cannot', () => {
+  const closing = (auto: boolean) => {
+    const lines = rent(0, 0).map((line, at) => ({ ...line, acc: at ? '3103' : '4101', dr: at ? 0 : 100, cr: at ? 100 : 0 }));
+    return rcrRun(template({ auto, closes: true, freq: 12, next: '2025-12-31', lines }), '2026-01-31').entries;
+  };
+  expect([closing(true), closing(false)]).toMatchObject([[{ closes: '2025-12-31' }], [{ closes: '2025-12-31' }]]);
+  expect(refusal(() => template({ closes: true }))).toContain('can close a year');
+});
+
 test('a run makes at most 36 entries of a template', () => {
   const old = template({ next: '2020-01-31' });
   expect([rcrRun(old).entries.length, old.next, rcrDue().length]).toEqual([36, '2023-01-31', 1]);
