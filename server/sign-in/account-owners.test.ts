@@ -97,14 +97,14 @@ test('who has a password and guesses codes waits ever longer, and the owner is t
   const cfo = await server.as('cfo');
   const { secret } = await cfo.call('POST /api/auth/mfa/setup', { password: PASSWORD });
   await cfo.call('POST /api/auth/mfa/enable', { code: codeAt(secret, now) });
-  const begin = (Cookie = '') =>
-    server.visitor().ask('POST', '/api/auth/login', { login: 'cfo', password: PASSWORD }, { Cookie });
-  const enter = async (code: string, begun: Response) => {
-    const { ticket } = await begun.json();
-    return server.visitor().ask('POST', '/api/auth/mfa', { ticket, code });
+  const begin = (headers: Record<string, string> = {}) =>
+    server.visitor().ask('POST', '/api/auth/login', { login: 'cfo', password: PASSWORD }, headers);
+  const signIn = async (headers: Record<string, string> = {}): Promise<Response> => {
+    now += MINUTE;
+    const { ticket } = await (await begin(headers)).json();
+    return server.visitor().ask('POST', '/api/auth/mfa', { ticket, code: codeAt(secret, now) }, headers);
   };
-  now += MINUTE;
-  const known = (await enter(codeAt(secret, now), await begin())).headers.getSetCookie().map((cookie) => cookie.split(';')[0]);
+  const known = (await signIn()).headers.getSetCookie().map((cookie) => cookie.split(';')[0]);
 
   /** Guesses until the next sign-in is refused, and returns how many codes were tried. */
   async function guess(): Promise<number> {
@@ -117,6 +117,8 @@ test('who has a password and guesses codes waits ever longer, and the owner is t
   }
   expect(await guess()).toBe(20);
   expect(mailsTo('cfo@example.com')).toEqual([expect.stringContaining('wrong codes')]);
+  // Elsewhere the owner doesn't wait, even without having signed in there before.
+  expect((await signIn({ 'X-Forwarded-For': '203.0.113.9' })).status).toBe(200);
   const later: number[] = [];
   for (let minute = 0; minute < 60; minute++) {
     now += MINUTE;
@@ -125,12 +127,11 @@ test('who has a password and guesses codes waits ever longer, and the owner is t
   expect(later).toEqual([0, 2, 6, 14, 30]);
 
   // A browser that has signed in before has a count of its own.
-  expect((await enter(codeAt(secret, now), await begin(known.join('; ')))).status).toBe(200);
+  expect((await signIn({ Cookie: known.join('; ') })).status).toBe(200);
   // A new password ends the waiting everywhere.
   const token = await mailedToken('cfo@example.com');
   expect(await post('reset', { token, password: PASSWORD })).toEqual([200]);
-  now += MINUTE;
-  expect((await enter(codeAt(secret, now), await begin())).status).toBe(200);
+  expect((await signIn()).status).toBe(200);
 });
 
 test("a switched-off user's sessions don't come back when the user is switched on", async () => {
