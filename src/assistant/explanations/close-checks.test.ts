@@ -63,8 +63,8 @@ test('balances of another program that do not agree with their details', () => {
   expect(closeFindings('2026-02')).toEqual([]);
   expect(closeFindings('2026-03').map(({ id, d }) => `${id}: ${d}`)).toEqual([
     expect.stringContaining('opening: Balances of the earlier program are missing'),
-    'details-ar: Their balances 0.00 · account 700.00',
-    'details-ap: Their balances 0.00 · account 60.00',
+    expect.stringContaining('details-ar: Their balances 0.00 · account 700.00'),
+    expect.stringContaining('details-ap: Their balances 0.00 · account 60.00'),
     'details-fa: cost: register 0.00 · accounts 90.00',
   ]);
 });

@@ -4,6 +4,7 @@ import { balMap, signed } from '../../ledger/balances/balances.ts';
 import { accLabel, descendants, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
+import type { JournalLine } from '../../ledger/records.ts';
 import { assetRegister } from '../../reports/reports/asset-register.ts';
 import { cur } from '../../shell/cells.ts';
 import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
@@ -11,27 +12,36 @@ import type { CloseFinding } from './close-checks.ts';
 
 /** Whether the balances that came from another program agree with their details. Stock has a check of its own. */
 
-/** What customers or suppliers owe by name, beside their account. Manual entries may post to it without a name. */
-function parties(side: 'ar' | 'ap', end: string): CloseFinding[] {
-  const account = role(side);
+const PARTIES = [
+  ['ar', 'customers', 'فرق بين العملاء وحسابهم: ', 'Customers and their account differ: '],
+  ['ap', 'suppliers', 'فرق بين الموردين وحسابهم: ', 'Suppliers and their account differ: '],
+] as const;
+
+/** What customers and suppliers owe by name, beside their accounts. Manual entries may post to these without a name. */
+function parties(end: string): CloseFinding[] {
   const lines = S.entries.flatMap(({ status, date, lines }) => (status === 'posted' && date <= end ? lines : []));
-  const [named, nameless] = [true, false].map((isNamed) =>
-    signed(account, {
-      dr: sum(lines, ({ acc, ct, dr }) => (acc === account && !!ct === isNamed ? dr : 0)),
-      cr: sum(lines, ({ acc, ct, cr }) => (acc === account && !!ct === isNamed ? cr : 0)),
-    }),
-  ) as [number, number];
-  if (Math.abs(nameless) <= halfUnit()) return [];
-  const isCustomers = side === 'ar';
-  return [
-    {
-      id: `details-${side}`,
-      sev: 'bad',
-      t: `${isCustomers ? L('فرق بين العملاء وحسابهم: ', 'Customers and their account differ: ') : L('فرق بين الموردين وحسابهم: ', 'Suppliers and their account differ: ')}${fmt(Math.abs(nameless))} ${cur()}`,
-      d: `${L('أرصدتهم ', 'Their balances ')}${fmt(named)} · ${L('الحساب ', 'account ')}${fmt(r2(named + nameless))}`,
-      go: isCustomers ? 'customers' : 'suppliers',
-    },
-  ];
+  return PARTIES.flatMap(([side, go, ar, en]): CloseFinding[] => {
+    const account = role(side);
+    const balanceOf = (own: readonly JournalLine[]): number =>
+      signed(account, { dr: sum(own, ({ dr }) => dr), cr: sum(own, ({ cr }) => cr) });
+    const own = lines.filter(({ acc }) => acc === account);
+    const [booked, named] = [balanceOf(own), balanceOf(own.filter(({ ct }) => ct))];
+    const by = r2(booked - named);
+    if (Math.abs(by) <= halfUnit()) return [];
+    const advice = L(
+      'استورد فواتيرهم الناقصة، أو انقل الفرق بقيد إن كان دفعات مقدمة لها حساب مستقل',
+      'Import their missing invoices, or move the difference with an entry if it is advances that have an account of their own',
+    );
+    return [
+      {
+        id: `details-${side}`,
+        sev: 'bad',
+        t: `${L(ar, en)}${fmt(Math.abs(by))} ${cur()}`,
+        d: `${L('أرصدتهم ', 'Their balances ')}${fmt(named)} · ${L('الحساب ', 'account ')}${fmt(booked)}. ${advice}`,
+        go,
+      },
+    ];
+  });
 }
 
 /** The register of fixed assets beside the accounts of its categories. */
@@ -91,9 +101,4 @@ function leftOver(end: string): CloseFinding[] {
   ];
 }
 
-export const takeover = ({ end }: { end: string }): CloseFinding[] => [
-  ...leftOver(end),
-  ...parties('ar', end),
-  ...parties('ap', end),
-  ...fixedAssets(end),
-];
+export const takeover = ({ end }: { end: string }): CloseFinding[] => [...leftOver(end), ...parties(end), ...fixedAssets(end)];

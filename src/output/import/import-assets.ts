@@ -137,13 +137,13 @@ export const assetsImport = importTemplate<OwnedAsset>({
       };
     };
   },
-  beside: () => ({ key: 'life', ar: 'بالأشهر', en: 'In months', value: ({ life }) => life }),
-  totals: (rows) => html`
-    <div class="note">
-      ${L('التكلفة', 'Cost')} ${M(sum(rows, (row) => row.cost))} ·
-      ${L('مجمع الإهلاك', 'Accumulated depreciation')} ${M(sum(rows, (row) => row.accum))}
-    </div>
-  `,
+  beside: () => ({ key: 'life', ar: 'بالأشهر', en: 'In months', n: 'quantity', value: ({ life }) => life }),
+  totals(rows) {
+    const [cost, accum] = [sum(rows, (row) => row.cost), sum(rows, (row) => row.accum)];
+    return html`
+      <div class="note">${L('التكلفة', 'Cost')} ${M(cost)} · ${L('مجمع الإهلاك', 'Accumulated depreciation')} ${M(accum)}</div>
+    `;
+  },
   *post(rows) {
     yield* eachRow(rows, ({ cat, accum, i: _, choice: __, warn: ___, ...fields }) => {
       const category = assetCat(cat) ?? categoryCalled(cat) ?? openCategory(cat, fields.life);

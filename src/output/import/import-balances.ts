@@ -45,8 +45,7 @@ function balanceLine(rows: readonly OpeningBalance[], left: number): Html {
   const account = L('يبقى على حساب الأرصدة الافتتاحية:', 'Left on opening balance equity:');
   return html`
     <div class="${left ? 'warn' : 'note'}">
-      ${L('مجموع المدين', 'Debits')} ${M(debits)} · ${L('مجموع الدائن', 'Credits')} ${M(credits)}
-      · ${account} ${M(left)}
+      ${L('مجموع المدين', 'Debits')} ${M(debits)} · ${L('مجموع الدائن', 'Credits')} ${M(credits)} · ${account} ${M(left)}
     </div>
   `;
 }
@@ -61,12 +60,12 @@ interface Comparison {
 /** Why the balance of an account and its details may differ, by the role of the account. */
 const REASONS: Partial<Record<string, readonly [ar: string, en: string]>> = {
   ar: [
-    'فواتير أو أرصدة عملاء ناقصة من القائمة، أو القائمة بتاريخ آخر',
-    'Invoices or customer balances are missing from the list, or it has another date',
+    'فواتير ناقصة من القائمة، أو القائمة بتاريخ آخر، أو دفعاتهم المقدمة في حساب مستقل',
+    'Invoices are missing from the list, it has another date, or their advances have an account of their own',
   ],
   ap: [
-    'فواتير أو أرصدة موردين ناقصة من القائمة، أو القائمة بتاريخ آخر',
-    'Bills or supplier balances are missing from the list, or it has another date',
+    'فواتير ناقصة من القائمة، أو القائمة بتاريخ آخر، أو الدفعات المقدمة لهم في حساب مستقل',
+    'Bills are missing from the list, it has another date, or their deposits have an account of their own',
   ],
   inventory: [
     'أصناف ناقصة من القائمة، أو تكلفتها مقربة فيها، أو بضاعة في الطريق',
@@ -82,7 +81,11 @@ function unregistered(header: string, ar: string): string {
 
 function reasonFor({ code, file, came }: Comparison, isAsset: boolean): string {
   if (r2(file - came) === 0) return '✓';
-  if (!file) return L('لا صف له في الملف: اختره لصفه أدناه', 'No row of the file is this account: choose it for its row below');
+  if (!file)
+    return L(
+      'لا يقابله صف في الملف: اختره أمام صفه في الجدول أدناه',
+      'No row of the file is this account: choose it beside its row in the table below',
+    );
   if (isAsset)
     return L('أصول لم تُسجل بعد: أضفها رصيداً افتتاحياً لتُهلك', 'Assets that are not registered yet: add them as opening balances');
   return L(...(REASONS[acc(code)?.role ?? ''] ?? ['يُرحّل الفرق وحده', 'Only the difference is posted']));

@@ -1,7 +1,7 @@
 import type { Html } from '../../kernel/html.ts';
 import { TErr } from '../../kernel/texts.ts';
 import type { Right } from '../../ledger/rights.ts';
-import type { Sought } from './import-columns.ts';
+import type { ImportColumn, Sought } from './import-columns.ts';
 import type { FileRow } from './import-rows.ts';
 
 /** A valid row. */
@@ -67,7 +67,7 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */
   check(rows: readonly FileRow[], choices: ImportChoices): (row: FileRow) => Row;
   /** A figure that the preview shows beside a column. */
-  beside?(): { key: string; ar: string; en: string; value(row: Row): number } | undefined;
+  beside?(): { key: string; ar: string; en: string; n?: ImportColumn['n']; value(row: Row): number } | undefined;
   /** Totals of the valid rows, to compare with the previous system. */
   totals?(rows: readonly Row[]): Html;
   /** What the books have already beside what the file says, from all rows that could be read. */

@@ -268,7 +268,10 @@ function resultTable({ k, map, titles }: PendingImport, results: readonly Import
     const choice = { h: chosen && L(...chosen), f: choiceOf };
     if (column.key === named && chosen && results.some(({ x }) => x?.choice)) return [shown, choice];
     if (column.key !== beside?.key) return [shown];
-    return [shown, { h: nm(beside), n: true, f: ({ x }) => !!x && !x.skip && M(beside.value(x)) }];
+    return [
+      shown,
+      { h: nm(beside), n: true, f: ({ x }) => !!x && !x.skip && (beside.n === 'quantity' ? Q : M)(beside.value(x)) },
+    ];
   });
   return tbl<ImportRowResult>(
     [
