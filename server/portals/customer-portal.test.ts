@@ -17,7 +17,7 @@ const server = await demo({ gateway: gateway.url, url: 'https://books.example/' 
 const admin = await server.as('admin');
 const company = COMPANY;
 
-const paymentLink = { provider: 'moyasar', amount: 1, at: '', by: 'admin' } as const;
+const paymentLink = { provider: 'moyasar', amount: 115, at: '', by: 'admin' } as const;
 
 let page: SyncedPage;
 /** An issued invoice of 115 riyals. */
@@ -101,6 +101,10 @@ test('a link stays until it is renewed, which ends it at once', async () => {
   const renewed = await link('other', true);
   expect(await told(open(first))).toEqual([404, expect.stringContaining('no longer valid')]);
   expect((await statement(renewed)).balance).toBe(115);
+  page.work(() => postVoucher({ kind: 'rcpt', date: '2026-01-06', method: '1101', amount: 100, ct: 'other' }));
+  await page.exchange();
+  const { balance, credit, open: unpaid } = await statement(renewed);
+  expect([balance, credit, unpaid.map((invoice) => invoice.balance)]).toEqual([15, 100, [15]]);
   expect(await link('other')).toBe(renewed);
   expect(await textOfStorage(server.storage)).not.toContain(renewed);
 });

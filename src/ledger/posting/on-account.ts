@@ -20,7 +20,8 @@ export const isOnAccount = (entry: Readonly<JournalEntry>): boolean =>
 function creditedBy({ lines }: Readonly<JournalEntry>, ct: string, books: Books): number {
   const accounts = [books.role('ar'), books.role('ap')];
   const side = books.find('contacts', ct)?.kind === 'supplier' ? 1 : -1;
-  return r2(side * sum(lines, ({ acc, dr, cr, ...line }) => (line.ct === ct && accounts.includes(acc) ? dr - cr : 0)));
+  const own = lines.filter((line) => line.ct === ct && accounts.includes(line.acc));
+  return r2(side * sum(own, ({ dr, cr }) => dr - cr));
 }
 
 /** The amount in favour of a party that a voucher or a manual entry has left on its account, before any of it was used. */

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
 import { S, setP } from '../../kernel/state.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import { debtors } from './collections-desk.ts';
@@ -65,4 +66,19 @@ test('the desk lists who is late first, and reminds of what it shows', () => {
     'قدرها 230.00 SAR على الفواتير: INV-00001 (115.00), INV-00002 (115.00).\nPay online:\nINV-00001: https://pay.example/x\n',
   );
   expect(S.reminders).toEqual([]);
+});
+
+test('messages ask for what is left after a payment in advance, and name it', () => {
+  const sale = invoice('2026-07-01');
+  linked(sale);
+  keep(sale).pay = { ...(sale.pay as PaymentLink), amount: 115 };
+  postVoucher({ kind: 'rcpt', ct: 'cust', date: '2026-02-01', method: '1102', amount: 100 });
+  expect(waInvText(sale)).toContain('تستحق في 2026-07-01. Left to pay: 15.00 SAR, after 100.00 SAR on your account.\n');
+  const { text } = reminderOf('cust', false);
+  expect(text).toContain('قدرها 15.00 SAR على الفواتير: INV-00001 (115.00), less 100.00 on your account.');
+  expect(text).not.toContain('https://pay.example');
+  expect(debtors().map(({ due, overdue, used }) => [due, overdue, used])).toEqual([[15, 15, 100]]);
+
+  postVoucher({ kind: 'rcpt', ct: 'cust', date: '2026-07-02', method: '1102', amount: 20 });
+  expect([reminderOf('cust', true).docs, debtors()]).toEqual([[], []]);
 });

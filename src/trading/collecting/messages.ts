@@ -22,8 +22,9 @@ export const waTpl = (kind: MessageKind): string => S.settings.wa?.[kind] || WA_
 
 const currencyWord = (): string => (cur() === 'SAR' ? L('ريال', 'SAR') : cur());
 
-/** The address at which the invoice can still be paid. */
-const payAddress = ({ pay }: Readonly<Sale>): string => (pay && pay.status !== 'paid' && !isDead(pay.status) ? pay.url : '');
+/** The address at which the invoice can still be paid, unless it asks for more than is owed by now. */
+const payAddress = ({ pay }: Readonly<Sale>, owed: number): string =>
+  pay && pay.status !== 'paid' && !isDead(pay.status) && !(pay.amount > owed + halfUnit()) ? pay.url : '';
 
 /** The total in the currency of the invoice, with the word for that currency. */
 function totalOf(invoice: Readonly<Sale>): { total: string; cur: string } {
@@ -42,9 +43,9 @@ function leftText(balance: number, owed: number): string {
 }
 
 export function waInvText(invoice: Readonly<Sale>): string {
-  const address = payAddress(invoice);
   const open = accountOf(invoice.ct).documents.find(({ document }) => document.id === invoice.id);
   const { balance = 0, owed = 0 } = open ?? {};
+  const address = payAddress(invoice, owed);
   return waFill(waTpl('inv'), {
     name: nm(contact(invoice.ct)),
     no: invoice.no,
@@ -67,8 +68,8 @@ export interface ReminderText {
 export function reminderOf(customer: string, all: boolean): ReminderText {
   const { documents, onAccount } = accountOf(customer);
   const listed = documents.filter(({ document, owed }) => owed > halfUnit() && (all || dueOf(document) < todayISO()));
-  const links = listed.flatMap(({ document }) => {
-    const address = payAddress(document as Sale);
+  const links = listed.flatMap(({ document, owed }) => {
+    const address = payAddress(document as Sale, owed);
     return address ? [`${document.no}: ${address}`] : [];
   });
   // What is owed without an invoice has no date on which it is due.

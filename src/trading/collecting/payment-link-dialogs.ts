@@ -1,7 +1,9 @@
 import { html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
 import { counted, errMsg, L, ltr, nm } from '../../kernel/texts.ts';
+import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { contact, role, sale } from '../../ledger/lookups.ts';
+import { halfUnit } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, D, fact, M } from '../../shell/cells.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
@@ -34,6 +36,7 @@ const asking = (button: HTMLElement, run: () => Promise<void>): Promise<void> =>
 
 async function linkDialog(invoice: Readonly<Sale>, link: PaymentLink): Promise<void> {
   const picture = await qrDataURL(link.url);
+  const owed = owedOn(invoice);
   openModal({
     title: html`${L('رابط الدفع · ', 'Payment link · ')}<span class="num">${invoice.no}</span>`,
     body: html`
@@ -42,6 +45,15 @@ async function linkDialog(invoice: Readonly<Sale>, link: PaymentLink): Promise<v
         ${fact(L('المبلغ', 'Amount'), html`${M(link.amount)} ${cur()}`)}
         ${fact(L('الحالة', 'Status'), payStatusT(link))}
       </dl>
+      ${
+        link.status !== 'paid' &&
+        link.amount > owed + halfUnit() &&
+        html`
+          <p class="warn">
+            ${L('الرابط يطلب أكثر من المتبقي الآن، وهو ', 'The link asks for more than is left to pay now: ')}${M(owed)}
+          </p>
+        `
+      }
       ${fld(L('الرابط', 'Link'), inp('pl_url', link.url, { ltr: true, ro: true }))}
       ${hint(
         'العميل يدفع بمدى أو البطاقة أو Apple Pay من الرابط. بعد الدفع اضغط «متابعة المدفوعات» في الفواتير لترحيل التحصيل.',
