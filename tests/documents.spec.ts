@@ -3,8 +3,7 @@ import { setS } from '../src/kernel/state.ts';
 import { addAsset } from '../src/ledger/assets/assets.ts';
 import { runDepreciation } from '../src/ledger/assets/depreciation.ts';
 import { ensureAllEmpAccounts } from '../src/ledger/chart.ts';
-import { approveBill, saveBill, voidBill } from '../src/ledger/documents/bills.ts';
-import { issueSale, newCreditNoteFrom, saveSale } from '../src/ledger/documents/sales.ts';
+import { issueSale, saveSale } from '../src/ledger/documents/sales.ts';
 import { postVoucher } from '../src/ledger/documents/vouchers.ts';
 import { preparePayroll } from '../src/ledger/payroll/payroll.ts';
 import { postEntry, saveJournalDraft } from '../src/ledger/posting/posting.ts';
@@ -111,35 +110,6 @@ test('the first customer is added from the invoice editor, which keeps its field
   await expect(page.locator('#s_ct')).not.toHaveValue('');
   await expect(page.locator('#l_0_desc')).toHaveValue('Installation');
   await expect(page.locator('#s_ref')).toHaveValue('PO-7');
-});
-
-/** An invoice and a bill that were taken back because of a mistake. */
-function mistakes(d: CompanyData): void {
-  books(d);
-  d.contacts.push({ id: 's1', kind: 'supplier', code: 'S-001', ar: 'مورد', en: 'Supplier' });
-  setS(d);
-  const line = { desc: 'Installation', qty: 2, price: 90, tax: 'S' };
-  const invoice = issueSale(saveSale({ ct: 'c1', date: '2026-05-10', ref: 'PO-7', lines: [{ ...line, acc: '4101' }] }).id);
-  issueSale(saveSale(newCreditNoteFrom(invoice.id)).id);
-  const bill = saveBill({ ct: 's1', date: '2026-05-11', supRef: 'A-1', lines: [{ ...line, acc: '5202' }] });
-  voidBill(approveBill(bill.id).id);
-}
-
-test('a credited invoice and a cancelled bill are entered again without typing them', async ({ page }) => {
-  await openBooks(page, 'sales', { change: mistakes });
-  await page.getByRole('row', { name: 'INV-00001' }).click();
-  await button(page, 'Invoice again').click();
-  await expect(page.locator('#s_ref')).toHaveValue('PO-7');
-  await button(page, 'Save & issue').click();
-  await expect(page.getByRole('dialog')).toContainText(/INV-00002.*Installation.*207\.00/s);
-
-  await page.goto('/local.html#bills');
-  await page.getByRole('row', { name: 'BIL-00001' }).click();
-  await button(page, 'Enter it again').click();
-  await expect(page.locator('#b_date')).toHaveValue('2026-05-11');
-  await expect(page.locator('#b_ref')).toHaveValue('A-1');
-  await button(page, 'Save & approve').click();
-  await expect(page.getByRole('row', { name: 'BIL-00002' })).toContainText('207.00');
 });
 
 /** A draft with the lines of a delivery note. */

@@ -118,10 +118,6 @@ const cancelButton = (id: string): Html => html`
   <button class="btn danger" data-a="billvoidask" data-id="${id}">${L('إلغاء الفاتورة', 'Cancel bill')}</button>
 `;
 
-const againButton = (id: string): Html => html`
-  <button class="btn" data-a="billagain" data-id="${id}">${L('إدخالها من جديد', 'Enter it again')}</button>
-`;
-
 /** Shows the bill. What several of its parts ask of the books is read once. */
 export const billView = (id: string): void => readingOnce(() => openView(id));
 
@@ -134,7 +130,6 @@ function openView(id: string): void {
     ${state === 'draft' && draftButtons(id)}
     ${billBalance(document) > halfUnit() && payButton(document)}
     ${document.status === 'approved' && cancelButton(id)}
-    ${document.status === 'void' && againButton(id)}
   `;
   openModal({
     cls: 'wide',

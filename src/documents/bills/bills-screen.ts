@@ -1,8 +1,7 @@
 import { L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { deleteBill, voidBill } from '../../ledger/documents/bills.ts';
-import { bill, contact, stockDoc } from '../../ledger/lookups.ts';
-import { openDate } from '../../ledger/posting/posting.ts';
+import { bill, contact } from '../../ledger/lookups.ts';
 import { ask } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
@@ -30,17 +29,6 @@ function newBill(supplierId: string | undefined): void {
   billEditor({ ct, date, due: billDue(ct, date), proj: '', lines: [] });
 }
 
-/** Opens the editor for what a cancelled bill says: it was entered with a mistake. */
-function enterAgain(id: string): void {
-  const cancelled = bill(id);
-  if (cancelled?.status !== 'void') return;
-  const { ct, supRef = '', date, due = '', proj = '', cc = '', grn = '', lines, fc = null, whtCat, whtRate } = cancelled;
-  const receipt = stockDoc(grn)?.billed ? '' : grn;
-  const entered = lines.map(({ assets: _assets, ...line }) => line);
-  const withheld = whtCat && whtRate !== undefined && { whtCat, whtRate };
-  billEditor({ ct, supRef, date: openDate(date), due, proj, cc, grn: receipt, lines: entered, fc, ...withheld });
-}
-
 export function install(): void {
   VIEWS.add({ bills: billList });
   ON.add({ billct: supplierChosen, billdate: dateChanged });
@@ -50,7 +38,6 @@ export function install(): void {
   });
   ACT.add('purch.create', {
     newbill: (element) => newBill(element.dataset['ct']),
-    billagain: (element) => enterAgain(idOf(element)),
     loadgrn: loadReceipt,
     billsave: saveEdited,
     billapprove(element) {

@@ -61,10 +61,6 @@ const creditButton = (id: string): Html => html`
   <button class="btn" data-a="newcn" data-id="${id}">${L('إشعار دائن', 'Credit note')}</button>
 `;
 
-const againButton = (id: string): Html => html`
-  <button class="btn" data-a="saleagain" data-id="${id}">${L('إصدارها من جديد', 'Invoice again')}</button>
-`;
-
 const isCredited = (invoice: Readonly<Sale>): boolean => creditedFor(invoice.id) >= docTotals(invoice).total - halfUnit();
 
 /** How a paid invoice can be credited: a credit note takes no more than the open balance. */
@@ -165,7 +161,6 @@ function openView(id: string): void {
     ${state === 'draft' && draftButtons(id)}
     ${saleBalance(document) > halfUnit() && paymentButton(document)}
     ${saleBalance(document) > halfUnit() && creditButton(id)}
-    ${document.kind === 'inv' && document.status === 'issued' && isCredited(document) && againButton(id)}
   `;
   openModal({
     cls: 'wide',

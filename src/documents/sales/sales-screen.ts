@@ -1,8 +1,7 @@
 import { L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { deleteSale, newCreditNoteFrom } from '../../ledger/documents/sales.ts';
-import { contact, sale, stockDoc } from '../../ledger/lookups.ts';
-import { withoutRates } from '../../ledger/posting/lines.ts';
+import { contact, sale } from '../../ledger/lookups.ts';
 import { ask } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
@@ -31,18 +30,6 @@ function newInvoice(customerId: string | undefined): void {
   saleEditor({ kind: 'inv', ct, date, due: saleDue(ct, date), proj: '', lines: [] });
 }
 
-/** Opens the editor for a new invoice with what a credited one says: corrections are made like this. */
-function invoiceAgain(id: string): void {
-  const credited = sale(id);
-  if (credited?.kind !== 'inv') return;
-  const { ct, proj = '', cc = '', rep = '', ref = '', notes = '', dn = '', lines, fc = null } = credited;
-  const delivery = stockDoc(dn)?.invoiced ? '' : dn;
-  const date = todayISO();
-  const fields = { proj, cc, rep, ref, notes, dn: delivery };
-  const foreign = fc && { ...fc, lines: withoutRates(fc.lines) };
-  saleEditor({ kind: 'inv', ct, date, due: saleDue(ct, date), ...fields, lines: withoutRates(lines), fc: foreign });
-}
-
 export function install(): void {
   VIEWS.add({ sales: invoiceList, credits: creditNoteList });
   ON.add({ salect: customerChosen, saledate: dateChanged });
@@ -52,7 +39,6 @@ export function install(): void {
   });
   ACT.add('sales.create', {
     newsale: (element) => newInvoice(element.dataset['ct']),
-    saleagain: (element) => invoiceAgain(idOf(element)),
     loaddn: loadDelivery,
     salesave: (element) => saveEdited(element.dataset['v'] === 'issue'),
     saleissue(element) {

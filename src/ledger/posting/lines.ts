@@ -22,10 +22,6 @@ const rateOf = (line: KeptRate & { tax?: string }, { rate } = tax(line.tax ?? ''
 export const withRates = <T extends KeptRate & { tax?: string }>(lines: readonly T[]): T[] =>
   lines.map((line) => ({ ...line, rate: rateOf(line), rateTax: line.tax }));
 
-/** The lines for a new document, which takes the tax rates of its own date. */
-export const withoutRates = <L extends KeptRate>(lines: readonly L[]): L[] =>
-  lines.map(({ rate: _rate, rateTax: _tax, ...line }) => line as L);
-
 export function lineCalc(line: CountedLine): DocTotals {
   const gross = r2((Number(line.qty) || 0) * (Number(line.price) || 0));
   const disc = r2((gross * (Number(line.disc) || 0)) / 100);
