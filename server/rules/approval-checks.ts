@@ -4,22 +4,12 @@ import { fail } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined } from '../../src/ledger/books.ts';
 import { withheldTax } from '../../src/ledger/documents/bills.ts';
 import { counterLine, REPLACED } from '../../src/ledger/documents/vouchers.ts';
-import { r2, r4, SAME_QTY, sum } from '../../src/ledger/money.ts';
+import { r2, r4, sum } from '../../src/ledger/money.ts';
 import { type Collection, collectionOf, isPosted } from '../../src/ledger/posting/collections.ts';
 import { docTotals, withRates } from '../../src/ledger/posting/lines.ts';
 import { journalLine } from '../../src/ledger/posting/posting.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
-import type {
-  Bill,
-  BillLine,
-  JournalEntry,
-  PayrollRun,
-  Sale,
-  SaleLine,
-  StockDoc,
-  StockDocLine,
-  Voucher,
-} from '../../src/ledger/records.ts';
+import type { Bill, BillLine, JournalEntry, PayrollRun, Sale, SaleLine, StockDoc, Voucher } from '../../src/ledger/records.ts';
 import { type GatedList, movementOf, needsNewApproval, ruleFor } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import {
   type ApprovalRequest,
@@ -193,13 +183,11 @@ function wasCorrected({ id, history = [] }: Voucher, books: Books): boolean {
  * Whether an adjustment only settles the difference of value that a cancellation leaves: it gives value to goods that have
  * none, or takes it from an item of which nothing is left.
  */
-function settlesDifference({ list, after }: RecordChange, { booksAfter, returned }: Context): boolean {
-  const { kind, adjAcc, lines } = after as unknown as StockDoc;
-  const isDifference = ({ item, qty, value = 0 }: StockDocLine): boolean =>
-    !qty &&
-    returned.has(item) &&
-    (booksAfter.sum('quantity', item) <= SAME_QTY || (value < 0 && booksAfter.sum('value', item) + value < 0));
-  return list === 'stockDocs' && kind === 'adj' && !adjAcc && lines.every(isDifference);
+function settlesDifference({ list, after }: RecordChange, { differences }: Context): boolean {
+  const { id, kind, adjAcc, lines } = after as unknown as StockDoc;
+  return (
+    list === 'stockDocs' && kind === 'adj' && !adjAcc && lines.every(({ item, qty }) => !qty && differences.has(joined(id, item)))
+  );
 }
 
 /** Refuses a record that is posted without the approval that a rule requires. */

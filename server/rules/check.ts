@@ -17,8 +17,8 @@ export interface Context {
   lock: string;
   /** All stock moves before the upload. Reading them takes a while in large books. */
   moves: () => readonly StockMove[];
-  /** The items that this upload moves back, as it cancels a document. */
-  returned: ReadonlySet<string>;
+  /** Adjustments of items that have value without quantity, or a negative value, by document and item. */
+  differences: ReadonlySet<string>;
   /** The requests that the writer approves in this upload, by list and id of the record that each one posts. */
   approved: ReadonlyMap<string, ApprovalRequest>;
 }

@@ -51,8 +51,8 @@ import type {
 import { xAcc } from '../../src/ledger/role-account.ts';
 import { cancelStockDoc, postStockDoc, type StockInput, stockMap } from '../../src/ledger/stock/stock.ts';
 import { saveBom } from '../../src/management/production/bill-of-materials.ts';
-import { roundingLines } from '../../src/management/production/production.rules.ts';
-import { produce } from '../../src/management/production/production.ts';
+import { type ProductionOrder, roundingLines } from '../../src/management/production/production.rules.ts';
+import { cancelProduction, produce } from '../../src/management/production/production.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals/approvals.ts';
 import { OPENING } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { type ApprovalRequest, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
@@ -203,10 +203,13 @@ function makeCheap(): void {
   const src = { t: 'mfg', id: order.id };
   Object.assign(order, { rj: postEntry({ date, src, lines: roundingLines(order, openBooks) }).id });
 }
+function makeFrame(): ProductionOrder {
+  saveBom('', { code: 'B2', item: 'FRAME', out: 1, labour: 0, ovh: 0, lines: [{ item: 'PIPE', qty: 1 }] });
+  return produce('', { bom: S.boms.at(-1)?.id ?? '', qty: 1, wh: 'WH-01', date });
+}
 /** Makes a frame of a pipe, and finds nine pipes among the materials. */
 function makeAndFind(): void {
-  saveBom('', { code: 'B2', item: 'FRAME', out: 1, labour: 0, ovh: 0, lines: [{ item: 'PIPE', qty: 1 }] });
-  const { iss } = produce('', { bom: S.boms.at(-1)?.id ?? '', qty: 1, wh: 'WH-01', date });
+  const { iss } = makeFrame();
   const found = { item: 'PIPE', qty: 9, value: 0 };
   S.stockDocs.find(({ id }) => id === iss)?.lines.push({ ...found, cost: 0 });
   S.moves.push({ ...found, id: 'x', doc: iss ?? '', date, wh: 'WH-01' });
@@ -560,6 +563,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['hr', 'a payment to a supplier', () => postVoucher(payment(10)), NO_RIGHT],
 
   ['store', "a customer's advance that pays an invoice", setAgainst(), NO_RIGHT],
+  ['sales', "a sale at the till that a customer's advance pays", () => { sellAtTill(1, 0); setAgainst({ doc: S.sales.at(-1)?.id ?? '' })(); receipt(70, { pos: 'cash', alloc: [{ doc: S.sales.at(-1)?.id ?? '', amt: 70 }] }); }, NO_RIGHT],
+  ['sales', 'a draft in the journal, as if an invoice had posted it', () => Object.assign(journal('5202', '1102', 900), { src: { t: 'sale', id: 'x' } }), INVALID],
 
   // Without the approval that a rule requires
   ['accountant', 'a payment of 50,000', () => postVoucher(payment(50_000)), UNAPPROVED],
@@ -601,6 +606,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a revaluation that takes one invoice several times', revalue('abroad', 200, 200), UNAPPROVED],
   ['cfo', 'rent as the opening balance of a supplier', payAsOpening, UNAPPROVED],
   ['store', 'the value of goods that leave the warehouse in the same upload', deliverWorthless, UNAPPROVED],
+  ['store', 'the value of such goods beside a production order that gives some of them back', () => { cancelProduction(makeFrame().id); deliverWorthless(); }, UNAPPROVED],
+  ['accountant', 'a receipt of 1 for 12,000 dollars, at an invented rate', () => { const { id } = issueSale(Object.assign(invoice(45_000), { ct: 'abroad', fc: { cur: 'USD', rate: 3.75, lines: [{ desc: 'x', qty: 1, price: 12_000, tax: 'Z', acc: '4101' }] } }).id); receipt(1, { ct: 'abroad', fxAdj: 44_999, alloc: [{ doc: id, amt: 45_000 }] }); }, UNAPPROVED],
   ['sales', 'an opening balance', () => Object.assign(invoice(900), { opening: true }), NO_RIGHT],
   ['cfo', 'an own journal entry called an opening balance', callOpening(''), UNAPPROVED],
   ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],
@@ -816,7 +823,32 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   const { base } = page;
   page.work(work);
   expect((await page.send())[1]).toContain(refusal);
-  expect((await open('admin')).books).toEqual(base);
+  expect((await open(who)).books).toEqual(base);
+});
+
+/** Goods of an invoice that are delivered later. */
+function deliverLater(): void {
+  const lines = [{ item: 'PIPE', desc: 'x', qty: 1, price: 90, tax: 'Z', acc: '4101' }];
+  const { id: invoiced } = issueSale(saveSale({ kind: 'inv', ct: 'cust', date, lines }).id);
+  postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', invoiced, lines: [{ item: 'PIPE', qty: 1 }] });
+}
+/** A bill of 10,000 dollars, and a payment that settles nothing yet. */
+function oweDollars(): void {
+  const fc = { cur: 'USD', rate: 3.75, lines: [{ desc: 'x', qty: 1, price: 10_000, tax: 'Z', acc: '5202' }] };
+  approveBill(Object.assign(bill(37_500), { fc }).id);
+  postVoucher(payment(9000));
+}
+
+// biome-ignore format: a table
+test.each<[who: Role, what: string, before: () => unknown, work: () => unknown, refusal: string]>([
+  ['sales', 'delivered goods that the invoice awaits again', deliverLater, () => { delete S.stockDocs.at(-1)?.invoiced; }, NO_RIGHT],
+  ['sales', 'an invoice that is open again in a locked month', setAgainst(), () => Object.assign(S.offsets[0] as Offset, { until: '2026-01-10' }), 'The period is locked'],
+  ['cfo', 'an exchange gain of 28,000 in a corrected payment', oweDollars, () => editVoucher(S.vouchers.at(-1)?.id ?? '', payment(9000, { fxAdj: 28_000, alloc: [{ doc: S.bills.at(-1)?.id ?? '', amt: 37_000 }] })), UNAPPROVED],
+])('%s uploads %s', async (who, _, before, work, refusal) => {
+  await does('admin', before);
+  const page = await open(who);
+  page.work(work);
+  expect((await page.send())[1]).toContain(refusal);
 });
 
 test("the operator's accountant leaves her requests to the client, also where administrators approve their own", async () => {
@@ -855,11 +887,13 @@ test('what an upload posts is in the audit trail, whatever it records there', as
   const posted = page.work(() => {
     const { length } = S.audit;
     const { je } = issueSale(invoice(10).id);
+    const posted = S.entries.find(({ id }) => id === je);
     S.audit.length = length;
-    return S.entries.find(({ id }) => id === je);
+    audit('delete', 'journal', posted?.no);
+    return posted;
   });
   expect(await page.send()).toEqual([200]);
-  expect(page.books.audit.at(-1)).toMatchObject({ user: 'accountant', act: 'post', what: 'journal', ref: posted?.no });
+  expect(page.books.audit.at(-2)).toMatchObject({ user: 'accountant', act: 'post', what: 'journal', ref: posted?.no });
 });
 
 test('an attached file can be sent again, but not with another content', async () => {

@@ -47,12 +47,15 @@ const changesOwnApproval = ({ name, before, after }: MemberChange): boolean =>
   name === 'settings' &&
   !(before as CompanySettings | undefined)?.allowAdminSelf !== !(after as CompanySettings | undefined)?.allowAdminSelf;
 
+/** What pages call the posting of an entry. */
+const POSTING: readonly unknown[] = ['post', 'reverse'] satisfies AuditAction[];
+
 /**
  * What an upload does and its trail leaves out: posted entries, and those that close a year or no longer do. Pages record
  * each one, a reversal by the entry that it reverses.
  */
 function untold({ records, members, audit }: Changeset): Pick<AuditRecord, 'act' | 'what' | 'ref'>[] {
-  const told = new Set(audit.flatMap(({ what, ref }) => (what === 'journal' ? [ref] : [])));
+  const told = new Set(audit.flatMap(({ act, what, ref }) => (what === 'journal' && POSTING.includes(act) ? [ref] : [])));
   const posted = records.flatMap(({ list, before, after }) => {
     if (list !== 'entries' || after?.['status'] !== 'posted') return [];
     const { no, ref, reversalOf, closes } = after as unknown as JournalEntry;

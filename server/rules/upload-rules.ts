@@ -1,13 +1,13 @@
 import type { RefusedRecord } from '../../src/cloud/contract.ts';
 import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
-import { cjs } from '../../src/cloud/merging/hash.rules.ts';
+import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { depFor } from '../../src/ledger/assets/depreciation.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
 import { EMP_ACC } from '../../src/ledger/chart.ts';
 import { monthEnd } from '../../src/ledger/dates.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
-import { halfUnit } from '../../src/ledger/money.ts';
+import { halfUnit, SAME_QTY } from '../../src/ledger/money.ts';
 import { COLLECTIONS, collectionOf, gateOf, isManual, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
@@ -19,9 +19,11 @@ import type {
   Employee,
   JournalEntry,
   StockDoc,
+  StockMove,
   VatSettlement,
 } from '../../src/ledger/records.ts';
 import { onAccountBy } from '../../src/ledger/rules/period-rules.ts';
+import { isTakenBack } from '../../src/ledger/rules/settlement-rules.ts';
 import { canBeBilledBy } from '../../src/ledger/stock/awaited-goods.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { checkPayment } from '../../src/tenancy/approvals/needed-approval.rules.ts';
@@ -62,6 +64,9 @@ const checkProgress: Check = ({ list, before, after }, { rights: { can } }) => {
 const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, approved }) => {
   if (change.list !== 'entries') return;
   const [before, after] = [change.before, change.after] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
+  // Documents and schedules have no drafts: others would post them without looking at what stands behind.
+  const isByHand = !after?.src || after.src.t === 'manual' || same(after.src, before?.src);
+  if (after?.status !== 'posted' && !isByHand) throw badRequest();
   if (before?.status === 'posted' || after?.status !== 'posted') return;
   // Any other mark would keep somebody else from posting the entry that it belongs to. Imports mark opening balances.
   if (after.once && !isManual(after) && !after.once.startsWith('opening ')) throw badRequest();
@@ -83,10 +88,11 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, a
 /** Nothing comes into the locked period: neither entries nor what has none, such as moves between warehouses. */
 const checkLock: Check = ({ list, before, after }, { lock }) => {
   const isNew =
-    list === 'moves' || list === 'offsets'
+    list === 'moves'
       ? !before
-      : list === 'entries' && before?.['status'] !== 'posted' && after?.['status'] === 'posted';
-  const date = String(after?.['date']);
+      : list === 'offsets' || (list === 'entries' && before?.['status'] !== 'posted' && after?.['status'] === 'posted');
+  // An amount on account that is taken back opens its document again from a day on.
+  const date = String(after?.[list === 'offsets' && before ? 'until' : 'date']);
   if (isNew && date <= lock)
     fail(
       `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(date)}`,
@@ -327,13 +333,15 @@ const checkAuthor: Check = ({ list, before, after }, { writer: { id, username } 
 
 /**
  * A goods receipt counts as billed by a bill of its supplier, if it names one, and a delivery as invoiced by such an invoice.
- * A bill that was not made for the receipt has to wait for goods.
+ * A bill that was not made for the receipt has to wait for goods. While the bill or invoice stands, the goods stay with it.
  */
 const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
   if (list !== 'stockDocs' || !after) return;
   for (const [field, owners, kind] of [['billed', 'bills', 'grn'] as const, ['invoiced', 'sales', 'dn'] as const]) {
-    const owner = String(after[field] ?? '');
-    if (!owner || owner === before?.[field]) continue;
+    const [former, owner] = [before, after].map((record) => String(record?.[field] ?? '')) as [string, string];
+    if (owner === former) continue;
+    if (former && !isTakenBack(former, booksAfter)) throw notYours();
+    if (!owner) continue;
     const document = booksAfter.find(owners, owner);
     if (!document || after['kind'] !== kind || (after['ct'] && document.ct !== after['ct'])) throw notYours();
     if (kind === 'grn' && !canBeBilledBy(after as unknown as StockDoc, document as Bill, booksAfter)) throw notYours();
@@ -400,12 +408,23 @@ function lowestLock({ audit }: Changeset, booksBefore: Books, booksAfter: Books,
   return [...dates, ...moves.map(({ act, ref }) => (act === 'lock' ? (ref ?? '') : ''))].sort()[0] as string;
 }
 
-const returnedIn = (changes: readonly RecordChange[]): Context['returned'] =>
-  new Set(
-    changes.flatMap(({ list, before, after }) =>
-      list === 'moves' && !before && isReversal(String(after?.['doc'])) ? String(after?.['item']) : [],
-    ),
+/** Goes through the moves in their order: later ones may take out goods that an adjustment has made worthless. */
+function differencesIn(changes: readonly RecordChange[], books: Books): Context['differences'] {
+  const moves = changes.flatMap(({ list, before, after }) =>
+    list === 'moves' && !before ? [after as unknown as StockMove] : [],
   );
+  const adjusted = new Set(moves.flatMap(({ item, qty }) => (qty ? [] : [item])));
+  const stock = new Map([...adjusted].map((id) => [id, { qty: books.sum('quantity', id), value: books.sum('value', id) }]));
+  const differences = new Set<string>();
+  for (const { doc, item, qty, value } of moves) {
+    const present = stock.get(item);
+    if (!present) continue;
+    if (!qty && (present.qty <= SAME_QTY || present.value < 0)) differences.add(joined(doc, item));
+    present.qty += qty;
+    present.value += value;
+  }
+  return differences;
+}
 
 /** The changes that the writer may not make, with the reasons. */
 export function notPermitted(
@@ -424,8 +443,8 @@ export function notPermitted(
     ];
   const refused: Refused[] = [];
   const lock = lowestLock(changes, booksBefore, booksAfter, rights);
-  const returned = returnedIn(changes.records);
-  const context = { booksBefore, booksAfter, writer, rights, lock, moves, returned, approved: approvedIn(changes.records) };
+  const [approved, differences] = [approvedIn(changes.records), differencesIn(changes.records, booksBefore)];
+  const context = { booksBefore, booksAfter, writer, rights, lock, moves, approved, differences };
   const attempt = (part: Omit<Refused, 'error'>, check: () => void): void => {
     try {
       check();

@@ -255,7 +255,9 @@ export const revalueBalances = operation(
             ];
       });
       const ref = revaluationOf(date);
-      const earlier = S.entries.filter((entry) => entry.ref === ref).length;
+      const marks = new Set(S.entries.map(({ once }) => once));
+      let nth = 0;
+      while (marks.has(`${ref} ${nth}`)) nth++;
       const posted = postEntry({
         date,
         memo: `${L('إعادة تقييم الأرصدة بالعملات الأجنبية', 'Foreign-currency revaluation')} ${date}`,
@@ -264,7 +266,7 @@ export const revalueBalances = operation(
         lines,
       });
       // Identifies the revaluation, so that two users who revalue at the same time don't post it twice.
-      keep(posted).once = `${ref} ${earlier}`;
+      keep(posted).once = `${ref} ${nth}`;
       reverseEntry(posted.id, addDays(date, 1), `${L('عكس إعادة التقييم', 'Reversal of revaluation')} ${date}`);
       audit('post', 'fx revaluation', date);
       return posted;

@@ -287,7 +287,14 @@ addSum('goods', {
   },
 });
 
-/** Cancelling a bill, or crediting a whole invoice, frees the goods: they can be billed or invoiced again. */
+/** Whether a bill was cancelled, or a whole invoice credited: the goods can be billed or invoiced again. */
+export function isTakenBack(id: string, books: Books): boolean {
+  const invoice = books.find('sales', id);
+  if (invoice) return books.sum('credited', id) >= docTotals(invoice).total - halfUnit();
+  return books.find('bills', id)?.status !== 'approved';
+}
+
+/** Goods don't stay with a document that was taken back. */
 addBookRule('goods', {
   touches: {
     bills: ({ id }) => [id],

@@ -96,12 +96,16 @@ const isExempt = (list: string, record: object, books: Books): boolean =>
   EXEMPT.some((test) => test(list, record as AnyRecord, books)) ||
   (list === 'entries' && isRevaluation(record as JournalEntry, books));
 
-/** What a receipt takes from the company's cash and bank accounts, fees included, or a payment brings there. */
+/**
+ * What a receipt takes from the company's cash and bank accounts, or a payment brings there. Fees count, and so does what an
+ * exchange rate takes off a customer's debt.
+ */
 function otherSide(voucher: GatedRecords['vouchers'], books: Books): Movement | undefined {
   const own = counterLinesOf(voucher).filter(({ acc }) => books.find('accounts', acc)?.cash);
-  const fee = voucher.kind === 'rcpt' ? r2(Number(voucher.fee) || 0) : 0;
-  const amount = r2(fee + sum(own, ({ amt }) => r2(Number(amt) || 0)));
-  return amount > 0 ? { type: voucher.kind === 'pay' ? 'rcpt' : 'pay', amount } : undefined;
+  const { kind, fee, fxAdj } = voucher;
+  const lost = kind === 'rcpt' ? r2((Number(fee) || 0) + Math.max(0, Number(fxAdj) || 0)) : 0;
+  const amount = r2(lost + sum(own, ({ amt }) => r2(Number(amt) || 0)));
+  return amount > 0 ? { type: kind === 'pay' ? 'rcpt' : 'pay', amount } : undefined;
 }
 
 /**
@@ -128,12 +132,12 @@ export function ruleFor(
 const isApprover = (role: Role | undefined, { roles }: Pick<ApprovalRule, 'roles'>): boolean =>
   !!role && (role.id === 'admin' || roles.includes(role.id));
 
-type Flow = Pick<Voucher, 'kind' | 'method' | 'ct' | 'lines' | 'counterAcc' | 'amount' | 'fee'>;
+type Flow = Pick<Voucher, 'kind' | 'method' | 'ct' | 'lines' | 'counterAcc' | 'amount' | 'fee' | 'fxAdj'>;
 
 /** The direction in which a voucher moves money, between which accounts or parties, and the amounts. */
-const flowOf = ({ kind, method, ct, lines, counterAcc, amount, fee }: Flow): string => {
+const flowOf = ({ kind, method, ct, lines, counterAcc, amount, fee, fxAdj }: Flow): string => {
   const others = ct || !lines?.length ? [[ct || counterAcc, r2(amount)]] : lines.map(({ acc, amt }) => [acc, r2(amt)]);
-  return JSON.stringify([kind, method, r2(fee ?? 0), ...others]);
+  return JSON.stringify([kind, method, r2(fee ?? 0), r2(fxAdj ?? 0), ...others]);
 };
 
 /**

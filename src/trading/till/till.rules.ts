@@ -1,4 +1,4 @@
-import type { Books } from '../../ledger/books.ts';
+import { addSum, type Books } from '../../ledger/books.ts';
 import { curDP, halfUnit, r2, SAME_QTY } from '../../ledger/money.ts';
 import { UNGATED } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -94,6 +94,14 @@ function deliversGoodsOf({ dn, lines: sold }: Readonly<Sale>, { id, kind, lines 
   return kind === 'dn' && dn === id && lines.every(({ item }) => quantity(lines, item) <= quantity(sold, item) + SAME_QTY);
 }
 
+/** What was paid at the till. Other amounts, such as a payment in advance, don't settle a sale there. */
+addSum('paid at the till', {
+  *vouchers(voucher) {
+    const sale = voucher.status === 'posted' && paidBy(voucher);
+    if (sale) yield [sale, voucher.amount];
+  },
+});
+
 /**
  * A new sale at the till that is paid in full, with a delivery of its own: nobody could have paid it, or delivered its goods,
  * before it was issued.
@@ -103,7 +111,8 @@ const isPaidSale = (id: string, booksBefore: Books, booksAfter: Books): boolean 
   if (!sale || !isTillSale(sale) || booksBefore.find('sales', id)) return false;
   const delivery = booksAfter.find('stockDocs', sale.dn ?? '');
   if (delivery && (booksBefore.find('stockDocs', delivery.id) || !deliversGoodsOf(sale, delivery))) return false;
-  return docTotals(sale).total > 0 && booksAfter.sum('open', id) <= halfUnit();
+  const { total } = docTotals(sale);
+  return total > 0 && total - booksAfter.sum('paid at the till', id) <= halfUnit();
 };
 
 /** The sale at the till to which a new record belongs, if any. */
