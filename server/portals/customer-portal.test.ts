@@ -76,7 +76,7 @@ test('a customer sees the own balance, what is overdue, and where each invoice c
   const setStatus = async (status: string): Promise<void> => {
     page.work(() => {
       const invoice = sale(payable);
-      if (invoice) keep(invoice).pay = { ...paymentLink, id, url, status };
+      if (invoice) keep(invoice).pay = { ...paymentLink, id, url, amount: 115, status };
     });
     await page.exchange();
   };
