@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { markClosing } from '../../documents/journal/closing-mark.ts';
 import { atomic, keep, rehearse } from '../../kernel/atomic.ts';
 import { readingOnce } from '../../kernel/read-once.ts';
 import { S, setS } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { issueSale, saveSale } from '../documents/sales.ts';
 import { acc } from '../lookups.ts';
-import { deleteDraft, normLines, postDraft, saveJournalDraft } from '../posting/posting.ts';
+import { deleteDraft, normLines, postDraft, postEntry, saveJournalDraft } from '../posting/posting.ts';
 import type { Account, JournalEntry, Project } from '../records.ts';
 import { openCompany, post, refusal, TODAY } from '../testing/testing.ts';
 import { bal, balMap, balMaps, contactBals } from './balances.ts';
@@ -59,6 +60,10 @@ test.each<[what: string, change: () => unknown]>([
   ['an entry was posted', () => post('2026-03-02', '1101', '4101', 1000)],
   ['a draft was posted', () => postDraft(someDraft())],
   ['a draft was deleted', () => deleteDraft(someDraft())],
+  [
+    'an entry was said to close a year',
+    () => markClosing(S.entries.find(({ memo }) => memo === 'Closing')?.id ?? '', '2025-12-31'),
+  ],
   ['an invoice was issued', () => issueSale(sell().id)],
   ['an operation was refused', () => refusal(() => atomic(() => [issueSale(sell().id), fail('', '')]))],
   ['a project got another cost centre', () => Object.assign(keep(S.projects[0] as Project), { cc: 'SHOP' })],
@@ -69,6 +74,14 @@ test.each<[what: string, change: () => unknown]>([
   openMonths();
   Object.assign(S.projects[0] as Project, { cc: 'HQ' });
   issueSale(sell().id);
+  postEntry({
+    date: TODAY,
+    memo: 'Closing',
+    lines: [
+      { acc: '4101', dr: 5, proj: 'P1' },
+      { acc: '3103', cr: 5 },
+    ],
+  });
   saveJournalDraft({
     date: TODAY,
     lines: normLines([
