@@ -2,7 +2,7 @@ import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { children, contact, isAbove, nbOf, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
-import { type Closings, isClosing } from '../posting/closings.ts';
+import { yearOf } from '../posting/closings.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
 import { type AddLines, add, type CountsClosing, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
@@ -37,11 +37,10 @@ export function lineCC(): (line: JournalLine) => string {
 export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o: LedgerFilter = {}): void {
   const { from, to, proj, ct, cc } = o;
   const centreOf = cc ? lineCC() : undefined;
-  const closings: Closings = new Map();
   const { closing = countsClosing(o) } = o;
   for (const entry of S.entries) {
-    if (entry.status !== 'posted' || (isClosing(entry, closings) && !closing)) continue;
-    if ((from && entry.date < from) || (to && entry.date > to)) continue;
+    if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to)) continue;
+    if (!closing && yearOf(entry)) continue;
     for (const line of entry.lines) {
       if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (centreOf && centreOf(line) !== cc)) continue;
       fn(line, entry);

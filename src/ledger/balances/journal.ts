@@ -2,7 +2,7 @@ import { onKeep } from '../../kernel/atomic.ts';
 import { isDrawing } from '../../kernel/read-once.ts';
 import { type CompanyData, S } from '../../kernel/state.ts';
 import { monthEnd } from '../dates.ts';
-import { type Closings, isClosing } from '../posting/closings.ts';
+import { yearOf } from '../posting/closings.ts';
 import type { JournalEntry, JournalLine } from '../records.ts';
 
 /** Totals of the posted journal by month, from which the balances of any period are added up. */
@@ -114,7 +114,8 @@ interface Journal {
   /** The posted entries by month, without `closings`. */
   months: Map<string, JournalMonth>;
   days: Map<string, JournalMonth>;
-  closings: Closings;
+  /** The entries that close a year, with its last day. */
+  closings: Map<Readonly<JournalEntry>, string>;
   addLines: AddLines;
 }
 
@@ -127,7 +128,12 @@ function monthOf({ months, days }: Journal, date: string): JournalMonth {
 }
 
 function addEntry(journal: Journal, entry: JournalEntry): void {
-  if (entry.status !== 'posted' || isClosing(entry, journal.closings)) return;
+  if (entry.status !== 'posted') return;
+  const year = yearOf(entry);
+  if (year) {
+    journal.closings.set(entry, year);
+    return;
+  }
   const month = journal.days.get(entry.date) ?? monthOf(journal, entry.date);
   month.entries.push(entry);
   journal.addLines(month.totals, entry.lines);
@@ -148,7 +154,7 @@ const journalBy = (name = 'accounts', adder = (): AddLines => addByAccount): Jou
   fromEntries<Journal>(name, () => ({ months: new Map(), days: new Map(), closings: new Map(), addLines: adder() }), addEntry);
 
 /** The entries that close a year, with its last day. */
-export const closings = (): ReturnType<Closings['values']> => journalBy().closings.values();
+export const closings = (): Journal['closings'] => journalBy().closings;
 
 /** The totals by account of all posted entries, whatever their month and whether they close a year. */
 const allTotals = (): Totals =>
@@ -186,7 +192,7 @@ export function journalTotals(
       else for (const entry of month.entries) if (isWithin(entry)) addLines(sums, entry.lines);
     }
     const counts = typeof closing === 'function' ? closing : (entry: JournalEntry) => closing && isWithin(entry);
-    for (const { entry, day } of closings.values()) if (counts(entry, day)) addLines(sums, entry.lines);
+    for (const [entry, day] of closings) if (counts(entry, day)) addLines(sums, entry.lines);
     return sums;
   };
 }

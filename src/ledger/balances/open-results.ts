@@ -21,8 +21,8 @@ export function openResults(to: string): { profit: number; former: number } {
   const lastEnd = addDays(fyStartFor(to), -1);
   // A closing takes the results up to its own date; one that comes late, those up to the end of its year.
   const closed = [...closings()]
-    .filter(({ entry }) => entry.date <= to && !entry.reversalOf && (reversedOn(entry.id) ?? '~') > to)
-    .map(({ entry, day }) => earlier(entry.date, day));
+    .filter(([entry]) => entry.date <= to && !entry.reversalOf && (reversedOn(entry.id) ?? '~') > to)
+    .map(([entry, day]) => earlier(entry.date, day));
   const closedTo = [lastEnd, ...closed].sort().at(-1) as string;
   const [all, ofFormer, since] = balMaps([
     { to },

@@ -1,5 +1,7 @@
+import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { addSum, type Books } from '../books.ts';
+import { byId } from '../lookups.ts';
 import type { Account, AccountType, JournalEntry, LineInput } from '../records.ts';
 
 /** Entries that close a year: they move its results to equity, and reports show the results as they were before. */
@@ -38,15 +40,9 @@ export const closesText = (day: string): string =>
     `Closes the year ending ${day}: its income statement stays as it was before this entry`,
   );
 
-/** Entries that close a year, by their id, with the last day of the year. */
-export type Closings = Map<string, { entry: Readonly<JournalEntry>; day: string }>;
-
-/** Adds an entry to `closings` if it closes a year, or reverses one of them. Reversals stand behind what they reverse. */
-export function isClosing(entry: Readonly<JournalEntry>, closings: Closings): boolean {
-  const day = entry.closes || (entry.reversalOf && closings.get(entry.reversalOf)?.day);
-  if (day) closings.set(entry.id, { entry, day });
-  return !!day;
-}
+/** The last day of the year that an entry closes, or that it opens again as the reversal of such an entry. */
+export const yearOf = (entry: Readonly<JournalEntry>, entries: readonly JournalEntry[] = S.entries): string | undefined =>
+  (entry.reversalOf ? byId(entries, entry.reversalOf) : entry)?.closes || undefined;
 
 /** What the audit trail calls the mark of a posted entry. */
 export const CLOSING_MARK = 'year-end closing';
