@@ -17,7 +17,7 @@ const STATES: Record<string, readonly [ar: string, en: string, badge: string]> =
   posted: ['مرحّل', 'Posted', 'open'],
   approved: ['معتمدة', 'Approved', 'open'],
   paid: ['مسددة', 'Paid', 'paid'],
-  covered: ['يغطيها رصيد الحساب', 'Covered by account', 'partial'],
+  covered: ['مغطاة', 'Covered', 'partial'],
   partial: ['مسددة جزئياً', 'Partly paid', 'partial'],
   overdue: ['متأخرة', 'Overdue', 'overdue'],
   void: ['ملغاة', 'Cancelled', 'void'],

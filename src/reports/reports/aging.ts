@@ -27,7 +27,7 @@ function agingReport(options: DatedOptions): ReportResult {
             f: (row) => html`
               <b>${name(row)}</b>
               <span class="s">
-                ${documentsText(row.docs.length)}
+                ${row.docs.length > 0 && documentsText(row.docs.length)}
                 ${row.used > 0 && html` · ${L('بعد ', 'after ')}${M(row.used)} ${L('على الحساب', 'on account')}`}
               </span>
             `,
