@@ -39,9 +39,10 @@ const typesNamed = (text: string): AccountType[] =>
 
 export const typeIn = (row: FileRow): AccountType | undefined => typesNamed(row.text('type'))[0];
 
-/** Code and name of a row. They often share a column: "1101 - Cash". */
+/** Code and name of a row. They often share a column: "1101 - Cash". Some programs have names only. */
 function written(row: FileRow): { code: string; name: string } {
   const text = row.code('code');
+  if (!/\d/.test(text) && !acc(text)) return { code: '', name: row.text('ar') || text };
   const [, code = text, rest = ''] = /^([\w.-]*\d)[\s·–-]+(\D.*)$/.exec(text) ?? [];
   return { code, name: row.text('ar') || rest };
 }
@@ -156,7 +157,8 @@ export function fileChart(
   { choices, confirmed }: Pick<ImportChoices, 'choices' | 'confirmed'>,
 ): FileChart {
   const byCode = new Map(rows.map((row) => [written(row).code, row]));
-  const above = codesAbove([...byCode.keys()].filter(Boolean));
+  byCode.delete('');
+  const above = codesAbove([...byCode.keys()]);
   for (const [code, row] of byCode) if (row.text('parent')) above.set(code, row.text('parent'));
   const headers = new Set(above.values());
   const groups = assetHeaders();
@@ -215,7 +217,7 @@ export function fileChart(
     const first = written(row).code.slice(0, 1);
     types.set(first, (types.get(first) ?? new Set()).add(account.type));
     const { parent } = account;
-    if (parent && !groups.has(parent) && !places.has(groupOf(row))) places.set(groupOf(row), parent);
+    if (parent && groupOf(row) && !groups.has(parent) && !places.has(groupOf(row))) places.set(groupOf(row), parent);
   }
 
   /** The header below which an account that the chart lacks would be opened. */

@@ -84,6 +84,13 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     ['1101 5 0', '3101 0 5', '- Which account is it here?'],
   ],
   [
+    'one with names alone',
+    'ob',
+    BALANCE,
+    'Account,Debit,Credit\nCash on hand,130,\nShop fittings,20,\nShare capital,,150\nTotal,150,150',
+    ['1101 130 0', '- Which account is it here?', '3101 0 150', '- Totals row'],
+  ],
+  [
     'accounts that a trial balance has and the chart lacks',
     'coa',
     ['code', 'parent', 'type', 'postable'],
