@@ -10,17 +10,17 @@ export default defineConfig({
       input: [
         'server/main.ts',
         'server/serve.ts',
-        'server/thread.ts',
-        'server/ai/pdf-thread.ts',
-        'server/backup/archive-thread.ts',
-        'server/backup/restore-thread.ts',
+        'server/request-process.ts',
+        'server/ai/pdf-process.ts',
+        'server/backup/archive-process.ts',
+        'server/backup/restore-process.ts',
         'server/database/transfer.ts',
         'server/testing/seed.ts',
         'server/testing/stand-in-model.ts',
         'server/testing/stand-in-gateway.ts',
         'demo/demonstration.ts',
       ],
-      // The server looks for the files of its threads in its own folder.
+      // The server looks for the files of its processes in its own folder.
       output: { chunkFileNames: '[name]-[hash].js' },
     },
   },

@@ -30,6 +30,7 @@ import { install as webhooks } from './connections/webhooks.ts';
 import { openDatabase } from './database/open-database.ts';
 import { endpoints, type Server } from './endpoint.ts';
 import { createErrorLog, install as errorEndpoints } from './errors.ts';
+import { createLongRequests } from './long-requests.ts';
 import { install as customerPortal, withoutPortalToken } from './portals/customer-portal.ts';
 import { install as portal } from './portals/portal.ts';
 import { install as portalAccounts } from './portals/portal-accounts.ts';
@@ -47,7 +48,6 @@ import { install as billing } from './subscribers/billing.ts';
 import { install as serviceDesk } from './subscribers/service-desk.ts';
 import { install as signUp } from './subscribers/sign-up.ts';
 import { install as subscribers } from './subscribers/subscribers.ts';
-import { createThreads } from './threads.ts';
 import { countVisits, install as visits } from './visits.ts';
 import { serveSite } from './website/site.ts';
 import { install as websiteForms } from './website/website-forms.ts';
@@ -94,7 +94,7 @@ export async function createApp({
   offsite: store,
   page,
   site,
-  writeTurn,
+  isHelper,
   hashCost = 15,
   ai: model,
   gateway = GATEWAY,
@@ -102,11 +102,13 @@ export async function createApp({
   webhooksAnywhere,
   ...options
 }: AppOptions) {
-  const db = await openDatabase(data, database, writeTurn);
+  const db = await openDatabase(data, database, isHelper);
   const mail = createMail(data, options);
   const schedule = createSchedule(db, (job, error) => logError(job, error as Error));
   const errors = createErrorLog({ db, mail, schedule });
   const offsite = store && createOffsite(db, store);
+  const settings = { data, database, backups: folder, offsite: store, hashCost, ai: model, gateway, secret, ...options };
+  const long = isHelper ? undefined : createLongRequests(settings);
   const server: Server = {
     db,
     companies: createCompanies(db, options.space),
@@ -124,19 +126,7 @@ export async function createApp({
     proxies: new BlockList(),
     placeHeaders: PLACE_HEADERS,
     ...options,
-    ...(!writeTurn && {
-      threads: createThreads(db, {
-        data,
-        database,
-        backups: folder,
-        offsite: store,
-        hashCost,
-        ai: model,
-        gateway,
-        secret,
-        ...options,
-      }),
-    }),
+    ...(long && { apart: long.answer }),
   };
   async function logError(path: string, error: Error, callerOf?: () => Promise<Account | undefined>): Promise<void> {
     console.error(path, error);
@@ -164,6 +154,8 @@ export async function createApp({
     // `c.header` would copy the whole reply.
     c.res.headers.set('Content-Security-Policy', "default-src 'none'; frame-ancestors 'none'; sandbox");
     c.res.headers.set('Cache-Control', 'no-store');
+    // The next request gets another process if a long one keeps this one. Files of the page use their connections again.
+    c.res.headers.set('Connection', 'close');
   });
   app.use(headers);
 
@@ -215,12 +207,13 @@ export async function createApp({
   }
 
   app.onError(answerTo);
-  if (!writeTurn) await schedule.start().catch((error) => logError('schedule', error));
+  if (!isHelper) await schedule.start().catch((error) => logError('schedule', error));
   const close = async (): Promise<void> => {
+    long?.close();
     await schedule.stop();
     await db.close();
   };
-  return Object.assign(app, { close });
+  return Object.assign(app, { close, heldFor: db.heldFor });
 }
 
 /** The reply to a failed request, with the reason in both languages. */

@@ -38,7 +38,7 @@ test('a compressed upload may hold five times the limit, and no more', async () 
   expect(await send(auditor, `${' '.repeat(6 * MB)}${upload}`, MB)).toContain(422);
 });
 
-/** Adds a company that a thread stores, and returns its books. */
+/** Adds a company that another process stores, and returns its books. */
 async function addLargeCompany(id: string): Promise<object> {
   const admin = await server.as('admin');
   const { data } = await admin.call('GET /api/companies/:id', undefined, COMPANY);
@@ -47,7 +47,7 @@ async function addLargeCompany(id: string): Promise<object> {
   return large;
 }
 
-test('a thread stores a large company, from then on everybody works with it', async () => {
+test('another process stores a large company, from then on everybody works with it', async () => {
   const data = await addLargeCompany('Clarge1');
   const sales = await server.as('sales');
   expect(await sales.call('GET /api/companies/:id', undefined, 'Clarge1')).toEqual({ version: 1, data });

@@ -29,12 +29,12 @@ export interface Server
   db: Database;
   /** The cost of hashing a password, see `hashSecret`. */
   hashCost: number;
-  /** Handles requests with large bodies in worker threads; without it, the main thread handles them. */
-  threads?: (c: Context, body: Uint8Array<ArrayBuffer>, job: ThreadJob) => Promise<Response>;
+  /** Answers requests with large bodies in processes of their own; without it, they are answered here. */
+  apart?: ((c: Context, body: Uint8Array<ArrayBuffer>, job: LongJob) => Promise<Response>) | undefined;
 }
 
-/** A request for a worker thread. */
-interface ThreadJob {
+/** A request that may take long. */
+interface LongJob {
   lane: string;
   /** The length of the text in the body, which may be compressed. */
   length: number;
@@ -142,7 +142,7 @@ interface Rule<E extends keyof Endpoints, A> {
   compressed?: true;
   /** The milliseconds that a large body may take; without it, `LONGEST_MS`. */
   longest?: number;
-  /** The work waits for the AI model or mail servers. The main thread does it, as it would keep a thread from others. */
+  /** The work waits for the AI model or mail servers. It is done here, as it would keep a process from others. */
   waits?: true;
   /** `work` reads the body itself, as a stream of any length. */
   stream?: true;
@@ -216,7 +216,7 @@ async function admit(
  */
 const requestTurn = createQueue({ atOnce: 50, perLane: 8, waiting: 5000, longest: 1000 });
 
-/** Larger JSON bodies, in bytes, go to a worker thread: they would block the main thread for too long. */
+/** Larger JSON bodies, in bytes, go to another process: here, they would hold up everybody for too long. */
 const QUICK = 400_000;
 
 /**
@@ -257,8 +257,9 @@ export function endpoints(app: Hono, server: Server) {
       const answer = async (bytes: Uint8Array<ArrayBuffer>): Promise<Response> => {
         const isCompressed = !!rule.compressed && c.req.header('Content-Encoding') === 'gzip';
         const length = isCompressed ? unpackedLength(bytes, most) : bytes.length;
-        if (rule.body && server.threads && !rule.waits && length > QUICK)
-          return server.threads(c, bytes, { lane, length, longest: rule.longest });
+        const isLong = length > QUICK || Number(c.req.header('X-Tarqel-Tries')) > 1;
+        if (rule.body && server.apart && !rule.waits && isLong)
+          return server.apart(c, bytes, { lane, length, longest: rule.longest });
         // The parsed body goes on, not the copy that zod makes: the order of its members counts.
         const body = rule.body && parseJson(isCompressed ? decompressed(bytes, length) : bytes);
         if (rule.body && !rule.body.safeParse(body).success) throw badRequest();

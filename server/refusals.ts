@@ -54,6 +54,12 @@ export const tooLarge = (most: number): Refusal =>
   );
 export const outOfMemory = (): Refusal =>
   new Refusal(413, 'ذاكرة الخادم لا تكفي لهذه البيانات', 'The server does not have enough memory for this data');
+export const tookTooLong = (): Refusal =>
+  new Refusal(
+    413,
+    'استغرق هذا وقتاً أطول من المسموح. نفّذه على أجزاء أصغر',
+    'This took longer than allowed. Do it in smaller parts',
+  );
 export const badRequest = (): Refusal =>
   new Refusal(422, 'البيانات المرسلة غير صالحة. راجعها وحاول مرة أخرى', 'The data sent is not valid. Check it and try again');
 export const conflict = (): Refusal =>

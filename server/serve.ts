@@ -1,18 +1,24 @@
+import cluster from 'node:cluster';
 import type { Server, ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
 import { serve } from '@hono/node-server';
 import { createApp } from './app.ts';
 import './base/full-disk.ts';
+import { LONGEST_MS } from './long-requests.ts';
 import { refuse, settingsFrom } from './settings.ts';
-import { LONGEST_MS } from './threads.ts';
 
 const { port, host, site, ...options } = settingsFrom(process.env);
 const built = (folder: string): string => fileURLToPath(new URL(`../${folder}`, import.meta.url));
 const app = await createApp({ ...options, page: built('dist'), site: { ...site, folder: built('dist-site') } });
 
-const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) =>
-  console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`),
-) as Server;
+/** How often `main.ts` hears that this process answers, in milliseconds, and for how long others have had to wait to write. */
+const SIGN_MS = 250;
+
+const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) => {
+  // All processes of the server have the same address.
+  if (cluster.worker?.id === 1) console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`);
+  setInterval(() => process.connected && process.send?.(app.heldFor()), SIGN_MS).unref();
+}) as Server;
 // Backups and attachments may take long on a slow connection; Node.js would end them after five minutes.
 server.requestTimeout = 3_600_000;
 server.on('error', (error: NodeJS.ErrnoException) => {

@@ -5,7 +5,6 @@ import { EMAIL_RE } from '../src/tenancy/passwords.rules.ts';
 import type { ModelSettings } from './ai/model.ts';
 import type { OffsiteSettings } from './backup/offsite.ts';
 import { networksFrom } from './base/addresses.ts';
-import type { WriteTurn } from './database/write-turn.ts';
 import type { SiteSettings } from './website/site.ts';
 
 /** The settings, which come from environment variables. The README lists them. */
@@ -53,7 +52,7 @@ export interface Settings {
   twoStepOptional: boolean;
 }
 
-/** The options of a server. Tests and worker threads need only a few of them. */
+/** The options of a server. Tests and further processes need only a few of them. */
 export interface AppOptions extends Partial<Omit<Settings, 'port' | 'host' | 'site'>> {
   /** The data folder; it must exist. */
   data: string;
@@ -63,8 +62,8 @@ export interface AppOptions extends Partial<Omit<Settings, 'port' | 'host' | 'si
   page?: string;
   /** The public website. */
   site?: SiteSettings;
-  /** Set in a worker thread, which answers a single request: without threads of its own and without scheduled jobs. */
-  writeTurn?: WriteTurn;
+  /** The process only answers long requests for a server: without further processes and without scheduled jobs. */
+  isHelper?: true;
 }
 
 /** Ends the process with a sentence that tells the administrator what to change. */

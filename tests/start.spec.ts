@@ -5,6 +5,7 @@ import { platform, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { kill } from 'node:process';
 import { expect, test } from '@playwright/test';
+import { TENANT, type Visitor, visitor } from '../server/testing/seed.ts';
 import { ownServer } from './own-server.ts';
 
 test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
@@ -56,21 +57,70 @@ test("the server prints one line with its address or the reason why it can't sta
   });
 });
 
-test('a crashed server process is restarted, also on a full disk, and ends with the command that started it', async () => {
-  // It has something to log when the disk is full.
+/** The processes of a server that answer requests. */
+const processesOf = (server: { pid: () => number | undefined }): number[] =>
+  String(execFileSync('pgrep', ['-P', String(server.pid())]))
+    .trim()
+    .split('\n')
+    .map(Number);
+
+test('crashed server processes are restarted, also on a full disk, and end with the command that started them', async () => {
+  // They have something to log when the disk is full.
   const server = await ownServer({ people: false, log: platform() === 'linux' ? '/dev/full' : '' });
-  const process = () => Number(execFileSync('pgrep', ['-P', String(server.pid())]));
+  const processes = () => processesOf(server);
   const isOpen = () =>
     fetch(server.url).then(
       () => true,
       () => false,
     );
-  const first = process();
-  kill(first, 'SIGKILL');
+  const first = processes();
+  for (const id of first) kill(id, 'SIGKILL');
   // Requests that arrive while the process dies end, too.
   await Promise.all(Array.from({ length: 20 }, isOpen));
   await expect.poll(isOpen, { timeout: 25_000 }).toBe(true);
-  expect(process()).not.toBe(first);
+  expect(processes().filter((id) => first.includes(id))).toEqual([]);
   await server.end();
   await expect.poll(isOpen).toBe(false);
+});
+
+test('a server process that stands still keeps nobody for long, also while it writes', async () => {
+  const server = await ownServer();
+  const people = await Promise.all(
+    ['admin', 'sales'].map(async (username) => {
+      const somebody = visitor({ request: (path, init) => fetch(server.url + path, init) });
+      await somebody.signIn({ username, password: 'tarqel2026' });
+      return somebody;
+    }),
+  );
+  await expect.poll(() => processesOf(server).length).toBeGreaterThan(1);
+  let isOver = false;
+  const waits = { read: 0, save: 0 };
+  /** Notes the longest time until an answer. Whoever was being answered when the process was ended asks again, as pages do. */
+  async function goOn(kind: keyof typeof waits, ask: () => Promise<unknown>): Promise<void> {
+    while (!isOver) {
+      const start = performance.now();
+      while (
+        !(await ask().then(
+          () => true,
+          () => false,
+        ))
+      );
+      waits[kind] = Math.max(waits[kind], performance.now() - start);
+    }
+  }
+  const [admin, sales] = people as [Visitor, Visitor];
+  const reading = goOn('read', () => sales.call('GET /api/versions'));
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  // Each of them notes which company the user has opened last.
+  const users = store.users.map((user) => ({ ...user, lastCo: 'C1' }));
+  const save = () => admin.call('PUT /api/tenants/:id/store', { ...store, users }, TENANT);
+  const saving = Array.from({ length: 8 }, () => goOn('save', save));
+  for (const id of processesOf(server).slice(0, 1)) {
+    kill(id, 'SIGSTOP');
+    await expect.poll(() => processesOf(server).includes(id), { timeout: 15_000 }).toBe(false);
+  }
+  isOver = true;
+  await Promise.all([reading, ...saving]);
+  expect([waits.read < 8000, waits.save < 8000]).toEqual([true, true]);
+  await server.end();
 });

@@ -151,7 +151,8 @@ test('bank lines go to the model as data, for users who may post them', async ()
 test('a page of five metres becomes a picture of the usual size', async () => {
   const bytes = new Uint8Array(pdfOf(['x'], [14_400, 14_400]));
   const [page] = (await pagesOf({ bytes, from: 0, to: 1 }, 'C')).pages;
-  const header = new DataView((page as { picture: Uint8Array<ArrayBuffer> }).picture.buffer);
+  const { buffer, byteOffset } = (page as { picture: Uint8Array<ArrayBuffer> }).picture;
+  const header = new DataView(buffer, byteOffset);
   expect(header.getUint32(16) * header.getUint32(20)).toBeLessThanOrEqual(3e6);
 });
 

@@ -1,6 +1,6 @@
 import { createQueue } from '../base/queue.ts';
+import { resultOf } from '../own-process.ts';
 import { busy, Refusal } from '../refusals.ts';
-import { startThread } from '../start-thread.ts';
 
 /** Pages of PDF files as pictures, so that any model that sees pictures can read them. */
 
@@ -17,7 +17,7 @@ export interface PdfPages {
   pages: PdfPage[];
 }
 
-/** The answer of the thread. */
+/** The answer of the process. */
 export type PdfAnswer = PdfPages | 'too large';
 
 export interface PdfWork {
@@ -45,22 +45,14 @@ const tooLarge = (): Refusal =>
     'The PDF file has a picture that is too large. Scan the document with 300 dpi',
   );
 
-async function draw(workerData: PdfWork): Promise<PdfPages> {
-  const thread = startThread('ai/pdf-thread', { workerData });
-  let timer: NodeJS.Timeout | undefined;
-  try {
-    return await new Promise<PdfPages>((resolve, reject) => {
-      timer = setTimeout(() => reject(busy()), LONGEST_MS);
-      thread.once('message', (answer: PdfAnswer) => (answer === 'too large' ? reject(tooLarge()) : resolve(answer)));
-      thread.once('error', (error) => {
-        console.error('PDF:', error.message);
-        reject(unreadable());
-      });
-    });
-  } finally {
-    clearTimeout(timer);
-    await thread.terminate();
-  }
+async function draw(work: PdfWork): Promise<PdfPages> {
+  const answer = await resultOf<PdfAnswer>('ai/pdf-process', work, { longest: LONGEST_MS }).catch((error) => {
+    if (error.name === 'TimeoutError') throw busy();
+    console.error('PDF:', error.message);
+    throw unreadable();
+  });
+  if (answer === 'too large') throw tooLarge();
+  return answer;
 }
 
 export const pagesOf = (work: PdfWork, company: string): Promise<PdfPages> => drawingTurn(company, () => draw(work));

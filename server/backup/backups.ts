@@ -10,17 +10,17 @@ import type { BackupInfo, BackupRunResult, RestoreResult } from '../../src/cloud
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { fileTime, nextTime } from '../../src/kernel/riyadh.ts';
 import type { Endpoint, Server } from '../endpoint.ts';
+import { resultOf } from '../own-process.ts';
 import { badRequest, notYours, Refusal } from '../refusals.ts';
 import type { Account } from '../sign-in/accounts.ts';
-import { resultOf } from '../start-thread.ts';
 import { type ArchiveHead, headOf } from './archive.ts';
-import type { ArchiveWork } from './archive-thread.ts';
+import type { ArchiveWork } from './archive-process.ts';
 import { RESTORED_FILES } from './awaited-files.ts';
 import { CONTENTS, dropContents, PART } from './backup-contents.ts';
 import { keptBackups } from './kept-backups.ts';
 import { noticesOf } from './notices.ts';
 import type { Offsite } from './offsite.ts';
-import type { RestoreAnswer, RestoreWork } from './restore-thread.ts';
+import type { RestoreAnswer, RestoreWork } from './restore-process.ts';
 
 /** Nightly and manual backups: archives in a folder, with the contents of attachments beside them. */
 
@@ -52,7 +52,7 @@ interface Options extends Pick<ArchiveWork, 'data' | 'database'> {
 }
 
 export function install(endpoint: Endpoint, server: Server, { folder, offsite, report, ...storage }: Options): void {
-  const { db, schedule, slowly } = server;
+  const { schedule, slowly } = server;
 
   async function list(): Promise<BackupInfo[]> {
     const names = (await readdir(folder).catch(() => [])).filter((name) => NAME.test(name));
@@ -81,7 +81,7 @@ export function install(endpoint: Endpoint, server: Server, { folder, offsite, r
       ...(why !== 'export' && { contents: join(folder, CONTENTS) }),
     };
     try {
-      await resultOf('backup/archive-thread', { workerData: work }, signal);
+      await resultOf('backup/archive-process', work, { signal });
     } catch (error) {
       await rm(path, { force: true });
       throw error;
@@ -181,8 +181,8 @@ export function install(endpoint: Endpoint, server: Server, { folder, offsite, r
   });
 
   async function restore(path: string, { username }: Account): Promise<RestoreResult> {
-    const workerData: RestoreWork = { ...storage, path, username };
-    const result = await db.handOver(() => resultOf<RestoreAnswer>('backup/restore-thread', { workerData }));
+    const work: RestoreWork = { ...storage, path, username };
+    const result = await resultOf<RestoreAnswer>('backup/restore-process', work);
     if ('refused' in result) throw new Refusal(422, result.refused.ar, result.refused.en);
     void schedule.look(RESTORED_FILES);
     return result;

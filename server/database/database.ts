@@ -34,8 +34,8 @@ export interface Database extends Queries {
   atomic<T>(work: (tx: Queries) => Promise<T>, prepare?: (own: Queries) => Promise<void>): Promise<T>;
   /** Everything that `work` reads is from the same moment, while others keep writing. */
   snapshot<T>(work: (queries: Queries) => Promise<T>): Promise<T>;
-  /** Lets another thread write to the database while `work` runs. */
-  handOver<T>(work: () => Promise<T>): Promise<T>;
+  /** For how many milliseconds a transaction has kept all others from writing. */
+  heldFor(): number;
   close(): Promise<void>;
 }
 
@@ -45,6 +45,6 @@ export type InTransaction<T> = (tx: Statements & Pick<Queries, 'lock'>) => Promi
 export interface Engine extends Statements {
   atomic<T>(work: InTransaction<T>, prepare?: InTransaction<void>): Promise<T>;
   snapshot<T>(work: (reading: Statements) => Promise<T>): Promise<T>;
-  handOver: Database['handOver'];
+  heldFor: Database['heldFor'];
   close(): Promise<void>;
 }

@@ -3,7 +3,6 @@ import { badRequest } from '../refusals.ts';
 import type { Database, InTransaction, Queries, Rows, Statements, Value } from './database.ts';
 import { openPostgres } from './postgres.ts';
 import { openSqlite } from './sqlite.ts';
-import type { WriteTurn } from './write-turn.ts';
 
 /** Refuses NUL characters: PostgreSQL can't store them, and some functions of SQLite end a text there. */
 function checkValues(values: readonly Value[]): void {
@@ -47,9 +46,12 @@ function checked({ all, get, run }: Statements, check: () => void = () => {}): S
   return { all: checking(all) as Queries['all'], get: checking(get) as Queries['get'], run: checking(run) };
 }
 
-/** Opens the PostgreSQL database at an address, or the SQLite file in the data folder. */
-export async function openDatabase(folder: string, url?: string, turnOfThread?: WriteTurn): Promise<Database> {
-  const engine = await (url ? openPostgres(url, !!turnOfThread) : openSqlite(folder, turnOfThread));
+/**
+ * Opens the PostgreSQL database at an address, or the SQLite file in the data folder. `isHelper` is for a process that a
+ * server has started for a part of its work.
+ */
+export async function openDatabase(folder: string, url?: string, isHelper = false): Promise<Database> {
+  const engine = await (url ? openPostgres(url, isHelper) : openSqlite(folder, isHelper));
 
   const isSource = import.meta.url.endsWith('.ts');
   /** The transaction of the running code. Only checked in tests, as it would slow the built server down by a tenth. */
@@ -87,7 +89,7 @@ export async function openDatabase(folder: string, url?: string, turnOfThread?: 
       for (const done of committed) done();
       return result;
     },
-    handOver: engine.handOver,
+    heldFor: engine.heldFor,
     close: engine.close,
   };
 }

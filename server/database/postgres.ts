@@ -31,7 +31,7 @@ const lockOn =
   };
 
 /** Several servers can share a PostgreSQL database. */
-export async function openPostgres(url: string, isThread: boolean): Promise<Engine> {
+export async function openPostgres(url: string, isHelper: boolean): Promise<Engine> {
   const sql = postgres(url, {
     connection: { application_name: 'tarqel' },
     onnotice: false,
@@ -86,11 +86,11 @@ export async function openPostgres(url: string, isThread: boolean): Promise<Engi
     await tx`INSERT INTO release (version) VALUES (${SCHEMA_VERSION})`;
   }
   // When several servers start at the same time, one creates the tables and the others wait. While a newer release is
-  // being installed on them, the running servers work on with its tables, and so do their threads.
-  if (!isThread) await transaction('BEGIN', prepare);
+  // being installed on them, the running servers work on with its tables, and so do their processes.
+  if (!isHelper) await transaction('BEGIN', prepare);
 
   const snapshot: Engine['snapshot'] = (work) =>
     transaction('BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY', (tx) => work(statementsOn(tx)));
 
-  return { ...statementsOn(sql), atomic, snapshot, handOver: (work) => work(), close: () => sql.end({ timeout: 5 }) };
+  return { ...statementsOn(sql), atomic, snapshot, heldFor: () => 0, close: () => sql.end({ timeout: 5 }) };
 }

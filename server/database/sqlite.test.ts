@@ -1,6 +1,6 @@
 import { copyFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { MessageChannel } from 'node:worker_threads';
+import { setTimeout as wait } from 'node:timers/promises';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { expect, test, vi } from 'vitest';
 import { nowISO } from '../../src/kernel/clock.ts';
@@ -11,7 +11,6 @@ import { fill, type SignIn, TENANT, visitor } from '../testing/seed.ts';
 import { newStorage } from '../testing/testing.ts';
 import type { Queries } from './database.ts';
 import { openDatabase } from './open-database.ts';
-import { askForTurns, giveTurns } from './write-turn.ts';
 
 test('what has been answered is on the disk, also after a power cut', async () => {
   const { data } = await newStorage();
@@ -21,28 +20,24 @@ test('what has been answered is on the disk, also after a power cut', async () =
   await db.close();
 });
 
-test('a thread and the server write in turns, and a thread that dies gives its turn back', async () => {
+test('two processes write in turns, and one that waits goes on answering', async () => {
   const { data } = await newStorage();
-  const db = await openDatabase(data);
-  const { port1, port2 } = new MessageChannel();
-  giveTurns(port1, db.handOver);
-  const ofThread = await openDatabase(data, undefined, askForTurns(port2));
+  const [first, second] = [await openDatabase(data), await openDatabase(data)];
   const events: string[] = [];
   const add = (to: Queries, name: string): Promise<unknown> =>
     to.run`INSERT INTO offsite (store, name) VALUES ('', ${name})`.then(() => events.push(name));
 
   let saved: Promise<unknown> | undefined;
-  await ofThread.atomic(async (tx) => {
-    await add(tx, 'thread');
-    saved = add(db, 'server');
-    await add(tx, 'thread again');
+  await first.atomic(async (tx) => {
+    await add(tx, 'first');
+    saved = add(second, 'second');
+    await wait(50);
+    expect([await second.get`SELECT count(*) AS count FROM offsite`, first.heldFor() > 40]).toEqual([{ count: 0 }, true]);
+    await add(tx, 'first again');
   });
   await saved;
-  expect(events).toEqual(['thread', 'thread again', 'server']);
-
-  void ofThread.atomic(() => new Promise((resolve) => void resolve(port2.close())).then(() => new Promise(() => {})));
-  await add(db, 'after its end');
-  await db.close();
+  expect([events, first.heldFor()]).toEqual([['first', 'first again', 'second'], 0]);
+  await Promise.all([first.close(), second.close()]);
 });
 
 test('once the server has stopped, a copy of the database file has everything', async () => {

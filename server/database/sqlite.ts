@@ -4,7 +4,6 @@ import { oneAtATime } from '../../src/kernel/one-at-a-time.ts';
 import { refuse } from '../settings.ts';
 import type { Engine, InTransaction, Statements, Value } from './database.ts';
 import { migrate, SCHEMA_VERSION } from './schema.ts';
-import type { WriteTurn } from './write-turn.ts';
 
 /** The only file that uses the SQLite package, which has the interface of `node:sqlite`. */
 
@@ -15,6 +14,13 @@ function connect(file: string): Connection {
   connection.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
   // A large import leaves a large log behind. It would keep its size.
   connection.exec('PRAGMA journal_size_limit = 50000000');
+  return connection;
+}
+
+/** A connection that writes. `whenFree` does the waiting for others. */
+function connectToWrite(file: string): Connection {
+  const connection = connect(file);
+  connection.exec('PRAGMA busy_timeout = 0');
   return connection;
 }
 
@@ -36,8 +42,25 @@ function writeLog(connection: Connection, mode: 'PASSIVE' | 'TRUNCATE'): void {
   }
 }
 
+const isLocked = (error: unknown): boolean => (error as { errcode?: number }).errcode === 5;
+
+/** How long to wait, in milliseconds, before SQLite is asked again whether another process has finished writing. */
+const AGAIN_MS = 2;
+
+/** Writes as soon as no other process does. SQLite itself would wait, too, but hold up all other requests meanwhile. */
+async function whenFree<T>(write: () => T | Promise<T>): Promise<T> {
+  for (;;) {
+    try {
+      return await write();
+    } catch (error) {
+      if (!isLocked(error)) throw error;
+    }
+    await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+  }
+}
+
 async function transaction<T>(connection: Connection, begin: string, statements: Statements, work: InTransaction<T>): Promise<T> {
-  connection.exec(begin);
+  await whenFree(() => connection.exec(begin));
   try {
     // Only one transaction writes at a time, so nothing needs a lock.
     const result = await work({ ...statements, lock: async () => {} });
@@ -65,23 +88,40 @@ function createPauses(): () => Promise<void> {
 const isRead = (text: TemplateStringsArray): boolean => /^\s*SELECT\b/.test(text[0] as string);
 
 /** One connection runs the transactions, one after the other. A second one reads committed data at the same time. */
-export async function openSqlite(folder: string, turnOfThread?: WriteTurn): Promise<Engine> {
+export async function openSqlite(folder: string, isHelper: boolean): Promise<Engine> {
   const file = join(folder, 'tarqel.db');
-  const writer = connect(file);
+  const writer = connectToWrite(file);
   const writing = statementsOn(writer);
-  const inOrder: WriteTurn = turnOfThread ?? oneAtATime();
+  const inOrder = oneAtATime();
   const pause = createPauses();
-  const queue: WriteTurn = (work) => inOrder(() => pause().then(work));
+  /** The server ends a helper that keeps others from writing for too long. */
+  const tell = (turn: 'writing' | 'written'): void => void (isHelper && process.connected && process.send?.(turn));
+  /** When the running transaction began, in milliseconds. */
+  let since = 0;
+  const queue = <T>(work: () => Promise<T>): Promise<T> => inOrder(() => pause().then(work));
+  const write = <T>(connection: Connection, statements: Statements, work: InTransaction<T>): Promise<T> =>
+    queue(() =>
+      transaction(connection, 'BEGIN IMMEDIATE', statements, (tx) => {
+        since = performance.now();
+        tell('writing');
+        return work(tx);
+      }).finally(() => {
+        since = 0;
+        tell('written');
+      }),
+    );
+
+  const writeOne = <T>(statement: () => Promise<T>): Promise<T> => queue(() => whenFree(statement));
 
   const atomic: Engine['atomic'] = async (work, prepare) => {
-    if (!prepare) return queue(() => transaction(writer, 'BEGIN IMMEDIATE', writing, work));
+    if (!prepare) return write(writer, writing, work);
     // Temporary tables belong to a connection, and are gone with it.
-    const own = connect(file);
+    const own = connectToWrite(file);
     try {
       const statements = statementsOn(own);
       await transaction(own, 'BEGIN', statements, prepare);
       own.exec('PRAGMA wal_autocheckpoint = 0');
-      const result = await queue(() => transaction(own, 'BEGIN IMMEDIATE', statements, work));
+      const result = await write(own, statements, work);
       // Others can write again while the log goes into the main file.
       writeLog(own, 'PASSIVE');
       return result;
@@ -112,10 +152,10 @@ export async function openSqlite(folder: string, turnOfThread?: WriteTurn): Prom
 
   return {
     all: (text, ...values) =>
-      isRead(text) ? pause().then(() => reading.all(text, ...values)) : queue(() => writing.all(text, ...values)),
+      isRead(text) ? pause().then(() => reading.all(text, ...values)) : writeOne(() => writing.all(text, ...values)),
     get: (text, ...values) =>
-      isRead(text) ? pause().then(() => reading.get(text, ...values)) : queue(() => writing.get(text, ...values)),
-    run: (text, ...values) => queue(() => writing.run(text, ...values)),
+      isRead(text) ? pause().then(() => reading.get(text, ...values)) : writeOne(() => writing.get(text, ...values)),
+    run: (text, ...values) => writeOne(() => writing.run(text, ...values)),
     atomic,
     async snapshot(work) {
       const connection = connect(file);
@@ -128,13 +168,12 @@ export async function openSqlite(folder: string, turnOfThread?: WriteTurn): Prom
         connection.close();
       }
     },
-    // The thread writes through a connection of its own, and SQLite allows only one writer at a time.
-    handOver: queue,
+    heldFor: () => (since ? performance.now() - since : 0),
     async close() {
       await queue(async () => {});
       reader.close();
-      // The thread would hold up the others with what follows.
-      if (turnOfThread) return writer.close();
+      // What follows would hold up the server.
+      if (isHelper) return writer.close();
       // So that a copy of the file has all changes. `close` doesn't do it while prepared statements exist.
       writeLog(writer, 'TRUNCATE');
       writer.close();

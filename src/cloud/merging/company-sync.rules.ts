@@ -35,8 +35,11 @@ export interface Host {
   /** The server's version of the document; 0 when the server doesn't have it yet. */
   version: number;
   replica<K extends keyof Replica>(method: K, ...args: Parameters<Replica[K]>): Promise<ReturnType<Replica[K]>>;
-  /** Sends an upload. A refusal that brings the server's document is an answer, too; everything else is raised. */
-  put(body: string): Promise<VersionedAnswer>;
+  /**
+   * Sends an upload. A refusal that brings the server's document is an answer, too; everything else is raised. `tries` tells
+   * how often there was no answer since everything was stored last.
+   */
+  put(body: string, tries: number): Promise<VersionedAnswer>;
   /** Fetches the document, or the changes since a version. */
   get(since: number): Promise<VersionedAnswer>;
   /** Whether the error is an answer of the server. Without an answer, the upload may have arrived or not. */
@@ -109,6 +112,8 @@ export function createCompanySync(
   let unfinished: Generator<void, void> | undefined;
   /** The upload that has no answer yet. */
   let upload: string | undefined;
+  /** Parts of an upload that has ended the server's process could end it, too, so this counts on for them. */
+  let tries = 0;
   void host.replica('open', ...start);
 
   function* snapshotSteps(): Generator<void, void> {
@@ -198,10 +203,12 @@ export function createCompanySync(
           takeSnapshot();
           const head = { version: host.version, upload: uuid(), ...(host.tenant && { tenant: host.tenant }) };
           upload ??= await host.replica('upload', head, host.whole);
+          if (!upload) tries = 0;
           if (!upload || host.isOver()) return;
           // Without an answer, keep the upload and repeat it unchanged: by its id the server knows whether it has stored it.
-          const answer = await host.put(upload).catch((error: unknown) => {
+          const answer = await host.put(upload, tries).catch((error: unknown) => {
             if (host.isAnswer(error)) upload = undefined;
+            else tries++;
             throw error;
           });
           if (host.isOver()) return;

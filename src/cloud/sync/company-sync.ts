@@ -64,7 +64,7 @@ export function syncOf(key: string, prepared?: Prepared): CompanySync {
         CLOUD.ver.set(key, version);
       },
       replica: (method, ...args) => replica(key, method, ...args),
-      put: (body) => put(key, body),
+      put: (body, tries) => put(key, body, tries),
       get: async (since) => ofServer(await api('GET', `${address(key)}?since=${since}`)) as CompanyReply,
       isAnswer: (error) => error instanceof CallError && error.isAnswer,
       isOver: () => open !== CLOUD.open || open.get(key) !== sync,
@@ -104,10 +104,15 @@ async function compressed(text: string): Promise<Blob> {
   return new Response(new Blob(parts).stream().pipeThrough(new CompressionStream('gzip'))).blob();
 }
 
-async function put(key: string, body: string): Promise<VersionedAnswer> {
+async function put(key: string, body: string, tries: number): Promise<VersionedAnswer> {
   // Safari can compress since 16.4.
   const isLong = body.length > LONG && 'CompressionStream' in globalThis;
-  const headers = { 'Content-Type': 'application/json', ...(isLong && { 'Content-Encoding': 'gzip' }) };
+  const headers = {
+    'Content-Type': 'application/json',
+    ...(isLong && { 'Content-Encoding': 'gzip' }),
+    // The upload may have ended the server's process each time. Then it is answered apart from others.
+    ...(tries > 1 && { 'X-Tarqel-Tries': String(tries) }),
+  };
   try {
     const sent = isLong ? await compressed(body) : body;
     return ofServer(await api('PUT', address(key), sent, { raw: true, headers })) as CompanyReply;

@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { parentPort, workerData } from 'node:worker_threads';
 import { PDFiumLibrary, type PDFiumPage } from '@hyzyla/pdfium';
+import { answer } from '../own-process.ts';
 import type { PdfAnswer, PdfPage, PdfWork } from './pdf.ts';
 import { grayPng } from './png.ts';
 
-/** Draws pages of a PDF file in a thread, see `pagesOf`. */
+/** Draws pages of a PDF file in a process of its own, see `pagesOf`. */
 
 /** Pixels per point: 150 dpi, enough for small print. */
 const SCALE = 150 / 72;
@@ -47,9 +47,7 @@ async function drawn(page: PDFiumPage): Promise<PdfPage> {
   return { text, picture: grayPng(width, height, data) };
 }
 
-const { bytes, from, to } = workerData as PdfWork;
-
-async function drawAll(): Promise<PdfAnswer> {
+async function drawAll({ bytes, from, to }: PdfWork): Promise<PdfAnswer> {
   const file = await (await startLibrary()).loadDocument(bytes);
   const count = file.getPageCount();
   const pages: PdfPage[] = [];
@@ -57,8 +55,9 @@ async function drawAll(): Promise<PdfAnswer> {
   return isTooLarge ? 'too large' : { count, pages };
 }
 
-const answer = await drawAll().catch((error): PdfAnswer => {
-  if (isTooLarge) return 'too large';
-  throw error;
-});
-parentPort?.postMessage(answer);
+answer((work: PdfWork) =>
+  drawAll(work).catch((error): PdfAnswer => {
+    if (isTooLarge) return 'too large';
+    throw error;
+  }),
+);

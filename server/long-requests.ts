@@ -1,0 +1,129 @@
+import type { ChildProcess } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { type IncomingMessage, request } from 'node:http';
+import { totalmem } from 'node:os';
+import { Readable } from 'node:stream';
+import type { Context } from 'hono';
+import { addressOf } from './base/addresses.ts';
+import { createQueue } from './base/queue.ts';
+import type { Server } from './endpoint.ts';
+import { startProcess } from './own-process.ts';
+import { outOfMemory, tookTooLong } from './refusals.ts';
+import type { AppOptions } from './settings.ts';
+
+/**
+ * Requests with large bodies, such as restored backups and large imports, and uploads that have ended a server process before.
+ * Other processes answer them, one at a time each, so that parsing, checking and storing hold up nobody.
+ */
+
+const PROCESSES = 2;
+/** A request that needs more memory is refused. */
+const MEGABYTES = Math.min(2048, totalmem() / 4 / 2 ** 20);
+/** The longest time that a request may take, unless its endpoint allows more. */
+export const LONGEST_MS = 120_000;
+/** Others can save again after so many milliseconds at the latest. */
+const MAY_HOLD_MS = 3000;
+/** How long a process waits for further requests. It then gives its memory back. */
+const IDLE_MS = 60_000;
+
+/** Longer texts, in bytes, are worked on one at a time: each takes up to eight times as much memory. */
+const HUGE = 20e6;
+
+/** Networks can't be sent to another process. */
+export type HelperOptions = Omit<AppOptions, 'proxies'>;
+
+/** What a helper says: where it listens, and whether it keeps others from writing to the database. */
+type Message = { socket: string } | 'writing' | 'written';
+
+interface Helper {
+  process: ChildProcess;
+  socket: string;
+}
+
+async function startHelper(options: HelperOptions): Promise<Helper> {
+  const process = startProcess('request-process', options, MEGABYTES);
+  const { socket } = await new Promise<{ socket: string }>((resolve, reject) => {
+    process.on('message', (message: Message) => typeof message === 'object' && resolve(message));
+    process.once('exit', () => reject(new Error('A process for long requests has not started')));
+  });
+  process.once('exit', () => rmSync(socket, { force: true }));
+  return { process, socket };
+}
+
+/** Headers that belong to one connection. */
+const OF_CONNECTION = ['connection', 'keep-alive', 'transfer-encoding'];
+
+function responseOf(answer: IncomingMessage): Response {
+  const headers = new Headers();
+  for (const [name, values = []] of Object.entries(answer.headersDistinct))
+    if (!OF_CONNECTION.includes(name)) for (const value of values) headers.append(name, value);
+  return new Response(Readable.toWeb(answer) as ReadableStream, { status: answer.statusCode ?? 500, headers });
+}
+
+/** Passes a request on. Ends the process if it takes too long, also with a transaction that keeps others from writing. */
+async function ask(
+  { process, socket }: Helper,
+  c: Context,
+  body: Uint8Array,
+  address: string,
+  longest: number,
+): Promise<Response> {
+  const { pathname, search } = new URL(c.req.url);
+  const sent = Object.entries(c.req.header()).filter(([name]) => !OF_CONNECTION.includes(name));
+  const headers = { ...Object.fromEntries(sent), 'content-length': body.length, 'x-forwarded-for': address };
+  const timers = new Map<'request' | 'turn', NodeJS.Timeout>();
+  let settle = (): void => {};
+  try {
+    return await new Promise<Response>((resolve, reject) => {
+      const end = (): void => {
+        process.kill('SIGKILL');
+        reject(tookTooLong());
+      };
+      const onMessage = (message: Message): void => {
+        clearTimeout(timers.get('turn'));
+        if (message === 'writing') timers.set('turn', setTimeout(end, MAY_HOLD_MS));
+      };
+      // Node.js aborts when its memory is full.
+      const onExit = (_code: unknown, signal: unknown): void =>
+        reject(signal === 'SIGABRT' ? outOfMemory() : new Error('A process for long requests has ended'));
+      settle = () => process.off('message', onMessage).off('exit', onExit);
+      timers.set('request', setTimeout(end, longest));
+      process.on('message', onMessage).on('exit', onExit);
+      const to = { socketPath: socket, path: pathname + search, method: c.req.method, headers };
+      request(to, (answer) => resolve(responseOf(answer)))
+        // When the process has ended, `exit` tells the reason.
+        .on('error', (error) => process.connected && reject(error))
+        .end(body);
+    });
+  } finally {
+    settle();
+    for (const timer of timers.values()) clearTimeout(timer);
+  }
+}
+
+export function createLongRequests({ proxies, ...options }: AppOptions) {
+  const idle: Helper[] = [];
+  /** Lanes are subscribers or addresses. `rest` leaves the processes to others when one of them keeps sending large bodies. */
+  const turn = createQueue({ atOnce: PROCESSES, perLane: 1, rest: 2, waiting: 50 });
+  const hugeTurn = createQueue({ atOnce: 1, rest: 2, waiting: 20 });
+
+  function keep(helper: Helper): void {
+    if (helper.process.killed || !helper.process.connected) return;
+    idle.push(helper);
+    const end = (): void => {
+      if (idle.includes(helper)) idle.splice(idle.indexOf(helper), 1)[0]?.process.kill();
+    };
+    setTimeout(end, IDLE_MS).unref();
+  }
+
+  const answer: Server['apart'] = (c, body, { lane, length, longest = LONGEST_MS }) =>
+    (length > HUGE ? hugeTurn : turn)(lane, async () => {
+      const helper = idle.pop() ?? (await startHelper(options));
+      try {
+        return await ask(helper, c, body, proxies ? addressOf(c, proxies) : '', longest);
+      } finally {
+        keep(helper);
+      }
+    });
+  return { answer, close: () => idle.splice(0).map(({ process }) => process.kill()) };
+}

@@ -1,0 +1,18 @@
+import { BlockList } from 'node:net';
+import { platform, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createAdaptorServer } from '@hono/node-server';
+import { createApp } from './app.ts';
+import type { HelperOptions } from './long-requests.ts';
+import { whenStarted } from './own-process.ts';
+
+/** Answers long requests for a server, see `createLongRequests`. */
+
+whenStarted(async (options: HelperOptions) => {
+  const app = await createApp({ ...options, proxies: new BlockList(), isHelper: true });
+  // Other users of the machine can't open the socket.
+  process.umask(0o077);
+  const name = `tarqel-${process.pid}`;
+  const socket = platform() === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name);
+  createAdaptorServer({ fetch: app.fetch }).listen(socket, () => process.send?.({ socket }));
+});
