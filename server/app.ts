@@ -102,7 +102,7 @@ export async function createApp({
   webhooksAnywhere,
   ...options
 }: AppOptions) {
-  const db = await openDatabase(data, database, isHelper);
+  const db = await openDatabase(data, database, isHelper ? 'helper' : 'server');
   const mail = createMail(data, options);
   const schedule = createSchedule(db, (job, error) => logError(job, error as Error));
   const errors = createErrorLog({ db, mail, schedule });

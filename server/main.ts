@@ -9,8 +9,8 @@ const LONG_ENOUGH_MS = 10_000;
 const PAUSE_MS = 1000;
 
 /** With two, one answers while a request keeps the other. More of them take memory, and use more processor cores. */
-const MEMORY_EACH = 2 * 2 ** 30;
-const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(totalmem() / MEMORY_EACH));
+const GIGABYTE = 2 ** 30;
+const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(totalmem() / GIGABYTE));
 const SERVERS = Number(process.env['WORKERS']) || Math.max(2, suggested);
 
 /** After so many milliseconds without a sign, or within one transaction, a server is ended. Its requests fail, as in a crash. */
@@ -20,9 +20,10 @@ const LOOK_MS = 250;
 // Let the servers accept connections themselves. If this process did, those that arrive during a crash would never get an
 // answer, and a server that no longer answers would get some, too.
 cluster.schedulingPolicy = cluster.SCHED_NONE;
-// More memory for new objects (64 MB instead of 16), so that the garbage collector runs less often: requests leave few
-// of them behind.
-const execArgv = ['--max-semi-space-size=64'];
+// More memory for new objects (32 MB instead of 16), so that the garbage collector runs less often: requests leave few
+// of them behind. All servers together leave a part of the machine's memory to others.
+const megabytes = Math.min(4096, Math.round(totalmem() / (SERVERS + 1) / 2 ** 20));
+const execArgv = ['--max-semi-space-size=32', `--max-old-space-size=${megabytes}`];
 cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url)), args: [], execArgv });
 
 /** The open port. With PORT=0 the system chooses one, and a restarted server uses the same again. */

@@ -16,7 +16,7 @@ export interface ArchiveWork extends Pick<AppOptions, 'data' | 'database'> {
 
 // The database is only read: its connections end with the process.
 answer(async ({ data, database, path, contents, head }: ArchiveWork) => {
-  const db = await openDatabase(data, database, true);
+  const db = await openDatabase(data, database);
   await db.snapshot(async (snapshot) => {
     await packPlatform(snapshot, path, head);
     if (contents) await keepContents(snapshot, contents);

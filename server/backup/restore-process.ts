@@ -17,7 +17,7 @@ export interface RestoreWork extends Pick<AppOptions, 'data' | 'database'> {
 export type RestoreAnswer = RestoreResult | { refused: Pick<Refusal, 'ar' | 'en'> };
 
 answer(async ({ data, database, path, username }: RestoreWork): Promise<RestoreAnswer> => {
-  const db = await openDatabase(data, database, true);
+  const db = await openDatabase(data, database);
   const result = await restoreArchive(db, path, username).catch((error): RestoreAnswer => {
     if (error instanceof Refusal) return { refused: { ar: error.ar, en: error.en } };
     throw error;

@@ -66,7 +66,7 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
     }
   }
 
-  /** Runs a job now if it is due. Worker threads never call `start`: there, the job is left to a server. */
+  /** Runs a job now if it is due. Processes for long requests never call `start`: there, the job is left to a server. */
   function look(name: string): Promise<void> {
     const job = jobs.get(name);
     if (!job || !timer || stopping.signal.aborted) return Promise.resolve();

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Encrypts secrets that the server has to read again, such as keys of other services, for the database. */
@@ -14,13 +14,20 @@ export const LOST_KEY = {
   en: 'Keys of payment gateways and webhooks are encrypted with the key of another server. Use its SECRET_KEY or its file secret.key and start again, or enter the keys anew',
 };
 
-/** The key in the data folder. It is created when it is first needed. */
+/** The key in the data folder. It is created when it is first needed, by one of the server's processes. */
 function keyInFolder(data: string): string {
   const path = join(data, 'secret.key');
-  try {
-    writeFileSync(path, randomBytes(32).toString('base64url'), { flag: 'wx', mode: 0o600 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  if (!existsSync(path)) {
+    const own = `${path}.${process.pid}`;
+    writeFileSync(own, randomBytes(32).toString('base64url'), { mode: 0o600 });
+    try {
+      // The file has its content from the first moment on.
+      linkSync(own, path);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    } finally {
+      rmSync(own);
+    }
   }
   return readFileSync(path, 'utf8');
 }

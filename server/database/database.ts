@@ -39,6 +39,12 @@ export interface Database extends Queries {
   close(): Promise<void>;
 }
 
+/**
+ * Who works with the database: a server, a process that answers long requests for one, or anything else, such as a backup,
+ * whose statements may take any time.
+ */
+export type DatabaseUser = 'server' | 'helper' | 'tool';
+
 export type InTransaction<T> = (tx: Statements & Pick<Queries, 'lock'>) => Promise<T>;
 
 /** A database engine. The code that both engines share is in `openDatabase`. */

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { badRequest } from '../refusals.ts';
-import type { Database, InTransaction, Queries, Rows, Statements, Value } from './database.ts';
+import type { Database, DatabaseUser, InTransaction, Queries, Rows, Statements, Value } from './database.ts';
 import { openPostgres } from './postgres.ts';
 import { openSqlite } from './sqlite.ts';
 
@@ -46,12 +46,9 @@ function checked({ all, get, run }: Statements, check: () => void = () => {}): S
   return { all: checking(all) as Queries['all'], get: checking(get) as Queries['get'], run: checking(run) };
 }
 
-/**
- * Opens the PostgreSQL database at an address, or the SQLite file in the data folder. `isHelper` is for a process that a
- * server has started for a part of its work.
- */
-export async function openDatabase(folder: string, url?: string, isHelper = false): Promise<Database> {
-  const engine = await (url ? openPostgres(url, isHelper) : openSqlite(folder, isHelper));
+/** Opens the PostgreSQL database at an address, or the SQLite file in the data folder. */
+export async function openDatabase(folder: string, url?: string, user: DatabaseUser = 'tool'): Promise<Database> {
+  const engine = await (url ? openPostgres(url, user) : openSqlite(folder, user));
 
   const isSource = import.meta.url.endsWith('.ts');
   /** The transaction of the running code. Only checked in tests, as it would slow the built server down by a tenth. */

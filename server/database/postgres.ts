@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import postgres, { type ISql, type Row } from 'postgres';
 import { random } from '../../src/kernel/random.ts';
 import { refuse } from '../settings.ts';
-import type { Engine, Lockable, Statements, Value } from './database.ts';
+import type { DatabaseUser, Engine, Lockable, Statements, Value } from './database.ts';
 import { migrate, SCHEMA_VERSION } from './schema.ts';
 
 /** The only file that uses the PostgreSQL package. */
@@ -13,6 +13,8 @@ import { migrate, SCHEMA_VERSION } from './schema.ts';
  */
 const TRY_AGAIN = ['40001', '40P01', '0A000', '25P02'];
 const TRIES = 5;
+/** The longest time for a statement. */
+const LONGEST_MS = 60_000;
 
 function statementsOn(sql: ISql): Statements {
   return {
@@ -31,9 +33,10 @@ const lockOn =
   };
 
 /** Several servers can share a PostgreSQL database. */
-export async function openPostgres(url: string, isHelper: boolean): Promise<Engine> {
+export async function openPostgres(url: string, user: DatabaseUser): Promise<Engine> {
   const sql = postgres(url, {
-    connection: { application_name: 'tarqel' },
+    // A statement that never ends would keep its locks, also when the process that has sent it is ended.
+    connection: { application_name: 'tarqel', ...(user === 'server' && { statement_timeout: LONGEST_MS }) },
     onnotice: false,
     types: { bigint: { to: 20, from: [20], parse: Number, serialize: String } },
   });
@@ -76,6 +79,7 @@ export async function openPostgres(url: string, isHelper: boolean): Promise<Engi
     refuse(`The database ${pathname.slice(1)} at ${hostname} cannot be opened: ${(error as Error).message}`);
   }
   async function prepare(tx: ISql): Promise<void> {
+    await tx`SET LOCAL statement_timeout = 0`;
     await tx`SELECT pg_advisory_xact_lock(7283)`;
     await tx`CREATE TABLE IF NOT EXISTS release (version INTEGER NOT NULL)`;
     const version = (await tx<{ version: number }[]>`SELECT version FROM release`)[0]?.version ?? 0;
@@ -87,7 +91,7 @@ export async function openPostgres(url: string, isHelper: boolean): Promise<Engi
   }
   // When several servers start at the same time, one creates the tables and the others wait. While a newer release is
   // being installed on them, the running servers work on with its tables, and so do their processes.
-  if (!isHelper) await transaction('BEGIN', prepare);
+  if (user !== 'helper') await transaction('BEGIN', prepare);
 
   const snapshot: Engine['snapshot'] = (work) =>
     transaction('BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY', (tx) => work(statementsOn(tx)));

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { oneAtATime } from '../../src/kernel/one-at-a-time.ts';
 import { refuse } from '../settings.ts';
-import type { Engine, InTransaction, Statements, Value } from './database.ts';
+import type { DatabaseUser, Engine, InTransaction, Statements, Value } from './database.ts';
 import { migrate, SCHEMA_VERSION } from './schema.ts';
 
 /** The only file that uses the SQLite package, which has the interface of `node:sqlite`. */
@@ -88,14 +88,14 @@ function createPauses(): () => Promise<void> {
 const isRead = (text: TemplateStringsArray): boolean => /^\s*SELECT\b/.test(text[0] as string);
 
 /** One connection runs the transactions, one after the other. A second one reads committed data at the same time. */
-export async function openSqlite(folder: string, isHelper: boolean): Promise<Engine> {
+export async function openSqlite(folder: string, user: DatabaseUser): Promise<Engine> {
   const file = join(folder, 'tarqel.db');
   const writer = connectToWrite(file);
   const writing = statementsOn(writer);
   const inOrder = oneAtATime();
   const pause = createPauses();
   /** The server ends a helper that keeps others from writing for too long. */
-  const tell = (turn: 'writing' | 'written'): void => void (isHelper && process.connected && process.send?.(turn));
+  const tell = (turn: 'writing' | 'written'): void => void (user === 'helper' && process.connected && process.send?.(turn));
   /** When the running transaction began, in milliseconds. */
   let since = 0;
   const queue = <T>(work: () => Promise<T>): Promise<T> => inOrder(() => pause().then(work));
@@ -173,7 +173,7 @@ export async function openSqlite(folder: string, isHelper: boolean): Promise<Eng
       await queue(async () => {});
       reader.close();
       // What follows would hold up the server.
-      if (isHelper) return writer.close();
+      if (user === 'helper') return writer.close();
       // So that a copy of the file has all changes. `close` doesn't do it while prepared statements exist.
       writeLog(writer, 'TRUNCATE');
       writer.close();
