@@ -44,29 +44,38 @@ export function periodName({ id, to }: VatPeriod): string {
     : L(`الفترة المنتهية في ${ltr(to)}`, `the period ending ${to}`);
 }
 
-/** The company's periods from the one that holds the first day to the one that holds the last. Settled ones stay as they were. */
-export function vatPeriods(first: string, last: string, d: Readonly<CompanyData> = S): VatPeriod[] {
+/** Returns a function that finds the company's period with a day. Settled periods stay as they were, and others end beside them. */
+function periodFinder(d: Readonly<CompanyData>): (day: string) => VatPeriod {
   const cycle = vatCycle(d);
-  const settled = listOf<VatSettlement>(d, 'vatReturns')
-    .filter(({ status, from, to }) => status === 'posted' && to >= from)
-    .sort((a, b) => (a.from < b.from ? -1 : 1));
-  const month = ymOf(first < EARLIEST ? EARLIEST : first);
-  const opening = `${ymAdd(lastMonth(month, cycle), cycle === 'm' ? 0 : -2)}-01`;
+  const settled = listOf<VatSettlement>(d, 'vatReturns').filter(({ status }) => status === 'posted');
+  return (day) => {
+    const own = settled.find(({ from, to }) => from <= day && to >= day);
+    if (own) return { id: own.from, to: own.to };
+    const month = lastMonth(ymOf(day), cycle);
+    let [id, end] = [`${ymAdd(month, cycle === 'm' ? 0 : -2)}-01`, monthEnd(month)];
+    for (const { from, to } of settled) {
+      if (to < day && to >= id) id = addDays(to, 1);
+      if (from > day && from <= end) end = addDays(from, -1);
+    }
+    return { id, to: end };
+  };
+}
+
+/** The company's periods from the one that holds the first day to the one that holds the last. */
+export function vatPeriods(first: string, last: string, d: Readonly<CompanyData> = S): VatPeriod[] {
+  const periodOn = periodFinder(d);
   const periods: VatPeriod[] = [];
-  let from = settled.find((period) => period.from < opening && period.to >= opening)?.from ?? opening;
-  while (from <= last) {
-    const next = settled.find((period) => period.from >= from);
-    const end = monthEnd(lastMonth(ymOf(from), cycle));
-    const isSettled = next?.from === from;
-    const to = isSettled ? next.to : next && next.from <= end ? addDays(next.from, -1) : end;
-    periods.push({ id: from, to });
-    from = addDays(to, 1);
+  let day = first < EARLIEST ? EARLIEST : first;
+  while (day <= last) {
+    const period = periodOn(day);
+    periods.push(period);
+    day = addDays(period.to, 1);
   }
   return periods;
 }
 
 /** The period that holds a day. */
-export const vatPeriodOn = (day: string): VatPeriod => vatPeriods(day, day).at(-1) as VatPeriod;
+export const vatPeriodOn = (day: string): VatPeriod => periodFinder(S)(day);
 
 /** The periods of the books, the one in progress first. */
 export function bookedPeriods(): VatPeriod[] {
