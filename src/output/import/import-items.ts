@@ -183,7 +183,7 @@ export const itemsImport = importTemplate<NewItem>({
     const barcodes = new Map<string, string>();
     const checkOpening = detailsCheck();
     const isService = serviceCheck(rows);
-    // An item with lots or expiry dates in one of its rows is tracked by lot from the beginning: later it can't be.
+    // Tracking by lot can't be switched on after the first stock movement.
     const tracked = new Set(
       rows.filter((row) => row.text('lot') || row.date('exp')).map((row) => row.text('code') || row.text('ar')),
     );
@@ -261,7 +261,7 @@ export const itemsImport = importTemplate<NewItem>({
         lot,
         exp: row.date('exp'),
         known,
-        ...(isFirst && !row.text('type') && { choice: { list: 'itemTypes', value: type } }),
+        ...(isFirst && !row.text('type') && { choice: { list: 'itemTypes', value: type, isFixed: !!qty } }),
         ...(known && (!qty || isBrought) && { skip: L('موجود', 'Exists') }),
         ...(warn.length && { warn: warn.join(' · ') }),
       };

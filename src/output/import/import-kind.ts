@@ -20,6 +20,8 @@ export interface ImportedRow {
     proposal?: string;
     /** What choosing a value does, when it isn't needed. */
     hint?: string;
+    /** Follows from the row: shown, but not to be changed. */
+    isFixed?: boolean;
     /** Not imported before it is answered. */
     isOpen?: boolean;
   };

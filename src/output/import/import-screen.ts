@@ -152,8 +152,11 @@ function outcome({ x, err }: ImportRowResult): Piece {
   );
 }
 
-const choiceOf = ({ i, x }: ImportRowResult): Piece =>
-  x?.choice && lazySel({ on: `imchoice:${i}` }, x.choice.list, x.choice.value, placeholderOf(x.choice));
+function choiceOf({ i, x }: ImportRowResult): Piece {
+  if (!x?.choice) return undefined;
+  const { list, value, isFixed } = x.choice;
+  return isFixed ? CHOICES[list]?.label(value) : lazySel({ on: `imchoice:${i}` }, list, value, placeholderOf(x.choice));
+}
 
 const orderOptions = ({ acc, issue, single }: PendingImport): Html => html`
   <div class="fgrid">

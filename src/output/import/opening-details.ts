@@ -5,6 +5,7 @@ import { acc, asset, entry, role } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { normLines, openDate, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
+import { lineage } from '../../shell/accounts/account-categories.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { can } from '../../tenancy/rights.ts';
@@ -46,9 +47,7 @@ export function broughtFor(accounts: ReadonlySet<string>): Map<string, ReadonlyM
   const found = new Map<string, Map<string, number>>();
   for (const [code, amount] of broughtBalances()) {
     if (!amount) continue;
-    let at = acc(code);
-    for (let steps = 0; at && !accounts.has(at.code) && steps < 20; steps++) at = acc(at.parent);
-    const target = at?.code ?? '';
+    const target = lineage(acc(code)).find((account) => accounts.has(account.code))?.code ?? '';
     found.set(target, (found.get(target) ?? new Map()).set(code, amount));
   }
   return found;
