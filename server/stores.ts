@@ -246,8 +246,10 @@ function writerFor(account: Account, row: TenantRow): Writer {
   const record: TenantRecord = JSON.parse(row.record);
   const person = { id, username, ar, en, ...(isClient(record) && { client: true as const }) };
   const rules: ApprovalRule[] = JSON.parse(row.rules);
-  if (kind === 'owner' || kind === 'staff')
-    return { ...person, role: { id: 'admin', perms: [] }, rules, support: true, ...(kind === 'owner' && { operator: true }) };
+  if (kind === 'owner' || kind === 'staff') {
+    const operator = kind === 'owner' && { operator: true as const, ...(record.internal && { ownBooks: true as const }) };
+    return { ...person, role: { id: 'admin', perms: [] }, rules, support: true, ...operator };
+  }
   const roles: Role[] = JSON.parse(row.roles);
   return {
     ...person,

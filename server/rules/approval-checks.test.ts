@@ -163,7 +163,7 @@ test("the operator's people ask and decide in their own name, also where there i
   const { owners } = (await operator.call('GET /api/platform')).data;
   const [owner] = owners as User[];
   const names = serviceNames(owner as User);
-  const inTheirBooks = { ...names, _svc: owner?.id ?? '' };
+  const inTheirBooks = { ...names, username: owner?.username ?? '', _svc: owner?.id ?? '' };
 
   const { id } = await does('operator', () => file('sale'), inTheirBooks);
   await does('admin', () => approveRequest(id));

@@ -194,7 +194,7 @@ function settlesDifference({ list, after }: RecordChange, { differences }: Conte
 export const checkApproval: Check = (change, context) => {
   const { list, before, after } = change;
   const { booksBefore, booksAfter, writer } = context;
-  if (!isPosted(list, after) || (writer.operator && isBilling(after))) return;
+  if (!isPosted(list, after) || (writer.ownBooks && isBilling(after))) return;
   if (isPosted(list, before) && (list !== 'vouchers' || before['je'] === after['je'])) return;
   const rule = settlesDifference(change, context) ? undefined : ruleFor(list, after, booksAfter, writer.rules);
   const request = approvalOf(change, context);

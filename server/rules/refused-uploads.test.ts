@@ -76,7 +76,7 @@ setP({ lang: 'en', theme: 'auto', view: 'auto' });
 const server = await demo();
 const date = '2026-07-01';
 
-type Role = 'admin' | 'cfo' | 'accountant' | 'sales' | 'store' | 'hr' | 'auditor' | 'bookkeeper';
+type Role = 'operator' | 'admin' | 'cfo' | 'accountant' | 'sales' | 'store' | 'hr' | 'auditor' | 'bookkeeper';
 
 /** One of the operator's accountants, who works for the company. */
 const BOOKKEEPER = { username: 'bookkeeper', password: 'tarqel2026' };
@@ -107,7 +107,8 @@ async function open(role: Role): Promise<Page> {
     _svc: me.id,
     username: me.username,
   };
-  const page = await new Page(somebody, role === 'bookkeeper' ? (inTheirBooks as User) : me).load();
+  const isOurs = role === 'bookkeeper' || role === 'operator';
+  const page = await new Page(somebody, isOurs ? (inTheirBooks as User) : me).load();
   page.shared = { users, roles, approvalRules };
   return page;
 }
@@ -634,6 +635,10 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['cfo', 'an approved receipt that becomes a payment', payForReceipt, OTHER],
   ['cfo', 'a cancelled payment that stands again', payAgain, LASTING],
 
+  // In the books of a subscriber
+  ['operator', 'a payment of 50,000 called the fee of a subscriber', () => Object.assign(postVoucher(payment(50_000)), { subReceipt: 'x' }), UNAPPROVED],
+  ['operator', 'something that somebody else is said to have done', () => S.audit.push({ at: new Date().toISOString(), user: 'admin', act: 'print', what: 'letter', ref: 'x' }), 'only what you have done yourself'],
+
   // What else is left out when somebody has only signed in
   ['sales', 'an invoice that is paid by what is left out', silently(() => { sellAtTill(1, 0); receipt(100, { alloc: [{ doc: S.sales.at(-1)?.id ?? '', amt: 100 }] }); }), NO_RIGHT],
   ['store', 'goods in a locked month that would be open', silently(() => { S.settings.lockDate = ''; receiveEarlier(); }), 'The period is locked'],
@@ -723,6 +728,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'the account of all customers as one that is closed', () => Object.assign(acc('1103') as Account, { active: false }), SYSTEM],
   ['accountant', 'the bank as an account without money', () => Object.assign(acc('1102') as Account, { cash: false }), SYSTEM],
   ['accountant', 'a second bank account as one without money, though it has paid', () => Object.assign(acc('1110') as Account, { cash: false }), 'so it stays a cash/bank account'],
+  ['accountant', 'an expense account as a cash box, where receipts write off debts', () => S.accounts.push({ ...(acc('5202') as Account), code: '5299', role: null, cash: true }), 'A cash account must be an asset'],
   ['accountant', 'the bank that has paid among the debts', () => Object.assign(acc('1110') as Account, { type: 'liability' }), "so its type can't change"],
   ['accountant', 'all expenses among the assets', () => Object.assign(acc('52') as Account, { parent: '1' }), 'is not of the type of its header'],
   ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],

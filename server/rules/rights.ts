@@ -33,6 +33,8 @@ export interface Writer {
   support?: true;
   /** Set for operators, but not for their accountants. */
   operator?: true;
+  /** Set for operators in their own books, where their page posts the fees of subscribers by itself. */
+  ownBooks?: true;
   /** The subscriber uses the bookkeeping service. */
   client?: true;
   /** Only the operator can switch the subscriber's add-ons on and off. */

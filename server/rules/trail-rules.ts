@@ -83,8 +83,8 @@ export function withWholeTrail(changes: Changeset, { username }: Writer): Change
 export function checkTrail(changes: Changeset, books: Books, writer: Writer): void {
   const { worksAtAll } = rightsOf(writer);
   const isOwn = ({ user, what, ref }: AuditRecord): boolean =>
-    // In the operator's own books, subscriptions are posted with another user name.
-    writer.operator ||
+    // Subscriptions are posted there with another user name.
+    writer.ownBooks ||
     // During the sign-in, the page doesn't know the user yet.
     (user === 'system' && what === 'session' && ref === writer.username) ||
     (user === writer.username && (worksAtAll || PERSONAL.includes(what)));

@@ -286,8 +286,18 @@ const checkNumber: Check = ({ list, before, after }) => {
   if (!needed.every((field) => after[field])) throw badRequest();
 };
 
-/** Receipts and payments need a cash or bank account, and so does what is paid for an asset or received for it. */
+/**
+ * Receipts and payments need a cash or bank account, and so does what is paid for an asset or received for it. On an expense
+ * account, a receipt would write off what a customer owes.
+ */
 const checkCash: Check = ({ list, before, after }, { booksAfter }) => {
+  if (
+    list === 'accounts' &&
+    after?.['cash'] &&
+    after['type'] !== 'asset' &&
+    !(before?.['cash'] && before['type'] === after['type'])
+  )
+    fail('حساب النقدية يجب أن يكون من الأصول', 'A cash account must be an asset');
   const isWrong = (field: string): boolean =>
     after?.[field] !== before?.[field] && !booksAfter.find('accounts', String(after?.[field]))?.cash;
   const isPaid = (field: string): boolean => !!after?.[field] && isWrong(field);
