@@ -135,6 +135,14 @@ function checkLine(d: StockInput, line: StockDocLine, n: number): void {
   if (comesIn(d, line) && !(typeof line.cost === 'number' && line.cost >= 0)) fail('أدخل تكلفة الوحدة', 'Enter the unit cost');
 }
 
+/** Refuses what can't be posted, whatever is in stock. */
+export function checkStockInput(d: StockInput): void {
+  checkHead(d);
+  d.lines.forEach((line, i) => {
+    checkLine(d, line, i + 1);
+  });
+}
+
 function checkAvailable(d: StockInput): void {
   const need = new Map<string, number>();
   for (const line of d.lines) {

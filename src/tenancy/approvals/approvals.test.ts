@@ -93,6 +93,11 @@ describe('the gate', () => {
     expect(itemInUse('PIPE')).toBe(false);
   });
 
+  test('a stock document without items is refused, not filed', () => {
+    const empty: StockInput = { kind: 'adj', date: TODAY, wh: 'WH-01', lines: [] };
+    expect(refusal(() => submit('store', 'stockDocs', empty))).toBe('Add at least one item');
+  });
+
   // Payments from 10,000 and bills from 50,000 need an approval, and every stock adjustment and journal entry.
   test.each<[what: string, list: GatedList, record: () => object, outcome: string]>([
     ['a payment with its fee', 'vouchers', () => money('pay', 'sup', { amount: 9_000, fee: 1_000 }), 'rule'],

@@ -17,7 +17,7 @@ import { gateOf } from '../../ledger/posting/collections.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import { postDraft } from '../../ledger/posting/posting.ts';
 import type { Approvable, JournalLine, Voucher, VoucherAlloc } from '../../ledger/records.ts';
-import { expectedLines, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { checkStockInput, expectedLines, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { checkAmount } from '../../ledger/values.ts';
 import { can, roleOf, withoutRight } from '../rights.ts';
 import type { ApprovalRule, ApprovalType } from '../roles.rules.ts';
@@ -81,6 +81,8 @@ export const gate = operation(
         fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
       const rule = ruleFor(list, posting, openBooks, S.approvalRules);
       if (!rule && can(`${module}.post`)) return post();
+      // Missing goods may come in until it is approved, a missing item may not.
+      if (list === 'stockDocs') checkStockInput(posting as StockInput);
       const filed: ApprovalRequest = {
         id: uid(),
         no: nextNo('apr'),

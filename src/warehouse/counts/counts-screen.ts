@@ -86,7 +86,7 @@ function unscannedNote(count: Count, rows: readonly CountRow[]): Html | false {
     items > 0 &&
     html`
       <p class="warn">
-        ${missed}. ${L('الترحيل يعتبرها صفراً ويشطب من المخزون ', 'Posting takes that for zero and writes off ')}<b>${M(value)} ${cur()}</b>
+        ${missed}. ${L('الترحيل يعتبرها صفراً ويشطب من المخزون ', 'Posting counts them as zero and writes off ')}<b>${M(value)} ${cur()}</b>
       </p>
     `
   );
