@@ -3,11 +3,12 @@ import { recordLeave } from '../../src/hr/leave/leaves.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { postPayroll, preparePayroll, staffOf } from '../../src/ledger/payroll/payroll.ts';
-import type { Contact } from '../../src/ledger/records.ts';
+import type { Contact, PayrollRun } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { Page } from '../testing/page.ts';
 import { COMPANY, TENANT } from '../testing/seed.ts';
 import { demo } from '../testing/testing.ts';
+import { viewOf } from './views.ts';
 
 /** Salaries and personal data of employees don't reach users without rights in human resources. */
 
@@ -71,6 +72,28 @@ test('work goes on without what is withheld, which stays in the books', async ()
   expect((await page.send())[0]).toBe(403);
   const { books } = await open('admin');
   expect([books.employees[0]?.basic, books.leaves[0]?.type]).toEqual([6000, 'sick']);
+});
+
+test('answers to guesses tell nothing about hidden records and fields', async () => {
+  const page = await open('store');
+  // The first employee has an IBAN, but no passport.
+  for (const guess of [{ iban: 'SA0381' }, { passportNo: 'A1' }]) {
+    page.work(() => Object.assign(S.employees[0] as object, guess));
+    expect([await page.send(), page.books.employees[0]]).toEqual([[200], page.base.employees[0]]);
+  }
+  page.work(() => S.payrolls.push({ id: 'guess' } as PayrollRun));
+  expect((await page.send())[0]).toBe(422);
+});
+
+test('what an employee owes shows nothing else of the pay', () => {
+  const view = viewOf({ id: '', username: '', role: undefined, rules: [] });
+  const line = (net: number) => ({ emp: 'e', dept: 'x', proj: '', cc: '', basic: 50, net });
+  const seen = view?.get('payrolls')?.({ lines: [line(40), line(-10), line(30)] });
+  const nobody = { emp: '', dept: '', proj: '', cc: '' };
+  expect(seen?.['lines']).toEqual([
+    { ...nobody, basic: 150, net: 70, people: 3 },
+    { ...nobody, basic: 0, net: -10, people: 0 },
+  ]);
 });
 
 test('a user whose role shows more gets the books anew', async () => {

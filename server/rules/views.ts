@@ -33,17 +33,23 @@ const OPEN: readonly (keyof Employee)[] = [
 const openFields = (employee: AnyRecord): AnyRecord =>
   Object.fromEntries(Object.entries(employee).filter(([name]) => (OPEN as readonly string[]).includes(name)));
 
-/** One line for all, and one for those who owe something: nobody is paid less because of them. */
+/**
+ * One line for all employees. What some of them owe stands on a line of its own, as nobody is paid less because of it. That
+ * line has no other amounts, because it may be about a single employee.
+ */
 function totals(lines: readonly PayLine[]): PayLine[] {
-  const sums = new Map<boolean, Record<string, unknown>>();
-  for (const line of lines) {
-    const owes = line.net < 0;
-    const sum = sums.get(owes) ?? { emp: '', dept: '', proj: '', cc: '', people: 0 };
-    sums.set(owes, sum);
-    for (const [name, amount] of Object.entries({ ...line, people: 1 }))
-      if (typeof amount === 'number') sum[name] = Number(sum[name] ?? 0) + amount;
-  }
-  return [...sums.values()] as unknown as PayLine[];
+  const [total, owed]: [Record<string, number>, Record<string, number>] = [{}, {}];
+  // The form of an uploaded record is checked later.
+  for (const line of lines)
+    for (const [name, amount] of Object.entries(line ?? {})) {
+      if (typeof amount !== 'number') continue;
+      const isOwed = name === 'net' && amount < 0;
+      total[name] = (total[name] ?? 0) + (isOwed ? 0 : amount);
+      owed[name] = (owed[name] ?? 0) + (isOwed ? amount : 0);
+    }
+  const nobody = { emp: '', dept: '', proj: '', cc: '' };
+  const sums = [{ ...nobody, ...total, people: lines.length }, ...(owed['net'] ? [{ ...nobody, ...owed, people: 0 }] : [])];
+  return lines.length ? (sums as unknown as PayLine[]) : [];
 }
 
 /** Payrolls with their totals. Adding up thousands of lines takes a while, so it is remembered with the cached record. */
@@ -52,7 +58,7 @@ function summary(record: AnyRecord): AnyRecord {
   const known = summaries.get(record);
   if (known) return known;
   const { items: _items, leaves: _leaves, known: _known, ...run } = record as unknown as PayrollRun;
-  const short = { ...run, lines: totals(run.lines) } as unknown as AnyRecord;
+  const short = { ...run, lines: Array.isArray(run.lines) ? totals(run.lines) : [] } as unknown as AnyRecord;
   summaries.set(record, short);
   return short;
 }
