@@ -66,13 +66,24 @@ test('who has signed up with the address of somebody else is out once its owner 
   const { key } = await stranger.call('POST /api/devkeys', { company, name: '', scope: 'read', password: PASSWORD });
   const { secret } = await stranger.call('POST /api/auth/mfa/setup', { password: PASSWORD });
   await stranger.call('POST /api/auth/mfa/enable', { code: codeAt(secret, now) });
+  // A colleague who moves the address and back proves nothing.
+  const [tenant = ''] = Object.keys(boot.stores);
+  const added = { ar: 'صديق', en: '', username: 'friend', email: 'friend@example.com', role: 'admin', active: true, tenant };
+  await stranger.call('POST /api/users', { ...added, password: PASSWORD });
+  const friend = server.visitor();
+  await friend.firstSignIn({ username: 'friend', password: PASSWORD });
+  for (const moved of ['moved.away@example.com', email]) {
+    const { store } = await friend.call('GET /api/tenants/:id/store', undefined, tenant);
+    const users = store.users.map((user) => (user.username === username ? { ...user, email: moved } : user));
+    await friend.call('PUT /api/tenants/:id/store', { ...store, users }, tenant);
+  }
   const readBooks = () => server.request('/api/v1/company', { headers: { Authorization: `Bearer ${key}` } });
   expect((await readBooks()).status).toBe(200);
 
   const owner = server.visitor();
   const reset = async (password: string) => owner.call('POST /api/auth/reset', { token: await mailedToken(email), password });
   const { code, ended } = await reset('huda-2026');
-  expect(ended).toEqual({ twoStep: true, keys: 1, users: 0 });
+  expect(ended).toEqual({ twoStep: true, keys: 1, users: 1 });
   expect((await readBooks()).status).toBe(401);
   expect((await stranger.ask('GET', '/api/versions')).status).toBe(401);
   expect(await recover(username, recoveryCode)).toEqual(wrongCode);

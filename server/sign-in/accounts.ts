@@ -181,11 +181,15 @@ export async function newRecovery(db: Database, account: Account, cost: number):
   return code;
 }
 
-/** Changes an e-mail address. Links that were mailed to the earlier one end. `unproved`: the user has entered it. */
-export async function setEmail(tx: Queries, id: string, email: string, unproved: boolean): Promise<void> {
-  const moved = await tx.run`
-    UPDATE account SET email = ${email}, unproved = ${unproved ? 1 : 0} WHERE id = ${id} AND email <> ${email}`;
-  if (moved) await tx.run`DELETE FROM token WHERE account = ${id} AND purpose = ${'reset' satisfies Purpose}`;
+/**
+ * Changes an e-mail address. Links that were mailed to the earlier one end. When users enter an address themselves, nothing
+ * shows that it is theirs; a change by an administrator doesn't show it, either.
+ */
+export async function setEmail(tx: Queries, id: string, email: string, byUser: boolean): Promise<void> {
+  const moved = await tx.run`UPDATE account SET email = ${email} WHERE id = ${id} AND email <> ${email}`;
+  if (!moved) return;
+  await tx.run`DELETE FROM token WHERE account = ${id} AND purpose = ${'reset' satisfies Purpose}`;
+  if (byUser) await tx.run`UPDATE account SET unproved = 1 WHERE id = ${id}`;
 }
 
 /** Switches an account on or off. Sessions from before don't come back with it. */
