@@ -31,7 +31,7 @@ import { guardDocument, SERVICE_MEMBERS } from '../rules/service-guard.ts';
 import { continuedTrail } from '../rules/trail-rules.ts';
 import { viewOf } from '../rules/views.ts';
 import { platformChanged } from '../stores.ts';
-import { newsSince } from './company-news.ts';
+import { newsSince, seenNews } from './company-news.ts';
 import { type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
 import { basesOf, mergePatch } from './patches.ts';
 import {
@@ -161,6 +161,9 @@ class DoFirst extends Error {
 /** How often a transaction begins. The last one does everything itself, so that nobody is kept from saving by others. */
 const TRIES = 3;
 
+/** Looks up what the user of a request sees. */
+type Viewer = () => Promise<View | undefined>;
+
 /** The document as part of a reply. */
 const dataOf = async (copy: Copy, view: View | undefined): Promise<CompanyData> =>
   new JsonText(await textsOf(copy, view)) as unknown as CompanyData;
@@ -228,12 +231,15 @@ export function createCompanies(db: Database, space = SPACE) {
     return row as CompanyRow;
   }
 
-  /** The current document. If the page names its version, it gets only the changes since then, as far as they are kept. */
-  async function present(id: string, since?: number, view?: View): Promise<Omit<CompanyReply, 'renum'>> {
-    const news = since !== undefined && (await newsSince(db, id, since, view));
-    if (news) return news;
+  /**
+   * The current document. If the page names its version, it gets only the changes since then, as far as they are kept. `viewer`
+   * is asked after reading: a new role may show more of the version that was read.
+   */
+  async function present(id: string, since: number | undefined, viewer: Viewer): Promise<Omit<CompanyReply, 'renum'>> {
+    const latest = since !== undefined && (await newsSince(db, id, since));
+    if (latest) return { ...latest, news: seenNews(latest.news, await viewer()) };
     const copy = await copies.read(db, id);
-    return { data: await dataOf(copy, view), version: copy.version };
+    return { data: await dataOf(copy, await viewer()), version: copy.version };
   }
 
   /** Copies the company's names from its settings to the list of companies. */
@@ -368,10 +374,10 @@ export function createCompanies(db: Database, space = SPACE) {
   }
 
   /** Whether a page still has the same document as the server, which is rarely compared. Others may have changed it since. */
-  async function agrees(id: string, version: number, sent: CompanyUpload, view: View | undefined): Promise<boolean> {
+  async function agrees(id: string, version: number, sent: CompanyUpload, viewer: Viewer): Promise<boolean> {
     if (!('patch' in sent) || !isCompared(version)) return true;
     const copy = await copies.read(db, id);
-    return copy.version > version || docHashOfTexts(await textsOfMembers(copy, view)) === sent.expectHash;
+    return copy.version > version || docHashOfTexts(await textsOfMembers(copy, await viewer())) === sent.expectHash;
   }
 
   async function tryUpload(
@@ -383,8 +389,8 @@ export function createCompanies(db: Database, space = SPACE) {
     if ('patch' in sent && recordsIn(sent) > MOST_RECORDS) throw tooManyRecords();
     const since = sent.news && sent.version;
     const early = isLast ? undefined : await checkEarly(id, sent, admit);
+    const viewer: Viewer = async () => viewOf(await admit(db));
     let mayRead = false;
-    let view: View | undefined;
 
     async function storeUpload(tx: Queries): Promise<Stored> {
       const books = storedBooks(tx, id, isLast);
@@ -399,7 +405,6 @@ export function createCompanies(db: Database, space = SPACE) {
         books.ask(() => firstAsked(books, sent, !!early)),
       ]);
       mayRead = !!row.version;
-      view = viewOf(writer);
       if (done) return { isSame: false, version: done.version, renum: JSON.parse(done.renum) };
       // Pages of an earlier release don't send `books`.
       const isFormer = sent.books === undefined ? sent.version < row.replaced : sent.books !== origin;
@@ -418,11 +423,11 @@ export function createCompanies(db: Database, space = SPACE) {
     }
     try {
       const { isSame, version, renum } = await db.atomic(storeUpload, staging);
-      if (isSame && (await agrees(id, version, sent, view))) return { version };
-      return { ...(await present(id, isSame ? undefined : since, view)), ...(renum.length && { renum }) };
+      if (isSame && (await agrees(id, version, sent, viewer))) return { version };
+      return { ...(await present(id, isSame ? undefined : since, viewer)), ...(renum.length && { renum }) };
     } catch (error) {
       if (!mayRead || !refusalOf(error)) throw error;
-      const { data, ...rest } = await present(id, since, view);
+      const { data, ...rest } = await present(id, since, viewer);
       throw refusalOf(error, { ...rest, ...(data && { latest: data }) });
     }
   }
@@ -450,7 +455,7 @@ export function createCompanies(db: Database, space = SPACE) {
      * The documents with which a user's page starts, first the one that it opens. Large books would hold it up, so it
      * fetches those when it opens them, and reads them in parts.
      */
-    async documents(companies: readonly { id: string }[], user: User | undefined, view?: View): Promise<Documents> {
+    async documents(companies: readonly { id: string }[], user: User | undefined, viewer?: Viewer): Promise<Documents> {
       const allowed = companies.filter(({ id }) => !user?.companies?.length || user.companies.includes(id));
       const first = allowed.find(({ id }) => id === user?.lastCo) ?? allowed[0];
       const ids = new Set([...(first ? [first] : []), ...companies].map(({ id }) => id));
@@ -462,7 +467,7 @@ export function createCompanies(db: Database, space = SPACE) {
         const copy = await copies.read(db, id);
         size += copy.size;
         if (size > MOST_AT_START) continue;
-        reply.companies[id] = await dataOf(copy, view);
+        reply.companies[id] = await dataOf(copy, await viewer?.());
         reply.companyVer[id] = copy.version;
       }
       return reply;

@@ -1,4 +1,5 @@
 import type { CompanyNews } from '../../src/cloud/merging/patch.rules.ts';
+import type { AnyRecord } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { AuditRecord } from '../../src/ledger/records.ts';
 import { REMEMBERED, type View } from '../database/company-copies.ts';
@@ -22,7 +23,6 @@ export async function newsSince(
   queries: Queries,
   company: string,
   since: number,
-  view?: View,
 ): Promise<{ version: number; news: CompanyNews } | undefined> {
   // A single statement, so that all rows are of the same version.
   const rows = await queries.all<NewsRow & { bytes: number }>`
@@ -44,11 +44,19 @@ export async function newsSince(
   for (const { member, key, text } of rows) {
     if (!member || member === 'seq') continue;
     const value = text ? JSON.parse(text) : undefined;
-    const see = view?.get(member);
-    const seen = see && value ? see(value) : value;
     if (member === 'audit') news.audit.push(...(key && value ? [value as AuditRecord] : []));
-    else if (key !== ITSELF) news.records.push({ c: member, id: key, ...(seen && { r: seen }) });
+    else if (key !== ITSELF) news.records.push({ c: member, id: key, ...(value && { r: value }) });
     else if (!lists.has(member)) news.keys.push({ k: member, v: value });
   }
   return { version: first.latest, news };
 }
+
+/** The news as somebody sees them. */
+export const seenNews = (news: CompanyNews, view: View | undefined): CompanyNews => ({
+  ...news,
+  records: news.records.map(({ c, id, r }) => {
+    const see = view?.get(c);
+    const seen = r && see ? see(r as AnyRecord) : r;
+    return { c, id, ...(seen && { r: seen }) };
+  }),
+});

@@ -9,14 +9,33 @@ import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { inCodeOrder } from '../../src/ledger/lookups.ts';
 import type { AuditRecord, CompanyData, Contact } from '../../src/ledger/records.ts';
+import { allPerms } from '../../src/ledger/rights.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { anything, masterData, openBusyCompany } from '../../src/ledger/testing/random-operations.ts';
 import { reconcile } from '../../src/ledger/testing/reconcile.ts';
+import { TENANT } from '../testing/seed.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
 import { demo } from '../testing/testing.ts';
 
 const server = await demo();
+
+/** A role that works everywhere except in human resources, and therefore sees less of the books. */
+const LIMITED = {
+  id: 'limited',
+  ar: 'محدود',
+  en: 'Limited',
+  perms: allPerms().filter((right) => !/^(hr|setup|users)\./.test(right)),
+};
+
+/** Gives the finance manager another role, while pages are open. */
+async function changeRole(role: string): Promise<void> {
+  const admin = await server.as('admin');
+  const { store, version } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const users = store.users.map((user) => (user.username === 'cfo' ? { ...user, role } : user));
+  const roles = [...store.roles.filter(({ id }) => id !== LIMITED.id), LIMITED];
+  await admin.call('PUT /api/tenants/:id/store', { ...store, version, users, roles }, TENANT);
+}
 
 /** Operations in each run, and the seeds of the runs: `STEPS=1000 SEEDS=3,4,5` for more. */
 const STEPS = Number(process.env['STEPS'] ?? 150);
@@ -41,7 +60,7 @@ const idsIn = (books: CompanyData): Set<string> =>
 /** The chart of accounts is sorted by code wherever it is shown. The place of a code that was free again may differ. */
 const inOrder = (books: CompanyData): CompanyData => ({ ...books, accounts: books.accounts.toSorted(inCodeOrder) });
 
-/** Three people who have the same busy books open. */
+/** Three people who have the same busy books open. The second one sometimes sees less of them. */
 async function openPages(): Promise<SyncedPage[]> {
   const pages: SyncedPage[] = [];
   for (const role of ['admin', 'cfo', 'admin'])
@@ -93,6 +112,7 @@ test.each(SEEDS)(
         await exchange;
       }
       if (random() < 0.02) await server.restart();
+      if (random() < 0.05) await Promise.all([changeRole(random() < 0.7 ? LIMITED.id : 'cfo'), pages[1]?.exchange()]);
     }
     for (const page of pages) page.loses = () => undefined;
     for (let round = 0; round < 2; round++) for (const page of pages) expect(await page.exchange()).toBe(true);
@@ -103,7 +123,8 @@ test.each(SEEDS)(
     const there = idsIn(books);
     expect(there.size).toBeGreaterThan(STEPS / 5);
     for (const [page, ids] of made) {
-      expect(inOrder(page.books)).toEqual(inOrder(books));
+      const { books: sent } = await new SyncedPage(page.somebody, page.user).load();
+      expect(inOrder(page.books)).toEqual(inOrder(sent));
       const told = JSON.stringify(page.lost);
       expect([...ids].filter((id) => !there.has(id) && !deleted.has(id) && !told.includes(id))).toEqual([]);
     }

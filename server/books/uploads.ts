@@ -8,8 +8,18 @@ import { companyForm, counters } from '../forms/index.ts';
 import { notYours } from '../refusals.ts';
 import { mayDo, rightsOf } from '../rules/rights.ts';
 import { viewOf } from '../rules/views.ts';
-import type { Account } from '../sign-in/accounts.ts';
-import { changePlatform, changeStore, companiesFor, findCompany, platformFor, storeOf, tenantsFor, writerIn } from '../stores.ts';
+import { type Account, accountNow } from '../sign-in/accounts.ts';
+import {
+  changePlatform,
+  changeStore,
+  companiesFor,
+  companyFor,
+  findCompany,
+  platformFor,
+  storeOf,
+  tenantsFor,
+  writerIn,
+} from '../stores.ts';
 
 /** Endpoints with which pages fetch their stores and upload changes. */
 
@@ -105,8 +115,8 @@ export function install(endpoint: Endpoint, server: Server): void {
     changeStore(db, account, id, body, (tx, ...changes) => companies.note(tx, id, account.username, ...changes)),
   );
 
-  endpoint('GET /api/companies/:id', { for: SIGNED_IN, right: 'open', company: (id) => id }, ({ id, writer, c }) =>
-    companies.present(id, sinceIn(c), viewOf(writer)),
+  endpoint('GET /api/companies/:id', { for: SIGNED_IN, right: 'open', company: (id) => id }, ({ account, id, c }) =>
+    companies.present(id, sinceIn(c), async () => viewOf((await companyFor(db, await accountNow(db, account), id)).writer)),
   );
 
   /** Users who may restore a backup or add a company can upload whole documents. Users who can only read need little. */
@@ -132,8 +142,9 @@ export function install(endpoint: Endpoint, server: Server): void {
     longest: LONGEST_MS,
     body: uploadForm,
   } as const;
-  endpoint('PUT /api/companies/:id', upload, ({ account, body: sent, id }) =>
+  endpoint('PUT /api/companies/:id', upload, ({ account: caller, body: sent, id }) =>
     companies.upload(id, sent, async (tx) => {
+      const account = await accountNow(tx, caller);
       const company = await findCompany(tx, account, id);
       const tenant = 'data' in sent && newId.safeParse(id).success && sent.tenant;
       if (company || !tenant) {

@@ -4,7 +4,7 @@ import { uid } from '../../src/kernel/random.ts';
 import type { PlatformOwner, User } from '../../src/kernel/state.ts';
 import { bareCode, emailForm, newRecoveryCode, pwRule, usernameForm } from '../../src/tenancy/passwords.rules.ts';
 import type { Database, Queries } from '../database/database.ts';
-import { noSession, Refusal } from '../refusals.ts';
+import { noSession, Refusal, switchedOff } from '../refusals.ts';
 import { hashSecret } from './passwords.ts';
 import { endTokens, extendSession, hashOf, type Purpose } from './tokens.ts';
 import { stepOf } from './two-step.ts';
@@ -50,6 +50,13 @@ export const seenAccount = <A extends { id: string } = User & PlatformOwner>(acc
 
 export const accountById = (db: Queries, id: string): Promise<Account | undefined> =>
   db.get<Account>`SELECT * FROM account WHERE id = ${id}`;
+
+/** The account as it is now. It may have changed while the body of its request arrived, or while large books were read. */
+export async function accountNow(db: Queries, { id }: Account): Promise<Account> {
+  const account = await accountById(db, id);
+  if (!account?.active) throw switchedOff();
+  return account;
+}
 
 /** The active account that a token belongs to. */
 export async function holder(db: Queries, purpose: Purpose, token: string): Promise<Account | undefined> {

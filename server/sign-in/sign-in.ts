@@ -15,6 +15,7 @@ import { countSignIn } from '../visits.ts';
 import {
   type Account,
   accountById,
+  accountNow,
   accountsNamed,
   holder,
   prepareAccount,
@@ -45,10 +46,8 @@ const stores: Begin = async (server, account) => {
     ...(await platform(server, account)),
     stores: { [id]: store },
     storeVer: { [id]: version },
-    ...(await companies.documents(
-      await companiesFor(db, account, [{ id }]),
-      seenAccount(account),
-      viewOf(await writerIn(db, account, id)),
+    ...(await companies.documents(await companiesFor(db, account, [{ id }]), seenAccount(account), async () =>
+      viewOf(await writerIn(db, await accountNow(db, account), id)),
     )),
   };
 };
