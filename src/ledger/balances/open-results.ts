@@ -13,25 +13,47 @@ import { reversedOn } from './past-balances.ts';
 
 const earlier = (one: string, other: string): string => (one < other ? one : other);
 
+/** What an entry adds to a results account: revenue, or costs as a negative amount. */
+interface Posting {
+  entry: Readonly<JournalEntry>;
+  amount: number;
+}
+
+/** The lines on each results account, in the order in which they were posted. */
+function resultPostings(): Posting[][] {
+  const postings = new Map<string, Posting[]>(S.accounts.filter(isResult).map(({ code }) => [code, []]));
+  const posted = S.entries.filter(({ status }) => status === 'posted');
+  for (const entry of posted.sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0)))
+    for (const { acc, dr, cr } of entry.lines) postings.get(acc)?.push({ entry, amount: cr - dr });
+  return [...postings.values()];
+}
+
 /**
  * What is left on the results accounts at the end of a day: the profit of its year without what closings took of it, and the
  * rest, which is of former years.
  */
 export function openResults(to: string): { profit: number; former: number } {
   const lastEnd = addDays(fyStartFor(to), -1);
+  const [all, left] = balMaps([{ to }, { to: lastEnd, closing: ({ date }, day) => date <= to && day <= lastEnd }]).map(
+    (map) => profitFor(map).net,
+  ) as [number, number];
+  const years = closings();
+  const isInForce = ({ id, date, reversalOf }: Readonly<JournalEntry>): boolean =>
+    date <= to && !reversalOf && (reversedOn(id) ?? '~') > to;
+  const closed = new Set([...years].flatMap(([entry, day]) => (day > lastEnd && isInForce(entry) ? [entry] : [])));
+  if (!left || !closed.size) return { profit: r2(all - left), former: left };
+
+  // A closing that left nothing on an account has also taken what former years had there. Only what was posted later is open.
+  const isOfFormer = (entry: Readonly<JournalEntry>): boolean => entry.date <= to && (years.get(entry) ?? entry.date) <= lastEnd;
   // A closing takes the results up to its own date; one that comes late, those up to the end of its year.
-  const closed = [...closings()]
-    .filter(([entry]) => entry.date <= to && !entry.reversalOf && (reversedOn(entry.id) ?? '~') > to)
-    .map(([entry, day]) => earlier(entry.date, day));
-  const closedTo = [lastEnd, ...closed].sort().at(-1) as string;
-  const [all, ofFormer, since] = balMaps([
-    { to },
-    { to: lastEnd, closing: ({ date }, day) => date <= to && day <= lastEnd },
-    { from: addDays(closedTo, 1), to },
-  ]).map((map) => profitFor(map).net) as [number, number, number];
-  // One entry may have closed several years: then less is left of this one with the former years than without them.
-  const left = all - since;
-  const former = Math.abs(left) < Math.abs(left - ofFormer) ? 0 : ofFormer;
+  const reach = (entry: Readonly<JournalEntry>): string => earlier(entry.date, years.get(entry) ?? '~');
+  const former = sum(resultPostings(), (postings) => {
+    const emptied = postings.findLastIndex(
+      ({ entry }, at) =>
+        closed.has(entry) && !sum(postings.slice(0, at + 1), (before) => reach(before.entry) <= reach(entry) && before.amount),
+    );
+    return sum(postings.slice(emptied + 1), ({ entry, amount }) => isOfFormer(entry) && amount);
+  });
   return { profit: r2(all - former), former };
 }
 

@@ -65,8 +65,8 @@ interface Closing {
 }
 
 /** Closes what is left up to a day to an account, by one entry or by one for each results account. */
-function close(upTo: string, date = upTo, to = '3103', isApart = false): Closing {
-  const taken = results.filter((result) => result.date <= upTo && isOpen(result));
+function close(upTo: string, date = upTo, to = '3103', isApart = false, counts = (_: Result) => true): Closing {
+  const taken = results.filter((result) => result.date <= upTo && isOpen(result) && counts(result));
   const lines = [...new Set(taken.map(({ acc }) => acc))].map((acc) => {
     const amount = profitOf(taken.filter((result) => result.acc === acc));
     return { acc, ...side(-amount), amount };
@@ -96,7 +96,7 @@ function expectTies(to: string): void {
     ratios: finSnap(from, to).net,
     zakat: zakatCalc(to).pf,
     'changes in equity': sum(equity, (column) => column.profit),
-    consolidation: -sum(S.accounts.filter(isResult), ({ code }) => group.get(code) ?? 0),
+    consolidation: 0 - sum(S.accounts.filter(isResult), ({ code }) => group.get(code) ?? 0),
     budget: sum(bgCompare(from, to.slice(0, 7)), ({ a, act }) => (a.type === 'revenue' ? act : -act)),
     'cost centres': sum([...ccActuals(period).values()], ({ rev, cost }) => rev - cost),
   };
@@ -131,7 +131,7 @@ test.each(Array.from({ length: 30 }, (_, seed) => seed))('a company that closes 
     earn(month, pick(['4101', '4103']), 1000 + Math.floor(random() * 1000));
     earn(addDays(month, -9), pick(['5202', '5203', '5101']), -Math.floor(random() * 1900) - 1);
   }
-  let hasLate = false;
+  let [hasLate, isApart] = [false, false];
   for (const [start, next] of [
     [first, second],
     [second, third],
@@ -159,6 +159,16 @@ test.each(Array.from({ length: 30 }, (_, seed) => seed))('a company that closes 
         return closing;
       },
       () => close(upTo, date, '1190'),
+      // Revenue first, costs in the next month.
+      () => {
+        close(upTo, date, '3103', false, ({ amount }) => amount > 0);
+        return close(upTo, addDays(end, 12), '3103', false, ({ amount }) => amount < 0);
+      },
+      // Without what is left of the year before.
+      () => {
+        isApart = true;
+        return close(upTo, date, '3103', false, (result) => result.date >= start);
+      },
       // The next closing takes both years.
       () => undefined,
     ])();
@@ -171,7 +181,7 @@ test.each(Array.from({ length: 30 }, (_, seed) => seed))('a company that closes 
       if (!hasLate) close(end, addDays(end, 20));
     }
   }
-  if (random() < 0.3) S.settings.fyStart = pick(['01-01', '04-01', '07-01']);
+  if (!isApart && random() < 0.3) S.settings.fyStart = pick(['01-01', '04-01', '07-01']);
   expect(checkBooks(S)).toEqual([]);
   for (const month of monthsFrom(first, 27)) expectTies(month);
 });
