@@ -1,6 +1,8 @@
 import { readOnce } from '../kernel/read-once.ts';
 import { S } from '../kernel/state.ts';
 import { type BalanceMap, balMaps, type EachOf, profitFor, signed, typeTotal } from '../ledger/balances/balances.ts';
+import { AFTER_ALL, reversedOn } from '../ledger/balances/past-balances.ts';
+import { periodCount } from '../ledger/balances/period-count.ts';
 import { joined, parted } from '../ledger/books.ts';
 import { addDays, daysBetween } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
@@ -9,7 +11,7 @@ import { docTotals } from '../ledger/posting/lines.ts';
 import { withoutOpening } from '../ledger/posting/opening-documents.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
-import { isTrialBalance } from '../tenancy/approvals/needed-approval.rules.ts';
+import { OPENING } from '../tenancy/approvals/needed-approval.rules.ts';
 import { cashBal, type Period } from './periods.ts';
 import { cashDays, cashWithin } from './reports/cash-days.ts';
 import { depreciationIn, profitOf, sectionTotal } from './reports/profit.ts';
@@ -40,8 +42,8 @@ const factorOf = readOnce((key = ''): number => {
   const [list, from = '', to = ''] = parted(key);
   let [net, total] = [0, 0];
   for (const document of withoutOpening<Sale | Bill>(S[list as Taxed])) {
-    const { date, status } = document;
-    if (date < from || date > to || !['issued', 'approved'].includes(status)) continue;
+    // A later cancellation leaves the ratios of the period as they were.
+    if (periodCount(document, { from, to }) <= 0) continue;
     const totals = docTotals(document);
     net += totals.net;
     total += totals.total;
@@ -109,15 +111,20 @@ export function dayFigures(map: BalanceMap): DayFigures {
   };
 }
 
-/** The day on which the balances of an earlier system were entered. Its assets and open invoices have earlier dates. */
-const openedOn = readOnce((): string => S.entries.find(isTrialBalance)?.date ?? '');
+/** The day to which the balances of an earlier system were entered, as known at the end of a date. */
+const openedOn = readOnce(
+  (to = ''): string =>
+    S.entries.find(
+      ({ id, opening, ref, status, reversalOf }) =>
+        opening && ref === OPENING && status === 'posted' && !reversalOf && (reversedOn(id) ?? AFTER_ALL) > to,
+    )?.date ?? '',
+);
 
 /** The snapshots of several periods, computed in one pass over the journal. */
 export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<P, FinSnapshot> {
   const maps = balMaps(periods.flatMap(({ from, to }) => [{ from, to }, { to }, { to: addDays(from, -1) }]));
   const dates = periods.flatMap(({ from, to }) => [from, to]).sort();
   const cash = cashDays({ from: dates[0], to: dates.at(-1) });
-  const opened = openedOn();
   return periods.map(({ from, to }, i): FinSnapshot => {
     const [map, closing, opening] = maps.slice(3 * i) as [BalanceMap, BalanceMap, BalanceMap];
     const days = daysBetween(from, to) + 1;
@@ -149,7 +156,7 @@ export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<
       ocf: cashWithin(cash, { from, to }).op,
       c,
       o,
-      avg: (figure) => (Math.abs(o.ta) < 0.01 || opened >= from ? c[figure] : (c[figure] + o[figure]) / 2),
+      avg: (figure) => (Math.abs(o.ta) < 0.01 || openedOn(to) >= from ? c[figure] : (c[figure] + o[figure]) / 2),
       vatF: (list) => vatFactor(list, { from, to }),
       purch: Math.max(0, r2(direct + ga - payroll - dep + c.inv - o.inv)),
     };

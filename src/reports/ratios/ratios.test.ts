@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
-import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { approveBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
@@ -92,10 +92,12 @@ test('sales and purchases include the VAT of their time, also after the rate has
   const line = { desc: 'x', qty: 1, price: 1000 };
   issueSale(saveSale({ kind: 'inv', ct: 'cust', date: '2026-01-31', lines: [{ ...line, tax: 'S', acc: '4101' }] }).id);
   issueSale(saveSale({ kind: 'inv', ct: 'cust', date: '2026-03-31', lines: [{ ...line, tax: 'Z', acc: '4101' }] }).id);
-  approveBill(saveBill({ ct: 'sup', date: '2026-01-31', lines: [{ ...line, tax: 'S', acc: '5202' }] }).id);
+  const bill = approveBill(saveBill({ ct: 'sup', date: '2026-01-31', lines: [{ ...line, tax: 'S', acc: '5202' }] }).id);
   S.settings.taxes = S.settings.taxes.map((tax) => (tax.code === 'S' ? { ...tax, rate: 5 } : tax));
   const days = (from: string, to: string) => ['dso', 'dpo'].map((id) => RV[id]?.(finSnap(from, to)));
   // Nothing is paid: all that was sold in January is still owed at its end.
+  expect(days('2026-01-01', '2026-01-31')).toEqual([31, 31]);
+  voidBill(bill.id, '2026-04-01');
   expect(days('2026-01-01', '2026-01-31')).toEqual([31, 31]);
   // 2,150 of 1,000 that was sold without VAT.
   expect(days('2026-03-01', '2026-03-31')[0]).toBeCloseTo((31 * (1150 + 2150)) / 2 / 1000);
