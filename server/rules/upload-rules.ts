@@ -353,7 +353,8 @@ const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
     if (former && !isTakenBack(former, booksAfter)) throw notYours();
     if (!owner) continue;
     const document = booksAfter.find(owners, owner);
-    if (!document || after['kind'] !== kind || (after['ct'] && document.ct !== after['ct'])) throw notYours();
+    if (!document || before?.['status'] === 'cancelled' || after['kind'] !== kind || (after['ct'] && document.ct !== after['ct']))
+      throw notYours();
     if (kind === 'grn' && !canBeBilledBy(after as unknown as StockDoc, document as Bill, booksAfter)) throw notYours();
   }
 };
