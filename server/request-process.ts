@@ -15,4 +15,6 @@ whenStarted(async (options: HelperOptions) => {
   const name = `tarqel-${process.pid}`;
   const socket = platform() === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name);
   createAdaptorServer({ fetch: app.fetch }).listen(socket, () => process.send?.({ socket }));
+  // `close` waits for work that a change has started and that is still being stored.
+  process.once('SIGTERM', () => app.close().finally(() => process.exit()));
 });
