@@ -85,7 +85,7 @@ function createPauses(): () => Promise<void> {
   };
 }
 
-const isRead = (text: TemplateStringsArray): boolean => /^\s*SELECT\b/.test(text[0] as string);
+const isRead = (text: TemplateStringsArray): boolean => /^\s*(SELECT|WITH)\b/.test(text[0] as string);
 
 /** One connection runs the transactions, one after the other. A second one reads committed data at the same time. */
 export async function openSqlite(folder: string, user: DatabaseUser): Promise<Engine> {
