@@ -38,6 +38,7 @@ import type {
   ItemCategory,
   JournalEntry,
   JournalLine,
+  LineInput,
   Offset,
   PayLine,
   PayrollRun,
@@ -313,16 +314,18 @@ const file = {
   note: '',
   thumb: '',
 };
+const revaluate = (lines: LineInput[]) =>
+  reverseEntry(postEntry({ date, ref: `FX-${date}`, src: { t: 'manual' }, lines }).id, addDays(date, 1));
 /** Writes these amounts off a customer's debt for a day, as if an exchange rate had changed. */
 const revalue =
   (ct: string, ...amounts: number[]) =>
-  () => {
-    const lines = amounts.flatMap((amount) => [
-      { acc: role('fx'), dr: amount },
-      { acc: role('ar'), ct, cr: amount },
-    ]);
-    reverseEntry(postEntry({ date, ref: `FX-${date}`, src: { t: 'manual' }, lines }).id, addDays(date, 1));
-  };
+  () =>
+    revaluate(
+      amounts.flatMap((amount) => [
+        { acc: role('fx'), dr: amount },
+        { acc: role('ar'), ct, cr: amount },
+      ]),
+    );
 /** Posts revenue for an invoice that is not there, and takes it back from another project. */
 function moveProfit(): void {
   const lines = [
@@ -432,6 +435,7 @@ books.work(() => {
   S.counts.push({ ...count, by: 'store', byName: 'x', status: 'posted', adj });
   S.hrReqs.push({ id: 'r', no: 'HRQ-1', emp: 'e1', type: 'advance', created: date, status: 'rejected', steps: [], data: {} });
   saveOrder({ kind: 'so', ct: 'cust', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] });
+  saveOrder({ kind: 'po', ct: 'sup', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] });
   callOpening(OPENING)();
   S.accounts.push({ ...(acc('1102') as Account), code: '1110', role: null });
   postVoucher(payment(9000, { method: '1110' }));
@@ -605,6 +609,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a credit note called an opening balance', creditOpening, UNAPPROVED],
   ['accountant', 'a revaluation without documents in a foreign currency', revalue('cust', 900), UNAPPROVED],
   ['accountant', 'a revaluation that takes one invoice several times', revalue('abroad', 200, 200), UNAPPROVED],
+  ['accountant', 'a revaluation that moves profit to another project', () => revaluate([{ acc: role('fx'), dr: 900, proj: 'P1' }, { acc: role('fx'), cr: 900 }]), UNAPPROVED],
   ['cfo', 'rent as the opening balance of a supplier', payAsOpening, UNAPPROVED],
   ['store', 'the value of goods that leave the warehouse in the same upload', deliverWorthless, UNAPPROVED],
   ['store', 'the value of such goods beside a production order that gives some of them back', () => { cancelProduction(makeFrame().id); deliverWorthless(); }, UNAPPROVED],
@@ -683,6 +688,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   // Past the rights of the role
   ['bookkeeper', 'the right to approve what she asks for', () => Object.assign(S.settings, { allowAdminSelf: true }), NO_RIGHT],
   ['sales', 'a customer who becomes a supplier', () => Object.assign(S.contacts[0] as Contact, { kind: 'supplier' }), NO_RIGHT],
+  ['store', 'the end of a purchase order beside its goods receipt', () => { const order = S.orders.find(({ kind }) => kind === 'po') as Order; receive((d) => linkOrder(order.id, 'stock', d.id)); order.status = 'cancelled'; }, NO_RIGHT],
   ['sales', 'a sales order that becomes a purchase order', () => Object.assign(S.orders[0] as Order, { kind: 'po', ct: 'sup' }), NO_RIGHT],
   ['store', 'a purchase order', () => saveOrder({ kind: 'po', ct: 'sup', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] }), NO_RIGHT],
   ['sales', 'an entry that moves profit to another project', moveProfit, 'is not what its document posts'],

@@ -215,7 +215,8 @@ addSum('revalued', {
 
 /**
  * Whether an entry revalues open balances, or reverses such an entry. Together, they cancel out, so the right to create
- * entries is enough for them. No rate changes the balance of a party by more than its documents were worth.
+ * entries is enough for them. No rate changes the balance of a party by more than its documents were worth, or moves profit
+ * between projects.
  */
 export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): boolean {
   const { ref, date, lines, reversedBy } = books.find('entries', entry.reversalOf ?? '') ?? entry;
@@ -224,7 +225,7 @@ export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): bool
     acc === accounts[2] || Math.abs(books.sum('revalued', joined(date, acc, ct))) <= books.sum('foreign documents', ct);
   return (
     ref === revaluationOf(date) &&
-    lines.every((line) => accounts.includes(line.acc) && isOfDocuments(line)) &&
+    lines.every((line) => accounts.includes(line.acc) && !line.proj && !line.cc && isOfDocuments(line)) &&
     books.find('entries', reversedBy ?? '')?.date === addDays(date, 1)
   );
 }

@@ -258,7 +258,9 @@ function offRate({ fc, lines }: Readonly<Sale | Bill>): number {
   const entered = fc.lines as CountedLine[];
   const booked = entered.map((line) => ({ ...line, price: Number(line.price) * fc.rate }));
   const rounding = sum(lines, ({ qty }) => (1 + qty) * 0.01);
-  return Math.max(0, Math.abs(docTotals({ lines: booked }).total - docTotals({ lines }).total) - rounding);
+  const difference = Math.abs(docTotals({ lines: booked }).total - docTotals({ lines }).total);
+  // The lines are kept as they were typed: their figures may be none.
+  return difference >= 0 ? Math.max(0, difference - rounding) : Number.POSITIVE_INFINITY;
 }
 
 /** What a customer reads on an invoice in dollars is what the books have. Credit notes are in the currency of the books. */

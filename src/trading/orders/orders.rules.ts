@@ -81,7 +81,9 @@ declare module '../../ledger/records.ts' {
 function followsReceipt(before: Order | undefined, after: Order | undefined, _: Books, books: Books): boolean {
   const { grn } = after?.grn ? after : (before ?? {});
   const withoutReceipt = (order: Order | undefined): string => cjs({ ...order, grn: '', status: '' });
-  return !!after && withoutReceipt(before) === withoutReceipt(after) && books.find('stockDocs', grn ?? '')?.order === after.id;
+  if (!after || withoutReceipt(before) !== withoutReceipt(after)) return false;
+  const receipt = books.find('stockDocs', grn ?? '');
+  return receipt?.order === after.id && (after.grn ? after.status === 'received' : receipt.status === 'cancelled');
 }
 
 COLLECTIONS.push({

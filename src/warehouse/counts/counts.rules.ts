@@ -2,6 +2,7 @@ import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
 import { SAME_QTY } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { offer } from '../../ledger/rules/offers.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 import type { StockInput } from '../../ledger/stock/stock.ts';
@@ -90,6 +91,7 @@ COLLECTIONS.push(
 NAMED['warehouses']?.push(['counts', 'wh']);
 NAMED['itemCats']?.push(['counts', 'cat']);
 NAMED['items']?.push(['countScans', 'item']);
+offer({ in: ['stockDocs', 'countId'], of: 'counts' });
 
 // A reopened count may stand beside a newer one.
 addSum('new counts', { counts: ({ wh, status, closedAt }) => (status === 'open' && !closedAt ? [[wh, 1]] : []) });
