@@ -185,8 +185,8 @@ function assumptionsDialog(): void {
       </div>
       <p class="hint">
         ${L(
-          'المتأخرات تُوزع على الأسبوعين القادمين بهذه النسبة. الرواتب تُقدّر من آخر مسير مرحّل، والتأمينات تُدفع منتصف الشهر التالي، والضريبة بنهاية الشهر التالي للربع.',
-          'Overdue amounts are spread over the next two weeks at this rate. Payroll comes from the last posted run, insurance is paid mid next month, VAT at the end of the month after the quarter.',
+          'المتأخرات تُوزع على الأسبوعين القادمين بهذه النسبة. الرواتب تُقدّر من آخر مسير مرحّل، والتأمينات تُدفع منتصف الشهر التالي، والضريبة في آخر موعد لإقرارها.',
+          'Overdue amounts are spread over the next two weeks at this rate. Payroll comes from the last posted run, insurance is paid mid next month, VAT when its return is due.',
         )}
       </p>
     `,

@@ -82,6 +82,17 @@ test('balances that were taken over pay invoices and bills like other advances',
   expect([billBalance(bill), entry(deposit.id)?.reversedBy !== undefined, checkBooks(S)]).toEqual([5000, true, []]);
 });
 
+test('a cheque with a later date pays an invoice from that date on', () => {
+  receipt(2000, '2026-07-25');
+  const sale = invoice(2100, '2026-07-01');
+  setAgainst('cust', [{ doc: sale.id, amt: 2000 }]);
+  const openOn = (date: string) =>
+    customerAccounts(date)
+      .get('cust')
+      ?.documents.map(({ balance }) => balance);
+  expect([openOn('2026-07-24'), openOn('2026-07-25')]).toEqual([[2100], [100]]);
+});
+
 test('refusals', () => {
   const advance = receipt(100);
   const sale = invoice(80, '2026-07-01');

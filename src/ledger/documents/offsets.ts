@@ -70,6 +70,7 @@ export const setAgainst = operation('setAgainst', (ct: string, parts: readonly V
     if (sum(parts, ({ amt }) => amt) > available + halfUnit())
       fail(`المتاح على الحساب ${fmt(available)} فقط`, `Only ${fmt(available)} is on account`);
     const kind = contact(ct)?.kind === 'supplier' ? 'pay' : 'rcpt';
+    const today = openDate(todayISO());
     for (const { doc, amt } of parts) {
       const document = kind === 'rcpt' ? sale(doc) : bill(doc);
       if (document?.ct !== ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
@@ -83,7 +84,9 @@ export const setAgainst = operation('setAgainst', (ct: string, parts: readonly V
         if (!(used > 0)) continue;
         credit.amount = r2(credit.amount - used);
         left = r2(left - used);
-        append(S.offsets, { id: uid(), kind, ct, date: openDate(todayISO()), from: credit.from, doc, amt: used });
+        // A receipt with a later date, such as that of a cheque, pays nothing before it.
+        const date = credit.date > today ? credit.date : today;
+        append(S.offsets, { id: uid(), kind, ct, date, from: credit.from, doc, amt: used });
         audit('offset', 'on account', `${credit.no} › ${document.no}`);
       }
     }
