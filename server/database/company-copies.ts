@@ -23,6 +23,9 @@ export const REMEMBERED = 2000;
 /** The largest number of characters in the cache. A parsed document takes about five bytes per character. */
 const MEMORY = Math.max(40e6, getHeapStatistics().heap_size_limit / 20);
 
+/** Characters whose records are worked through at once, so that other requests get their turn in between. */
+const PARSED = 1e6;
+
 interface Chunk {
   /** By place. Empty where a record was deleted. */
   texts: string[];
@@ -62,16 +65,23 @@ function textOf(chunk: Chunk): string {
  */
 export type View = ReadonlyMap<string, (record: AnyRecord) => AnyRecord | undefined>;
 
-/** The texts of the records in a list as somebody sees them. */
+/** The texts of the records in a list as somebody sees them. Payrolls of a thousand employees take a while. */
 async function seenTexts(chunks: readonly Chunk[], see: (record: AnyRecord) => AnyRecord | undefined): Promise<string[]> {
   const texts: string[] = [];
+  let length = 0;
   for (const chunk of chunks) {
-    const own = textsIn(chunk);
-    for (const [n, record] of (parsed(chunk) as AnyRecord[]).entries()) {
+    const records: AnyRecord[] = [];
+    for (const [n, text] of textsIn(chunk).entries()) {
+      const record = (chunk.records?.[n] ?? JSON.parse(text)) as AnyRecord;
+      records.push(record);
       const seen = see(record);
-      if (seen) texts.push(seen === record ? (own[n] as string) : cjs(seen));
+      if (seen) texts.push(seen === record ? text : cjs(seen));
+      length += text.length;
+      if (length < PARSED) continue;
+      length = 0;
+      await nextTurn();
     }
-    await nextTurn();
+    chunk.records ??= records;
   }
   return texts;
 }
@@ -119,9 +129,6 @@ export const documentOf = ({ members }: Copy): CompanyData =>
       return [name, records.length ? records : parsed(chunks.get(OWN) as Chunk)[0]];
     }),
   ) as unknown as CompanyData;
-
-/** Characters that are parsed at once. */
-const PARSED = 1e6;
 
 /** The documents of copies that have been read. */
 const documents = new WeakMap<Copy, CompanyData>();
