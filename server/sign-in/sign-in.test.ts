@@ -140,7 +140,7 @@ describe('two-step verification', () => {
     const other = await ticketOf();
     for (let n = 0; n < 5; n++) expect((await second('000000', other))[0]).toBe(422);
     now += MINUTE;
-    expect(await second(codeAt(secret, now), other)).toEqual([401, 'The time to enter the code is up. Please sign in again']);
+    expect(await second(codeAt(secret, now), other)).toEqual([401, 'Too many wrong codes. Please sign in again']);
     expect(await told(sales.ask('POST', '/api/auth/mfa/setup', { password: 'x' }))).toEqual([
       422,
       'Two-step verification is already on',

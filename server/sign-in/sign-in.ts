@@ -153,11 +153,13 @@ export function install(endpoint: Endpoint, server: Server): void {
     const tries = account ? await countTry(db, body.ticket) : 0;
     if (!account || tries > TRIES) {
       await endToken(db, body.ticket);
-      throw new Refusal(
-        401,
-        'انتهت مهلة إدخال الرمز. سجّل الدخول من جديد',
-        'The time to enter the code is up. Please sign in again',
-      );
+      throw account
+        ? new Refusal(401, 'رموز خاطئة كثيرة. سجّل الدخول من جديد', 'Too many wrong codes. Please sign in again')
+        : new Refusal(
+            401,
+            'انتهت مهلة إدخال الرمز. سجّل الدخول من جديد',
+            'The time to enter the code is up. Please sign in again',
+          );
     }
     if (!(await useCode(db, account, account.two_step, body.code))) {
       if (tries === TRIES) void warn(account);
