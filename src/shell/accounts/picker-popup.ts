@@ -170,19 +170,6 @@ function activate(picker: Picker, index: number): void {
   picker.options.querySelector('.on')?.scrollIntoView({ block: 'nearest' });
 }
 
-/** Says that nothing matches, and where costs without an account of their own go. */
-function nothingFound(rows: readonly Row[]): Html {
-  const other = rows.find(({ code }) => acc(code)?.role === 'misc_exp');
-  return html`
-    <li class="muted" role="presentation">
-      ${L('لا توجد نتائج', 'Nothing matches')}${
-        other &&
-        html`<br>${L('لما ليس له حساب خاص به: ', 'For what has no account of its own: ')}<span class="num">${other.code}</span> · ${other.name}`
-      }
-    </li>
-  `;
-}
-
 /** Applies search and category. */
 function draw(picker: Picker): void {
   const { rows, category, search, options, popup } = picker;
@@ -197,7 +184,8 @@ function draw(picker: Picker): void {
   picker.shown = words.length ? [...found.filter(isNamed), ...found.filter((row) => !isNamed(row))] : found;
   picker.start = picker.end = Math.max(0, picker.active - MORE);
   const records = picker.shown.filter((row) => row.value).length;
-  setHtml(options, records ? NONE : nothingFound(rows));
+  const nothing = html`<li class="muted" role="presentation">${L('لا توجد نتائج', 'Nothing matches')}</li>`;
+  setHtml(options, records ? NONE : nothing);
   const count = popup.querySelector('footer > :last-child') as HTMLElement;
   setHtml(count, html`${counted(records, ['نتيجة واحدة', 'نتيجتان', '# نتائج', '# نتيجة'], ['1 result', '# results'])}`);
   activate(picker, picker.active);
