@@ -740,6 +740,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],
   ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0]?.accs as object, { adv: '5202' }), 'Account 5202 does not belong to this employee'],
   ['hr', 'another advance account for somebody with a debt', () => { S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999' }); Object.assign(S.employees[1]?.accs as object, { adv: '1999' }); }, 'does not belong to this employee'],
+  ['sales', 'an expense as the account for goods in production', () => S.accounts.push({ ...(acc('5202') as Account), code: '5299', role: 'wip' }), INVALID],
+  ['accountant', 'a draft with the mark of the zakat', () => Object.assign(journal('5202', '1102', 9), { once: 'zakat 2026-12-31 ' }), INVALID],
   ['hr', 'a system account that belongs to an employee', () => S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999', role: 'wip' }), NO_RIGHT],
   ['sales', 'the rights of the finance manager as if they were new', () => { delete S.settings.permVEdit; }, NO_RIGHT],
   ['sales', 'the prices of storage', () => Object.assign(S.settings, { wms: { rates: { ambient: 0, chilled: 0, frozen: 0 }, handIn: 0, handOut: 0, min: 0 } }), NO_RIGHT],

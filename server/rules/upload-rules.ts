@@ -4,7 +4,7 @@ import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { depFor } from '../../src/ledger/assets/depreciation.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
-import { EMP_ACC } from '../../src/ledger/chart.ts';
+import { EMP_ACC, ROLE_TYPES } from '../../src/ledger/chart.ts';
 import { monthEnd } from '../../src/ledger/dates.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { halfUnit, SAME_QTY } from '../../src/ledger/money.ts';
@@ -58,6 +58,16 @@ const checkProgress: Check = ({ list, before, after }, { rights: { can } }) => {
 };
 
 /**
+ * Whether an entry can have its `once` mark. Any other would keep somebody else from posting the entry that it belongs to:
+ * imports mark opening balances, and the revenue of projects is prepared as a draft.
+ */
+function mayMark(entry: JournalEntry): boolean {
+  const [kind = ''] = (entry.once ?? '').split(' ');
+  if (kind === 'opening' || (kind === 'revenue' && entry.revenueOf)) return true;
+  return isManual(entry) && entry.status === 'posted';
+}
+
+/**
  * A posted entry can't be edited. A new one has to match what its document posts, or the writer needs rights in the
  * ledger.
  */
@@ -67,9 +77,8 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, a
   // Documents and schedules have no drafts: others would post them without looking at what stands behind.
   const isByHand = !after?.src || after.src.t === 'manual' || same(after.src, before?.src);
   if (after?.status !== 'posted' && !isByHand) throw badRequest();
+  if (after?.once && after.once !== before?.once && !mayMark(after)) throw badRequest();
   if (before?.status === 'posted' || after?.status !== 'posted') return;
-  // Any other mark would keep somebody else from posting the entry that it belongs to. Imports mark opening balances.
-  if (after.once && !isManual(after) && !after.once.startsWith('opening ')) throw badRequest();
   const origin = originOf(after, booksBefore, booksAfter);
   if (origin === 'unknown')
     fail(
@@ -114,6 +123,8 @@ const checkClosingMark: Check = ({ list, before, after }, { lock, rights: { can 
 const checkAccount: Check = ({ list, before, after }, { booksBefore, booksAfter, rights }) => {
   if (list !== 'accounts') return;
   if (after?.['role'] && (after['emp'] || after['fa'])) throw notYours();
+  // Everybody opens the system accounts that a document needs, and all others post there.
+  if (!before && (ROLE_TYPES[String(after?.['role'])] ?? after?.['type']) !== after?.['type']) throw badRequest();
   if (!before) return;
   const keeps = (field: string): boolean => (before[field] || null) === (after?.[field] || null);
   if (!keeps('role') || (before['role'] && !['type', 'parent', 'postable', 'active', 'cash'].every(keeps)))

@@ -84,6 +84,31 @@ const TEMPLATE: readonly (readonly [code: string, parent: string, type: AccountT
   ['5211', '52', 'expense', 'خسائر بيع أصول ثابتة', 'Loss on disposal of assets', 'loss_disp'],
 ];
 
+/** The type of account that a system role stands for, also of those that modules open when they need them. */
+export const ROLE_TYPES: Readonly<Record<string, AccountType>> = {
+  ...Object.fromEntries(TEMPLATE.flatMap(([, , type, , , role]) => (role ? [[role, type]] : []))),
+  rou_asset: 'asset',
+  rou_accdep: 'asset',
+  wip: 'asset',
+  pay_clear: 'asset',
+  lease_liab: 'liability',
+  lease_accr: 'liability',
+  wht_pay: 'liability',
+  itax_pay: 'liability',
+  sub_deferred: 'liability',
+  club_def: 'liability',
+  sub_rev: 'revenue',
+  club_rev: 'revenue',
+  stor_rev: 'revenue',
+  handl_rev: 'revenue',
+  lease_int: 'expense',
+  rou_dep: 'expense',
+  eos_exp: 'expense',
+  mfg_lab: 'expense',
+  mfg_ovh: 'expense',
+  fx: 'expense',
+};
+
 const CASH = ['1101', '1102'];
 const DIRECT = '51';
 
