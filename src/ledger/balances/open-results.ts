@@ -17,14 +17,19 @@ const earlier = (one: string, other: string): string => (one < other ? one : oth
 interface Posting {
   entry: Readonly<JournalEntry>;
   amount: number;
+  /** A closing takes the results up to its own date; one that comes late, those up to the end of its year. */
+  upTo: string;
 }
 
 /** The lines on each results account, in the order in which they were posted. */
 function resultPostings(): Posting[][] {
+  const years = closings();
   const postings = new Map<string, Posting[]>(S.accounts.filter(isResult).map(({ code }) => [code, []]));
   const posted = S.entries.filter(({ status }) => status === 'posted');
-  for (const entry of posted.sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0)))
-    for (const { acc, dr, cr } of entry.lines) postings.get(acc)?.push({ entry, amount: cr - dr });
+  for (const entry of posted.sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0))) {
+    const upTo = earlier(entry.date, years.get(entry) ?? '~');
+    for (const { acc, dr, cr } of entry.lines) postings.get(acc)?.push({ entry, amount: cr - dr, upTo });
+  }
   return [...postings.values()];
 }
 
@@ -33,24 +38,27 @@ function resultPostings(): Posting[][] {
  * rest, which is of former years.
  */
 export function openResults(to: string): { profit: number; former: number } {
-  const lastEnd = addDays(fyStartFor(to), -1);
+  const years = closings();
+  const start = fyStartFor(to);
+  const closed = new Map(
+    [...years].filter(
+      ([{ id, date, reversalOf }, day]) => day >= start && date <= to && !reversalOf && (reversedOn(id) ?? '~') > to,
+    ),
+  );
+  // The company may have changed its fiscal year since. A year that was closed still begins where it did.
+  const begins = [...closed.values()].map((day) => fyStartFor(day, addDays(day, 1).slice(5)));
+  const lastEnd = addDays([start, ...begins].sort()[0] as string, -1);
   const [all, left] = balMaps([{ to }, { to: lastEnd, closing: ({ date }, day) => date <= to && day <= lastEnd }]).map(
     (map) => profitFor(map).net,
   ) as [number, number];
-  const years = closings();
-  const isInForce = ({ id, date, reversalOf }: Readonly<JournalEntry>): boolean =>
-    date <= to && !reversalOf && (reversedOn(id) ?? '~') > to;
-  const closed = new Set([...years].flatMap(([entry, day]) => (day > lastEnd && isInForce(entry) ? [entry] : [])));
   if (!left || !closed.size) return { profit: r2(all - left), former: left };
 
   // A closing that left nothing on an account has also taken what former years had there. Only what was posted later is open.
   const isOfFormer = (entry: Readonly<JournalEntry>): boolean => entry.date <= to && (years.get(entry) ?? entry.date) <= lastEnd;
-  // A closing takes the results up to its own date; one that comes late, those up to the end of its year.
-  const reach = (entry: Readonly<JournalEntry>): string => earlier(entry.date, years.get(entry) ?? '~');
   const former = sum(resultPostings(), (postings) => {
     const emptied = postings.findLastIndex(
-      ({ entry }, at) =>
-        closed.has(entry) && !sum(postings.slice(0, at + 1), (before) => reach(before.entry) <= reach(entry) && before.amount),
+      ({ entry, upTo }, at) =>
+        closed.has(entry) && !sum(postings.slice(0, at + 1), (before) => before.upTo <= upTo && before.amount),
     );
     return sum(postings.slice(emptied + 1), ({ entry, amount }) => isOfFormer(entry) && amount);
   });

@@ -26,9 +26,12 @@ interface Result {
 }
 
 let results: Result[];
+/** The years that were closed, each with the days on which it was closed and opened again. */
+let closedYears: { start: string; end: string; date: string; reopened?: string }[];
 
 function openBooks(fyStart = '01-01'): void {
   results = [];
+  closedYears = [];
   openCompany((d) => {
     const own = { postable: true, active: true, role: null, ar: '' };
     d.accounts.push(
@@ -76,10 +79,14 @@ function close(upTo: string, date = upTo, to = '3103', isApart = false, counts =
     return profit ? [postEntry({ date, closes: fyEndFor(upTo), lines: [...part, { acc: to, ...side(profit) }] })] : [];
   });
   for (const { moves } of taken) moves.push({ date, isClosed: true });
+  const end = fyEndFor(upTo);
+  if (entries.length) closedYears.push({ start: fyStartFor(upTo), end, date });
   return { entries, taken };
 }
 
 function reopen({ entries, taken }: Closing, date: string): void {
+  const year = closedYears.at(-1);
+  if (year && entries.length) year.reopened = date;
   for (const { id } of entries) reverseEntry(id, date);
   for (const { moves } of taken) moves.push({ date, isClosed: false });
 }
@@ -102,6 +109,9 @@ function expectTies(to: string): void {
   };
   const profit = profitOf(results.filter(({ date }) => date >= from && date <= to));
   const open = results.filter((result) => isOpen(result, to));
+  // A closed year stays as it was when the company changes its fiscal year.
+  const inForce = closedYears.filter(({ end, date, reopened = '~' }) => end >= from && date <= to && reopened > to);
+  const start = [from, ...inForce.map((year) => year.start)].sort()[0] as string;
   const net = position.totalAssets - position.totalLiabilities;
   expect({
     to,
@@ -112,8 +122,8 @@ function expectTies(to: string): void {
   }).toEqual({
     to,
     ...Object.fromEntries(Object.keys(profits).map((name) => [name, profit])),
-    open: profitOf(open.filter(({ date }) => date >= from)),
-    former: profitOf(open.filter(({ date }) => date < from)),
+    open: profitOf(open.filter(({ date }) => date >= start)),
+    former: profitOf(open.filter(({ date }) => date < start)),
     equity: [r2(net), r2(net)],
   });
 }
@@ -131,7 +141,7 @@ test.each(Array.from({ length: 30 }, (_, seed) => seed))('a company that closes 
     earn(month, pick(['4101', '4103']), 1000 + Math.floor(random() * 1000));
     earn(addDays(month, -9), pick(['5202', '5203', '5101']), -Math.floor(random() * 1900) - 1);
   }
-  let [hasLate, isApart] = [false, false];
+  let hasLate = false;
   for (const [start, next] of [
     [first, second],
     [second, third],
@@ -165,10 +175,7 @@ test.each(Array.from({ length: 30 }, (_, seed) => seed))('a company that closes 
         return close(upTo, addDays(end, 12), '3103', false, ({ amount }) => amount < 0);
       },
       // Without what is left of the year before.
-      () => {
-        isApart = true;
-        return close(upTo, date, '3103', false, (result) => result.date >= start);
-      },
+      () => close(upTo, date, '3103', false, (result) => result.date >= start),
       // The next closing takes both years.
       () => undefined,
     ])();
@@ -181,7 +188,7 @@ test.each(Array.from({ length: 30 }, (_, seed) => seed))('a company that closes 
       if (!hasLate) close(end, addDays(end, 20));
     }
   }
-  if (!isApart && random() < 0.3) S.settings.fyStart = pick(['01-01', '04-01', '07-01']);
+  if (random() < 0.3) S.settings.fyStart = pick(['01-01', '04-01', '07-01']);
   expect(checkBooks(S)).toEqual([]);
   for (const month of monthsFrom(first, 27)) expectTies(month);
 });
