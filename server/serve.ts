@@ -17,7 +17,9 @@ const SIGN_MS = 250;
 const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) => {
   // All processes of the server have the same address.
   if (cluster.worker?.id === 1) console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`);
-  setInterval(() => process.connected && process.send?.(app.heldFor()), SIGN_MS).unref();
+  // When `main.ts` has ended, so does this process.
+  const tell = (): unknown => process.connected && process.send?.(app.heldFor(), undefined, undefined, () => {});
+  setInterval(tell, SIGN_MS).unref();
 }) as Server;
 // Backups and attachments may take long on a slow connection; Node.js would end them after five minutes.
 server.requestTimeout = 3_600_000;

@@ -95,7 +95,8 @@ export async function openSqlite(folder: string, user: DatabaseUser): Promise<En
   const inOrder = oneAtATime();
   const pause = createPauses();
   /** The server ends a helper that keeps others from writing for too long. */
-  const tell = (turn: 'writing' | 'written'): void => void (user === 'helper' && process.connected && process.send?.(turn));
+  const tell = (turn: 'writing' | 'written'): void =>
+    void (user === 'helper' && process.connected && process.send?.(turn, undefined, undefined, () => {}));
   /** When the running transaction began, in milliseconds. */
   let since = 0;
   const queue = <T>(work: () => Promise<T>): Promise<T> => inOrder(() => pause().then(work));
