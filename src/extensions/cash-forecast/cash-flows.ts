@@ -1,6 +1,6 @@
 import { afterBilling, conTotal, nextBilling, type ServiceContract } from '../../industries/contracts/contracts.rules.ts';
 import { S } from '../../kernel/state.ts';
-import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
+import { type BalanceMap, balMap, signed } from '../../ledger/balances/balances.ts';
 import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { addDays, addMonths, monthEnd, ymAdd } from '../../ledger/dates.ts';
 import { contact, openBooks, role } from '../../ledger/lookups.ts';
@@ -96,11 +96,18 @@ export function* salaries(): Generator<CashFlow> {
   }
 }
 
-/** The VAT owed so far, paid when the return of the present period is due. */
+/** The VAT owed so far: that of earlier periods is paid when the last of them is due, the rest with the present one. */
 export function* vat({ today }: Horizon, balances: BalanceMap): Generator<CashFlow> {
-  const of = (code: string): number => signed(code, balances.get(code));
-  const owed = r2(of(role('vat_out')) - of(role('vat_in')) + of(openBooks.role('vat_pay') ?? ''));
-  if (owed > 0) yield { source: 'vat', date: vatReturnDue(vatPeriodOn(today).to), amount: -owed };
+  const { id, to } = vatPeriodOn(today);
+  const lastEnd = addDays(id, -1);
+  const collected = (map: BalanceMap): number =>
+    signed(role('vat_out'), map.get(role('vat_out'))) - signed(role('vat_in'), map.get(role('vat_in')));
+  const payable = openBooks.role('vat_pay') ?? '';
+  const settled = signed(payable, balances.get(payable));
+  const earlier = Math.max(0, r2(settled + collected(balMap({ to: lastEnd }))));
+  const present = r2(settled + collected(balances) - earlier);
+  if (earlier) yield { source: 'vat', date: vatReturnDue(lastEnd), amount: -earlier };
+  if (present > 0) yield { source: 'vat', date: vatReturnDue(to), amount: -present };
 }
 
 function datesOf({ date, rep }: CashForecastItem, { today, weeks }: Horizon): string[] {

@@ -6,6 +6,7 @@ import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import { openCompany, post, refusal } from '../../ledger/testing/testing.ts';
+import { settleVat } from '../../ledger/vat/vat.ts';
 import type { CashForecastItem } from './cash-forecast.rules.ts';
 import { type CashForecastWeek, cashForecast, deleteItem, saveAssumptions, saveItem } from './cash-forecast.ts';
 
@@ -59,12 +60,17 @@ test('what is owed for payrolls is paid first; the latest one is repeated, with 
   ]);
 });
 
-test('VAT is paid at the end of the month after the quarter', () => {
+test('VAT is paid at the end of the month after its quarter, also when that is settled', () => {
   post('2026-05-02', '1101', '2102', 150);
   post('2026-05-02', '1104', '1101', 50);
+  post('2026-07-02', '1101', '2102', 30);
+  expect(flow('out', 'vat')).toEqual({ 2: 100 });
+  settleVat('2026-04-01', '2026-06-30');
+  expect(flow('out', 'vat')).toEqual({ 2: 100 });
+  post('2026-07-10', '2103', '1102', 100);
   expect(flow('out', 'vat')).toEqual({});
-  setClock(() => Date.parse('2026-06-10T12:00:00'));
-  expect(flow('out', 'vat')).toEqual({ 7: 100 });
+  setClock(() => Date.parse('2026-09-10T12:00:00'));
+  expect(flow('out', 'vat')).toEqual({ 7: 30 });
 });
 
 test('contracts are collected after the terms of the client', () => {
