@@ -4,14 +4,15 @@ import { L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { joined } from '../../ledger/books.ts';
 import { acc, accLabel, postableAccounts } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { accumulatedHeader, faNextCode } from '../../ledger/posting/asset-accounts.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
 import { CHOICES } from '../../shell/choices.ts';
 import type { Option } from '../../shell/fields.ts';
-import { wordsOf } from './import-columns.ts';
+import { type ImportColumn, wordsOf } from './import-columns.ts';
 import type { ImportChoices, ImportedRow } from './import-kind.ts';
 import type { FileRow } from './import-rows.ts';
-import { bNorm } from './written-values.rules.ts';
+import { bNorm, codeAndName } from './written-values.rules.ts';
 
 /**
  * Tells which account of the chart each row of another program's chart or trial balance is. A row is recognised by its
@@ -30,8 +31,8 @@ const TYPE_WORDS: readonly (readonly [AccountType, RegExp])[] = [
   ['expense', /مصروف|مصاريف|تكلف|تكاليف|expense|cost/],
   ['revenue', /ايراد|مبيعات|revenue|income|sales/],
   ['equity', /حقوق|راس ?ال?مال|equity|capital/],
-  ['liability', /خصوم|التزام|مطلوبات|liabilit|payable/],
-  ['asset', /اصول|اصل|موجودات|asset|bank|cash|receivable|inventory/],
+  ['liability', /خصوم|التزام|مطلوبات|دائنون|دائنين|قروض|liabilit|payable|creditor|\bloans/],
+  ['asset', /اصول|اصل|موجودات|مدينون|مدينين|asset|bank|cash|receivable|inventory|debtor/],
 ];
 
 const typesNamed = (text: string): AccountType[] =>
@@ -43,8 +44,8 @@ export const typeIn = (row: FileRow): AccountType | undefined => typesNamed(row.
 function written(row: FileRow): { code: string; name: string } {
   const text = row.code('code');
   if (!/\d/.test(text) && !acc(text)) return { code: '', name: row.text('ar') || text };
-  const [, code = text, rest = ''] = /^([\w.-]*\d)[\s·–-]+(\D.*)$/.exec(text) ?? [];
-  return { code, name: row.text('ar') || rest };
+  const { code, name } = codeAndName(text) ?? { code: text, name: '' };
+  return { code, name: row.text('ar') || name };
 }
 
 /** How a row is remembered. */
@@ -55,6 +56,9 @@ const keyOf = (row: FileRow): string => {
 
 /** The words of a name, in one grammatical case: "ذمم الموردين" and "الموردون". */
 const plainName = (name: string): string => wordsOf(name).replace(/ين(?= |$)/g, 'ون');
+
+/** The words of a name in one order: "Input VAT" is "VAT input". */
+const inOrder = (plain: string): string => plain.split(' ').sort().join(' ');
 
 /** The names by which an account is recognised: the whole one, and what stands before and in its brackets. */
 const namesOf = ({ ar, en }: Readonly<Account>): string[] =>
@@ -67,6 +71,26 @@ const isSimilar = (names: readonly string[], name: string): boolean =>
 const ACCUMULATED = /مجمع.*هلاك|accum/;
 const LONG_TERM = /ثابت|غير متداول|طويل|fixed|non.?current|long.?term/;
 const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;
+
+const [CUSTOMER, SUPPLIER] = [/عملاء|عميل|زبائن|customer|client/, /مورد|supplier|vendor/];
+/** What customers have paid, or suppliers have got, before there was an invoice. */
+export const IN_ADVANCE = /مقدم|عربون|عرابين|تحت حساب|advance|deposit|prepa/;
+
+/**
+ * What other programs call the accounts that the system posts to by itself. Money that was paid in advance is part of what
+ * customers and suppliers owe or are owed here, whatever its type there.
+ */
+const CALLED: readonly (readonly [role: string, type: AccountType, names: readonly RegExp[]])[] = [
+  ['ar', 'liability', [CUSTOMER, IN_ADVANCE]],
+  ['ap', 'asset', [SUPPLIER, IN_ADVANCE]],
+  ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit)).*(?:بضاعه|بضائع|مخزون|inventory|merchandise)/]],
+  ['vat_in', 'asset', [/قيمه مضافه|ض ?ق ?م|\bvat\b/, /مشتريات|مدخلات|input|purchase|recoverable/]],
+  ['vat_out', 'liability', [/قيمه مضافه|ض ?ق ?م|\bvat\b/, /مبيعات|مخرجات|output|sales/]],
+  ['emp_adv', 'asset', [/سلف|advance|loan/, /موظف|عاملين|عاملون|staff|employee/]],
+  ['retained', 'equity', [/ارباح (?:مرحله|محتجزه|مبقاه)|خسائر مرحله|retained|accumulated (?:profit|loss)/]],
+  ['eosb', 'liability', [/نهايه خدمه|ترك خدمه|end of service|gratuity/]],
+  ['gosi_pay', 'liability', [/تامينات اجتماعيه|social (?:insurance|security)/]],
+];
 
 /**
  * By type, the account beside which new ones are opened, and the one for those with certain words in their name or above it:
@@ -126,6 +150,22 @@ export interface FileAccount {
   name: string;
 }
 
+/** The columns of a trial balance that hold the closing balances. */
+export const BALANCE_COLUMNS: readonly ImportColumn[] = [
+  { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true },
+  { key: 'credit', ar: 'دائن', en: 'Credit', n: 'amount', closing: true },
+  { key: 'balance', ar: 'الرصيد', en: 'Balance', n: 'amount', closing: true, insteadOf: ['debit', 'credit'], extra: true },
+];
+
+/** The balance of a row, credits as negative. A single column may name the side of its amounts. */
+export function balanceOf(row: FileRow): number {
+  const [debit, credit] = [row.amount('debit') ?? 0, row.amount('credit') ?? 0];
+  if (debit || credit) return r2(debit - credit);
+  const [amount, text] = [row.amount('balance') ?? 0, row.text('balance')];
+  if (/\bcr\b|دائن/i.test(text)) return -Math.abs(amount);
+  return /\bdr\b|مدين/i.test(text) ? Math.abs(amount) : amount;
+}
+
 /** The nearest code above each code of the file: 11 above 1101, and 110000 above 110100 when the file pads its codes. */
 function codesAbove(codes: readonly string[]): Map<string, string> {
   const known = new Set(codes);
@@ -141,6 +181,41 @@ function codesAbove(codes: readonly string[]): Map<string, string> {
     }
   }
   return above;
+}
+
+/**
+ * The codes of headers. A header has no balance, or that of the accounts below it: in a plain list of accounts, 1000 may be
+ * the petty cash and 1010 a bank. Such an account is taken out of what lies above others.
+ */
+function headersIn(byCode: ReadonlyMap<string, FileRow>, above: Map<string, string>): Set<string> {
+  const below = new Map<string, string[]>();
+  for (const [code, header] of above) below.set(header, [...(below.get(header) ?? []), code]);
+  const totals = new Map<string, number>();
+  const headers = new Set(below.keys());
+  function totalOf(code: string): number {
+    const known = totals.get(code);
+    if (known !== undefined) return known;
+    const row = byCode.get(code);
+    const own = row ? balanceOf(row) : 0;
+    totals.set(code, own);
+    const accounts = sum(below.get(code) ?? [], totalOf);
+    const isHeader = headers.has(code) && (!own || r2(own) === r2(accounts));
+    if (!isHeader) headers.delete(code);
+    const total = isHeader ? accounts : r2(own + accounts);
+    totals.set(code, total);
+    return total;
+  }
+  for (const code of below.keys()) totalOf(code);
+  for (const account of below.keys()) {
+    if (headers.has(account)) continue;
+    const header = above.get(account);
+    for (const [code, nearest] of above)
+      if (nearest === account) {
+        if (header && header !== code) above.set(code, header);
+        else above.delete(code);
+      }
+  }
+  return headers;
 }
 
 export interface FileChart {
@@ -160,7 +235,7 @@ export function fileChart(
   byCode.delete('');
   const above = codesAbove([...byCode.keys()]);
   for (const [code, row] of byCode) if (row.text('parent')) above.set(code, row.text('parent'));
-  const headers = new Set(above.values());
+  const headers = headersIn(byCode, above);
   const groups = assetHeaders();
   const isOffered = (account: Readonly<Account> | undefined): account is Readonly<Account> =>
     !!account?.active && (account.postable || groups.has(account.code));
@@ -169,7 +244,7 @@ export function fileChart(
   const isCalled = (account: Readonly<Account>, name: string): boolean => isSimilar(names.get(account) ?? [], name);
   const named = new Map<string, Readonly<Account>[]>();
   for (const account of S.accounts.filter(isOffered))
-    for (const name of new Set(names.get(account))) named.set(name, [...(named.get(name) ?? []), account]);
+    for (const name of new Set(names.get(account)?.map(inOrder))) named.set(name, [...(named.get(name) ?? []), account]);
   const parties = S.accounts.filter(({ role }) => role === 'ar' || role === 'ap');
   const answers = new Map(S.accounts.flatMap((account) => (account.former ?? []).map((key) => [key, account] as const)));
 
@@ -202,13 +277,18 @@ export function fileChart(
     const [type, plain] = [typeOf(row), plainName(name)];
     const fits = (account: Readonly<Account>): boolean => !type || account.type === type;
     if (isOffered(same) && fits(same) && isCalled(same, plain)) return same;
-    const [found, another] = (named.get(plain) ?? []).filter(fits);
+    const [found, another] = (named.get(inOrder(plain)) ?? []).filter(fits);
     return another ? undefined : found;
   }
 
   const leaves = rows.filter((row) => !headers.has(written(row).code));
   const known = new Map(leaves.map((row) => [row, recognised(row)]));
-  const groupOf = (row: FileRow): string => above.get(written(row).code) ?? written(row).code.slice(0, 2);
+  const groupOf = (row: FileRow): string => {
+    const { code } = written(row);
+    const header = above.get(code) ?? '';
+    // "Revenue" is no group: returns stand beside the sales, not beside other income.
+    return header.replace(/0+$/, '').length > 1 ? header : code.slice(0, 2);
+  };
   /** Where the recognised accounts of a group stand here, and their types by the first character of their codes. */
   const places = new Map<string, string>();
   const types = new Map<string, Set<AccountType>>();
@@ -227,11 +307,27 @@ export function fileChart(
     const type = typeOf(row) ?? (other ? undefined : usual);
     if (place && (!type || acc(place)?.type === type)) return place;
     if (!type) return '';
-    const words = [row, ...lineage(row)].map((at) => plainName(written(at).name)).join(' ');
+    const words = [row, ...lineage(row)].map((at) => plainName(`${written(at).name} ${at.text('type')}`)).join(' ');
     if (type === 'asset' && LONG_TERM.test(words)) return acc(S.assetCats[0]?.assetAcc)?.parent ?? '';
     const [role, special, specialRole] = BESIDE[type];
     const beside = special?.test(words) ? specialRole : role;
     return S.accounts.find((account) => account.role === beside)?.parent ?? '';
+  }
+
+  function similarTo(row: FileRow): Readonly<Account> | undefined {
+    const [plain, type] = [plainName(written(row).name), typeOf(row)];
+    const [similar, another] = S.accounts.filter(
+      (account) => isOffered(account) && (!type || account.type === type) && plain.length > 3 && isCalled(account, plain),
+    );
+    return another ? undefined : similar;
+  }
+
+  /** The row that an account is proposed for: the bank account in dollars is another one than that in pounds. */
+  const closest = new Map<Readonly<Account> | undefined, FileRow>();
+  for (const [row, account] of known) if (account) closest.set(account, row);
+  for (const [row, account] of known) {
+    const similar = account ? undefined : similarTo(row);
+    if (similar && !closest.has(similar)) closest.set(similar, row);
   }
 
   function propose(row: FileRow): string {
@@ -243,12 +339,14 @@ export function fileChart(
     if (party) return party.code;
     const accumulated = ACCUMULATED.test(plain) && accumulatedHeader();
     if (accumulated) return accumulated;
-    const [similar, another] = S.accounts.filter(
-      (account) => isOffered(account) && (!type || account.type === type) && plain.length > 3 && isCalled(account, plain),
-    );
-    if (similar && !another) return similar.code;
+    const called = CALLED.find(([, own, names]) => (!type || type === own) && names.every((words) => words.test(plain)));
+    const used = called && S.accounts.find((account) => account.role === called[0] && isOffered(account));
+    if (used) return used.code;
+    const similar = similarTo(row);
+    if (similar && closest.get(similar) === row) return similar.code;
     const header = headerFor(row);
-    const isCash = acc(header)?.type === 'asset' && [plain, ...above].some((text) => CASH.test(text));
+    const isCash =
+      acc(header)?.type === 'asset' && [plain, plainName(row.text('type')), ...above].some((text) => CASH.test(text));
     return header && `+${header}${isCash ? '$' : ''}`;
   }
 
@@ -298,6 +396,15 @@ export function accountCalled(name: string, type: AccountType): Readonly<Account
     (account) =>
       account.active && account.type === type && !account.role && !account.fa && isUsable(account) && isCalled(account),
   );
+}
+
+/** The account of fixed assets for a category: "Vehicles" may be "Vehicles and transport" in the chart. */
+export function assetAccountCalled(category: string): Readonly<Account> | undefined {
+  const [name, header] = [plainName(category), acc(S.assetCats[0]?.assetAcc)?.parent];
+  const [similar, another] = S.accounts.filter(
+    (account) => account.parent === header && account.postable && account.active && isSimilar(namesOf(account), name),
+  );
+  return accountCalled(category, 'asset') ?? (another ? undefined : similar);
 }
 
 /** The question that the preview asks about a row. */

@@ -12,7 +12,7 @@ import { r2, sum } from '../../ledger/money.ts';
 import { faCatAccounts } from '../../ledger/posting/asset-accounts.ts';
 import type { AssetCategory } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
-import { accountCalled } from './file-accounts.ts';
+import { accountCalled, assetAccountCalled } from './file-accounts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import { byCodeOrName, type FileRow } from './import-rows.ts';
 
@@ -34,14 +34,14 @@ interface OwnedAsset extends ImportedRow {
 
 /** The category with this name, or the one whose assets are on the account with this name. */
 function categoryCalled(name: string): AssetCategory | undefined {
-  const code = accountCalled(name, 'asset')?.code;
+  const code = assetAccountCalled(name)?.code;
   return byCodeOrName(S.assetCats, name) ?? (code ? S.assetCats.find(({ assetAcc }) => assetAcc === code) : undefined);
 }
 
 /** Opens a category on the accounts that the chart of the earlier program has brought for it, if any. */
 function openCategory(name: string, life: number): AssetCategory {
   const { assetAcc = '', accAcc = '' } = {
-    assetAcc: accountCalled(name, 'asset')?.code,
+    assetAcc: assetAccountCalled(name)?.code,
     accAcc: accountCalled(`مجمع إهلاك ${name}`, 'asset')?.code,
   };
   const names = { code: name, ar: name, en: name };

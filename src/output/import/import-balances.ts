@@ -11,7 +11,15 @@ import { M } from '../../shell/cells.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
-import { accountChoice, assetHeaders, type FileAccount, type FileChart, fileChart, takeAccount } from './file-accounts.ts';
+import {
+  accountChoice,
+  assetHeaders,
+  BALANCE_COLUMNS,
+  balanceOf,
+  type FileAccount,
+  fileChart,
+  takeAccount,
+} from './file-accounts.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import type { FileRow } from './import-rows.ts';
 import { awaitsApproval, broughtFor } from './opening-details.ts';
@@ -128,24 +136,6 @@ function comparison(rows: readonly OpeningBalance[]): Html {
   `;
 }
 
-/** The balance of a row, credits as negative. A single column may name the side of its amounts. */
-function balanceOf(row: FileRow): number {
-  const [debit, credit] = [row.amount('debit') ?? 0, row.amount('credit') ?? 0];
-  if (debit || credit) return r2(debit - credit);
-  const [amount, text] = [row.amount('balance') ?? 0, row.text('balance')];
-  if (/\bcr\b|دائن/i.test(text)) return -Math.abs(amount);
-  return /\bdr\b|مدين/i.test(text) ? Math.abs(amount) : amount;
-}
-
-/** The rows that only sum up others: 11 with the total of 1101 and 1102. */
-function subtotals(rows: readonly FileRow[], { below }: FileChart): Set<FileRow> {
-  const isTotal = (row: FileRow): boolean => {
-    const leaves = below(row);
-    return leaves.length > 0 && r2(sum(leaves, balanceOf)) === r2(balanceOf(row));
-  };
-  return new Set(rows.filter(isTotal));
-}
-
 /** What is better brought with its details, by the role of the account. */
 const BETTER: Partial<Record<string, readonly [ar: string, en: string]>> = {
   ar: [
@@ -177,9 +167,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
   cols: [
     { key: 'code', ar: 'رمز الحساب', en: 'Account code', required: true, titles: ['الحساب', 'account'] },
     { key: 'ar', ar: 'اسم الحساب', en: 'Account name' },
-    { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true },
-    { key: 'credit', ar: 'دائن', en: 'Credit', n: 'amount', closing: true },
-    { key: 'balance', ar: 'الرصيد', en: 'Balance', n: 'amount', closing: true, insteadOf: ['debit', 'credit'], extra: true },
+    ...BALANCE_COLUMNS,
   ],
   elsewhere: [
     [/مدين|دائن|رصيد|حرك|debit|credit|\b[dc]r\b|balance|movement/, 'يشمله الرصيد الختامي', 'included in the closing balance'],
@@ -192,15 +180,15 @@ export const balancesImport = importTemplate<OpeningBalance>({
   chosen: ['الحساب هنا', 'Account here'],
   check(rows, { choices, confirmed }) {
     const chart = fileChart(rows, { choices, confirmed });
-    const sums = subtotals(rows, chart);
     const found = new Map(rows.map((row) => [row, chart.find(row)]));
+    const isSum = (row: FileRow): boolean => !!found.get(row)?.isHeader;
     const accountOf = (row: FileRow): string => found.get(row)?.choice ?? '';
     const typeOf = (row: FileRow): AccountType | undefined =>
       acc((accountOf(row) || found.get(row)?.proposal || '').replace(/[+$]/g, ''))?.type;
     // In a single column, credits are negative, or all accounts have the sign of their usual side: what adds up to nothing.
     const usual = (row: FileRow): number => (['asset', 'expense'].includes(typeOf(row) ?? 'asset') ? 1 : -1) * balanceOf(row);
     const hasBoth = (row: FileRow): boolean => !!row.amount('debit') && !!row.amount('credit');
-    const own = rows.filter((row) => !sums.has(row) && !hasBoth(row));
+    const own = rows.filter((row) => !isSum(row) && !hasBoth(row));
     const single = own.filter((row) => row.has('balance'));
     const amountOf = Math.abs(sum(single, usual)) < Math.abs(sum(single, balanceOf)) ? usual : balanceOf;
     const file = new Map<string, { total: number; first: FileRow }>();
@@ -214,7 +202,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     return (row) => {
       const account = found.get(row) as FileAccount;
       const { choice } = account;
-      const amount = sums.has(row) ? 0 : amountOf(row);
+      const amount = isSum(row) ? 0 : amountOf(row);
       const { total = 0, first } = file.get(choice) ?? {};
       const came = cameOf(choice);
       const result = {
@@ -223,9 +211,9 @@ export const balancesImport = importTemplate<OpeningBalance>({
         dr: Math.max(0, amount),
         cr: Math.max(0, -amount),
         came: row === first ? came : 0,
-        choice: accountChoice(account, !choice && !sums.has(row)),
+        choice: accountChoice(account, !choice && !isSum(row)),
       };
-      if (sums.has(row)) return { ...result, skip: L('مجموع حساباته', 'The total of its accounts') };
+      if (isSum(row)) return { ...result, skip: L('مجموع حساباته', 'The total of its accounts') };
       if (hasBoth(row)) fail('مدين ودائن معاً', 'Both debit and credit');
       if (!amount && !came) return { ...result, choice: undefined, skip: L('صفر', 'Zero') };
       if (!choice) return { ...result, skip: L('أي حساب هو هنا؟', 'Which account is it here?') };

@@ -4,7 +4,7 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { TYPES } from '../../ledger/chart.ts';
 import { accLabel } from '../../ledger/lookups.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
-import { accountChoice, type FileAccount, fileChart, takeAccount, typeIn } from './file-accounts.ts';
+import { accountChoice, BALANCE_COLUMNS, type FileAccount, fileChart, takeAccount, typeIn } from './file-accounts.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import { type FileRow, once } from './import-rows.ts';
 
@@ -185,6 +185,7 @@ export const chartImport = importTemplate<NewAccount>({
         ['لا', 'no'],
       ],
     },
+    ...BALANCE_COLUMNS.map((column) => ({ ...column, aside: true, extra: true })),
   ],
   elsewhere: [
     [

@@ -19,6 +19,8 @@ export interface ImportColumn {
   insteadOf?: readonly string[];
   /** Read when a file has it, but not part of the template. */
   extra?: boolean;
+  /** Only read to understand the rows: neither shown nor imported. */
+  aside?: boolean;
   /** The values offered in the template. */
   words?: readonly (readonly [ar: string, en: string])[];
   /** Titles that name this column in this kind of import only. */

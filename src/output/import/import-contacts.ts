@@ -6,6 +6,7 @@ import { nextCode } from '../../ledger/numbers.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { type ImportedRow, type ImportTemplate, importTemplate, numbering } from './import-kind.ts';
 import { importedId, once } from './import-rows.ts';
+import { codeAndName } from './written-values.rules.ts';
 
 type NewContact = ImportedRow &
   Required<Pick<Contact, 'id' | 'code' | 'ar' | 'en' | 'vat' | 'cr' | 'phone' | 'email' | 'city' | 'terms' | 'iban'>>;
@@ -64,8 +65,10 @@ const template = (
         kind,
         rows.map((row) => ({ code: row.text('code') })),
       );
+      // "C012 Gulf Transport", when all names begin with a code.
+      const isCoded = rows.length > 1 && rows.every((row) => !row.has('code') && codeAndName(row.text('ar')));
       return (row) => {
-        const [code, ar] = [row.code('code'), row.text('ar')];
+        const { code, name: ar } = (isCoded && codeAndName(row.text('ar'))) || { code: row.code('code'), name: row.text('ar') };
         // Some programs write zeros where there is no number.
         const vat = vatNumber(row.code('vat')).replace(/^0+$/, '');
         if (!ar) fail('الاسم مطلوب', 'Name is required');

@@ -234,7 +234,7 @@ test('details whose balance has come with the trial balance are only imported by
     { acc: '1103', cr: 2400.25 },
   ];
   postEntry({ date: TODAY, memo: '', ref: '', src: { t: 'manual' }, lines });
-  expect(outcomes(pendingImport('openinv', '', WORKBOOK), 'amount')[0]).toBe('2500.5');
+  expect(outcomes(pendingImport('openinv', '', WORKBOOK), 'amt')[0]).toBe('2500.5');
 });
 
 test.each([

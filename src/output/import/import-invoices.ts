@@ -1,20 +1,24 @@
 import { keep } from '../../kernel/atomic.ts';
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { joined } from '../../ledger/books.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { bookedAmount, fxRate, inCurrency } from '../../ledger/documents/exchange.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, role } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { fmt, fmtRate, r2, sum } from '../../ledger/money.ts';
 import { normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { Bill, Contact, Sale } from '../../ledger/records.ts';
-import { M } from '../../shell/cells.ts';
+import { cur, M } from '../../shell/cells.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
+import { IN_ADVANCE } from './file-accounts.ts';
+import { wordsOf } from './import-columns.ts';
 import { contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
+import type { FileRow } from './import-rows.ts';
 import { detailsCheck, withDetails } from './opening-details.ts';
-import { bNorm } from './written-values.rules.ts';
+import { bNorm, codeAndName } from './written-values.rules.ts';
 
 interface OpenInvoice extends ImportedRow {
   supplier: boolean;
@@ -23,17 +27,22 @@ interface OpenInvoice extends ImportedRow {
   no: string;
   date: string;
   due: string;
-  /** Negative when the company owes it to the customer, or the supplier owes it. */
-  amount: number;
+  /** In money of the books. Negative when the company owes it to the customer, or the supplier owes it. */
+  amt: number;
+  /** What is open in the currency of the document, when it has another one. */
+  foreign?: { cur: string; rate: number; amount: number };
 }
 
-/** Party ids by code, VAT number and name. */
+/** Party ids by code, VAT number, name, and code and name together. */
 function partiesByName(kind: Contact['kind']): (text: string) => string | undefined {
   const names = new Map<string, string>();
   for (const party of contactsOf(kind))
-    for (const name of [party.code, party.vat, party.ar, party.en].map(bNorm))
+    for (const name of [party.code, party.vat, party.ar, party.en, `${party.code} ${party.ar}`].map(bNorm))
       if (name && !names.has(name)) names.set(name, party.id);
-  return (text) => names.get(bNorm(text));
+  return (text) => {
+    const { code, name } = codeAndName(text) ?? {};
+    return names.get(bNorm(text)) ?? names.get(bNorm(`${code} ${name}`));
+  };
 }
 
 /** Opening documents imported before, by party and number. A cancelled one can be imported again. */
@@ -47,6 +56,20 @@ function importedBefore(documents: readonly (Sale | Bill)[]): Set<string> {
   ]);
 }
 
+/** The currency of a row in another one than the books. */
+function currencyOf(row: FileRow, amount: number): OpenInvoice['foreign'] {
+  const code = row.text('cur').toUpperCase();
+  if (!/^[A-Z]{3}$/.test(code) || code === cur() || !amount) return undefined;
+  const rate =
+    row.amount('rate') ||
+    fxRate(code, row.date('date')) ||
+    fail(
+      `سعر صرف ${code} غير معروف: أضف عموداً لسعر الصرف، أو فعّل العملة من الإعدادات`,
+      `No exchange rate for ${code}: add a column with it, or switch the currency on in Settings`,
+    );
+  return { cur: code, rate, amount };
+}
+
 const SUPPLIERS = /مورد|supplier|vendor/i;
 const CUSTOMERS = /عميل|عملاء|زبون|زبائن|customer|client/i;
 
@@ -56,14 +79,18 @@ function isOfSuppliers(about: readonly string[]): boolean | undefined {
   return telling === undefined ? undefined : SUPPLIERS.test(telling);
 }
 
+/** Whether the list holds what was paid in advance, by the name of its sheet or file or a heading. */
+const isOfAdvances = ([sheet = '', headings = '', , file = '']: readonly string[]): boolean =>
+  [sheet, headings, file].map(wordsOf).some((text) => IN_ADVANCE.test(text) && !/فواتير|فاتوره|invoice|bill/.test(text));
+
 /** Posts a balance on the other side: what was paid in advance, or an open credit note. */
-function postCredit({ supplier, ct, no, date, amount }: OpenInvoice, memo: string): void {
+function postCredit({ supplier, ct, no, date, amt }: OpenInvoice, memo: string): void {
   const [party, opening] = [role(supplier ? 'ap' : 'ar'), role('opening')];
   const [owed, offset] = [{ acc: party, ct }, { acc: opening }];
   const [debited, credited] = supplier ? [owed, offset] : [offset, owed];
   const lines = [
-    { ...debited, dr: r2(-amount), cr: 0 },
-    { ...credited, dr: 0, cr: r2(-amount) },
+    { ...debited, dr: r2(-amt), cr: 0 },
+    { ...credited, dr: 0, cr: r2(-amt) },
   ];
   const entry = saveJournalDraft({ date, memo, ref: no, lines: normLines(lines) });
   keep(entry).opening = true;
@@ -73,13 +100,15 @@ function postCredit({ supplier, ct, no, date, amount }: OpenInvoice, memo: strin
 function* postInvoices(rows: readonly OpenInvoice[]): Generator<void, void> {
   const acc = role('opening');
   yield* eachRow(rows, (row) => {
-    const { supplier, ct, no, date, due, amount } = row;
+    const { supplier, ct, no, date, due, amt, foreign } = row;
     const desc = no ? L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`) : L('رصيد افتتاحي', 'Opening balance');
-    if (amount < 0) {
+    if (amt < 0) {
       postCredit(row, `${desc} · ${nm(contact(ct))}`);
       return;
     }
-    const document = { ct, date, due, ref: no, opening: true, lines: [{ desc, qty: 1, price: r2(amount), tax: 'O', acc }] };
+    const linesOf = (price: number) => [{ desc, qty: 1, price, tax: 'O', acc }];
+    const fc = foreign && { cur: foreign.cur, rate: foreign.rate, lines: linesOf(foreign.amount) };
+    const document = { ct, date, due, ref: no, opening: true, lines: linesOf(r2(amt)), ...(fc && { fc }) };
     if (supplier) {
       const bill = saveBill({ ...document, supRef: no });
       gate('bills', bill, desc, () => approveBill(bill.id));
@@ -122,6 +151,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     { key: 'date', ar: 'التاريخ', en: 'Date' },
     { key: 'due', ar: 'الاستحقاق', en: 'Due date' },
     { key: 'amt', ar: 'المبلغ المتبقي', en: 'Open amount', required: true, n: 'amount', closing: true },
+    { key: 'cur', ar: 'العملة', en: 'Currency', extra: true },
+    { key: 'rate', ar: 'سعر الصرف', en: 'Exchange rate', extra: true },
   ],
   ex: [
     ['عميل', 'C-101', 'INV-2291', '2026-11-02', '2026-12-02', '18400'],
@@ -132,6 +163,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const imported = { customer: importedBefore(S.sales), supplier: importedBefore(S.bills) };
     const seen = new Set<string>();
     const ofSuppliers = isOfSuppliers(choices.about);
+    const isAdvances = isOfAdvances(choices.about);
     const checkOpening = detailsCheck();
     return (row) => {
       const [party, no] = [row.code('party'), row.code('no')];
@@ -140,13 +172,15 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         : (ofSuppliers ?? (!parties.customer(party) && !!parties.supplier(party)));
       const kind = isSupplier ? 'supplier' : 'customer';
       const written = row.amount('amt');
-      const amount = written ?? 0;
+      const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
+      const foreign = currencyOf(row, amount);
+      const amt = foreign ? bookedAmount(amount, foreign.rate) : amount;
       // A list of balances has one row for each party.
       const isBalance = !row.has('no');
       const date = row.has('date') ? row.date('date') : choices.date;
       // Parties who owe nothing, paid invoices and drafts.
       if (!amount && (written === 0 || !no))
-        return { supplier: isSupplier, ct: '', no, date, due: date, amount, skip: L('صفر', 'Zero') };
+        return { supplier: isSupplier, ct: '', no, date, due: date, amt, skip: L('صفر', 'Zero') };
       const ct =
         parties[kind](party) ??
         (isSupplier
@@ -163,6 +197,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         repeated && L('مكرر في الملف', 'Repeated in the file'),
         !isBalance && !no && L('بلا رقم', 'Without a number'),
         amount < 0 && L('رصيد له', 'A balance in their favour'),
+        foreign && ltr(`${foreign.cur} ${inCurrency(foreign.cur, () => fmt(amount))} × ${fmtRate(foreign.rate)}`),
       ].filter(Boolean);
       return {
         supplier: isSupplier,
@@ -171,14 +206,15 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         date,
         // Other programs let an invoice be due before its date.
         due: row.date('due') > date ? row.date('due') : date,
-        amount,
+        amt,
+        ...(foreign && { foreign }),
         ...(imported[kind].has(invoice) && { skip: L('مستوردة من قبل', 'Already imported') }),
         ...(warn.length && { warn: warn.join(' · ') }),
       };
     };
   },
   totals(rows) {
-    const of = (supplier: boolean): number => sum(rows, (row) => (row.supplier === supplier ? row.amount : 0));
+    const of = (supplier: boolean): number => sum(rows, (row) => (row.supplier === supplier ? row.amt : 0));
     return html`
       <div class="note">
         ${L('على العملاء', 'Customers owe')} ${M(of(false))} · ${L('للموردين', 'Owed to suppliers')} ${M(of(true))}

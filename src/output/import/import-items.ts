@@ -1,7 +1,9 @@
 import { append, keep } from '../../kernel/atomic.ts';
 import { html } from '../../kernel/html.ts';
+import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
 import { joined } from '../../ledger/books.ts';
 import { role } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
@@ -22,36 +24,58 @@ import { detailsCheck, withDetails } from './opening-details.ts';
 interface NewItem
   extends ImportedRow,
     Required<Pick<Item, 'id' | 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat' | 'track'>> {
-  /** The existing item; only its opening stock is imported. */
+  /** The existing item; only its opening stock is imported, and a price that it lacks. */
   known?: Item;
+  isPriced: boolean;
   qty: number;
   ucost: number;
   wh: string;
+  /** The warehouse, when it has to be added. */
+  newWarehouse?: Readonly<Warehouse>;
   lot: string;
   exp: string;
 }
 
-/** The warehouse named in the row, or the first one. A company with a single one has no other. */
-function warehouseOf(text: string): Readonly<Warehouse> {
+/**
+ * Finds the warehouse that a row names. A company that has only its first one gets those of a file that names several;
+ * a single one is taken for the first.
+ */
+function warehousesIn(rows: readonly FileRow[]): (name: string) => Readonly<Warehouse> {
   const [first, another] = S.warehouses;
-  return (
-    (text ? byCodeOrName(S.warehouses, text) : first) ??
-    (another ? undefined : first) ??
-    fail(`المستودع غير موجود: ${text}`, `Warehouse not found: ${text}`)
+  const named = new Set(rows.flatMap((row) => row.text('wh') || []));
+  const nextFree = numbering<{ code: string }>(
+    S.warehouses,
+    (list) => nextCode(list, 'WH-', 2),
+    (code) => ({ code }),
   );
+  const added = new Map<string, Warehouse>();
+  function addedFor(name: string): Warehouse {
+    const warehouse = added.get(name) ?? { id: uid(), code: nextFree(), ar: name, en: name, city: '', active: true };
+    added.set(name, warehouse);
+    return warehouse;
+  }
+  return (name) =>
+    (name ? byCodeOrName(S.warehouses, name) : first) ??
+    (another ? undefined : named.size > 1 ? addedFor(name) : first) ??
+    fail(`المستودع غير موجود: ${name}`, `Warehouse not found: ${name}`);
 }
 
 const SERVICE = /(?:^|[^\p{L}])(?:ال)?خدم(?:ة|ه|ات)(?!\p{L})|غير مخزني|services?\b|non-?(?: ?stock|inventory)/iu;
+/** Units and names of work: "Labour per hour". */
+const WORK_UNIT = /^(?:ال)?(?:ساعة|ساعه|زيارة|زياره|نقلة|نقله|رحلة|رحله)$|^(?:hours?|hrs?|visits?|trips?|jobs?)$/i;
+const WORK = /^(?:أجر|اجر|أتعاب|اتعاب|توصيل|تركيب)|بالساعة|\blabou?r\b|\bper hour\b|^(?:installation|delivery|consult)/i;
 
 /**
- * Whether a row is a service: its type says so, or its unit. In a list with quantities or costs, so is what has neither.
+ * Whether a row is a service: its type says so, its unit, its category or its name. In a list with quantities or costs, so is
+ * what has neither.
  * The preview shows it, to be corrected there.
  */
 function serviceCheck(rows: readonly FileRow[]): (row: FileRow) => boolean {
   const isStocked = (row: FileRow): boolean => ['qty', 'cost', 'ucost'].some((key) => row.amount(key) !== null);
   const hasStock = rows.some(isStocked);
-  return (row) =>
-    row.text('type') ? SERVICE.test(row.text('type')) : !isStocked(row) && (hasStock || SERVICE.test(row.text('unit')));
+  const isWork = (row: FileRow): boolean =>
+    ['unit', 'cat'].some((key) => SERVICE.test(row.text(key))) || WORK_UNIT.test(row.text('unit')) || WORK.test(row.text('ar'));
+  return (row) => (row.text('type') ? SERVICE.test(row.text('type')) : !isStocked(row) && (hasStock || isWork(row)));
 }
 
 const typeChoices = (): Option[] => [
@@ -88,7 +112,13 @@ function* postItems(rows: readonly NewItem[], date: string): Generator<void, voi
     if (row.known && row.track && !row.known.track) keep(row.known).track = row.track;
     const item = row.known ?? items.get(row.code) ?? createItem(row, row.barcode || (automatic ? nextBarcode() : ''));
     items.set(row.code, item);
+    if (row.known && row.isPriced) keep(row.known).price = row.price;
     if (!row.qty) continue;
+    const { newWarehouse } = row;
+    if (newWarehouse && !S.warehouses.some(({ id }) => id === newWarehouse.id)) {
+      append(S.warehouses, newWarehouse);
+      audit('create', 'warehouse', newWarehouse.code);
+    }
     const lines = linesByWarehouse.get(row.wh) ?? [];
     linesByWarehouse.set(row.wh, lines);
     const lot = item.track === 'lot' && { lot: row.lot || 'OPEN' };
@@ -183,6 +213,7 @@ export const itemsImport = importTemplate<NewItem>({
     const barcodes = new Map<string, string>();
     const checkOpening = detailsCheck();
     const isService = serviceCheck(rows);
+    const warehouseOf = warehousesIn(rows);
     // Tracking by lot can't be switched on after the first stock movement.
     const tracked = new Set(
       rows.filter((row) => row.text('lot') || row.date('exp')).map((row) => row.text('code') || row.text('ar')),
@@ -216,6 +247,7 @@ export const itemsImport = importTemplate<NewItem>({
       if (qty) checkOpening('inventory');
       const warehouse = qty ? warehouseOf(row.text('wh')) : undefined;
       const wh = warehouse?.id ?? '';
+      const isNew = !!warehouse && !S.warehouses.includes(warehouse);
       const category = row.text('cat');
       const cat = byCodeOrName(S.itemCats, category || 'GEN');
       const lotCode = (known?.track ?? '') === 'lot' ? lot || 'OPEN' : '';
@@ -231,7 +263,11 @@ export const itemsImport = importTemplate<NewItem>({
       types.set(code, type);
       barcodes.set(barcode, code);
       const store = row.text('wh');
+      const price = netPrice(row.amount('price') ?? 0, gross);
+      const isPriced = !!known && !known.price && price > 0;
       const warn = [
+        isNew && L(`مستودع جديد: ${store}`, `New warehouse: ${store}`),
+        isPriced && L('موجود: يُضاف سعره', 'Exists: gets its price'),
         warehouse &&
           store &&
           !byCodeOrName([warehouse], store) &&
@@ -250,19 +286,21 @@ export const itemsImport = importTemplate<NewItem>({
         en: row.text('en'),
         type,
         unit: row.text('unit') || L('حبة', 'pcs'),
-        price: netPrice(row.amount('price') ?? 0, gross),
+        price,
         cost: row.amount('cost') ?? 0,
         barcode,
         cat: general.id,
         track: type === 'stock' && tracked.has(row.text('code') || ar) ? 'lot' : '',
-        qty,
+        qty: isBrought ? 0 : qty,
         ucost,
         wh,
         lot,
         exp: row.date('exp'),
         known,
+        isPriced,
+        ...(isNew && { newWarehouse: warehouse }),
         ...(isFirst && !row.text('type') && { choice: { list: 'itemTypes', value: type, isFixed: !!qty } }),
-        ...(known && (!qty || isBrought) && { skip: L('موجود', 'Exists') }),
+        ...(known && !isPriced && (!qty || isBrought) && { skip: L('موجود', 'Exists') }),
         ...(warn.length && { warn: warn.join(' · ') }),
       };
     };

@@ -197,9 +197,11 @@ function optionsOf(pending: PendingImport): Html {
   `;
 }
 
+const shownColumns = (kind: string): readonly ImportColumn[] => templateOf(kind).cols.filter(({ aside }) => !aside);
+
 /** The titles that no column of the import takes, by where their content can go. */
 function leftOut({ k, titles, map, rows, hdr }: PendingImport): Html | false {
-  const taken = new Set(Object.values(map));
+  const taken = new Set(shownColumns(k).map(({ key }) => map[key]));
   const places = new Map<string, string[]>();
   titles.forEach((title, at) => {
     if (!title || taken.has(at) || !rows.slice(hdr + 1).some((row) => (row[at] ?? '') !== '')) return;
@@ -228,7 +230,7 @@ function columnPanel({ k, titles, map, miss }: PendingImport): Html {
     <details class="fold"${miss.length > 0 && html` open`}>
       <summary>${L('ربط الأعمدة', 'Map the columns')}</summary>
       <div class="fgrid map">
-        ${templateOf(k).cols.map((column) =>
+        ${shownColumns(k).map((column) =>
           fld(
             nm(column),
             sel(`im_col_${column.key}`, choices, map[column.key], { ph: '—', on: `immap:${column.key}`, plain: true }),
@@ -250,7 +252,7 @@ const rankOf = (result: ImportRowResult): number => (RANKS.findIndex((test) => t
 
 /** The rows as they will be read, with the column of the file behind each column. */
 function resultTable({ k, map, titles }: PendingImport, results: readonly ImportRowResult[]): Html {
-  const { cols, beside: besideOf, chosen } = templateOf(k);
+  const { beside: besideOf, chosen } = templateOf(k);
   const beside = besideOf?.();
   const head = (column: ImportColumn): Html => {
     const title = titles[map[column.key] ?? -1] ?? '';
@@ -263,7 +265,7 @@ function resultTable({ k, map, titles }: PendingImport, results: readonly Import
   };
   /** The choice stands beside the name of the record. */
   const named = map['ar'] === undefined ? 'code' : 'ar';
-  const columns = cols.flatMap((column): TableColumn<ImportRowResult>[] => {
+  const columns = shownColumns(k).flatMap((column): TableColumn<ImportRowResult>[] => {
     if (map[column.key] === undefined) return [];
     const shown: TableColumn<ImportRowResult> = column.n
       ? { h: head(column), n: true, f: (result) => figure(column, result) }

@@ -21,16 +21,18 @@ import { unknownAccounts } from './import-questions.ts';
  * here, goods have lots and expiry dates, services stand among them, customers have paid in advance, a supplier has a deposit.
  */
 
-beforeEach(() => {
+function openNew(country: string): void {
   openCompany((d) => {
-    const { accounts } = emptyCompany();
-    Object.assign(d, { accounts, contacts: [], items: [], projects: [], requests: [] });
+    const { accounts, warehouses } = emptyCompany();
+    Object.assign(d, { accounts, warehouses, contacts: [], items: [], projects: [], requests: [] });
     Object.assign(d, { roles: defaultRoles(), approvalRules: defaultRules() });
     d.users = d.roles.map(({ id }) => newUser(id));
-    ctyApply(d, 'EG', { currency: true });
+    ctyApply(d, country, { currency: true });
   });
   as('admin');
-});
+}
+
+beforeEach(() => openNew('EG'));
 
 const FILES = {
   customers: ['customers'],
@@ -148,4 +150,57 @@ test('assets that are typed, before the trial balance or after it, count once', 
   // The next one was bought since.
   take('ميزان', 5000, 0);
   expect([bal('1201'), checkBooks(S)]).toEqual([2_300_500.5, []]);
+});
+
+/** The openings of a workshop in Sharjah, whose program lists accounts without headers and writes codes before names. */
+const WORKSHOP = [
+  ['coa', 'trial-balance'],
+  ['customers', 'customers'],
+  ['suppliers', 'suppliers'],
+  ['items', 'price-list'],
+  ['items', 'stock'],
+  ['openinv', 'open-invoices'],
+  ['openinv', 'open-bills'],
+  ['openinv', 'deposits'],
+  ['assets', 'fixed-assets'],
+  ['ob', 'trial-balance'],
+] as const;
+
+test('a list of accounts without headers, with deposits and foreign invoices, gives the same net assets', async () => {
+  openNew('AE');
+  for (const [kind, name] of WORKSHOP)
+    expect(imported({ ...(await upload(kind, `workshop/${name}`)), date: '2026-11-30' })).toEqual([]);
+
+  // 528,351.81 there: deposits of 10,000 and 4,270 are set off here against what customers owe and suppliers are owed.
+  expect(financialPosition('2026-11-30')).toMatchObject({ totalAssets: 514_081.81, totalEquity: 354_013.19, profit: 220_099.92 });
+  expect([...['ar', 'ap', 'inventory', 'opening'].map((name) => bal(role(name))), checkBooks(S)]).toEqual([
+    43_225.05,
+    30_478.5,
+    60_156.05,
+    0,
+    [],
+  ]);
+  const foreign = [...S.sales, ...S.bills].flatMap(({ fc }) => fc ?? []);
+  expect(foreign.map(({ cur, rate }) => [cur, rate])).toEqual([
+    ['OMR', 9.54],
+    ['EUR', 4.27],
+  ]);
+  expect(S.items.filter(({ type }) => type === 'service').map(({ code }) => code)).toEqual(['L-010', 'L-020', 'L-030']);
+  expect(S.contacts.map(({ code }) => code)).toContain('C012');
+});
+
+test('goods bring their warehouses, and a price list that follows brings their prices', () => {
+  const list = (name: string, rows: string[][]) => pendingImport('items', name, [{ name, rows }]);
+  const stock = list('Stock', [
+    ['Code', 'Name', 'Warehouse', 'Qty', 'Cost'],
+    ['1', 'Flour', 'Port', '2', '10'],
+    ['1', 'Flour', 'Town', '3', '10'],
+  ]);
+  const prices = list('Prices', [
+    ['Code', 'Name', 'Price'],
+    ['1', 'Flour', '15'],
+  ]);
+  for (const pending of [stock, prices, stock, prices]) imported(pending);
+  expect(S.warehouses.map(({ en }) => en)).toEqual(['Main warehouse', 'Port', 'Town']);
+  expect([S.items.map(({ price }) => price), bal(role('inventory'))]).toEqual([[15], 50]);
 });

@@ -17,6 +17,12 @@ export const bNorm = (value: unknown): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
+/** Code and name that share a cell: "1101 - Cash", "C012 Gulf Transport". */
+export function codeAndName(text: string): { code: string; name: string } | undefined {
+  const [, code, name] = /^([\w.-]*\d)[\s·–-]+(\D.*)$/.exec(text) ?? [];
+  return code && name ? { code, name } : undefined;
+}
+
 /** The number of a month name; 0 when unknown. */
 const monthOf = (word = ''): number =>
   MONTHS_EN.findIndex((name) => bNorm(name) === bNorm(word).slice(0, 3)) + 1 ||
