@@ -1,3 +1,4 @@
+import { dueOf } from '../../src/ledger/balances/party-accounts.ts';
 import type { Books } from '../../src/ledger/books.ts';
 import { docTotals } from '../../src/ledger/posting/lines.ts';
 import type { Account, Bill, BillLine, CompanyData, Contact, Item, Sale, SaleLine, Voucher } from '../../src/ledger/records.ts';
@@ -24,7 +25,7 @@ function documentOut(document: Readonly<Sale | Bill>, books: Books) {
     no: document.no,
     status: document.status as string,
     date: document.date,
-    due: document.due || document.date,
+    due: dueOf(document),
     currency: books.settings.currency,
     net,
     vat,

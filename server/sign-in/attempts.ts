@@ -27,6 +27,14 @@ const unfinished = (): Refusal =>
     'Too many wrong codes. Try again later, or on a device that you have signed in with before',
   );
 
+/** The account that a sign-in is for, and where it comes from. */
+export interface SignInOrigin {
+  account: string;
+  /** Set for a browser that has signed in to the account before. */
+  browser: string | undefined;
+  address: string;
+}
+
 /** Slows an address down to one guess per second. It is never locked out, as a whole office may share it. */
 const slowTurn = createQueue({ atOnce: 100, perLane: 1, waiting: 100 });
 
@@ -81,7 +89,7 @@ export function createAttempts(db: Database) {
    * The counts for a sign-in that waits for its code. A browser that has signed in before has its own: whoever else knows the
    * password doesn't keep the owner waiting there.
    */
-  const countsFor = (account: string, browser: string | undefined, address: string): [key: string, free: number][] =>
+  const countsFor = ({ account, browser, address }: SignInOrigin): [key: string, free: number][] =>
     browser
       ? [[`${signInsOf(account)} ${browser}`, UNFINISHED]]
       : [
@@ -91,12 +99,12 @@ export function createAttempts(db: Database) {
 
   return {
     /** Counts a sign-in that waits for its code, as many of them allow many guesses. */
-    async beginSignIn(...whose: Parameters<typeof countsFor>): Promise<void> {
-      for (const [key, free] of countsFor(...whose)) await countSlowly(key, free);
+    async beginSignIn(origin: SignInOrigin): Promise<void> {
+      for (const [key, free] of countsFor(origin)) await countSlowly(key, free);
     },
     /** Deletes the counts after the right code. */
-    async finishSignIn(...whose: Parameters<typeof countsFor>): Promise<void> {
-      for (const [key] of countsFor(...whose)) await clear(key);
+    async finishSignIn(origin: SignInOrigin): Promise<void> {
+      for (const [key] of countsFor(origin)) await clear(key);
     },
     /** Checks a guess with `check`, which returns undefined if it is wrong. For secrets that are stored as hashes. */
     async guess<T>(key: string, address: string, check: () => Promise<T | undefined>): Promise<T | undefined> {

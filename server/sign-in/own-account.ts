@@ -35,7 +35,8 @@ export function install(endpoint: Endpoint, server: Server): void {
         throw new Refusal(422, 'اختر كلمة مرور غير المؤقتة', 'Choose another password than the temporary one');
       const check = (tx: Queries): Promise<void> => checkUnchanged(tx, account);
       const { code } = await setPassword(db, account, body.next, hashCost, {
-        ...{ check, stays: tokenOf(c) },
+        check,
+        stays: tokenOf(c),
         keepsCode: !account.must_change,
       });
       return { code };

@@ -23,6 +23,7 @@ import {
   setPassword,
   useCode,
 } from './accounts.ts';
+import type { SignInOrigin } from './attempts.ts';
 import { hashOfNothing, secretFits } from './passwords.ts';
 import { knownBrowser, signIn, signOut } from './sessions.ts';
 import { countTry, endToken, issueToken } from './tokens.ts';
@@ -101,12 +102,11 @@ export function install(endpoint: Endpoint, server: Server): void {
     });
   }
 
-  /** Where a sign-in comes from, as its guesses are counted. */
-  const placeOf = async (c: Context, { id }: Account): Promise<Parameters<typeof attempts.beginSignIn>> => [
-    id,
-    await knownBrowser(db, c, id),
-    addressOf(c, server.proxies),
-  ];
+  const originOf = async (c: Context, { id }: Account): Promise<SignInOrigin> => ({
+    account: id,
+    browser: await knownBrowser(db, c, id),
+    address: addressOf(c, server.proxies),
+  });
 
   endpoint('GET /api/setup/status', { for: null }, async () => {
     const isReady = await hasOwner(db);
@@ -144,7 +144,7 @@ export function install(endpoint: Endpoint, server: Server): void {
         'No company is assigned to you. Contact your administrator',
       );
     if (!account.two_step) return welcome(server, c, account.id);
-    await attempts.beginSignIn(...(await placeOf(c, account)));
+    await attempts.beginSignIn(await originOf(c, account));
     return { mfa: true, ticket: await issueToken(db, 'ticket', account.id) };
   });
 
@@ -167,7 +167,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     }
     // Of two requests with the same ticket, only one signs in.
     if (!(await endToken(db, body.ticket))) throw wrongCode();
-    await attempts.finishSignIn(...(await placeOf(c, account)));
+    await attempts.finishSignIn(await originOf(c, account));
     return welcome(server, c, account.id);
   });
 

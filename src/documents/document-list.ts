@@ -1,7 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { halfUnit } from '../ledger/money.ts';
-import { M } from '../shell/cells.ts';
+import { afterAccount, M } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 
 /** What the lists of documents have in common. */
@@ -30,7 +30,7 @@ export const paymentFilters = (): [string, string][] => [
 /** What is left to pay of a document, with the amount on account that lowers it. */
 export const owedCell = ({ balance, owed }: { balance: number; owed: number }): Html => html`
   ${M(owed)}
-  ${balance - owed > halfUnit() && html`<span class="s">${L('بعد ', 'after ')}${M(balance - owed)} ${L('على الحساب', 'on account')}</span>`}
+  ${balance - owed > halfUnit() && html`<span class="s">${afterAccount(balance - owed)}</span>`}
 `;
 
 /** The main button of a list: it opens a new document, of the kind when one is given. */

@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
-import { accountOf } from '../ledger/balances/party-accounts.ts';
+import { accountOf, openPartOf } from '../ledger/balances/party-accounts.ts';
 import { creditsOf, setAgainst, spread, takeBack } from '../ledger/documents/offsets.ts';
 import { contact } from '../ledger/lookups.ts';
 import { halfUnit, sum } from '../ledger/money.ts';
@@ -15,8 +15,9 @@ import { ACT, type ActionRight, act, idOf } from '../shell/registries.ts';
 const isSupplier = (ct: string | undefined): boolean => contact(ct)?.kind === 'supplier';
 
 /** What is left to pay after the amount on account, with the button that sets this amount against the document. */
-export function onAccountNote({ id, ct }: Readonly<Sale | Bill>): Html | false {
-  const open = accountOf(ct).documents.find(({ document }) => document.id === id);
+export function onAccountNote(document: Readonly<Sale | Bill>): Html | false {
+  const { id, ct } = document;
+  const open = openPartOf(document);
   const credits = open ? creditsOf(ct) : [];
   if (!open || !credits.length) return false;
   const numbers = credits.map(({ no }) => html`<span class="num">${no}</span>`);

@@ -6,13 +6,12 @@ import { monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
 import type { VatSettlement } from '../ledger/records.ts';
-import { settleVat, type VatReturnBoxes, vatBalances, vatReturn, vatReturns } from '../ledger/vat/vat.ts';
+import { settleVat, type VatPeriod, type VatReturnBoxes, vatBalances, vatReturn, vatReturns } from '../ledger/vat/vat.ts';
 import {
   bookedPeriods,
   changeSince,
   periodsDue,
   settlementWith,
-  type VatPeriod,
   vatOwed,
   vatPaid,
   vatPeriodOn,
@@ -51,7 +50,7 @@ function stateCell(period: VatPeriod, net: number, { owed, due }: PeriodStates):
     `;
   if (later) return pill('posted', settledLater(later));
   if (period.to >= todayISO()) return pill('draft', L('فترة جارية', 'Open period'));
-  return due.has(period.id)
+  return due.has(period.from)
     ? pill('partial', L('غير مسوّى', 'Not settled'))
     : pill('draft', L('لا ضريبة للتسوية', 'No VAT to settle'));
 }
@@ -59,11 +58,11 @@ function stateCell(period: VatPeriod, net: number, { owed, due }: PeriodStates):
 /** Which later settlement has included a period. */
 const settledLater = ({ no }: Readonly<VatSettlement>): string => L(`سُوّي ضمن ${ltr(no)}`, `Settled with ${no}`);
 
-const datesOf = ({ id, to }: VatPeriod): Html => dateRange(id, to);
+const datesOf = ({ from, to }: VatPeriod): Html => dateRange(from, to);
 
 /** The months of a period: "Mar 2026", or "Jan – Mar 2026". */
-function monthsOf({ id, to }: VatPeriod): string {
-  const [first, last] = [ymOf(id), ymOf(to)];
+function monthsOf({ from, to }: VatPeriod): string {
+  const [first, last] = [ymOf(from), ymOf(to)];
   if (first === last) return monLabel(last, true);
   return `${monLabel(first, first.slice(0, 4) !== last.slice(0, 4))} – ${monLabel(last, true)}`;
 }
@@ -71,10 +70,10 @@ function monthsOf({ id, to }: VatPeriod): string {
 const periodCell = (period: VatPeriod): Html => html`${monthsOf(period)}<span class="s">${datesOf(period)}</span>`;
 
 function periodTable(payable: number): Html {
-  const states = { owed: vatOwed(payable), due: new Set(periodsDue().map(({ id }) => id)) };
+  const states = { owed: vatOwed(payable), due: new Set(periodsDue().map(({ from }) => from)) };
   const periods = bookedPeriods();
-  const returns = vatReturns(periods.map(({ id, to }) => ({ from: id, to })));
-  const rows = periods.map((period, at) => ({ ...period, boxes: returns[at] as VatReturnBoxes }));
+  const returns = vatReturns(periods);
+  const rows = periods.map((period, at) => ({ ...period, id: period.from, boxes: returns[at] as VatReturnBoxes }));
   return tbl(
     [
       { h: L('الفترة', 'Period'), f: periodCell },
@@ -264,8 +263,8 @@ function changeNote(settlement: Readonly<VatSettlement>): Html | false {
   `;
 }
 
-const settleButton = ({ id, to }: VatPeriod): Html => html`
-  <button class="btn primary" data-a="vatsettle" data-id="${id}" data-to="${to}">${L('ترحيل التسوية', 'Post settlement')}</button>
+const settleButton = ({ from, to }: VatPeriod): Html => html`
+  <button class="btn primary" data-a="vatsettle" data-id="${from}" data-to="${to}">${L('ترحيل التسوية', 'Post settlement')}</button>
 `;
 
 /** Opens the payment of what is still owed on a settlement, or the receipt of what is still refunded. */
@@ -287,12 +286,12 @@ function payButton(settlement: Readonly<VatSettlement>): Html | false {
   `;
 }
 
-function returnView(id: string): void {
-  const period = vatPeriodOn(id);
+function returnView(from: string): void {
+  const period = vatPeriodOn(from);
   const settlement = vatSettlementOf(period);
   const later = settlement ? undefined : settlementWith(period);
-  const isDue = periodsDue().some((due) => due.id === period.id);
-  const boxes = vatReturn(period.id, period.to);
+  const isDue = periodsDue().some((due) => due.from === period.from);
+  const boxes = vatReturn(period.from, period.to);
   openModal({
     cls: 'mid',
     title: html`${L('إقرار ضريبة القيمة المضافة', 'VAT return')} <small>${datesOf(period)}</small>`,

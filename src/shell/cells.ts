@@ -59,6 +59,9 @@ export function pill(status: string, text?: Piece): Html {
 export const M = (value: unknown, decimals?: number): Html =>
   html`<span class="num${isNegative(value) ? ' neg' : ''}">${fmt(value, decimals)}</span>`;
 
+/** By how much something on account has lowered the amount that it stands beside. */
+export const afterAccount = (used: number): Html => html`${L('بعد ', 'after ')}${M(used)} ${L('على الحساب', 'on account')}`;
+
 /** A unit price or unit cost, with as many decimals as it has. */
 export const unitPrice = (value: number): Html => M(value, unitDecimals([value]));
 

@@ -139,7 +139,7 @@ export function companyStatus(): ToolResult {
     vat_valid: vatValid(company.vat),
     fiscal_year_start: fyStart,
     lock_date: lockDate || null,
-    vat_return: ctyP().vatDue ? { from: period.id, to: period.to, due: vatReturnDue(period.to) } : null,
+    vat_return: ctyP().vatDue ? { ...period, due: vatReturnDue(period.to) } : null,
     draft_entries: drafts.slice(0, DRAFTS_NAMED).map((entry) => ({
       id: entry.id,
       date: entry.date,

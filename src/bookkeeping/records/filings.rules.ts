@@ -3,7 +3,8 @@ import type { Named } from '../../kernel/texts.ts';
 import { type CountryProfile, ctyP } from '../../ledger/countries.ts';
 import { addDays, addMonths, daysBetween, MONTHS_AR, MONTHS_EN, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import type { VatSettlement } from '../../ledger/records.ts';
-import { monthsIn, type VatPeriod, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
+import type { VatPeriod } from '../../ledger/vat/vat.ts';
+import { monthsIn, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { type BkFiling, type BkSettings, settingsOf, sinceOf, today } from './records.rules.ts';
 
 /** The calendar of statutory filings that the service answers for. */
@@ -60,7 +61,7 @@ export function kindsFor(services: readonly string[], { wht }: Readonly<BkSettin
 }
 
 function vatFiling(period: VatPeriod, country: CountryProfile): BkPeriod {
-  const { id: from, to } = period;
+  const { from, to } = period;
   const ym = ymOf(to);
   const [year, month] = [ym.slice(0, 4), Number(ym.slice(5))];
   const dates = { from, to, due: vatReturnDue(to, country) };

@@ -3,7 +3,7 @@ import { periodCount } from '../../ledger/balances/period-count.ts';
 import { booksOf } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
-import { isResult, yearOf } from '../../ledger/posting/closings.ts';
+import { closedYearOf, isResult } from '../../ledger/posting/closings.ts';
 import type { Account, Bill, JournalLine, Sale } from '../../ledger/records.ts';
 import type { Period } from '../../reports/periods.ts';
 import type { TenantCompany } from '../../tenancy/records.ts';
@@ -86,7 +86,7 @@ function cnBal(
   const balances: Column = new Map();
   for (const entry of doc.entries) {
     const { status, date, lines } = entry;
-    if (status === 'draft' || date < from || date > to || (from && yearOf(entry, doc.entries))) continue;
+    if (status === 'draft' || date < from || date > to || (from && closedYearOf(entry, doc.entries))) continue;
     for (const line of lines) if (counts(line)) balances.set(line.acc, (balances.get(line.acc) ?? 0) + line.dr - line.cr);
   }
   return balances;

@@ -69,7 +69,7 @@ function vatReturns(today: string): Candidate[] {
   if (!(vat > 0) || !vatDue) return [];
   const month = ymOf(today);
   return vatPeriods(`${ymAdd(month, -3)}-01`, `${ymAdd(month, 4)}-01`).map((period) => {
-    const { id: from, to } = period;
+    const { from, to } = period;
     const name = monLabel(to, true);
     const titles: Readonly<Record<number, readonly [string, string]>> = {
       1: [`لشهر ${name}`, `for ${name}`],

@@ -2,7 +2,7 @@ import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { children, contact, isAbove, nbOf, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
-import { yearOf } from '../posting/closings.ts';
+import { closedYearOf } from '../posting/closings.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
 import { type AddLines, add, type CountsClosing, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
@@ -40,7 +40,7 @@ export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o
   const { closing = countsClosing(o) } = o;
   for (const entry of S.entries) {
     if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to)) continue;
-    if (!closing && yearOf(entry)) continue;
+    if (!closing && closedYearOf(entry)) continue;
     for (const line of entry.lines) {
       if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (centreOf && centreOf(line) !== cc)) continue;
       fn(line, entry);

@@ -2,7 +2,7 @@ import { onKeep } from '../../kernel/atomic.ts';
 import { isDrawing } from '../../kernel/read-once.ts';
 import { type CompanyData, S } from '../../kernel/state.ts';
 import { monthEnd } from '../dates.ts';
-import { yearOf } from '../posting/closings.ts';
+import { closedYearOf } from '../posting/closings.ts';
 import type { JournalEntry, JournalLine } from '../records.ts';
 
 /** Totals of the posted journal by month, from which the balances of any period are added up. */
@@ -129,7 +129,7 @@ function monthOf({ months, days }: Journal, date: string): JournalMonth {
 
 function addEntry(journal: Journal, entry: JournalEntry): void {
   if (entry.status !== 'posted') return;
-  const year = yearOf(entry);
+  const year = closedYearOf(entry);
   if (year) {
     journal.closings.set(entry, year);
     return;

@@ -62,9 +62,12 @@ export const accountOf = readOnce((id = ''): PartyAccount => {
   );
 });
 
+/** What is open and owed on a document; undefined when it is settled. */
+export const openPartOf = ({ id, ct }: Readonly<Sale | Bill>): Owed | undefined =>
+  accountOf(ct).documents.find(({ document }) => document.id === id);
+
 /** What is left to pay of a document after the amount on account of its party. */
-export const owedOn = ({ id, ct }: Readonly<Sale | Bill>): number =>
-  accountOf(ct).documents.find(({ document }) => document.id === id)?.owed ?? 0;
+export const owedOn = (document: Readonly<Sale | Bill>): number => openPartOf(document)?.owed ?? 0;
 
 function accountsOf<T extends Sale | Bill>(
   kind: Contact['kind'],

@@ -1,21 +1,14 @@
 import { S } from '../../kernel/state.ts';
+import { dueOf } from '../balances/party-accounts.ts';
 import { groupedBy } from '../groups.ts';
 import { halfUnit, sum } from '../money.ts';
 import { docTotals } from '../posting/lines.ts';
 import { isInForce } from '../posting/on-account.ts';
 import type { Bill, Offset, Sale, Voucher } from '../records.ts';
 
-/** What has settled invoices and bills: vouchers and credit notes. */
+/** What has settled invoices and bills: vouchers, credit notes, and amounts on account that were set against them. */
 
 export const vouchersFor = groupedBy(({ alloc = [] }: Readonly<Voucher>) => alloc.map(({ doc }) => doc));
-/** The state of an issued invoice or an approved bill, by its total, its balance and what is left of it to pay. */
-export function openState(document: Readonly<Sale | Bill>, asOf: string, total: number, balance: number, owed = balance): string {
-  if (balance <= halfUnit()) return 'paid';
-  if (owed <= halfUnit()) return 'covered';
-  if ((document.due || document.date) < asOf) return 'overdue';
-  return owed < total ? 'partial' : 'open';
-}
-
 const creditNotesFor = groupedBy(({ orig }: Readonly<Sale>) => (orig ? [orig] : []));
 
 /** The amount that a voucher applies to a document. */
@@ -37,3 +30,11 @@ export const paidFor = (document: string): number =>
 
 export const creditedFor = (invoice: string): number =>
   sum(creditNotesFor(S.sales, invoice), (note) => (note.kind === 'cn' && note.status === 'issued' ? docTotals(note).total : 0));
+
+/** The state of an issued invoice or an approved bill, by its total, its balance and what is left of it to pay. */
+export function openState(document: Readonly<Sale | Bill>, asOf: string, total: number, balance: number, owed = balance): string {
+  if (balance <= halfUnit()) return 'paid';
+  if (owed <= halfUnit()) return 'covered';
+  if (dueOf(document) < asOf) return 'overdue';
+  return owed < total ? 'partial' : 'open';
+}

@@ -41,7 +41,7 @@ export const closesText = (day: string): string =>
   );
 
 /** The last day of the year that an entry closes, or that it opens again as the reversal of such an entry. */
-export const yearOf = (entry: Readonly<JournalEntry>, entries: readonly JournalEntry[] = S.entries): string | undefined =>
+export const closedYearOf = (entry: Readonly<JournalEntry>, entries: readonly JournalEntry[] = S.entries): string | undefined =>
   (entry.reversalOf ? byId(entries, entry.reversalOf) : entry)?.closes || undefined;
 
 /** What the audit trail calls the mark of a posted entry. */

@@ -8,22 +8,16 @@ import { openBooks, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { paidOf } from '../posting/dues.ts';
 import type { VatCycle, VatSettlement } from '../records.ts';
-import { vatReturn } from './vat.ts';
+import { type VatPeriod, vatReturn } from './vat.ts';
 
 /** The periods of the VAT return, their settlements and the amounts still to be paid. */
-
-export interface VatPeriod {
-  /** Its first day. */
-  id: string;
-  to: string;
-}
 
 /** The last day for the return of a period that ends on this day. */
 export const vatReturnDue = (to: string, { vatDue } = ctyP()): string =>
   typeof vatDue === 'number' ? addDays(to, vatDue) : monthEnd(ymAdd(ymOf(to), 1));
 
-/** A month with which a quarter ends. */
-const QUARTER_END: Readonly<Record<VatCycle, number>> = { q: 3, q1: 1, q2: 2, m: 0 };
+/** The first month with which a quarter ends. */
+export const QUARTER_END: Readonly<Record<VatCycle, number>> = { q: 3, q1: 1, q2: 2, m: 0 };
 
 /** The last month of the period that holds a month. */
 const lastMonth = (month: string, cycle: VatCycle): string =>
@@ -33,11 +27,12 @@ const lastMonth = (month: string, cycle: VatCycle): string =>
 const EARLIEST = '1900-01-01';
 
 /** How many months a period has. */
-export const monthsIn = ({ id, to }: VatPeriod): number => ymIdx(to) - ymIdx(id) + 1;
+export const monthsIn = ({ from, to }: VatPeriod): number => ymIdx(to) - ymIdx(from) + 1;
 
 /** A period within a sentence. */
-export function periodName({ id, to }: VatPeriod): string {
-  const months = monthsIn({ id, to });
+export function periodName(period: VatPeriod): string {
+  const { to } = period;
+  const months = monthsIn(period);
   if (months === 1) return L(`شهر ${monLabel(to, true)}`, monLabel(to, true));
   return months === 3
     ? L(`الربع المنتهي في ${ltr(to)}`, `quarter ending ${to}`)
@@ -50,14 +45,14 @@ function periodFinder(d: Readonly<CompanyData>): (day: string) => VatPeriod {
   const settled = listOf<VatSettlement>(d, 'vatReturns').filter(({ status }) => status === 'posted');
   return (day) => {
     const own = settled.find(({ from, to }) => from <= day && to >= day);
-    if (own) return { id: own.from, to: own.to };
+    if (own) return { from: own.from, to: own.to };
     const month = lastMonth(ymOf(day), cycle);
-    let [id, end] = [`${ymAdd(month, cycle === 'm' ? 0 : -2)}-01`, monthEnd(month)];
+    const period = { from: `${ymAdd(month, cycle === 'm' ? 0 : -2)}-01`, to: monthEnd(month) };
     for (const { from, to } of settled) {
-      if (to < day && to >= id) id = addDays(to, 1);
-      if (from > day && from <= end) end = addDays(from, -1);
+      if (to < day && to >= period.from) period.from = addDays(to, 1);
+      if (from > day && from <= period.to) period.to = addDays(from, -1);
     }
-    return { id, to: end };
+    return period;
   };
 }
 
@@ -86,7 +81,7 @@ export function bookedPeriods(): VatPeriod[] {
 
 export const vatSettlementOf = (period: VatPeriod): VatSettlement | undefined =>
   S.vatReturns.find(
-    (settlement) => settlement.status === 'posted' && settlement.from === period.id && settlement.to === period.to,
+    (settlement) => settlement.status === 'posted' && settlement.from === period.from && settlement.to === period.to,
   );
 
 /** The settlement that includes the VAT of a period: its own, or the first later one. */
@@ -104,7 +99,7 @@ export function periodsDue(before = todayISO()): VatPeriod[] {
   return open.filter((_, at) => hasVat(balances[at])).reverse();
 }
 
-export interface LaterChange {
+interface LaterChange {
   /** The present net amount less the settled one. */
   difference: number;
   /** The period with which the difference is settled. */

@@ -115,17 +115,17 @@ test('a quarter that changes after its settlement names the one that pays the di
   const first = settleVat(...Q1);
   expect(changeSince(first)).toBeUndefined();
   sell('2026-03-01', { S: 10 });
-  const change = { difference: 1.5, paidWith: { id: Q2[0], to: Q2[1] } };
+  const change = { difference: 1.5, paidWith: { from: Q2[0], to: Q2[1] } };
   expect(changeSince(first)).toEqual(change);
   settleVat(...Q2);
   expect(changeSince(first)).toEqual(change);
   // Too late for the second quarter as well.
   buy('2026-03-02', { S: 100 });
-  expect(changeSince(first)).toEqual({ difference: -13.5, paidWith: { id: '2026-07-01', to: '2026-09-30' } });
+  expect(changeSince(first)).toEqual({ difference: -13.5, paidWith: { from: '2026-07-01', to: '2026-09-30' } });
 });
 
 test('the first quarter with VAT is due, and a later settlement includes it', () => {
-  const due = () => periodsDue().map(({ id }) => id);
+  const due = () => periodsDue().map(({ from }) => from);
   post('2025-11-01', '1102', '4101', 50);
   expect(due()).toEqual([]);
   sell('2026-02-01', { S: 1000 });
@@ -147,8 +147,8 @@ test.each([
 ] as const)('the return for May 2026 in %s, with the cycle %s, is for %s', (country, cycle, expected) => {
   S.settings.company.country = country;
   if (cycle) S.settings.vatCycle = cycle;
-  const { id, to } = vatPeriodOn('2026-05-10');
-  expect(`${id} ${to}`).toBe(expected);
+  const { from, to } = vatPeriodOn('2026-05-10');
+  expect(`${from} ${to}`).toBe(expected);
 });
 
 test('what earlier releases asked elsewhere still counts until the period is chosen again', () => {
@@ -164,7 +164,7 @@ test('settled periods stay as they were when the company returns its VAT in othe
   sell('2025-11-01', { S: 100 });
   settleVat(...Q1);
   S.settings.vatCycle = 'q1';
-  expect(bookedPeriods().map(({ id, to }) => `${id} ${to}`)).toEqual([
+  expect(bookedPeriods().map(({ from, to }) => `${from} ${to}`)).toEqual([
     '2026-05-01 2026-07-31',
     '2026-04-01 2026-04-30',
     '2026-01-01 2026-03-31',
@@ -172,7 +172,7 @@ test('settled periods stay as they were when the company returns its VAT in othe
   ]);
   expect(periodsDue()).toEqual([]);
   sell('2026-04-01', { S: 100 });
-  expect(periodsDue()).toEqual([{ id: '2026-04-01', to: '2026-04-30' }]);
+  expect(periodsDue()).toEqual([{ from: '2026-04-01', to: '2026-04-30' }]);
 });
 
 test('a refund is outstanding until it is received', () => {

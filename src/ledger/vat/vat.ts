@@ -52,13 +52,14 @@ const PURCHASES = new Map<string, 'pstd' | 'imp' | 'rc' | 'pzero'>(
  */
 const isCounted = (entry: JournalEntry): boolean => ['sale', 'bill', 'vat'].includes(entry.src?.t ?? '');
 
-interface Span {
+/** The first and the last day. */
+export interface VatPeriod {
   from: string;
   to: string;
 }
 
 /** Finds the period that holds a day. Remembers it, as thousands of documents share the same days. */
-function finder(periods: readonly Span[]): (date: string) => number {
+function finder(periods: readonly VatPeriod[]): (date: string) => number {
   const found = new Map<string, number>();
   return (date) => {
     const at = found.get(date) ?? periods.findIndex(({ from, to }) => date >= from && date <= to);
@@ -101,31 +102,36 @@ const emptyReturn = (): VatReturnBoxes => {
 };
 
 /** The VAT returns of periods that don't overlap, from one pass over the books. */
-export function vatReturns(periods: readonly Span[]): VatReturnBoxes[] {
+export function vatReturns(periods: readonly VatPeriod[]): VatReturnBoxes[] {
   const returns = periods.map(emptyReturn);
   const periodOf = finder(periods);
   const add = (box: Taxed, sign: number, net: number, vat: number): void => {
     box.net = r2(box.net + sign * net);
     box.vat = r2(box.vat + sign * vat);
   };
-  for (const d of S.sales) {
-    const boxes = d.status === 'issued' ? returns[periodOf(d.date)] : undefined;
-    const isOpening = openingTest(d);
-    for (const line of boxes ? d.lines : []) {
+  for (const sale of S.sales) {
+    const boxes = sale.status === 'issued' && returns[periodOf(sale.date)];
+    if (!boxes) continue;
+    const isOpening = openingTest(sale);
+    for (const line of sale.lines) {
       const { net, vat } = lineCalc(line);
-      if (!boxes || (isOpening(line) && !vat)) continue;
-      add(boxes[SALES.get(line.tax) ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
+      if (isOpening(line) && !vat) continue;
+      add(boxes[SALES.get(line.tax) ?? 'oos'], sale.kind === 'cn' ? -1 : 1, net, vat);
     }
   }
-  // Opening bills were declared in the previous system. Input tax of a cancelled bill is returned in the period of its reversal.
-  for (const d of S.bills)
-    for (const { date, count } of d.opening ? [] : countedOn(d)) {
+  for (const bill of S.bills) {
+    // Opening bills were declared in the previous system.
+    if (bill.opening) continue;
+    // Input tax of a cancelled bill is returned in the period of its reversal.
+    for (const { date, count } of countedOn(bill)) {
       const boxes = returns[periodOf(date)];
-      for (const line of boxes ? d.lines : []) {
+      if (!boxes) continue;
+      for (const line of bill.lines) {
         const { net, vat, rcv } = lineCalc(line);
-        if (boxes) add(boxes[PURCHASES.get(line.tax) ?? 'pexempt'], count, net, line.tax === 'RC' ? rcv : vat);
+        add(boxes[PURCHASES.get(line.tax) ?? 'pexempt'], count, net, line.tax === 'RC' ? rcv : vat);
       }
     }
+  }
   addPostings(returns, periodOf);
   for (const boxes of returns) {
     const { std, rc, pstd, imp, other } = boxes;

@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, daysText, L, nm } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
-import { owedBills } from '../../ledger/balances/party-accounts.ts';
+import { dueOf, owedBills } from '../../ledger/balances/party-accounts.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { addDays, daysBetween } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
@@ -35,7 +35,7 @@ function unpaidBills(bills: readonly Counted<Bill>[], asOf: string): OpenBill[] 
   return owedBills(asOf)
     .filter(([bill]) => counted.has(bill))
     .map(([bill, balance]) => {
-      const due = bill.due || bill.date;
+      const due = dueOf(bill);
       return { bill, due, balance, left: daysBetween(asOf, due) };
     })
     .sort((a, b) => a.left - b.left);

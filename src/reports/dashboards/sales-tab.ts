@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, daysText, invoicesText, L, nm } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
-import { owedInvoices } from '../../ledger/balances/party-accounts.ts';
+import { dueOf, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { acc, contact, item } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
@@ -58,7 +58,7 @@ function unpaidInvoices(sales: readonly CountedSale[], to: string): UnpaidInvoic
   const counted = new Set<Readonly<Sale>>(sales.map(({ whole }) => whole));
   return owedInvoices(to)
     .filter(([sale]) => counted.has(sale))
-    .map(([sale, balance]) => ({ sale, balance, late: daysBetween(sale.due || sale.date, to) }))
+    .map(([sale, balance]) => ({ sale, balance, late: daysBetween(dueOf(sale), to) }))
     .sort((a, b) => b.late - a.late || b.balance - a.balance);
 }
 

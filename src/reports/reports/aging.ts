@@ -1,7 +1,7 @@
 import { html } from '../../kernel/html.ts';
 import { documentsText, L, nm } from '../../kernel/texts.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { M } from '../../shell/cells.ts';
+import { afterAccount, M } from '../../shell/cells.ts';
 import { seg } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, dayText, REP, type ReportResult, reportData } from '../catalogue.ts';
@@ -28,7 +28,7 @@ function agingReport(options: DatedOptions): ReportResult {
               <b>${name(row)}</b>
               <span class="s">
                 ${row.docs.length > 0 && documentsText(row.docs.length)}
-                ${row.used > 0 && html` · ${L('بعد ', 'after ')}${M(row.used)} ${L('على الحساب', 'on account')}`}
+                ${row.used > 0 && html` · ${afterAccount(row.used)}`}
               </span>
             `,
           },

@@ -2,7 +2,7 @@ import { html } from '../../kernel/html.ts';
 import { P, S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { contactBals } from '../../ledger/balances/balances.ts';
-import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
+import { dueOf, owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { CC, vatCheck, vatNumber } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
@@ -135,7 +135,7 @@ function overdueBalances(kind: Kind): Map<string, number> {
   const today = todayISO();
   const overdue = new Map<string, number>();
   for (const [document, balance] of kind === 'customer' ? owedInvoices() : owedBills())
-    if ((document.due || document.date) < today) overdue.set(document.ct, r2((overdue.get(document.ct) ?? 0) + balance));
+    if (dueOf(document) < today) overdue.set(document.ct, r2((overdue.get(document.ct) ?? 0) + balance));
   return overdue;
 }
 

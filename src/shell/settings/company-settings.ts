@@ -4,9 +4,10 @@ import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { CC, ctyP, vatCheck, vatCycle, vatNumber } from '../../ledger/countries.ts';
-import { isYearlyDay, monLabel, todayISO } from '../../ledger/dates.ts';
+import { isYearlyDay, monLabel, todayISO, ymAdd } from '../../ledger/dates.ts';
 import type { CompanyIdentity, VatCycle } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
+import { QUARTER_END } from '../../ledger/vat/vat-periods.ts';
 import { confirmed } from '../dialog.ts';
 import { fld, inCell, inp, sel, v, vn } from '../fields.ts';
 import { finish } from '../guard.ts';
@@ -185,17 +186,16 @@ const unlock = (): unknown =>
 // Taxes
 
 /** The months with which the quarters of a cycle end. */
-const quarterEnds = (first: number): string =>
-  [0, 3, 6, 9].map((months) => monLabel(`2026-${String(first + months).padStart(2, '0')}`)).join(L('، ', ', '));
+const quarterEnds = (cycle: VatCycle): string =>
+  [0, 3, 6, 9].map((months) => monLabel(ymAdd('2026-01', QUARTER_END[cycle] - 1 + months))).join(L('، ', ', '));
 
 function cycleName(cycle: VatCycle): string {
   const isSaudi = CC() === 'SA';
   if (cycle === 'm')
     return L('شهرية', 'Monthly') + (isSaudi ? L(' (توريدات فوق 40 مليون ريال)', ' (supplies over SAR 40m)') : '');
   const limit = isSaudi ? L(' (توريدات حتى 40 مليون ريال)', ' (supplies up to SAR 40m)') : '';
-  const ends = { q: 3, q1: 1, q2: 2 }[cycle];
   const isAssigned = ctyP().vatCycles.includes('q1');
-  return L('ربع سنوية', 'Quarterly') + (isAssigned ? L(' تنتهي في ', ', ending in ') + quarterEnds(ends) : limit);
+  return L('ربع سنوية', 'Quarterly') + (isAssigned ? L(' تنتهي في ', ', ending in ') + quarterEnds(cycle) : limit);
 }
 
 /** Asks for the return period where the country has several. */

@@ -7,7 +7,7 @@ import { addDays, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
-import { cur, kpis, M, stamp } from '../../shell/cells.ts';
+import { afterAccount, cur, kpis, M, stamp } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
@@ -99,7 +99,7 @@ const customerCell = ({ id }: Debtor): Html => html`
 
 const dueCell = ({ due, used }: Debtor): Html => html`
   ${M(due)}
-  ${used > 0 && html`<span class="s">${L('بعد ', 'after ')}${M(used)} ${L('على الحساب', 'on account')}</span>`}
+  ${used > 0 && html`<span class="s">${afterAccount(used)}</span>`}
 `;
 
 const overdueCell = ({ overdue, oldest }: Debtor): Html | false =>

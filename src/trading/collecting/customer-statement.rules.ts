@@ -1,6 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
-import { accountOf } from '../../ledger/balances/party-accounts.ts';
+import { accountOf, dueOf } from '../../ledger/balances/party-accounts.ts';
 import { paidFor } from '../../ledger/documents/settled.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { curDP, halfUnit, sum } from '../../ledger/money.ts';
@@ -85,10 +85,10 @@ export function customerStatement(id: string, today: string, pages: ReadonlyMap<
   const paid: PaidInvoice[] = [];
   for (const invoice of S.sales) {
     if (invoice.ct !== id || invoice.kind !== 'inv' || invoice.status !== 'issued') continue;
-    const { no, date, due } = invoice;
+    const { no, date } = invoice;
     const { total } = docTotals(invoice);
     const balance = owed.get(invoice.id) ?? 0;
-    const facts = { no, date, due: due || date, total };
+    const facts = { no, date, due: dueOf(invoice), total };
     const pay = payAddress(invoice, balance, pages.get(invoice.id));
     if (balance > halfUnit()) open.push({ ...facts, balance, ...(pay && { pay }) });
     // An invoice that was credited in full was not paid.

@@ -4,7 +4,7 @@ import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { accountOf, dueOf } from '../../ledger/balances/party-accounts.ts';
+import { accountOf, dueOf, openPartOf } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { inCurrency, isFx } from '../../ledger/documents/exchange.ts';
 import { contact } from '../../ledger/lookups.ts';
@@ -43,8 +43,7 @@ function leftText(balance: number, owed: number): string {
 }
 
 export function waInvText(invoice: Readonly<Sale>): string {
-  const open = accountOf(invoice.ct).documents.find(({ document }) => document.id === invoice.id);
-  const { balance = 0, owed = 0 } = open ?? {};
+  const { balance = 0, owed = 0 } = openPartOf(invoice) ?? {};
   const address = payAddress(invoice, owed);
   return waFill(waTpl('inv'), {
     name: nm(contact(invoice.ct)),
@@ -60,7 +59,7 @@ export function waInvText(invoice: Readonly<Sale>): string {
 }
 
 /** A reminder with the invoices that it lists: the overdue ones, or all that are open. */
-export interface ReminderText {
+interface ReminderText {
   text: string;
   docs: string[];
 }
