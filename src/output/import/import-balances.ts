@@ -1,15 +1,13 @@
-import { keep } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
-import { acc, accLabel, children, role } from '../../ledger/lookups.ts';
+import { acc, accLabel, children, entry, role } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { openAssetAccount } from '../../ledger/posting/asset-accounts.ts';
-import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import { checkDate } from '../../ledger/posting/posting.ts';
 import type { AccountType } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { gate } from '../../tenancy/approvals/approvals.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import {
   accountChoice,
@@ -22,7 +20,7 @@ import {
 } from './file-accounts.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import type { FileRow } from './import-rows.ts';
-import { awaitsApproval, broughtFor } from './opening-details.ts';
+import { awaitsApproval, broughtFor, postOpening, sidesOf } from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {
   /** The account of the row, or where a new one will be opened. */
@@ -106,16 +104,11 @@ function comparison(rows: readonly OpeningBalance[]): Html {
   const left = remainder(balances.filter(({ skip }) => !skip));
   const file = new Map<string, number>();
   for (const row of balances) if (acc(row.acc)) file.set(row.acc, r2((file.get(row.acc) ?? 0) + balanceIn(row)));
-  const { '': unmatched = new Map<string, number>(), ...matched } = Object.fromEntries(broughtFor(new Set(file.keys())));
-  const compared: Comparison[] = [
-    ...Object.entries(matched).map(([code, parts]) => ({
-      code,
-      file: file.get(code) ?? 0,
-      came: sum([...parts.values()], (amount) => amount),
-    })),
-    // A file may hold only some of the accounts: the others matter when something is left over.
-    ...(left ? [...unmatched].map(([code, came]) => ({ code, file: 0, came })) : []),
-  ];
+  const { inFile, others } = broughtFor(new Set(file.keys()));
+  // A file may hold only some of the accounts: the others matter when something is left over.
+  const compared = [...inFile, ...(left ? others : [])].map(
+    ([code, came]): Comparison => ({ code, file: file.get(code) ?? 0, came }),
+  );
   if (!compared.length) return balanceLine(balances, left);
   const groups = assetHeaders();
   const difference = (row: Comparison): number => r2(row.file - row.came);
@@ -196,20 +189,18 @@ export const balancesImport = importTemplate<OpeningBalance>({
       const { total, first } = file.get(accountOf(row)) ?? { total: 0, first: row };
       file.set(accountOf(row), { total: r2(total + amountOf(row)), first });
     }
-    const brought = broughtFor(new Set(file.keys()));
-    const cameOf = (code: string): number => (acc(code) ? sum([...(brought.get(code)?.values() ?? [])], (amount) => amount) : 0);
+    const { inFile: brought } = broughtFor(new Set(file.keys()));
     const opening = role('opening');
     return (row) => {
       const account = found.get(row) as FileAccount;
       const { choice } = account;
       const amount = isSum(row) ? 0 : amountOf(row);
       const { total = 0, first } = file.get(choice) ?? {};
-      const came = cameOf(choice);
+      const came = brought.get(choice) ?? 0;
       const result = {
         acc: choice,
         found: account,
-        dr: Math.max(0, amount),
-        cr: Math.max(0, -amount),
+        ...sidesOf(amount),
         came: row === first ? came : 0,
         choice: accountChoice(account, !choice && !isSum(row)),
       };
@@ -246,19 +237,18 @@ export const balancesImport = importTemplate<OpeningBalance>({
       amounts.set(code, r2((amounts.get(code) ?? 0) + dr - cr - came));
     }
     if (!amounts.size) return;
-    const difference = missing(rows);
-    amounts.set(role('opening'), -difference);
-    const lines = [...amounts].map(([acc, amount]) => ({ acc, dr: Math.max(0, amount), cr: Math.max(0, -amount) }));
+    amounts.set(role('opening'), -missing(rows));
     const { date } = choices;
     checkDate(date);
-    const memo = L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)');
-    const entry = saveJournalDraft({ date, memo, ref: OPENING, lines: normLines(lines) });
-    keep(entry).opening = true;
-    yield;
-    const done = gate('entries', entry, memo, () => postDraft(entry.id));
+    const done = postOpening({
+      date,
+      memo: L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)'),
+      ref: OPENING,
+      lines: [...amounts].map(([acc, amount]) => ({ acc, ...sidesOf(amount) })),
+    });
     choices.result =
       'pendingRequest' in done
         ? L(`بانتظار الاعتماد برقم ${done.pendingRequest.no}`, `awaiting approval as ${done.pendingRequest.no}`)
-        : entry.no;
+        : (entry(done.id)?.no ?? '');
   },
 });

@@ -1,4 +1,3 @@
-import { keep } from '../../kernel/atomic.ts';
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
@@ -8,7 +7,6 @@ import { bookedAmount, fxRate, inCurrency } from '../../ledger/documents/exchang
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, role } from '../../ledger/lookups.ts';
 import { fmt, fmtRate, r2, sum } from '../../ledger/money.ts';
-import { normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { Bill, Contact, Sale } from '../../ledger/records.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
@@ -17,7 +15,7 @@ import { wordsOf } from './import-columns.ts';
 import { contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import type { FileRow } from './import-rows.ts';
-import { detailsCheck, withDetails } from './opening-details.ts';
+import { detailsCheck, postOpening, withDetails } from './opening-details.ts';
 import { bNorm, codeAndName } from './written-values.rules.ts';
 
 interface OpenInvoice extends ImportedRow {
@@ -92,9 +90,7 @@ function postCredit({ supplier, ct, no, date, amt }: OpenInvoice, memo: string):
     { ...debited, dr: r2(-amt), cr: 0 },
     { ...credited, dr: 0, cr: r2(-amt) },
   ];
-  const entry = saveJournalDraft({ date, memo, ref: no, lines: normLines(lines) });
-  keep(entry).opening = true;
-  gate('entries', entry, memo, () => postDraft(entry.id));
+  postOpening({ date, memo, ref: no, lines });
 }
 
 function* postInvoices(rows: readonly OpenInvoice[]): Generator<void, void> {

@@ -27,8 +27,21 @@ function isOpening({ opening, ref, src, reversalOf, lines }: Readonly<JournalEnt
 /** What a posted line adds to its account, credits as negative. */
 const added = ({ dr, cr }: JournalLine): number => dr - cr;
 
+/** The sides of a line for an amount that is negative for a credit. */
+export const sidesOf = (amount: number): Pick<JournalLine, 'dr' | 'cr'> => ({
+  dr: Math.max(0, amount),
+  cr: Math.max(0, -amount),
+});
+
+/** Posts balances of the earlier program, or files the request for their approval. */
+export function postOpening(entry: { date: string; memo: string; ref: string; lines: readonly Partial<JournalLine>[] }) {
+  const draft = saveJournalDraft({ ...entry, lines: normLines(entry.lines) });
+  keep(draft).opening = true;
+  return gate('entries', draft, entry.memo, () => postDraft(draft.id));
+}
+
 /** What has been brought of each account, credits as negative. */
-export function broughtBalances(): Map<string, number> {
+function broughtBalances(): Map<string, number> {
   const opening = role('opening');
   const brought = new Map<string, number>();
   for (const posted of S.entries) {
@@ -40,17 +53,18 @@ export function broughtBalances(): Map<string, number> {
 }
 
 /**
- * What has been brought, by the accounts that the rows of a file are. Balances of the accounts below a header count for the
- * header, unless they have a row of their own. Under an empty code is what has no row.
+ * What has been brought, by account: of those that a file has, and of the others. Balances of the accounts below a header
+ * count for the header, unless they are in the file themselves.
  */
-export function broughtFor(accounts: ReadonlySet<string>): Map<string, ReadonlyMap<string, number>> {
-  const found = new Map<string, Map<string, number>>();
+export function broughtFor(accounts: ReadonlySet<string>): { inFile: Map<string, number>; others: Map<string, number> } {
+  const [inFile, others] = [new Map<string, number>(), new Map<string, number>()];
   for (const [code, amount] of broughtBalances()) {
     if (!amount) continue;
-    const target = lineage(acc(code)).find((account) => accounts.has(account.code))?.code ?? '';
-    found.set(target, (found.get(target) ?? new Map()).set(code, amount));
+    const target = lineage(acc(code)).find((account) => accounts.has(account.code))?.code;
+    if (target) inFile.set(target, r2((inFile.get(target) ?? 0) + amount));
+    else others.set(code, amount);
   }
-  return found;
+  return { inFile, others };
 }
 
 /** Whether imported balances wait for their approval. What they will post isn't in the books yet. */
@@ -63,7 +77,7 @@ export const awaitsApproval = (): boolean =>
   );
 
 /** The latest trial balance that has not been reversed. */
-export const openingEntry = (): Readonly<JournalEntry> | undefined =>
+const openingEntry = (): Readonly<JournalEntry> | undefined =>
   S.entries.findLast((entry) => entry.ref === OPENING && !entry.reversedBy && !entry.reversalOf);
 
 /** What trial balances have left on the accounts of customers, suppliers and stock, where their details belong. */
@@ -109,13 +123,11 @@ export function* withDetails(post: Generator<void, void>): Generator<void, void>
   });
   if (!trial || !lines.length) return;
 
-  const sides = [...lines, { acc: role('opening'), amount: -sum(lines, ({ amount }) => amount) }].map(({ acc, amount }) => ({
-    acc,
-    dr: Math.max(0, amount),
-    cr: Math.max(0, -amount),
-  }));
-  const memo = L('أرصدة من ميزان المراجعة جاءت بتفاصيلها', 'Balances of the trial balance that came with their details');
-  const moved = saveJournalDraft({ date: openDate(trial.date), memo, ref: OPENING, lines: normLines(sides) });
-  keep(moved).opening = true;
-  gate('entries', moved, memo, () => postDraft(moved.id));
+  const offset = { acc: role('opening'), amount: -sum(lines, ({ amount }) => amount) };
+  postOpening({
+    date: openDate(trial.date),
+    memo: L('أرصدة من ميزان المراجعة جاءت بتفاصيلها', 'Balances of the trial balance that came with their details'),
+    ref: OPENING,
+    lines: [...lines, offset].map(({ acc, amount }) => ({ acc, ...sidesOf(amount) })),
+  });
 }
