@@ -98,8 +98,8 @@ export function* salaries(): Generator<CashFlow> {
 
 /** The VAT owed so far: that of earlier periods is paid when the last of them is due, the rest with the present one. */
 export function* vat({ today }: Horizon, balances: BalanceMap): Generator<CashFlow> {
-  const { id, to } = vatPeriodOn(today);
-  const lastEnd = addDays(id, -1);
+  const { from, to } = vatPeriodOn(today);
+  const lastEnd = addDays(from, -1);
   const collected = (map: BalanceMap): number =>
     signed(role('vat_out'), map.get(role('vat_out'))) - signed(role('vat_in'), map.get(role('vat_in')));
   const payable = openBooks.role('vat_pay') ?? '';
