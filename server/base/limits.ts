@@ -6,8 +6,8 @@ const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
 /**
- * What people can cause who have no account or don't pay: how often, within how many milliseconds. Most are counted by
- * address, which a whole office may share.
+ * How often something may happen that strangers can cause or that costs the operator money, within how many milliseconds.
+ * Most are counted by address, which a whole office may share.
  */
 const LIMITS = {
   /** Forms of one kind. */

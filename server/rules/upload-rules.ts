@@ -94,15 +94,18 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, a
   if (origin === 'manual' && !mayWrite) throw notYours();
 };
 
-/** Nothing comes into the locked period: neither entries nor what has none, such as moves between warehouses. */
-const checkLock: Check = ({ list, before, after }, { lock }) => {
-  const isNew =
-    list === 'moves'
-      ? !before
-      : list === 'offsets' || (list === 'entries' && before?.['status'] !== 'posted' && after?.['status'] === 'posted');
-  // An amount on account that is taken back opens its document again from a day on.
-  const date = String(after?.[list === 'offsets' && before ? 'until' : 'date']);
-  if (isNew && date <= lock)
+/** The day on which a change comes into the books: of entries, and of what has none, such as moves between warehouses. */
+function postingDay({ list, before, after }: RecordChange): unknown {
+  if (list === 'entries') return before?.['status'] !== 'posted' && after?.['status'] === 'posted' && after['date'];
+  if (list === 'moves') return !before && after?.['date'];
+  // An amount on account that is taken back opens its document again.
+  return list === 'offsets' && after?.[before ? 'until' : 'date'];
+}
+
+/** Nothing comes into the locked period. */
+const checkLock: Check = (change, { lock }) => {
+  const date = postingDay(change);
+  if (typeof date === 'string' && date <= lock)
     fail(
       `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(date)}`,
       `The period is locked through ${lock}. Cannot post on ${date}`,
@@ -297,18 +300,15 @@ const checkNumber: Check = ({ list, before, after }) => {
   if (!needed.every((field) => after[field])) throw badRequest();
 };
 
-/**
- * Receipts and payments need a cash or bank account, and so does what is paid for an asset or received for it. On an expense
- * account, a receipt would write off what a customer owes.
- */
+/** Cash accounts are assets: on an expense account, a receipt would write off what a customer owes. */
+const checkCashAccount: Check = ({ list, before, after }) => {
+  if (list !== 'accounts' || !after?.['cash'] || after['type'] === 'asset') return;
+  const wasSo = before?.['cash'] && before['type'] === after['type'];
+  if (!wasSo) fail('حساب النقدية يجب أن يكون من الأصول', 'A cash account must be an asset');
+};
+
+/** Receipts and payments need a cash or bank account, and so does what is paid for an asset or received for it. */
 const checkCash: Check = ({ list, before, after }, { booksAfter }) => {
-  if (
-    list === 'accounts' &&
-    after?.['cash'] &&
-    after['type'] !== 'asset' &&
-    !(before?.['cash'] && before['type'] === after['type'])
-  )
-    fail('حساب النقدية يجب أن يكون من الأصول', 'A cash account must be an asset');
   const isWrong = (field: string): boolean =>
     after?.[field] !== before?.[field] && !booksAfter.find('accounts', String(after?.[field]))?.cash;
   const isPaid = (field: string): boolean => !!after?.[field] && isWrong(field);
@@ -399,6 +399,7 @@ const CHECKS: readonly Check[] = [
   checkCounted,
   checkId,
   checkNumber,
+  checkCashAccount,
   checkCash,
   checkFile,
   checkBilled,

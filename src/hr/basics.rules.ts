@@ -30,7 +30,7 @@ export function hcFail(ar: string, en: string, status?: Status): never {
 export const r2 = (value: unknown): number => roundTo(value, 100);
 
 /** An amount with the decimals of the company's currency. */
-export const inCurrency = (d: CompanyData, amount: unknown): number =>
+export const toMoney = (d: CompanyData, amount: unknown): number =>
   roundTo(amount, DP3.includes(d.settings.currency) ? 1000 : 100);
 
 export const hcSum = <T>(list: readonly T[], of: (record: T) => unknown): number =>

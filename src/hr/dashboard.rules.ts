@@ -1,6 +1,6 @@
 import { addDays, monthsFrom, ymAdd, ymOf } from '../ledger/dates.ts';
 import type { CompanyData } from '../ledger/records.ts';
-import { inCurrency } from './basics.rules.ts';
+import { toMoney } from './basics.rules.ts';
 import type { Leave } from './records.rules.ts';
 
 /** The figures of the HR overview that come from several records. */
@@ -11,7 +11,7 @@ export function payrollCosts(d: CompanyData, today: string): { month: string; co
     const run = d.payrolls.find(({ status, period }) => status === 'posted' && period === month);
     return {
       month,
-      cost: inCurrency(
+      cost: toMoney(
         d,
         (run?.lines ?? []).reduce((total, { gross, gosiEr }) => total + gross + gosiEr, 0),
       ),

@@ -230,18 +230,25 @@ function editedVoucher(): VoucherInput {
 
 export function saveEdited(): void {
   const { editId, kind = '', mode } = DOC as EditedDocument;
-  const paid = mode === 'party' ? creditParts() : [];
+  const credited = mode === 'party' ? creditParts() : [];
+  const [first] = credited;
+  if (first && !vn('v_amt')) {
+    const pay = () => {
+      setAgainst(v('v_ct'), credited);
+      return { id: first.doc };
+    };
+    finishEditor(isReceipt(kind) ? 'sale' : 'bill', pay, L('خُصم المبلغ من الحساب', 'Paid from the account'));
+    return;
+  }
+
   const save = () => {
     const input = editedVoucher();
     const description = `${voucherName(input.kind)} · ${vPayee(input)}`;
     if (editId) return correctVoucher(editId, input, `${L('تعديل ', 'Edit of ')}${description}`);
-    const [first] = paid;
-    if (first) setAgainst(input.ct ?? '', paid);
-    return first && !input.amount ? { id: first.doc } : gate('vouchers', input, description, () => postVoucher(input), 'vagain');
+    if (first) setAgainst(v('v_ct'), credited);
+    return gate('vouchers', input, description, () => postVoucher(input), 'vagain');
   };
-  if (paid.length && !vn('v_amt'))
-    finishEditor(isReceipt(kind) ? 'sale' : 'bill', save, L('خُصم المبلغ من الحساب', 'Paid from the account'));
-  else finishEditor('voucher', save, editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'));
+  finishEditor('voucher', save, editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'));
 }
 
 /** The seed of the editor for a copy, or for the edit, of a posted voucher. */

@@ -59,7 +59,7 @@ function balances(): Html {
     .filter(({ code, ar, en }) => match('leavebal', code, ar, en))
     .map((employee) => {
       const balance = HC.balance(S, employee, today);
-      const value = HC.inCurrency(S, (Math.max(0, balance.available) * HC.wage(employee)) / 30);
+      const value = HC.toMoney(S, (Math.max(0, balance.available) * HC.wage(employee)) / 30);
       return { ...balance, value, id: employee.id, sick: HC.sickUsed(S, employee.id, today) };
     });
   const days = (value: number): Html => html`<span class="num">${value}</span>`;

@@ -3,7 +3,7 @@ import { groupedBy } from '../../ledger/groups.ts';
 import { countUp } from '../../ledger/numbers.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { type AttendanceSummary, attSum } from '../attendance/attendance.rules.ts';
-import { emp, inCurrency, isDate, number, r2, set, wage } from '../basics.rules.ts';
+import { emp, isDate, number, r2, set, toMoney, wage } from '../basics.rules.ts';
 import { leavesOf, sickRates } from '../leave/leave.rules.ts';
 import type { HrRequest, Leave, Loan, PayItem } from '../records.rules.ts';
 import { LT, own } from '../tables.rules.ts';
@@ -55,7 +55,7 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
   const from = employee.hire && employee.hire > first ? employee.hire : first;
   const to = employee.end && employee.end < last ? employee.end : last;
   const worked = daysEmployed(employee, period);
-  const money = (amount: number): number => inCurrency(d, amount);
+  const money = (amount: number): number => toMoney(d, amount);
   const pay: MonthlyPay = { ot: 0, add: 0, proDed: 0, absDed: 0, lateDed: 0, lvDed: 0, pen: 0, info: { worked } };
 
   const payable = daysForPayroll(d, employee, period);
@@ -137,7 +137,7 @@ export function loansLeft(d: CompanyData, employeeId?: string): Map<string, numb
   for (const loan of loans.toReversed()) {
     const open = number(loan.amount) - (recovered.get(loan.id) ?? 0);
     const balance = isPaidOut(loan) ? held.get(loan.emp) : undefined;
-    const amount = inCurrency(d, Math.max(0, Math.min(open, balance ?? open)));
+    const amount = toMoney(d, Math.max(0, Math.min(open, balance ?? open)));
     if (balance !== undefined) held.set(loan.emp, balance - amount);
     left.set(loan.id, amount);
   }
@@ -164,7 +164,7 @@ const ROUNDING = 0.005;
 function instalment(d: CompanyData, loan: Loan, left: number): number {
   const months = number(loan.months) || 1;
   const share = loan.amount / months;
-  return left - share <= ROUNDING * months ? left : inCurrency(d, share);
+  return left - share <= ROUNDING * months ? left : toMoney(d, share);
 }
 
 /** The instalments due in a month. For many employees, call `loansLeft` once and pass the result. */
@@ -186,11 +186,11 @@ export function allocLoans(
   amount: number,
   left?: ReadonlyMap<string, number>,
 ): LoanAllocation[] {
-  let rest = inCurrency(d, amount);
+  let rest = toMoney(d, amount);
   return recoverable(d, employeeId, period, left).flatMap(([{ id }, left]) => {
-    const amt = inCurrency(d, Math.min(rest, left));
+    const amt = toMoney(d, Math.min(rest, left));
     if (!(amt > 0)) return [];
-    rest = inCurrency(d, rest - amt);
+    rest = toMoney(d, rest - amt);
     return { id, amt };
   });
 }

@@ -3,7 +3,7 @@ import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { attId, attRec, leaveOn } from '../attendance/attendance.rules.ts';
-import { activeOn, hcFail, hhmm, hhmmOf, inCurrency, mgrOf, mins, number, set, today, wage } from '../basics.rules.ts';
+import { activeOn, hcFail, hhmm, hhmmOf, mgrOf, mins, number, set, today, toMoney, wage } from '../basics.rules.ts';
 import { checkLeave, isOff, shiftOf } from '../leave/leave.rules.ts';
 import { nextNo } from '../pay/pay.rules.ts';
 import type { AttendanceDay, HrRequest, HrRequestData, HrRequestStep, WorkSite } from '../records.rules.ts';
@@ -46,7 +46,7 @@ function requestData(d: CompanyData, employee: Employee, asked: PortalRequest): 
     return { ...leave, days: checkLeave(d, employee, leave), note };
   }
   if (asked.type === 'advance') {
-    const amount = inCurrency(d, number(asked.amount));
+    const amount = toMoney(d, number(asked.amount));
     const months = Math.round(number(asked.months)) || 1;
     if (!(amount > 0)) hcFail('أدخل مبلغ السلفة', 'Enter the advance amount');
     if (amount > 6 * wage(employee)) hcFail('مبلغ السلفة أكبر من المسموح', 'The advance amount is too large');

@@ -218,12 +218,10 @@ function headersIn(byCode: ReadonlyMap<string, FileRow>, above: Map<string, stri
   return headers;
 }
 
-export interface FileChart {
+interface FileChart {
   /** Whether the codes of the file are those of the chart here, as in the template. */
   isOwn: boolean;
   find(row: FileRow): FileAccount;
-  /** The rows below a header that have no others below them. */
-  below(header: FileRow): readonly FileRow[];
 }
 
 /** Reads the rows of a chart or trial balance. */
@@ -368,12 +366,8 @@ export function fileChart(
   const isOwn =
     !agreeing.includes(false) && (agreeing.includes(true) || rows.some((row) => row.has('type') || row.has('parent')));
 
-  const below = new Map<FileRow, FileRow[]>();
-  for (const leaf of leaves) for (const header of lineage(leaf)) below.set(header, [...(below.get(header) ?? []), leaf]);
-
   return {
     isOwn,
-    below: (header) => below.get(header) ?? [],
     find(row) {
       const isHeader = headers.has(written(row).code);
       const proposal = isHeader ? '' : propose(row);
