@@ -13,9 +13,14 @@ const GIGABYTE = 2 ** 30;
 const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(totalmem() / GIGABYTE));
 const SERVERS = Number(process.env['WORKERS']) || Math.max(2, suggested);
 
-/** After so many milliseconds without a sign, or within one transaction, a server is ended. Its requests fail, as in a crash. */
-const SILENT_MS = 2500;
+/**
+ * A server that shows no sign of life for so many looks, or is in one transaction for as long, is ended. Its requests fail, as
+ * in a crash. A machine that is busy or was asleep delays the looks, too.
+ */
+const LOOKS = 10;
 const LOOK_MS = 250;
+/** When all show none for so many looks, another one starts. It answers meanwhile, and keeps the port open when they are ended. */
+const ALL_LOOKS = 3;
 
 // Let the servers accept connections themselves. If this process did, those that arrive during a crash would never get an
 // answer, and a server that no longer answers would get some, too.
@@ -30,43 +35,41 @@ cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url
 let port: number | undefined;
 let isStopping = false;
 const running = new Set<Worker>();
-/** When each server was last free for other requests, in milliseconds. */
-const free = new Map<Worker, number>();
+/** For how many looks each server has been kept from other requests. */
+const kept = new Map<Worker, number>();
 
 function start(): void {
+  if (isStopping) return;
   const started = Date.now();
   const server = cluster.fork(port && { PORT: port });
   running.add(server);
-  server.on('message', (heldFor: number) => free.set(server, performance.now() - heldFor));
+  server.on('message', (heldFor: number) => kept.set(server, heldFor / LOOK_MS));
   server.once('listening', (address) => {
+    kept.set(server, 0);
     // The first one has brought the database up to date.
     if (!port) for (let n = 1; n < SERVERS; n++) setImmediate(start);
     port = address.port;
   });
   server.once('exit', (code, signal) => {
     running.delete(server);
-    free.delete(server);
+    kept.delete(server);
     // A server that can't start has already printed the reason.
     if (!port) process.exit(code ?? 1);
     if (isStopping) return running.size ? undefined : process.exit(0);
     console.error(`A server process ended (${signal ?? code}) and is started again.`);
-    setTimeout(start, Date.now() - started > LONG_ENOUGH_MS ? 0 : PAUSE_MS);
+    if (running.size < SERVERS) setTimeout(start, Date.now() - started > LONG_ENOUGH_MS ? 0 : PAUSE_MS);
   });
 }
 
-let looked = performance.now();
 setInterval(() => {
-  const now = performance.now();
-  // This process itself has stood still, such as on a computer that was asleep.
-  const wasAway = now - looked > 4 * LOOK_MS;
-  looked = now;
-  for (const [server, at] of free) {
-    if (wasAway) free.set(server, now);
-    else if (now - at > SILENT_MS) {
-      free.delete(server);
-      console.error(`A request has kept a server process for more than ${SILENT_MS / 1000} seconds. The process is ended.`);
-      server.process.kill('SIGKILL');
-    }
+  if (running.size === SERVERS && kept.size && [...kept.values()].every((looks) => looks > ALL_LOOKS)) start();
+  for (const [server, looks] of kept) {
+    kept.set(server, looks + 1);
+    // The last one gets more time, until the other one has the port.
+    if (looks < (kept.size > 1 ? LOOKS : 2 * LOOKS)) continue;
+    kept.delete(server);
+    console.error(`A request has kept a server process for ${(LOOKS * LOOK_MS) / 1000} seconds. The process is ended.`);
+    server.process.kill('SIGKILL');
   }
 }, LOOK_MS);
 

@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { basename } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { Worker } from 'node:worker_threads';
 
 /**
  * Long work runs in processes of its own: it holds up nobody, and can be ended at any moment. A thread that is ended, or runs
@@ -27,8 +28,18 @@ export function startProcess(file: string, work: object, megabytes?: number): Ch
   return child;
 }
 
+/**
+ * Ends this process when the one that has started it is gone, even while it stands still in a loop or a statement: it would
+ * keep others from writing, and the port, for ever.
+ */
+export function endWithParent(): void {
+  const look = `process.ppid === ${process.ppid} || process.kill(process.pid, 'SIGKILL')`;
+  new Worker(`setInterval(() => ${look}, 1000)`, { eval: true, execArgv: [] }).unref();
+}
+
 /** In such a process: gets the work. The process ends together with the server that has started it. */
 export function whenStarted<W>(run: (work: W) => Promise<void>): void {
+  endWithParent();
   process.once('disconnect', () => process.exit());
   process.once('message', (work) => run(work as W));
 }

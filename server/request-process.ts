@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { BlockList } from 'node:net';
 import { platform, tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -12,9 +13,9 @@ whenStarted(async (options: HelperOptions) => {
   const app = await createApp({ ...options, proxies: new BlockList(), isHelper: true });
   // Other users of the machine can't open the socket.
   process.umask(0o077);
-  const name = `tarqel-${process.pid}`;
+  const name = `tarqel-${randomUUID()}`;
   const socket = platform() === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name);
-  createAdaptorServer({ fetch: app.fetch }).listen(socket, () => process.send?.({ socket }));
+  createAdaptorServer({ fetch: app.fetch }).listen(socket, () => process.send?.({ socket }, undefined, undefined, () => {}));
   // `close` waits for work that a change has started and that is still being stored.
   process.once('SIGTERM', () => app.close().finally(() => process.exit()));
 });

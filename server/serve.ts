@@ -5,6 +5,7 @@ import { serve } from '@hono/node-server';
 import { createApp } from './app.ts';
 import './base/full-disk.ts';
 import { LONGEST_MS } from './long-requests.ts';
+import { endWithParent } from './own-process.ts';
 import { refuse, settingsFrom } from './settings.ts';
 
 const { port, host, site, ...options } = settingsFrom(process.env);
@@ -14,6 +15,7 @@ const app = await createApp({ ...options, page: built('dist'), site: { ...site, 
 /** How often `main.ts` hears that this process answers, in milliseconds, and for how long others have had to wait to write. */
 const SIGN_MS = 250;
 
+endWithParent();
 const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) => {
   // All processes of the server have the same address.
   if (cluster.worker?.id === 1) console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`);

@@ -94,9 +94,12 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
     },
     async start(): Promise<void> {
       timer = setInterval(lookAtAll, MINUTE).unref();
+      // Only write if a job is new: a server has to start also while another one keeps it from writing.
+      const known = (await db.all<{ name: string }>`SELECT name FROM job`).map(({ name }) => name);
       for (const [name, { next }] of jobs)
-        await db.run`INSERT INTO job (name, due, holder, until) VALUES (${name}, ${next?.(nowMs()) ?? 0}, '', 0)
-          ON CONFLICT (name) DO NOTHING`;
+        if (!known.includes(name))
+          await db.run`INSERT INTO job (name, due, holder, until) VALUES (${name}, ${next?.(nowMs()) ?? 0}, '', 0)
+            ON CONFLICT (name) DO NOTHING`;
       lookAtAll();
     },
     look,

@@ -1,7 +1,14 @@
-import { answer } from '../own-process.ts';
+import { once } from 'node:events';
+import { answer, startProcess } from '../own-process.ts';
 
-/** Work that never ends, for tests. */
+/** Work that never ends, for tests. With `inAnother`, a further process does it, whose id is the result. */
 
-answer(async () => {
+answer(async ({ inAnother }: { inAnother?: true }) => {
+  if (inAnother) {
+    const other = startProcess('testing/endless', {});
+    await once(other, 'message');
+    return other.pid;
+  }
+  process.send?.('begins');
   for (;;);
 });
