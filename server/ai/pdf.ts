@@ -11,7 +11,7 @@ export interface PdfPage {
   picture: Uint8Array<ArrayBuffer>;
 }
 
-export interface PdfPages {
+interface PdfPages {
   /** The number of pages in the whole file. */
   count: number;
   pages: PdfPage[];

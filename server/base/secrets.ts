@@ -21,7 +21,7 @@ function keyInFolder(data: string): string {
     const own = `${path}.${process.pid}`;
     writeFileSync(own, randomBytes(32).toString('base64url'), { mode: 0o600 });
     try {
-      // The file has its content from the first moment on.
+      // The link appears together with the content, so no other process can read half a key.
       linkSync(own, path);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;

@@ -45,14 +45,14 @@ export async function checkReader(db: Queries, account: Account, id: string, fil
   if (file.account === account.id) return;
   const attachment = await attachmentOf(db, file.company, id);
   const view = viewOf(writer);
-  // The file of a deleted attachment stays for a while, and nothing says any more whether it is an employee's.
+  // The file of a deleted attachment stays for a while. By then, nothing shows whether it belonged to an employee.
   if (view && !(attachment && view.get('attachments')?.(attachment as never))) throw notYours();
 }
 
 export function install(endpoint: Endpoint, { db, companies, contentOf, space = SPACE }: Server): void {
   const ownedFile = (id: string): Promise<Owned | undefined> => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
 
-  /** A new attachment needs a file of its user: with a record of their own, colleagues could open that of a deleted contract. */
+  /** Users can only attach their own uploads. Otherwise, a new record could open the file of a deleted contract. */
   companies.checks.add('files', async ({ changes, tx }) => {
     const foreign: Refused[] = [];
     for (const { list, before, after } of changes) {

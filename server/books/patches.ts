@@ -54,11 +54,11 @@ interface Merged {
   changes: Changeset;
   /** Records that others have changed as well. */
   refused: Refused[];
-  /** Whether the page has also sent what it doesn't see. */
+  /** Whether the page has also sent fields that its user may not see. */
   hasMore: boolean;
 }
 
-/** The record that a page has changed, with what the page doesn't see of it as it was. */
+/** The changed record of a page, with the stored values of the fields that its user may not see. */
 function withUnseen(stored: AnyRecord, seen: AnyRecord, sent: AnyRecord): AnyRecord {
   const isSeen = (name: string): boolean => !(name in stored) || same(seen[name], stored[name]);
   return Object.fromEntries([

@@ -74,7 +74,7 @@ function mayMark(entry: JournalEntry): boolean {
 const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, approved }) => {
   if (change.list !== 'entries') return;
   const [before, after] = [change.before, change.after] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
-  // Documents and schedules have no drafts: others would post them without looking at what stands behind.
+  // Only manual entries have drafts: colleagues would post any other without checking its document.
   const isByHand = !after?.src || after.src.t === 'manual' || same(after.src, before?.src);
   if (after?.status !== 'posted' && !isByHand) throw badRequest();
   if (after?.once && after.once !== before?.once && !mayMark(after)) throw badRequest();
@@ -126,7 +126,7 @@ const checkClosingMark: Check = ({ list, before, after }, { lock, rights: { can 
 const checkAccount: Check = ({ list, before, after }, { booksBefore, booksAfter, rights }) => {
   if (list !== 'accounts') return;
   if (after?.['role'] && (after['emp'] || after['fa'])) throw notYours();
-  // Everybody opens the system accounts that a document needs, and all others post there.
+  // Every role creates the system accounts that its documents need, and everybody posts to them.
   if (!before && (ROLE_TYPES[String(after?.['role'])] ?? after?.['type']) !== after?.['type']) throw badRequest();
   if (!before) return;
   const keeps = (field: string): boolean => (before[field] || null) === (after?.[field] || null);

@@ -34,8 +34,8 @@ const openFields = (employee: AnyRecord): AnyRecord =>
   Object.fromEntries(Object.entries(employee).filter(([name]) => (OPEN as readonly string[]).includes(name)));
 
 /**
- * One line for all employees. What some of them owe stands on a line of its own, as nobody is paid less because of it. That
- * line has no other amounts, because it may be about a single employee.
+ * Adds up the pay of all employees on one line. Negative net pay is on a second line, as it doesn't lower what the others are
+ * paid. That line has no other amounts, because it may be about a single employee.
  */
 function totals(lines: readonly PayLine[]): PayLine[] {
   const [total, owed]: [Record<string, number>, Record<string, number>] = [{}, {}];

@@ -30,7 +30,7 @@ export interface Account {
   two_step_new: string | null;
   /** The time step of the last used code, so that no code can be used twice. */
   two_step_used: number;
-  /** 1 for an e-mail address that the user has entered without showing that it is theirs. */
+  /** 1 while nothing has shown that the e-mail address belongs to the user. */
   unproved: 0 | 1;
   /** Whether the subscriber demands two-step verification, if that was read together with the account. */
   demanded?: 0 | 1 | null;
@@ -96,7 +96,7 @@ export interface NewAccount {
   profile: object;
   /** Somebody else has chosen the password. */
   mustChange?: boolean;
-  /** The user has signed up with any e-mail address. */
+  /** The user has signed up, and nothing has shown yet that the e-mail address is theirs. */
   unproved?: boolean;
 }
 
@@ -202,7 +202,7 @@ export async function setEmail(tx: Queries, id: string, email: string, byUser: b
 /** Switches an account on or off. Sessions from before don't come back with it. */
 export async function setActive(tx: Queries, id: string, active: boolean): Promise<void> {
   await tx.run`UPDATE account SET active = ${active ? 1 : 0} WHERE id = ${id}`;
-  // Not when it is switched off: open pages are told why their session has ended.
+  // When it is switched off, its sessions stay: with them, open pages learn why they are refused.
   if (active) await endTokens(tx, id);
 }
 
@@ -224,7 +224,7 @@ export async function prepareAccount(
   // Employees don't need an e-mail address.
   if (email || account.kind !== 'emp') emailForm(email);
   const password = await makePassword(account.password, cost, account.tenant);
-  // Whoever hands over a temporary password doesn't get the recovery code: it is made with the user's own password.
+  // Another person has chosen a temporary password. The code is created when the user replaces it.
   const { code, recovery } = account.mustChange ? { code: '', recovery: null } : await makeRecovery(cost, account.tenant);
   const enter = async (tx: Queries): Promise<string> => {
     await tx.lock('', 'platform');

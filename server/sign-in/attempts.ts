@@ -98,7 +98,7 @@ export function createAttempts(db: Database) {
         ];
 
   return {
-    /** Counts a sign-in that waits for its code, as many of them allow many guesses. */
+    /** Counts a sign-in that waits for its code, because each one allows several guesses. */
     async beginSignIn(origin: SignInOrigin): Promise<void> {
       for (const [key, free] of countsFor(origin)) await countSlowly(key, free);
     },

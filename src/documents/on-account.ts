@@ -41,7 +41,7 @@ function useAccount(id: string, ct = ''): void {
   setAgainst(ct, spread(available, open));
 }
 
-/** Does it, and shows the document as it is then. */
+/** Makes the change, and shows the changed document. */
 function changed(button: HTMLElement, document: string, change: () => void, done: string): void {
   const succeeded = guard(() => {
     change();

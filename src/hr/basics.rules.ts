@@ -26,10 +26,10 @@ export function hcFail(ar: string, en: string, status?: Status): never {
   throw new HCErr(ar, en, status);
 }
 
-/** Hours and days. */
+/** Rounds hours and days. */
 export const r2 = (value: unknown): number => roundTo(value, 100);
 
-/** An amount with the decimals of the company's currency. */
+/** Rounds an amount to the decimals of the company's currency. */
 export const toMoney = (d: CompanyData, amount: unknown): number =>
   roundTo(amount, DP3.includes(d.settings.currency) ? 1000 : 100);
 

@@ -86,7 +86,7 @@ addBookRule('leave', {
   },
 });
 
-/** Screens go through the days of a leave one by one. */
+/** Screens loop over the days of a leave, so a leave of many years would block them. */
 addBookRule('length of a leave', {
   changesOnly: true,
   touches: { leaves: ({ id }) => [id] },

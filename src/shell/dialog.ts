@@ -224,7 +224,7 @@ export function leaveModal(): void {
 interface Interrupted {
   overlay: HTMLElement;
   back: () => void;
-  /** The origin of the books that it works on. */
+  /** When the books that it works on were created: another company may be open by then. */
   books: string;
   goOn: () => void;
 }
@@ -239,7 +239,7 @@ export function openFromDialog(open: () => void, goOn: () => void): void {
   const overlay = document.getElementById('ov');
   if (!overlay) throw new Error('no dialog is open');
   interrupted = { overlay, back: giveBack, books: S.created, goOn };
-  // Not `closeModal`: its work isn't over.
+  // Not `closeModal`, which would end the work of this dialog.
   overlay.remove();
   open();
 }

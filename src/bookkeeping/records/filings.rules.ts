@@ -9,7 +9,7 @@ import { type BkFiling, type BkSettings, settingsOf, sinceOf, today } from './re
 
 /** The calendar of statutory filings that the service answers for. */
 
-export type FilingKind = BkFiling['kind'];
+type FilingKind = BkFiling['kind'];
 
 export const FKIND: Readonly<Record<FilingKind, Required<Named>>> = {
   vat: { ar: 'ضريبة القيمة المضافة', en: 'VAT return' },

@@ -112,7 +112,7 @@ export function createCompanySync(
   let unfinished: Generator<void, void> | undefined;
   /** The upload that has no answer yet. */
   let upload: string | undefined;
-  /** Parts of an upload that has ended the server's process could end it, too, so this counts on for them. */
+  /** Tries without an answer. When an upload is split, the count is kept: each part may end the server's process as well. */
   let tries = 0;
   void host.replica('open', ...start);
 

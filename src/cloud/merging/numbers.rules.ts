@@ -227,7 +227,7 @@ function recodeAccounts(changes: Changeset, books: Books): Pick<Renumbered, 'cha
   if (!renum.length && !doubled.size) return { changes, renum };
   const kept = changes.records.filter(({ after }) => !after || !doubled.has(after));
   const recoded = recode({ ...changes, records: kept }, renum);
-  // What is stored stays as it is.
+  // Records that are stored already keep their codes.
   const records = recoded.records.map((change, n): RecordChange => ({ ...change, before: kept[n]?.before }));
   return { changes: { ...recoded, records }, renum };
 }
@@ -288,7 +288,7 @@ function rename(
   };
 }
 
-/** Operations write no longer memos. */
+/** The longest memo that operations write. */
 const LONGEST_MEMO = 1000;
 
 const isInWord = (char: string | undefined): boolean => !!char && /[\p{L}\p{N}]/u.test(char);

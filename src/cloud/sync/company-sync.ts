@@ -110,7 +110,7 @@ async function put(key: string, body: string, tries: number): Promise<VersionedA
   const headers = {
     'Content-Type': 'application/json',
     ...(isLong && { 'Content-Encoding': 'gzip' }),
-    // The upload may have ended the server's process each time. Then it is answered apart from others.
+    // The upload may have ended the server's process each time, so it gets a process of its own.
     ...(tries > 1 && { 'X-Tarqel-Tries': String(tries) }),
   };
   try {

@@ -72,7 +72,7 @@ export function markClosing(id: string, day: string): void {
       `The period is locked through ${lock}. Only those who may unlock it can change this`,
     );
 
-  // Balances are read again only when the list has changed.
+  // Cached balances are read again only when the list has changed.
   keep(S.entries);
   keep(marked).closes = day;
   audit('edit', CLOSING_MARK, `${marked.no} ${day || '—'}`);

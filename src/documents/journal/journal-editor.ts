@@ -113,7 +113,7 @@ export function saveEdited(andPost: boolean): void {
       checkDate(date);
       normLines(lines);
     }
-    // While it is a draft, the tick may still follow from its lines.
+    // Without a tick, a draft leaves the question open: its lines may still change.
     const closes = closedYear({ date, lines }) || (andPost ? '' : undefined);
     return saveJournalDraft({ ...(id && { id }), date, ref: v('j_ref'), memo, lines, closes });
   };

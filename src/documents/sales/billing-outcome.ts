@@ -1,6 +1,6 @@
 import { invoicesText, L } from '../../kernel/texts.ts';
 
-/** What has become of the invoices that one run has made. */
+/** How many invoices of a billing run were issued, and how many are drafts. */
 export interface BillingOutcome {
   issued: number;
   /** Drafts that await approval. */

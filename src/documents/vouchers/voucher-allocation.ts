@@ -25,7 +25,7 @@ declare module '../../kernel/state.ts' {
     shared?: readonly string[] | undefined;
     /** Whether the user takes what the amount and its parts differ by for an exchange difference. */
     inFull?: boolean;
-    /** What is on account of the party, whether it pays documents first, and the only one that it pays. */
+    /** The amount on account of the party, whether it is used first, and the document to which it is limited. */
     credit?: number;
     usesCredit?: boolean;
     creditFor?: string | undefined;
@@ -49,7 +49,7 @@ export function creditParts(open = allOpen()): VoucherAlloc[] {
   return spread(credit, creditFor ? open.filter(({ document }) => document.id === creditFor) : open);
 }
 
-/** The open documents with what is left for new money to pay. */
+/** The open documents with the balances that the amount on account leaves for the voucher. */
 function vOpenDocs(): OpenDocument[] {
   const open = allOpen();
   const paid = new Map(creditParts(open).map(({ doc, amt }) => [doc, amt]));
@@ -194,7 +194,7 @@ export function partyChosen({ value }: Field, _argument: string, kind: 'input' |
   share([]);
 }
 
-/** Uses the amount on account, or leaves it there. The new money pays the rest. */
+/** Uses the amount on account, or leaves it there. The voucher pays the rest. */
 export function creditChosen({ checked }: HTMLInputElement): void {
   if (!DOC) return;
   DOC.usesCredit = checked;

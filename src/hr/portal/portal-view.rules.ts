@@ -42,7 +42,7 @@ const latestFirst =
 
 const named = ({ ar, en }: { ar: string; en?: string }): { ar: string; en: string } => ({ ar, en: en || ar });
 
-/** The names of the colleague who took a step. Users have one name, as it was when they did. */
+/** Both names of the employee who took a step. For users, the step itself has the name. */
 const signature = (d: CompanyData, { by }: HrRequestStep): { name?: string; en?: string } => {
   const colleague = emp(d, by.replace(/^emp:/, ''));
   return colleague ? { name: colleague.ar, en: colleague.en || colleague.ar } : {};
@@ -81,7 +81,7 @@ function punchView(d: CompanyData, employee: Employee, date: string) {
 
 /** The team of a manager, and the requests that the manager decides or has decided. */
 function teamView(d: CompanyData, managerId: string, date: string) {
-  // Who has left keeps the own payslips, not the team.
+  // Former employees still see their payslips, but no longer their team.
   const manages = activeOn(portalEmployee(d, managerId), date);
   const members = (d.employees ?? []).filter(
     (member) => manages && member.id !== managerId && activeOn(member, date) && mgrOf(d, member) === managerId,

@@ -64,7 +64,7 @@ function requestData(d: CompanyData, employee: Employee, asked: PortalRequest): 
   return { subject, note };
 }
 
-/** New requests of one employee in 24 hours. */
+/** The most new requests of one employee in 24 hours. */
 const MOST_REQUESTS = 20;
 
 function submit(d: CompanyData, employee: Employee, asked: PortalRequest, at: string): HrRequest {

@@ -166,7 +166,7 @@ const allTotals = (): Totals =>
     },
   );
 
-/** Whether an entry that closes the year up to `day` counts, whatever the period. */
+/** Decides whether an entry that closes the year ending on `day` counts, independently of the period. */
 export type CountsClosing = (entry: Readonly<JournalEntry>, day: string) => boolean;
 
 /**

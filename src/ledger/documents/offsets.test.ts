@@ -93,7 +93,7 @@ test('a cheque with a later date pays an invoice from that date on', () => {
   expect([openOn('2026-07-24'), openOn('2026-07-25')]).toEqual([[2100], [100]]);
 });
 
-test('refusals', () => {
+test('an amount on account pays only open documents of its party, and stays until it is taken back', () => {
   const advance = receipt(100);
   const sale = invoice(80, '2026-07-01');
   const bill = approveBill(

@@ -32,7 +32,7 @@ export function leftOnAccount(from: string, ct: string, books: Books): number {
   return entry && isOnAccount(entry) ? Math.max(0, creditedBy(entry, ct, books)) : 0;
 }
 
-/** How much of it was set against documents since. */
+/** How much of the amount on account was set against documents since. */
 export const usedOf = (from: string, ct: string, books: Books): number => r2(books.sum('offset', joined(from, ct)));
 
 /** Whether an offset counts: now, or at the end of a past day. */

@@ -136,7 +136,7 @@ addBookRule('reversal date', {
 
 /** Reports leave out the entries that close a year, so the mark would hide what other entries post. */
 addBookRule('closing', {
-  // Accounts may get another use later.
+  // Entries that are stored already stay valid when an account changes later.
   changesOnly: true,
   touches: { entries: ({ id, closes }) => (closes ? [id] : []) },
   check(id, books) {
@@ -259,7 +259,7 @@ function offRate({ fc, lines }: Readonly<Sale | Bill>): number {
   const booked = entered.map((line) => ({ ...line, price: Number(line.price) * fc.rate }));
   const rounding = sum(lines, ({ qty }) => (1 + qty) * 0.01);
   const difference = Math.abs(docTotals({ lines: booked }).total - docTotals({ lines }).total);
-  // The lines are kept as they were typed: their figures may be none.
+  // The lines are kept as they were typed, so a price may not be a number.
   return difference >= 0 ? Math.max(0, difference - rounding) : Number.POSITIVE_INFINITY;
 }
 

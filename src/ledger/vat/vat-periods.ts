@@ -39,7 +39,7 @@ export function periodName(period: VatPeriod): string {
     : L(`الفترة المنتهية في ${ltr(to)}`, `the period ending ${to}`);
 }
 
-/** Returns a function that finds the company's period with a day. Settled periods stay as they were, and others end beside them. */
+/** Returns a function that finds the period of a day. Settled periods keep their dates; the others end where these begin. */
 function periodFinder(d: Readonly<CompanyData>): (day: string) => VatPeriod {
   const cycle = vatCycle(d);
   const settled = listOf<VatSettlement>(d, 'vatReturns').filter(({ status }) => status === 'posted');

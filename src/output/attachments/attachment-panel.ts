@@ -32,7 +32,7 @@ import {
  * Files being attached. Those of a document that isn't saved yet wait here, with their content already stored,
  * until the editor saves the document or closes without saving.
  */
-export interface AttachmentStage {
+interface AttachmentStage {
   kind: string;
   company: string;
   files: Attachment[];
@@ -356,7 +356,7 @@ export function install(): void {
     UI.attStage = undefined;
     stage.record = [kind, id];
     attEnter(stage.files, stage.company, kind, id);
-    // After the message that the document is saved.
+    // Later than the message that the document is saved, which would replace this one.
     if (stage.failed.size) setTimeout(tellFailed, 0, stage);
     // An editor that stays open now shows the files of the record.
     if (document.getElementById('attp')) attMount(kind, id);

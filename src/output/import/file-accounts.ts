@@ -139,7 +139,7 @@ CHOICES['fileAccounts'] = { all: accountChoices, count: () => S.accounts.length,
 export interface FileAccount {
   /** The account, or the header of a new one; empty until somebody has answered. */
   choice: string;
-  /** The same before it is confirmed. */
+  /** What the preview proposes until somebody has answered. */
   proposal: string;
   /** Sums up the rows below it. */
   isHeader: boolean;
@@ -320,7 +320,7 @@ export function fileChart(
     return another ? undefined : similar;
   }
 
-  /** The row that an account is proposed for: the bank account in dollars is another one than that in pounds. */
+  /** For each account, the only row that it is proposed for. Otherwise, two bank accounts would become one. */
   const closest = new Map<Readonly<Account> | undefined, FileRow>();
   for (const [row, account] of known) if (account) closest.set(account, row);
   for (const [row, account] of known) {

@@ -5,12 +5,12 @@ import type { Account } from '../../ledger/records.ts';
 import { fld, type Option, sel } from '../../shell/fields.ts';
 import type { ImportRowResult, PendingImport } from './import.ts';
 
-/** The questions about accounts of a file that were not recognised. */
+/** The questions that the preview asks about accounts of a file that were not recognised. */
 
 /** The accounts that documents post to by themselves, by role. Kept under another name as well, their balances would be split. */
 const SYSTEM = ['ar', 'ap', 'inventory', 'cash', 'bank', 'vat_in', 'vat_out'];
 
-/** The answer for accounts that the file doesn't have. */
+/** The choice for accounts that the file doesn't have. */
 export const ABSENT = '-';
 
 /** The system's accounts that no row is, or is proposed to be, and for which nobody has said that the file lacks them. */

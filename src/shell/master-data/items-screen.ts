@@ -40,7 +40,7 @@ declare module './master.ts' {
   }
 }
 
-/** Whether an item has stock movements: from then on it stays what it is. */
+/** Whether an item has stock movements. Its type can't change any more then. */
 const hasMoved = (id: string): boolean => S.moves.some((move) => move.item === id);
 
 MASTER.item = masterKind<Item>('item', {

@@ -81,7 +81,7 @@ export const gate = operation(
         fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
       const rule = ruleFor(list, posting, openBooks, S.approvalRules);
       if (!rule && can(`${module}.post`)) return post();
-      // Missing goods may come in until it is approved, a missing item may not.
+      // What is in stock is checked when it is approved: goods may still come in until then.
       if (list === 'stockDocs') checkStockInput(posting as StockInput);
       const filed: ApprovalRequest = {
         id: uid(),

@@ -17,7 +17,7 @@ import { hasGateway } from './payment-links.ts';
 
 /** The collections desk: customers who owe money, those who are late first. */
 
-export interface Debtor {
+interface Debtor {
   /** The customer's id. */
   id: string;
   /** What is left to pay of each invoice after the amount on account. */
