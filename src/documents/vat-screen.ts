@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, ltr } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances/balances.ts';
 import { CC, ctyP, taxOffice, vatCycle } from '../ledger/countries.ts';
-import { monLabel, todayISO, ymOf } from '../ledger/dates.ts';
+import { addDays, monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
 import type { VatSettlement } from '../ledger/records.ts';
@@ -74,6 +74,9 @@ function periodTable(payable: number): Html {
   const periods = bookedPeriods();
   const returns = vatReturns(periods);
   const rows = periods.map((period, at) => ({ ...period, id: period.from, boxes: returns[at] as VatReturnBoxes }));
+  // An asset that was taken over has its entry years before the first sale.
+  const oldest = rows.findLastIndex(({ boxes }) => Object.values(boxes).some((box) => Object.values(Object(box)).some(Boolean)));
+  const yearAgo = addDays(todayISO(), -365);
   return tbl(
     [
       { h: L('الفترة', 'Period'), f: periodCell },
@@ -83,7 +86,7 @@ function periodTable(payable: number): Html {
       ...(ctyP().vatDue ? [{ h: L('آخر موعد', 'Due by'), f: (row: VatPeriod) => D(vatReturnDue(row.to)) }] : []),
       { h: L('الحالة', 'Status'), f: (row) => stateCell(row, row.boxes.net, states) },
     ],
-    rows,
+    rows.filter(({ to }, at) => at <= oldest || to > yearAgo),
     { click: 'vatview' },
   );
 }

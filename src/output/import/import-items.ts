@@ -55,7 +55,7 @@ function warehousesIn(rows: readonly FileRow[]): (name: string) => Readonly<Ware
     return warehouse;
   }
   return (name) =>
-    (name ? byCodeOrName(S.warehouses, name) : first) ??
+    (name ? (byCodeOrName(S.warehouses, name) ?? byCodeOrName(S.warehouses, name.replace('مخزن', 'مستودع'))) : first) ??
     (another ? undefined : named.size > 1 ? addedFor(name) : first) ??
     fail(`المستودع غير موجود: ${name}`, `Warehouse not found: ${name}`);
 }

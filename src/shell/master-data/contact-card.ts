@@ -4,6 +4,7 @@ import { daysText, L, nm } from '../../kernel/texts.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
 import { accountOf } from '../../ledger/balances/party-accounts.ts';
 import { natAddr } from '../../ledger/company.ts';
+import { CC } from '../../ledger/countries.ts';
 import { fyStartFor, todayISO } from '../../ledger/dates.ts';
 import { openDocsFor } from '../../ledger/documents/vouchers.ts';
 import { contact } from '../../ledger/lookups.ts';
@@ -44,7 +45,7 @@ function factsOf(party: Contact): Html {
       ${fact(L('الرمز', 'Code'), number(party.code))}
       ${fact(L('الرقم الضريبي', 'VAT no.'), number(party.vat))}
       ${fact(L('الهاتف', 'Phone'), number(party.phone))}
-      ${fact(L('العنوان الوطني', 'National address'), addressOf(party), 'span2')}
+      ${fact((party.country || CC()) === 'SA' ? L('العنوان الوطني', 'National address') : L('العنوان', 'Address'), addressOf(party), 'span2')}
       ${fact(L('مدة السداد', 'Terms'), daysText(party.terms ?? 0))}
       ${party.kind === 'customer' && fact(L('حد الائتمان', 'Credit limit'), party.limit ? M(party.limit) : '—')}
       ${fact(L('الرصيد الحالي', 'Current balance'), html`${M(contactBal(party.id))} ${cur()}`)}
