@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
-import { S, setP } from '../../kernel/state.ts';
+import { S } from '../../kernel/state.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import type { Sale } from '../../ledger/records.ts';
@@ -33,10 +33,10 @@ test('a template gets its values; unknown names and empty lines vanish', () => {
 test('an invoice message names amounts, dates and the link while it can be paid', () => {
   const sale = invoice('2026-07-20');
   const text = (link = ''): string =>
-    `مرحباً Customer،\nنرسل لكم فاتورة رقم INV-00001 بتاريخ 2026-03-01 بمبلغ 115.00 SAR، تستحق في 2026-07-20.\n${link}\nمع التحية،\nOasis`;
+    `مرحباً Customer،\nنرسل لكم فاتورة رقم INV-00001 بتاريخ 2026-03-01 بمبلغ 115.00 ريال، تستحق في 2026-07-20.\n${link}\nمع التحية،\nOasis`;
   expect(waInvText(sale)).toBe(text());
   linked(sale);
-  expect(waInvText(sale)).toBe(text('Pay online: https://pay.example/x'));
+  expect(waInvText(sale)).toBe(text('للدفع الإلكتروني: https://pay.example/x'));
   for (const status of ['paid', 'expired']) {
     linked(sale, status);
     expect(waInvText(sale)).toBe(text());
@@ -48,7 +48,6 @@ test('an invoice in another currency is announced in it, and reminded of in the 
   const lines = [{ desc: 'Work', qty: 1, price: 375, tax: 'Z', acc: '4101' }];
   const sale = invoice('2026-07-01', 'cust', { fc: foreign as never, lines });
   expect(waInvText(sale)).toContain('بمبلغ 100.00 USD');
-  setP({ lang: 'ar', theme: 'auto', view: 'auto' });
   expect(reminderOf('cust', false).text).toContain('قدرها 375.00 ريال على الفواتير: INV-00001 (375.00).');
 });
 
@@ -63,7 +62,7 @@ test('the desk lists who is late first, and reminds of what it shows', () => {
   const reminded = (all: boolean) => reminderOf('cust', all).docs;
   expect([reminded(false), reminded(true)]).toEqual([[late.id], [late.id, today.id]]);
   expect(reminderOf('cust', true).text).toContain(
-    'قدرها 230.00 SAR على الفواتير: INV-00001 (115.00), INV-00002 (115.00).\nPay online:\nINV-00001: https://pay.example/x\n',
+    'قدرها 230.00 ريال على الفواتير: INV-00001 (115.00)، INV-00002 (115.00).\nللدفع الإلكتروني:\nINV-00001: https://pay.example/x\n',
   );
   expect(S.reminders).toEqual([]);
 });
@@ -73,9 +72,9 @@ test('messages ask for what is left after a payment in advance, and name it', ()
   linked(sale);
   keep(sale).pay = { ...(sale.pay as PaymentLink), amount: 115 };
   postVoucher({ kind: 'rcpt', ct: 'cust', date: '2026-02-01', method: '1102', amount: 100 });
-  expect(waInvText(sale)).toContain('تستحق في 2026-07-01. Left to pay: 15.00 SAR, after 100.00 SAR on your account.\n');
+  expect(waInvText(sale)).toContain('تستحق في 2026-07-01. المتبقي منها 15.00 ريال بعد خصم 100.00 ريال من رصيدكم لدينا.\n');
   const { text } = reminderOf('cust', false);
-  expect(text).toContain('قدرها 15.00 SAR على الفواتير: INV-00001 (115.00), less 100.00 on your account.');
+  expect(text).toContain('قدرها 15.00 ريال على الفواتير: INV-00001 (115.00)، بعد خصم 100.00 من رصيدكم لدينا.');
   expect(text).not.toContain('https://pay.example');
   expect(debtors().map(({ due, overdue, used }) => [due, overdue, used])).toEqual([[15, 15, 100]]);
 

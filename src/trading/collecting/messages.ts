@@ -3,7 +3,7 @@ import { append } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { type L, nm } from '../../kernel/texts.ts';
 import { accountOf, dueOf, openPartOf } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { inCurrency, isFx } from '../../ledger/documents/exchange.ts';
@@ -20,40 +20,50 @@ import { isDead } from './payment-links.rules.ts';
 
 export const waTpl = (kind: MessageKind): string => S.settings.wa?.[kind] || WA_DEF[kind];
 
-const currencyWord = (): string => (cur() === 'SAR' ? L('ريال', 'SAR') : cur());
+/** What is filled into a message has the language of its text, whatever that of the page is. */
+const wordsOf =
+  (kind: MessageKind): typeof L =>
+  (ar, en) =>
+    /[\u0621-\u064A]/.test(waTpl(kind)) ? ar : en;
+
+const currencyWord = (say: typeof L): string => (cur() === 'SAR' ? say('ريال', 'SAR') : cur());
 
 /** The address at which the invoice can still be paid, unless it asks for more than is owed by now. */
 const payAddress = ({ pay }: Readonly<Sale>, owed: number): string =>
   pay && pay.status !== 'paid' && !isDead(pay.status) && !(pay.amount > owed + halfUnit()) ? pay.url : '';
 
 /** The total in the currency of the invoice, with the word for that currency. */
-function totalOf(invoice: Readonly<Sale>): { total: string; cur: string } {
+function totalOf(invoice: Readonly<Sale>, say: typeof L): { total: string; cur: string } {
   const foreign = fxTotals(invoice);
-  if (!foreign || !isFx(invoice)) return { total: fmt(docTotals(invoice).total), cur: currencyWord() };
+  if (!foreign || !isFx(invoice)) return { total: fmt(docTotals(invoice).total), cur: currencyWord(say) };
   const code = invoice.fc.cur;
   return { total: inCurrency(code, () => fmt(foreign.total)), cur: code };
 }
 
 /** What is left to pay of an invoice, if the customer has something on account. */
-function leftText(balance: number, owed: number): string {
+function leftText(balance: number, owed: number, say: typeof L): string {
   const used = r2(balance - owed);
   if (used <= halfUnit()) return '';
-  const [amount, left] = [`${fmt(used)} ${currencyWord()}`, `${fmt(owed)} ${currencyWord()}`];
-  return L(` المتبقي منها ${left} بعد خصم ${amount} من رصيدكم لدينا.`, ` Left to pay: ${left}, after ${amount} on your account.`);
+  const [amount, left] = [used, owed].map((figure) => `${fmt(figure)} ${currencyWord(say)}`);
+  return say(
+    ` المتبقي منها ${left} بعد خصم ${amount} من رصيدكم لدينا.`,
+    ` Left to pay: ${left}, after ${amount} on your account.`,
+  );
 }
 
 export function waInvText(invoice: Readonly<Sale>): string {
   const { balance = 0, owed = 0 } = openPartOf(invoice) ?? {};
   const address = payAddress(invoice, owed);
+  const say = wordsOf('inv');
   return waFill(waTpl('inv'), {
     name: nm(contact(invoice.ct)),
     no: invoice.no,
     date: invoice.date,
     due: dueOf(invoice),
-    ...totalOf(invoice),
+    ...totalOf(invoice, say),
     amount: fmt(owed),
-    left: leftText(balance, owed),
-    link: address && L('للدفع الإلكتروني: ', 'Pay online: ') + address,
+    left: leftText(balance, owed, say),
+    link: address && say('للدفع الإلكتروني: ', 'Pay online: ') + address,
     company: nm(S.settings.company),
   });
 }
@@ -66,6 +76,7 @@ interface ReminderText {
 
 export function reminderOf(customer: string, all: boolean): ReminderText {
   const { documents, onAccount } = accountOf(customer);
+  const say = wordsOf('rem');
   const listed = documents.filter(({ document, owed }) => owed > halfUnit() && (all || dueOf(document) < todayISO()));
   const links = listed.flatMap(({ document, owed }) => {
     const address = payAddress(document as Sale, owed);
@@ -76,15 +87,15 @@ export function reminderOf(customer: string, all: boolean): ReminderText {
   const used = sum(listed, ({ balance, owed }) => balance - owed);
   const list = [
     ...listed.map(({ document: { no }, balance }) => `${no} (${fmt(balance)})`),
-    other > 0 && L(`أرصدة أخرى (${fmt(other)})`, `other balances (${fmt(other)})`),
-    used > 0 && L(`بعد خصم ${fmt(used)} من رصيدكم لدينا`, `less ${fmt(used)} on your account`),
+    other > 0 && say(`أرصدة أخرى (${fmt(other)})`, `other balances (${fmt(other)})`),
+    used > 0 && say(`بعد خصم ${fmt(used)} من رصيدكم لدينا`, `less ${fmt(used)} on your account`),
   ];
   const text = waFill(waTpl('rem'), {
     name: nm(contact(customer)),
-    cur: currencyWord(),
+    cur: currencyWord(say),
     amount: fmt(other + sum(listed, ({ owed }) => owed)),
-    list: list.filter(Boolean).join(L('، ', ', ')),
-    link: links.length ? [L('للدفع الإلكتروني:', 'Pay online:'), ...links].join('\n') : '',
+    list: list.filter(Boolean).join(say('، ', ', ')),
+    link: links.length ? [say('للدفع الإلكتروني:', 'Pay online:'), ...links].join('\n') : '',
     company: nm(S.settings.company),
   });
   return { text, docs: listed.map(({ document }) => document.id) };
