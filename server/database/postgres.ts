@@ -38,6 +38,8 @@ export async function openPostgres(url: string, user: DatabaseUser): Promise<Eng
     // A statement that never ends would keep its locks, also when the process that has sent it is ended.
     connection: { application_name: 'tarqel', ...(user === 'server' && { statement_timeout: LONGEST_MS }) },
     onnotice: false,
+    // Each process of each server has as many.
+    max: 6,
     types: { bigint: { to: 20, from: [20], parse: Number, serialize: String } },
   });
 
