@@ -8,10 +8,13 @@ import './base/full-disk.ts';
 const LONG_ENOUGH_MS = 10_000;
 const PAUSE_MS = 1000;
 
-/** With two, one answers while a request keeps the other. More of them take memory, and use more processor cores. */
 const GIGABYTE = 2 ** 30;
 const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(totalmem() / GIGABYTE));
-const SERVERS = Number(process.env['WORKERS']) || Math.max(2, suggested);
+/**
+ * With two, one answers while a request keeps the other. On SQLite, which writes one transaction at a time, more of them only
+ * take memory.
+ */
+const SERVERS = Number(process.env['WORKERS']) || (process.env['DATABASE_URL'] ? Math.max(2, suggested) : 2);
 
 /**
  * A server that shows no sign of life for so many looks, or is in one transaction for as long, is ended. Its requests fail, as
