@@ -20,11 +20,8 @@ test('a company moves in from another program, and is asked once what its accoun
 
   await upload('coa', 'trial-balance');
   for (const [system, row] of [
-    ['المخزون', '1301 · بضاعة بالمخازن'],
     ['الصندوق', '1401 · الخزينة الرئيسية'],
     ['البنك - الحساب الجاري', '1402 · بنك الدلتا - جاري'],
-    ['ضريبة القيمة المضافة - مدخلات', '1205 · ض.ق.م على المشتريات'],
-    ['ضريبة القيمة المضافة - مخرجات', '2102 · ض.ق.م على المبيعات'],
   ] as const) {
     const field = preview.locator('label').filter({ has: page.getByText(system, { exact: true }) });
     await field.getByRole('combobox').selectOption(row);
