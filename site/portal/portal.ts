@@ -42,7 +42,7 @@ function amountCard(caption: string, amount: number, currency: string, className
 
 /** What the customer has on account, under the balance that it lowers. */
 const creditNote = (credit: number): HTMLElement =>
-  element('small', {}, L('بعد ', 'After '), figure(money(credit)), L(' من رصيدكم على الحساب', ' that you have on account'));
+  element('small', {}, L('بعد خصم ', 'After '), figure(money(credit)), L(' من رصيدكم لدينا', ' that you have on account'));
 
 type Column<T> = readonly [caption: string, cell: (row: T) => string | Node, className?: string];
 

@@ -60,7 +60,7 @@ export const M = (value: unknown, decimals?: number): Html =>
   html`<span class="num${isNegative(value) ? ' neg' : ''}">${fmt(value, decimals)}</span>`;
 
 /** By how much something on account has lowered the amount that it stands beside. */
-export const afterAccount = (used: number): Html => html`${L('بعد ', 'after ')}${M(used)} ${L('على الحساب', 'on account')}`;
+export const afterAccount = (used: number): Html => html`${L('بعد خصم ', 'after ')}${M(used)} ${L('من الحساب', 'on account')}`;
 
 /** A unit price or unit cost, with as many decimals as it has. */
 export const unitPrice = (value: number): Html => M(value, unitDecimals([value]));
