@@ -4,7 +4,6 @@ import { UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
 import {
   checkSettlement,
   foreignAmount,
@@ -19,8 +18,7 @@ import {
   type Settlement,
   settlementOf,
 } from '../../ledger/documents/exchange.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
-import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { balanceOf, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { bill, contact, role, sale } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, sum } from '../../ledger/money.ts';
 import type { Bill, DocCurrency, Sale } from '../../ledger/records.ts';
@@ -56,7 +54,7 @@ function openDocument(kind: string, id: string): OpenDocument | undefined {
   const receipt = kind === 'rcpt';
   const document = receipt ? sale(id) : bill(id);
   if (!isFx(document)) return undefined;
-  const balance = receipt ? saleBalance(document as Sale) : billBalance(document as Bill);
+  const balance = balanceOf(document);
   return { document, balance, cur: document.fc.cur, rate: document.fc.rate, receipt };
 }
 

@@ -2,14 +2,12 @@ import { type Html, html } from '../../kernel/html.ts';
 import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
 import { setAgainst } from '../../ledger/documents/offsets.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
-import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { balanceOf, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { acc, bill, contact, employee, project, role, sale, voucher } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
-import type { Bill, Sale, Voucher, VoucherLine } from '../../ledger/records.ts';
+import type { Voucher, VoucherLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, figure, fld, inp, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
@@ -279,7 +277,7 @@ export function vSeed(source: Readonly<Voucher>, edit: boolean): Partial<EditedD
 function paymentSeed(receipt: boolean, id: string | undefined): Partial<EditedDocument> {
   const document = receipt ? sale(id) : bill(id);
   if (!document) return {};
-  const balance = receipt ? saleBalance(document as Sale) : billBalance(document as Bill);
+  const balance = balanceOf(document);
   const credit = creditOn(document.ct);
   const left = r2(Math.max(0, balance - credit));
   return {

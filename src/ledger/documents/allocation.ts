@@ -1,11 +1,9 @@
 import { bill, sale } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import type { Bill, Sale, Voucher, VoucherAlloc } from '../records.ts';
-import { billBalance } from './bills.ts';
 import { isFx, MARGIN, worthOf } from './exchange.ts';
-import { saleBalance } from './sales.ts';
 import { appliedTo } from './settled.ts';
-import { openDocsFor } from './vouchers.ts';
+import { balanceOf, openDocsFor } from './vouchers.ts';
 
 /** Applies the amount of a receipt or a payment to the open documents of its party. */
 
@@ -28,7 +26,7 @@ export function openDocuments(party: string, kind: Voucher['kind'], edited?: Rea
   return open
     .sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0))
     .map((document) => {
-      const balance = receipt ? saleBalance(document as Sale) : billBalance(document as Bill);
+      const balance = balanceOf(document);
       return { document, balance: r2(balance + appliedTo(document.id, edited)) };
     });
 }

@@ -10,9 +10,8 @@ import { bill, byId, contact, entry, openBooks, sale, voucher } from '../lookups
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { isOnAccount, leftOnAccount, usedOf } from '../posting/on-account.ts';
 import { openDate } from '../posting/posting.ts';
-import type { Bill, Sale, VoucherAlloc } from '../records.ts';
-import { billBalance } from './bills.ts';
-import { saleBalance } from './sales.ts';
+import type { VoucherAlloc } from '../records.ts';
+import { balanceOf } from './vouchers.ts';
 
 /** Sets what is on the account of a customer or supplier against invoices and bills. */
 
@@ -74,7 +73,7 @@ export const setAgainst = operation('setAgainst', (ct: string, parts: readonly V
     for (const { doc, amt } of parts) {
       const document = kind === 'rcpt' ? sale(doc) : bill(doc);
       if (document?.ct !== ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
-      const balance = kind === 'rcpt' ? saleBalance(document as Sale) : billBalance(document as Bill);
+      const balance = balanceOf(document);
       if (amt > balance + halfUnit())
         fail(`رصيد ${document.no} هو ${fmt(balance)} فقط`, `Only ${fmt(balance)} is open on ${document.no}`);
 

@@ -23,6 +23,10 @@ export type VoucherInput = Partial<Voucher> & Pick<Voucher, 'kind' | 'date' | 'm
 const isReceipt = (kind: Voucher['kind']): boolean => kind === 'rcpt';
 const noun = (kind: Voucher['kind']): string => (isReceipt(kind) ? 'receipt' : 'payment');
 
+/** What is open of an invoice or a bill in the books. */
+export const balanceOf = (document: Readonly<Sale | Bill>): number =>
+  'kind' in document ? saleBalance(document) : billBalance(document);
+
 /** A counter line as it is stored. */
 export const counterLine = ({ acc, amt, memo, proj }: VoucherLine): VoucherLine => ({
   acc,
@@ -59,7 +63,7 @@ function checkAlloc(voucher: VoucherInput, alloc: readonly VoucherAlloc[], most:
   for (const { doc } of alloc) {
     const document = isReceipt(voucher.kind) ? sale(doc) : bill(doc);
     if (!document || document.ct !== voucher.ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
-    const balance = isReceipt(voucher.kind) ? saleBalance(document as Sale) : billBalance(document as Bill);
+    const balance = balanceOf(document);
     // Several allocations to one document count together.
     if (sum(alloc, (part) => (part.doc === doc ? part.amt : 0)) > balance + halfUnit())
       fail(
