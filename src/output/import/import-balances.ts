@@ -9,15 +9,9 @@ import type { AccountType } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
-import {
-  accountChoice,
-  assetHeaders,
-  BALANCE_COLUMNS,
-  balanceOf,
-  type FileAccount,
-  fileChart,
-  takeAccount,
-} from './file-accounts.ts';
+import { accountChoice, takeAccount } from './account-choices.ts';
+import { BALANCE_COLUMNS, balanceOf } from './account-rows.ts';
+import { assetHeaders, type FileAccount, fileChart } from './file-accounts.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import type { FileRow } from './import-rows.ts';
 import { awaitsApproval, broughtFor, postOpening, sidesOf } from './opening-details.ts';

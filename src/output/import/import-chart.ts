@@ -4,7 +4,9 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { TYPES } from '../../ledger/chart.ts';
 import { accLabel } from '../../ledger/lookups.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
-import { accountChoice, BALANCE_COLUMNS, type FileAccount, fileChart, takeAccount, typeIn } from './file-accounts.ts';
+import { accountChoice, takeAccount } from './account-choices.ts';
+import { BALANCE_COLUMNS, typeIn } from './account-rows.ts';
+import { type FileAccount, fileChart } from './file-accounts.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import { type FileRow, once } from './import-rows.ts';
 

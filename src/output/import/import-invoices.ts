@@ -10,7 +10,7 @@ import { fmt, fmtRate, r2, sum } from '../../ledger/money.ts';
 import type { Bill, Contact, Sale } from '../../ledger/records.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
-import { IN_ADVANCE } from './file-accounts.ts';
+import { IN_ADVANCE } from './account-words.ts';
 import { wordsOf } from './import-columns.ts';
 import { contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';

@@ -1,0 +1,87 @@
+import { acc } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import type { AccountType } from '../../ledger/records.ts';
+import { typesNamed } from './account-words.ts';
+import type { ImportColumn } from './import-columns.ts';
+import type { FileRow } from './import-rows.ts';
+import { codeAndName } from './written-values.rules.ts';
+
+/** What the rows of a chart or trial balance say: code, name, type and balance of each, and which of them are headers. */
+
+export const typeIn = (row: FileRow): AccountType | undefined => typesNamed(row.text('type'))[0];
+
+/** Code and name of a row. They often share a column: "1101 - Cash". Some programs have names only. */
+export function written(row: FileRow): { code: string; name: string } {
+  const text = row.code('code');
+  if (!/\d/.test(text) && !acc(text)) return { code: '', name: row.text('ar') || text };
+  const { code, name } = codeAndName(text) ?? { code: text, name: '' };
+  return { code, name: row.text('ar') || name };
+}
+
+/** The columns of a trial balance that hold the closing balances. */
+export const BALANCE_COLUMNS: readonly ImportColumn[] = [
+  { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true },
+  { key: 'credit', ar: 'دائن', en: 'Credit', n: 'amount', closing: true },
+  { key: 'balance', ar: 'الرصيد', en: 'Balance', n: 'amount', closing: true, insteadOf: ['debit', 'credit'], extra: true },
+];
+
+/** The balance of a row, credits as negative. A single column may name the side of its amounts. */
+export function balanceOf(row: FileRow): number {
+  const [debit, credit] = [row.amount('debit') ?? 0, row.amount('credit') ?? 0];
+  if (debit || credit) return r2(debit - credit);
+  const [amount, text] = [row.amount('balance') ?? 0, row.text('balance')];
+  if (/\bcr\b|دائن/i.test(text)) return -Math.abs(amount);
+  return /\bdr\b|مدين/i.test(text) ? Math.abs(amount) : amount;
+}
+
+/** The nearest code above each code of the file: 11 above 1101, and 110000 above 110100 when the file pads its codes. */
+export function codesAbove(codes: readonly string[]): Map<string, string> {
+  const known = new Set(codes);
+  const isPadded =
+    new Set(codes.map(({ length }) => length)).size === 1 && codes.some((code) => code.length > 3 && /^\d0+$/.test(code));
+  const stems = new Map(codes.map((code) => [isPadded ? code.replace(/0+$/, '') : code, code]));
+  const above = new Map<string, string>();
+  for (const code of known) {
+    const own = isPadded ? code.replace(/0+$/, '') : code;
+    for (let length = own.length - 1; length > 0 && !above.has(code); length--) {
+      const header = stems.get(own.slice(0, length));
+      if (header) above.set(code, header);
+    }
+  }
+  return above;
+}
+
+/**
+ * The codes of headers. A header has no balance, or that of the accounts below it: in a plain list of accounts, 1000 may be
+ * the petty cash and 1010 a bank. Such an account is taken out of what lies above others.
+ */
+export function headersIn(byCode: ReadonlyMap<string, FileRow>, above: Map<string, string>): Set<string> {
+  const below = new Map<string, string[]>();
+  for (const [code, header] of above) below.set(header, [...(below.get(header) ?? []), code]);
+  const totals = new Map<string, number>();
+  const headers = new Set(below.keys());
+  function totalOf(code: string): number {
+    const known = totals.get(code);
+    if (known !== undefined) return known;
+    const row = byCode.get(code);
+    const own = row ? balanceOf(row) : 0;
+    totals.set(code, own);
+    const accounts = sum(below.get(code) ?? [], totalOf);
+    const isHeader = headers.has(code) && (!own || r2(own) === r2(accounts));
+    if (!isHeader) headers.delete(code);
+    const total = isHeader ? accounts : r2(own + accounts);
+    totals.set(code, total);
+    return total;
+  }
+  for (const code of below.keys()) totalOf(code);
+  for (const account of below.keys()) {
+    if (headers.has(account)) continue;
+    const header = above.get(account);
+    for (const [code, nearest] of above)
+      if (nearest === account) {
+        if (header && header !== code) above.set(code, header);
+        else above.delete(code);
+      }
+  }
+  return headers;
+}
