@@ -22,10 +22,10 @@ import { S, setP, type User } from '../../src/kernel/state.ts';
 import { completed } from '../../src/kernel/steps.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { addMonths, todayISO } from '../../src/ledger/dates.ts';
-import { saveBill } from '../../src/ledger/documents/bills.ts';
+import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
-import { employee } from '../../src/ledger/lookups.ts';
+import { employee, role } from '../../src/ledger/lookups.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { postDraft, postEntry } from '../../src/ledger/posting/posting.ts';
 import type { Contact, Employee, FixedAsset, Item, Project } from '../../src/ledger/records.ts';
@@ -99,8 +99,9 @@ const STORE_ORDERS = 'order,date,customer,phone,total\n7,2026-06-01,Sara,0550001
 const OLD_STOCK = 'code,name,type,opening_qty,opening_cost,warehouse\nTAPE,Tape,stock,5,10,WH-01';
 
 const store = (id: string) => keep(S.items.find((item) => item.id === id) as Item);
-const receive = (item: string) => () =>
-  postStockDoc({ kind: 'grn', date: todayISO(), wh: 'WH-01', ct: 'sup', lines: [{ item, qty: 1, cost: 5 }] });
+const receive = (item: string, billed?: () => string) => () =>
+  postStockDoc({ kind: 'grn', date: todayISO(), wh: 'WH-01', ct: 'sup', billed: billed?.(), lines: [{ item, qty: 1, cost: 5 }] });
+const receiveBilled = receive('I1', () => S.bills[0]?.id ?? '');
 
 const bringBack = () =>
   postStockDoc({
@@ -160,6 +161,9 @@ first.work(() => {
   const sold = [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: '4101' }];
   const invoice = issueSale(saveSale({ ct: 'customer', date: todayISO(), lines: sold }).id);
   issueSale(saveSale({ ...newCreditNoteFrom(invoice.id), date: todayISO() }).id);
+  approveBill(
+    saveBill({ ct: 'sup', date: todayISO(), lines: [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: role('grni') }] }).id,
+  );
   for (const item of ['COUNTED', 'COUNTED']) count(item);
   // Free samples have no entry.
   for (const kind of ['grn', 'dn'] as const) {
@@ -199,6 +203,7 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['use an account that is deleted', () => removeAccount('5999'), () => saveBill({ ct: 'sup', date: todayISO(), lines: [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: '5999' }] }), 'The account was deleted, but other records use it'],
   ['receive an item and make it a service', receive('I1'), () => { store('I1').type = 'service'; }, "Pipe is in stock, so it can't be a service"],
   ['receive an item and move it to a category with another account', receive('I2'), () => { store('I2').cat = 'OTHER'; }, 'The item has stock on account 1108, and the new category uses another account'],
+  ['receive the goods of one bill', receiveBilled, receiveBilled, 'Somebody else has received the goods of the same bill at the same time'],
   ['receive goods and post their count', receive('COUNTED'), adjust(0), MOVED],
   ['post two counts of the same goods', adjust(0), adjust(1), MOVED],
   ['cancel a delivery without an entry', cancelSample, cancelSample, 'DN-00001 has already been cancelled'],

@@ -20,7 +20,7 @@ import type {
   VoucherLine,
 } from '../../src/ledger/records.ts';
 import type { RecognisedRevenue } from '../../src/platform/billing/own-books.rules.ts';
-import { amount, blank, code, day, formOf, id, maybe, moment, month, notNegative, text } from './form.ts';
+import { amount, blank, code, day, formOf, id, maybe, moment, month, notNegative, text, typed } from './form.ts';
 import { paymentLink, tillPayment } from './trading.ts';
 import { handover, scanVerification } from './warehouse.ts';
 
@@ -55,10 +55,12 @@ export const journalEntry = formOf<JournalEntry>()({
   subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month, amt: amount })).nullish(),
 });
 
+const typedFigures = { qty: typed.nullish(), price: typed.nullish(), disc: typed.nullish() };
+
 const currency = formOf<DocCurrency>()({
   cur: text,
   rate: notNegative,
-  lines: z.array(formOf<DocCurrency['lines'][number]>()({ ...keptRate, tax: maybe.text })),
+  lines: z.array(formOf<DocCurrency['lines'][number]>()({ ...keptRate, ...typedFigures, tax: maybe.text })),
 }).nullish();
 
 const line = {

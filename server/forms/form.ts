@@ -50,6 +50,11 @@ export const blank = {
 /** An amount of money or a quantity that may be negative. */
 export const amount = withMeaning(number, AMOUNT);
 export const notNegative = withMeaning(number, NOT_NEGATIVE);
+/** A figure as it stands in its field, which can be empty. */
+export const typed = withMeaning<string | number>(z.union([text, number]), {
+  ...NOT_NEGATIVE,
+  fits: (value) => NOT_NEGATIVE.fits(Number(value)),
+});
 export const percentage = withMeaning(number, PERCENTAGE);
 export const months = withMeaning(number, MONTHS);
 export const days = withMeaning(number, DAYS);

@@ -51,7 +51,7 @@ export function checkLasting({ list, before, after }: RecordChange, booksBefore:
   if (!lasting || !before) return;
   const { deletable, isPosted: isLasting = (record: AnyRecord) => isPosted(list, record) } = lasting;
   if (!isLasting(before as never, booksBefore)) return;
-  if (after ? isKept(before, after, lasting) : deletable) return;
+  if (after ? isKept(before, after, lasting) : deletable && !isOver(before)) return;
   if (list === 'vouchers' && after && mayCorrect && isCorrected(before as never, after as never)) return;
   if (list === 'entries') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
   fail('لا يمكن تعديل مستند مرحّل أو حذفه', 'A posted document cannot be changed or deleted');

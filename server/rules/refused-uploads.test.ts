@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createPrepaid, postPrepaids } from '../../src/extensions/prepaid/prepaid.ts';
+import { rcrRun, saveRecurring } from '../../src/extensions/recurring/recurring.ts';
 import { addZakatItem, postZakat } from '../../src/extensions/zakat/zakat.ts';
 import { settlementLines } from '../../src/hr/end-of-service/end-of-service-entry.rules.ts';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
@@ -10,7 +11,7 @@ import type { HrRequest, Leave, PayItem } from '../../src/hr/records.rules.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
-import { addAsset } from '../../src/ledger/assets/assets.ts';
+import { addAsset, deleteAsset } from '../../src/ledger/assets/assets.ts';
 import { runDepreciation } from '../../src/ledger/assets/depreciation.ts';
 import { disposeAsset } from '../../src/ledger/assets/disposal.ts';
 import { audit } from '../../src/ledger/audit.ts';
@@ -559,6 +560,7 @@ const NO_DOCUMENT = 'belongs to no document that stands';
 const MOVES = 'Stock moves do not match document';
 const NOT_OFFERED = 'that this field does not offer';
 const ON_PARTIES = 'is on an account of customers or suppliers';
+const ALREADY_IN = 'Somebody else has received the goods of the same bill';
 const NOT_AUTHORISED = 'You are not authorised to approve this request';
 
 // biome-ignore format: a table
@@ -576,6 +578,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a payment of 9,000 with a fee of 8,000', () => postVoucher(payment(9000, { fee: 8000 })), UNAPPROVED],
   ['accountant', 'a payment of 50,000 less a fee of 45,000', () => { postVoucher(payment(50_000)).fee = -45_000; }, "This figure can't be negative"],
   ['accountant', 'an invoice draft that is due in the year 2999', () => { Object.assign(invoice(10), { due: '2999-01-01' }); }, 'Enter a Gregorian date between'],
+  ['accountant', 'a bill draft in dollars with a price that is no number', () => { Object.assign(bill(10), { fc: { cur: 'USD', rate: 3.75, lines: [{ price: 'x' }] } }); }, "This figure can't be negative"],
   ['accountant', 'a bill draft with more than computers add up', () => { Object.assign(bill(10).lines[0] as object, { price: 1e16 }); }, 'or above 1,000,000,000,000'],
   ['accountant', 'a credit limit below zero', () => { Object.assign(S.contacts[0] as Contact, { limit: -5 }); }, "This figure can't be negative"],
   ['store', 'an item with a negative price', () => { Object.assign(S.items[0] as object, { price: -5 }); }, "This figure can't be negative"],
@@ -692,7 +695,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'a sales order that becomes a purchase order', () => Object.assign(S.orders[0] as Order, { kind: 'po', ct: 'sup' }), NO_RIGHT],
   ['store', 'a purchase order', () => saveOrder({ kind: 'po', ct: 'sup', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] }), NO_RIGHT],
   ['sales', 'an entry that moves profit to another project', moveProfit, 'is not what its document posts'],
-  ['store', 'a goods receipt that counts as billed by an old bill', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: S.bills[0]?.id }), NO_RIGHT],
+  ['store', 'a goods receipt that counts as billed by an old bill', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: S.bills[0]?.id }), ALREADY_IN],
+  ['accountant', 'a bill that brings received goods to the inventory again', () => { const { id } = S.stockDocs[0] as StockDoc; Object.assign(S.stockDocs[0] as StockDoc, { billed: Object.assign(approveBill(bill(70, role('inventory')).id), { grn: id }).id }); }, ALREADY_IN],
   ['sales', 'a sale at the till that settles an earlier delivery', settleDelivery, NO_RIGHT],
   ['sales', "a sale at the till with somebody else's mark", () => { sellAtTill(); Object.assign(S.entries.at(-1) as JournalEntry, { once: `FX-${date} 0` }); }, INVALID],
   ['store', 'a goods receipt that counts as billed', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: 'x' }), NO_RIGHT],
@@ -741,6 +745,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0]?.accs as object, { adv: '5202' }), 'Account 5202 does not belong to this employee'],
   ['hr', 'another advance account for somebody with a debt', () => { S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999' }); Object.assign(S.employees[1]?.accs as object, { adv: '1999' }); }, 'does not belong to this employee'],
   ['sales', 'an expense as the account for goods in production', () => S.accounts.push({ ...(acc('5202') as Account), code: '5299', role: 'wip' }), INVALID],
+  ['accountant', 'a revaluation with the mark of the zakat', () => { revalue('abroad', 5)(); Object.assign(S.entries.at(-1) as JournalEntry, { once: 'zakat 2026-12-31 ' }); }, INVALID],
   ['accountant', 'a draft with the mark of the zakat', () => Object.assign(journal('5202', '1102', 9), { once: 'zakat 2026-12-31 ' }), INVALID],
   ['hr', 'a system account that belongs to an employee', () => S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999', role: 'wip' }), NO_RIGHT],
   ['sales', 'the rights of the finance manager as if they were new', () => { delete S.settings.permVEdit; }, NO_RIGHT],
@@ -840,6 +845,11 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   expect((await open(who)).books).toEqual(base);
 });
 
+/** Approves a bill of goods that have not come in. */
+const billGoods = (account: string) => () => approveBill(bill(9000, role(account)).id);
+/** Says that the first receipt belongs to the last bill. */
+const assignReceipt = () => Object.assign(S.stockDocs[0] as StockDoc, { billed: S.bills.at(-1)?.id, nth: 0 });
+
 /** Goods of an invoice that are delivered later. */
 function deliverLater(): void {
   const lines = [{ item: 'PIPE', desc: 'x', qty: 1, price: 90, tax: 'Z', acc: '4101' }];
@@ -856,6 +866,9 @@ function oweDollars(): void {
 // biome-ignore format: a table
 test.each<[who: Role, what: string, before: () => unknown, work: () => unknown, refusal: string]>([
   ['sales', 'delivered goods that the invoice awaits again', deliverLater, () => { delete S.stockDocs.at(-1)?.invoiced; }, NO_RIGHT],
+  ['store', 'received goods that a bill has put on the inventory account', billGoods('inventory'), assignReceipt, ALREADY_IN],
+  ['store', 'received goods for the draft of a bill', () => bill(9000, role('grni')), assignReceipt, NO_RIGHT],
+  ['cfo', 'the register without an asset that was cancelled', () => deleteAsset(buyCar(700).id), () => S.assets.pop(), LASTING],
   ['sales', 'an invoice that is open again in a locked month', setAgainst(), () => Object.assign(S.offsets[0] as Offset, { until: '2026-01-10' }), 'The period is locked'],
   ['cfo', 'an exchange gain of 28,000 in a corrected payment', oweDollars, () => editVoucher(S.vouchers.at(-1)?.id ?? '', payment(9000, { fxAdj: 28_000, alloc: [{ doc: S.bills.at(-1)?.id ?? '', amt: 37_000 }] })), UNAPPROVED],
 ])('%s uploads %s', async (who, _, before, work, refusal) => {
@@ -976,6 +989,15 @@ test('the finance manager posts zakat, a schedule of the page, without an approv
     addZakatItem('2026-06-30', 'adds', 'x', 90_000);
     postZakat('2026-06-30');
   }));
+
+test('an accountant makes recurring entries, which wait as drafts', async () => {
+  const lines = [
+    { acc: '5202', dr: 9, cr: 0, proj: '', note: '' },
+    { acc: '2108', dr: 0, cr: 9, proj: '', note: '' },
+  ];
+  const repeats = { freq: 1, next: date, count: 0, end: '', eom: false, auto: false, active: true, closes: false };
+  await does('accountant', () => rcrRun(saveRecurring({ memo: 'x', lines, ...repeats }), date));
+});
 
 test('a storekeeper receives the goods of a purchase order, whose state follows', async () => {
   await does('admin', () =>

@@ -23,8 +23,8 @@ import type {
   VatSettlement,
 } from '../../src/ledger/records.ts';
 import { onAccountBy } from '../../src/ledger/rules/period-rules.ts';
-import { isTakenBack } from '../../src/ledger/rules/settlement-rules.ts';
-import { canBeBilledBy } from '../../src/ledger/stock/awaited-goods.ts';
+import { isTakenBack, RECEIVED } from '../../src/ledger/rules/settlement-rules.ts';
+import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { checkPayment } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
@@ -57,14 +57,18 @@ const checkProgress: Check = ({ list, before, after }, { rights: { can } }) => {
   if (after && progress.some(hasChanged) && !can('gl.post')) throw notYours();
 };
 
+/** Marks of entries that are prepared as drafts. */
+const DRAFTED = ['recur', 'revenue'];
+
 /**
- * Whether an entry can have its `once` mark. Any other would keep somebody else from posting the entry that it belongs to:
- * imports mark opening balances, and the revenue of projects is prepared as a draft.
+ * Whether an entry can have its `once` mark: the mark begins with what the entry is for. Any other would keep somebody else
+ * from posting the entry that it belongs to. Imports of opening balances pass over marks that are taken.
  */
 function mayMark(entry: JournalEntry): boolean {
-  const [kind = ''] = (entry.once ?? '').split(' ');
-  if (kind === 'opening' || (kind === 'revenue' && entry.revenueOf)) return true;
-  return isManual(entry) && entry.status === 'posted';
+  const { once = '', status, src, ref } = entry;
+  const [kind = ''] = once.split(' ');
+  const isFor = kind === src?.t || ref.toLowerCase().startsWith(kind.toLowerCase());
+  return kind === 'opening' || (isManual(entry) && (DRAFTED.includes(kind) || (status === 'posted' && isFor)));
 }
 
 /**
@@ -354,7 +358,7 @@ const checkAuthor: Check = ({ list, before, after }, { writer: { id, username } 
 
 /**
  * A goods receipt counts as billed by a bill of its supplier, if it names one, and a delivery as invoiced by such an invoice.
- * A bill that was not made for the receipt has to wait for goods. While the bill or invoice stands, the goods stay with it.
+ * A bill that was not made for the receipt has to wait for its goods. While the bill or invoice stands, the goods stay with it.
  */
 const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
   if (list !== 'stockDocs' || !after) return;
@@ -364,9 +368,9 @@ const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
     if (former && !isTakenBack(former, booksAfter)) throw notYours();
     if (!owner) continue;
     const document = booksAfter.find(owners, owner);
-    if (!document || before?.['status'] === 'cancelled' || after['kind'] !== kind || (after['ct'] && document.ct !== after['ct']))
-      throw notYours();
-    if (kind === 'grn' && !canBeBilledBy(after as unknown as StockDoc, document as Bill, booksAfter)) throw notYours();
+    const isOfOther = after['kind'] !== kind || (after['ct'] && document?.ct !== after['ct']);
+    if (!document || !canHaveGoods(document) || before?.['status'] === 'cancelled' || isOfOther) throw notYours();
+    if (kind === 'grn' && !canBeBilledBy(after as unknown as StockDoc, document as Bill, booksAfter)) fail(...RECEIVED);
   }
 };
 

@@ -571,7 +571,7 @@ export interface StockDoc extends Approvable {
   /** The bill of a goods receipt and the invoice of a delivery, whichever of the two came first. */
   billed?: string;
   invoiced?: string;
-  /** How many goods receipts the bill had before, when it was there first: two people can't receive the same goods. */
+  /** The number of a goods receipt among those of its bill: two people can't receive the same goods. */
   nth?: number;
   /** The credit note whose goods an adjustment brings back. */
   creditNote?: string;

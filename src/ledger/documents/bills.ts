@@ -12,7 +12,7 @@ import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { faEnsure } from '../posting/asset-accounts.ts';
 import { billLines, withheldBy } from '../posting/bill-entry.ts';
-import { invAccounts } from '../posting/item-accounts.ts';
+import { isInventory } from '../posting/item-accounts.ts';
 import { checkLines, docTotals, lineCalc, withRates } from '../posting/lines.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { isOfOther } from '../posting/same-party.ts';
@@ -108,8 +108,7 @@ function registerAssets(draft: Bill, line: BillLine): FixedAsset[] {
  */
 function checkGoods({ lines }: Readonly<Bill>, receipt: Readonly<StockDoc> | undefined): void {
   const waiting = role('grni');
-  const inventory = invAccounts();
-  const wrong = lines.find((line) => !line.asset && inventory.includes(line.acc));
+  const wrong = lines.find(({ asset, acc }) => !asset && isInventory(acc, openBooks));
   if (!wrong) return;
   const costs = openBooks.role('landed_clr');
   const more = costs ? L(`، وللشحن والجمارك ${accLabel(costs)}`, `, and ${accLabel(costs)} for freight and customs`) : '';

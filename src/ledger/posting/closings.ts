@@ -1,14 +1,13 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
-import { addSum, type Books } from '../books.ts';
+import type { Books } from '../books.ts';
 import { byId } from '../lookups.ts';
 import type { Account, AccountType, JournalEntry, LineInput } from '../records.ts';
+import { isInventory } from './item-accounts.ts';
 
 /** Entries that close a year: they move its results to equity, and reports show the results as they were before. */
 
 export const isResult = ({ type }: Pick<Account, 'type'>): boolean => type === 'revenue' || type === 'expense';
-
-addSum('inventory accounts', { itemCats: ({ invAcc }) => [[invAcc, 1]] });
 
 /**
  * Whether an entry with these lines can close a year: it lies between results and equity, or takes the profit of revenue and
@@ -22,7 +21,7 @@ export function canClose(lines: readonly LineInput[], books: Books): boolean {
     if (!account || ct) return false;
     const { type, cash, role } = account;
     const isPartner = type === 'asset' || type === 'liability';
-    if (isPartner && (cash || role || books.sum('inventory accounts', acc))) return false;
+    if (isPartner && (cash || role || isInventory(acc, books))) return false;
     types.add(type);
   }
   return types.has('equity') ? types.has('revenue') || types.has('expense') : types.has('revenue') && types.has('expense');

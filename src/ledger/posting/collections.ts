@@ -52,7 +52,7 @@ export interface Lasting {
   changes?: readonly string[];
   /** Fields that can be added once, such as the signature on a delivery. */
   additions?: readonly string[];
-  /** The record can be deleted: its entry is reversed then. */
+  /** The record can be deleted until it is cancelled: its entry is reversed then. */
   deletable?: true;
   /** Whether the record is posted; by default, whether it has an entry or is no draft. */
   isPosted?: (record: never, books: Books) => boolean;

@@ -1,5 +1,5 @@
 import { S } from '../../kernel/state.ts';
-import type { Books } from '../books.ts';
+import { addSum, type Books } from '../books.ts';
 import { acc, openBooks, role } from '../lookups.ts';
 
 /** The accounts on which an item posts. */
@@ -29,6 +29,12 @@ export function itemAccs(itemId: string | undefined, books: Books = openBooks): 
     },
   };
 }
+
+addSum('inventory accounts', { itemCats: ({ invAcc }) => [[invAcc, 1]] });
+
+/** Whether goods in stock are on an account. */
+export const isInventory = (account: string, books: Books): boolean =>
+  account === books.role('inventory') || books.sum('inventory accounts', account) > 0;
 
 /** The inventory accounts: the system's own first, then those of the item categories. */
 export function invAccounts(): string[] {

@@ -258,13 +258,15 @@ addBookRule('delivered', {
   },
 });
 
+export const RECEIVED = [
+  'استلم مستخدم آخر بضاعة الفاتورة نفسها في الوقت نفسه',
+  'Somebody else has received the goods of the same bill at the same time',
+] as const;
+
 addUnique(
   'receipt of a bill',
   { stockDocs: ({ kind, billed, nth }) => (kind === 'grn' && billed && nth !== undefined ? [joined(billed, String(nth))] : []) },
-  () => ({
-    ar: 'استلم مستخدم آخر بضاعة الفاتورة نفسها في الوقت نفسه',
-    en: 'Somebody else has received the goods of the same bill at the same time',
-  }),
+  () => ({ ar: RECEIVED[0], en: RECEIVED[1] }),
 );
 
 addUnique(

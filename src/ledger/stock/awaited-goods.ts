@@ -5,9 +5,10 @@ import { audit } from '../audit.ts';
 import { bal } from '../balances/balances.ts';
 import { addSum, type Books } from '../books.ts';
 import { groupedBy } from '../groups.ts';
-import { bill, item, role, sale, stockDoc } from '../lookups.ts';
+import { bill, item, openBooks, role, sale, stockDoc } from '../lookups.ts';
 import { fmt, fmtQ, halfUnit, r2, r4, SAME_QTY, sum, sumQty } from '../money.ts';
-import { invAccounts } from '../posting/item-accounts.ts';
+import { isDraft } from '../posting/collections.ts';
+import { invAccounts, isInventory } from '../posting/item-accounts.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { documentOf, isReversal } from '../posting/reversal.ts';
 import { isOfOther } from '../posting/same-party.ts';
@@ -27,17 +28,26 @@ const creditNotesFor = groupedBy(({ orig }: Stored<Sale>) => (orig ? [orig] : []
 export const goodsOf = (id: string): Stored<StockDoc>[] =>
   documentsFor(S.stockDocs, id).filter(({ status }) => status === 'posted');
 
-/** How many goods receipts a bill has had, with cancelled ones. */
-export const receiptsOf = (bill: string): number => documentsFor(S.stockDocs, bill).length;
+/** The first free number among the goods receipts of a bill. Cancelled ones keep theirs. */
+export function nextReceipt(bill: string): number {
+  const taken = new Set(documentsFor(S.stockDocs, bill).map(({ nth }) => nth));
+  let nth = 0;
+  while (taken.has(nth)) nth++;
+  return nth;
+}
 
 export interface Goods {
   item: string;
   qty: number;
 }
 
+/** Whether goods can belong to an invoice or a bill. Drafts, credit notes and opening balances have none. */
+export const canHaveGoods = (document: Stored<Sale | Bill>): boolean =>
+  !isDraft(document) && !document.opening && !('kind' in document && document.kind === 'cn');
+
 /** The stock items of an issued invoice that are neither delivered nor credited. */
 export function undelivered(invoice: Stored<Sale>): Goods[] {
-  if (invoice.kind !== 'inv' || invoice.status !== 'issued' || invoice.opening) return [];
+  if (!canHaveGoods(invoice)) return [];
   const left = new Map<string, number>();
   const count = (lines: readonly { item?: string; qty: number }[], sign: 1 | -1): void => {
     for (const line of lines)
@@ -67,7 +77,7 @@ export const goodsLines = ({ lines }: Pick<Bill, 'lines'>, accounts = goodsAccou
 
 /** The value of goods on an approved bill that no receipt has brought into stock. Without stock items nothing is received. */
 export function unreceived(document: Stored<Bill>, accounts?: string[]): number {
-  if (document.status !== 'approved' || document.opening || document.grn) return 0;
+  if (!canHaveGoods(document) || document.status === 'void' || document.grn) return 0;
   const billed = sum(goodsLines(document, accounts), (line) => lineCalc(line).net);
   if (billed <= 0 || !S.items.some(({ type }) => type === 'stock')) return 0;
   const left = r2(billed - sum(goodsOf(document.id), ({ total }) => total));
@@ -80,9 +90,18 @@ addSum('received', {
   },
 });
 
-/** Whether a receipt can belong to a bill: to the one that was made for it, or to one whose goods had not all come in. */
-export function canBeBilledBy(receipt: Readonly<StockDoc>, { id, grn, lines }: Readonly<Bill>, books: Books): boolean {
-  if (grn) return grn === receipt.id;
+/** Whether the entry of a receipt clears what a bill has put on an account. */
+const clears = ({ adjAcc }: Stored<StockDoc>, { lines }: Stored<Bill>, books: Books): boolean =>
+  lines.some(({ asset, acc }) => !asset && acc === (adjAcc || books.role('grni')));
+
+/**
+ * Whether a receipt can belong to a bill: to the one that was made for it, which can't bring the goods to the inventory a
+ * second time, or to one whose goods had not all come in.
+ */
+export function canBeBilledBy(receipt: Stored<StockDoc>, document: Stored<Bill>, books: Books): boolean {
+  const { id, grn, lines } = document;
+  if (grn) return grn === receipt.id && !lines.some(({ asset, acc }) => !asset && isInventory(acc, books));
+  if (!clears(receipt, document, books)) return false;
   const isGoods = ({ asset, acc }: Readonly<BillLine>): boolean =>
     !asset && (acc === books.role('grni') || books.find('accounts', acc)?.type === 'asset');
   const billed = sum(lines.filter(isGoods), (line) => lineCalc(line).net);
@@ -244,11 +263,8 @@ export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'date' | 'ct' | 'lines
 /** The invoices or bills to which a posted delivery or goods receipt can still belong. */
 export function ownersOf(d: Stored<StockDoc>): Stored<Sale | Bill>[] {
   if (d.status !== 'posted' || d.invoiced || d.billed) return [];
-  if (d.kind === 'grn') {
-    // The entry of the receipt is posted: it clears only what the bill has put on the same account.
-    const isCleared = (document: Stored<Bill>): boolean => goodsLines(document)[0]?.acc === role('grni');
-    return S.bills.filter((document) => document.ct === d.ct && unreceived(document) > 0 && isCleared(document));
-  }
+  if (d.kind === 'grn')
+    return S.bills.filter((document) => document.ct === d.ct && unreceived(document) > 0 && clears(d, document, openBooks));
   if (d.kind !== 'dn') return [];
   // Goods of several lots or bins have a line for each.
   const delivered = new Map(d.lines.map(({ item }) => [item, sumQty(d.lines.filter((line) => line.item === item))]));
@@ -265,7 +281,7 @@ export function assignGoods(id: string, owner: string): void {
   const found = d && ownersOf(d).find((document) => document.id === owner);
   if (!found) fail('تغيّر المستند. افتحه من جديد', 'The document has changed. Open it again');
 
-  const link = d.kind === 'grn' ? { billed: owner, nth: receiptsOf(owner) } : { invoiced: owner };
+  const link = d.kind === 'grn' ? { billed: owner, nth: nextReceipt(owner) } : { invoiced: owner };
   atomic(() => {
     Object.assign(keep(d), link);
     audit('edit', `stock ${d.kind}`, `${d.no} · ${found.no}`);

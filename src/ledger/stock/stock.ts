@@ -14,7 +14,7 @@ import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posti
 import { REVERSAL } from '../posting/reversal.ts';
 import { comesIn, countedValue, lineMoves, stockLines } from '../posting/stock-entry.ts';
 import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
-import { accountOfGoods, receiptsOf, roundingOf } from './awaited-goods.ts';
+import { accountOfGoods, nextReceipt, roundingOf } from './awaited-goods.ts';
 import type { OnHand } from './fifo.ts';
 import { averageOf, issueValue } from './issue-value.ts';
 
@@ -195,7 +195,7 @@ export const postStockDoc = operation(
       });
       checkAvailable(given);
       const adjAcc = accountOfGoods(given);
-      if (given.kind === 'grn') Object.assign(given, { adjAcc, nth: given.billed ? receiptsOf(given.billed) : undefined });
+      if (given.kind === 'grn') Object.assign(given, { adjAcc, nth: given.billed ? nextReceipt(given.billed) : undefined });
       const rounding = given.kind === 'grn' ? roundingOf(given) : 0;
       return storeStockDoc(given, (d, line) => {
         valueLine(d, line);
