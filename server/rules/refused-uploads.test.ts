@@ -701,6 +701,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', "a sale at the till with somebody else's mark", () => { sellAtTill(); Object.assign(S.entries.at(-1) as JournalEntry, { once: `FX-${date} 0` }); }, INVALID],
   ['store', 'a goods receipt that counts as billed', () => Object.assign(S.stockDocs[0] as StockDoc, { billed: 'x' }), NO_RIGHT],
   ['hr', 'the account of an employee as a bank account', () => Object.assign(ofEmployee(), { cash: true }), NO_RIGHT],
+  ['accountant', 'the accrued costs of the company as the account of an employee', () => Object.assign(acc('2108') as Account, { emp: 'e3', empKind: 'cur' }), NO_RIGHT],
   ['hr', 'the account of an employee as one of the company', () => Object.assign(ofEmployee(), { emp: null }), NO_RIGHT],
   ['hr', 'a request that its manager has never approved', () => S.hrReqs.push({ ...(S.hrReqs[0] as HrRequest), id: 'x', no: 'HRQ-9', status: 'hr', steps: [{ act: 'mgr-ok', by: 'emp:e2', name: 'Mona', at: '' }] }), NO_RIGHT],
   ['store', 'a handover that somebody else has signed', () => Object.assign(S.stockDocs[0] as object, { handover: { name: 'x', idno: '', mobile: '', sig: '', at: '', by: 'admin', byName: 'x' } }), NO_RIGHT],
@@ -870,6 +871,7 @@ test.each<[who: Role, what: string, before: () => unknown, work: () => unknown, 
   ['store', 'received goods for the draft of a bill', () => bill(9000, role('grni')), assignReceipt, NO_RIGHT],
   ['cfo', 'the register without an asset that was cancelled', () => deleteAsset(buyCar(700).id), () => S.assets.pop(), LASTING],
   ['sales', 'an invoice that is open again in a locked month', setAgainst(), () => Object.assign(S.offsets[0] as Offset, { until: '2026-01-10' }), 'The period is locked'],
+  ['sales', 'an advance that can be used twice until the year 2199', setAgainst(), () => Object.assign(S.offsets.at(-1) as Offset, { until: '2199-01-10' }), INVALID],
   ['cfo', 'an exchange gain of 28,000 in a corrected payment', oweDollars, () => editVoucher(S.vouchers.at(-1)?.id ?? '', payment(9000, { fxAdj: 28_000, alloc: [{ doc: S.bills.at(-1)?.id ?? '', amt: 37_000 }] })), UNAPPROVED],
 ])('%s uploads %s', async (who, _, before, work, refusal) => {
   await does('admin', before);

@@ -5,12 +5,13 @@ import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { depFor } from '../../src/ledger/assets/depreciation.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
 import { EMP_ACC, ROLE_TYPES } from '../../src/ledger/chart.ts';
-import { monthEnd } from '../../src/ledger/dates.ts';
+import { addDays, monthEnd, todayISO } from '../../src/ledger/dates.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { halfUnit, SAME_QTY } from '../../src/ledger/money.ts';
 import { COLLECTIONS, collectionOf, gateOf, isManual, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
+import { openDate } from '../../src/ledger/posting/posting.ts';
 import { isReversal } from '../../src/ledger/posting/reversal.ts';
 import type {
   Bill,
@@ -149,8 +150,9 @@ const checkAccount: Check = ({ list, before, after }, { booksBefore, booksAfter,
   // Statements add up the accounts of a type from the top of the chart.
   if (after && !keeps('parent') && header && header.type !== after['type'])
     fail(`الحساب ${code} ليس من نوع حسابه الرئيسي`, `Account ${code} is not of the type of its header`);
-  // Human resources and purchasing keep the accounts of employees and assets, but not what these are for.
-  if (after && !['type', 'cash', 'emp', 'fa', 'faCat'].every(keeps) && !rights.worksIn(['gl'])) throw notYours();
+  // The accounts of single employees and assets are opened for them. Human resources and purchasing keep these accounts.
+  const isForOther = !['emp', 'empKind', 'fa'].every(keeps);
+  if (after && (isForOther || (!['type', 'cash', 'faCat'].every(keeps) && !rights.worksIn(['gl'])))) throw notYours();
 };
 
 /**
@@ -374,6 +376,12 @@ const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
   }
 };
 
+/** An amount on account is taken back today, or with the receipt that brought it: before a later day, it could be used twice. */
+const checkOffset: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if (list !== 'offsets' || String(after?.['until'] ?? '') <= addDays(openDate(todayISO()), 1)) return;
+  if (!collectionOf(list)?.follows?.(before as never, after as never, booksBefore, booksAfter)) throw badRequest();
+};
+
 const checkDocument: Check = (change, context) => {
   const right = `${change.before?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit` as const;
   checkLasting(change, context.booksBefore, context.rights.can(right) || !!approvalOf(change, context));
@@ -407,6 +415,7 @@ const CHECKS: readonly Check[] = [
   checkCash,
   checkFile,
   checkBilled,
+  checkOffset,
   checkRequest,
   checkApprover,
   checkService,
