@@ -10,6 +10,7 @@ export default defineConfig({
       input: [
         'server/main.ts',
         'server/serve.ts',
+        'server/end-with-main.ts',
         'server/request-process.ts',
         'server/ai/pdf-process.ts',
         'server/backup/archive-process.ts',

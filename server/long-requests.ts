@@ -1,10 +1,10 @@
 import type { ChildProcess } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
-import { totalmem } from 'node:os';
 import { Readable } from 'node:stream';
 import type { Context } from 'hono';
 import { addressOf } from './base/addresses.ts';
+import { MACHINE_MEMORY } from './base/memory.ts';
 import { createQueue } from './base/queue.ts';
 import type { Server } from './endpoint.ts';
 import { startProcess } from './own-process.ts';
@@ -18,7 +18,7 @@ import type { AppOptions } from './settings.ts';
 
 const PROCESSES = 2;
 /** A request that needs more memory is refused. */
-const MEGABYTES = Math.min(2048, totalmem() / 4 / 2 ** 20);
+const MEGABYTES = Math.min(2048, MACHINE_MEMORY / 4 / 2 ** 20);
 /** The longest time that a request may take, unless its endpoint allows more. */
 export const LONGEST_MS = 120_000;
 /** Others can save again after so many milliseconds at the latest. */

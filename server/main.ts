@@ -1,7 +1,8 @@
 import cluster, { type Worker } from 'node:cluster';
-import { availableParallelism, totalmem } from 'node:os';
+import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import './base/full-disk.ts';
+import { MACHINE_MEMORY } from './base/memory.ts';
 
 /** Runs the server in several processes. Restarts those that crash, and ends those that no longer answer. */
 
@@ -9,7 +10,7 @@ const LONG_ENOUGH_MS = 10_000;
 const PAUSE_MS = 1000;
 
 const GIGABYTE = 2 ** 30;
-const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(totalmem() / GIGABYTE));
+const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(MACHINE_MEMORY / GIGABYTE));
 /**
  * With two, one answers while a request keeps the other. On SQLite, which writes one transaction at a time, more of them only
  * take memory.
@@ -30,9 +31,10 @@ const ALL_LOOKS = 3;
 cluster.schedulingPolicy = cluster.SCHED_NONE;
 // More memory for new objects (32 MB instead of 16), so that the garbage collector runs less often: requests leave few
 // of them behind. All servers together leave a part of the machine's memory to others.
-const megabytes = Math.min(4096, Math.round(totalmem() / (SERVERS + 1) / 2 ** 20));
-const execArgv = ['--max-semi-space-size=32', `--max-old-space-size=${megabytes}`];
-cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url)), args: [], execArgv });
+const megabytes = Math.min(4096, Math.round(MACHINE_MEMORY / (SERVERS + 1) / 2 ** 20));
+const pathOf = (file: string): string => fileURLToPath(new URL(`./${file}.js`, import.meta.url));
+const execArgv = ['--require', pathOf('end-with-main'), '--max-semi-space-size=32', `--max-old-space-size=${megabytes}`];
+cluster.setupPrimary({ exec: pathOf('serve'), args: [], execArgv });
 
 /** The open port. With PORT=0 the system chooses one, and a restarted server uses the same again. */
 let port: number | undefined;

@@ -40,7 +40,7 @@ export function endWithParent(): void {
 /** In such a process: gets the work. The process ends together with the server that has started it. */
 export function whenStarted<W>(run: (work: W) => Promise<void>): void {
   endWithParent();
-  process.once('disconnect', () => process.exit());
+  for (const gone of ['disconnect', 'error']) process.once(gone, () => process.exit());
   process.once('message', (work) => run(work as W));
 }
 
@@ -52,6 +52,7 @@ export async function resultOf<T>(
   work: object,
   { longest = 0, signal }: { longest?: number; signal?: AbortSignal | undefined } = {},
 ): Promise<T> {
+  signal?.throwIfAborted();
   const child = startProcess(file, work);
   const ended = AbortSignal.any([...(longest ? [AbortSignal.timeout(longest)] : []), ...(signal ? [signal] : [])]);
   try {

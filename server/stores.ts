@@ -37,8 +37,8 @@ interface CompanyRow {
 const LOG_LONGEST = 2000;
 
 /** Makes all pages reload the operator's store. */
-export const platformChanged = async (db: Queries): Promise<void> => {
-  await db.run`UPDATE platform SET version = version + 1`;
+export const platformChanged = async (tx: Queries): Promise<void> => {
+  await Promise.all([tx.lock('', 'platform'), tx.run`UPDATE platform SET version = version + 1`]);
 };
 
 type PlatformData = Omit<PlatformStore, 'owners' | 'staff' | 'tenants'>;

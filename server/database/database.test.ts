@@ -132,3 +132,28 @@ test.runIf(database)('several servers start on one empty database at the same ti
   for (const server of servers) expect(await server.all`SELECT version FROM platform`).toEqual([{ version: 1 }]);
   for (const server of servers) await server.close();
 });
+
+// On SQLite, the process is ended.
+test.runIf(database)('a transaction that hangs gives its rows back', async () => {
+  const server = await openDatabase(data, database, 'server');
+  const hang = [(tx: Queries) => tx.get`SELECT pg_sleep(60)`, () => new Promise(() => {})];
+  await Promise.all(
+    ['kept', 'other'].map(
+      (id, n) =>
+        new Promise((locked) => {
+          const work = (tx: Queries) =>
+            tx
+              .lock(id, 'tenant')
+              .then(locked, locked)
+              .then(() => hang[n]?.(tx));
+          server.atomic(work).catch(() => {});
+        }),
+    ),
+  );
+  const start = performance.now();
+  await db.atomic(async (tx) => {
+    for (const id of ['kept', 'other']) await tx.lock(id, 'tenant');
+  });
+  expect(performance.now() - start).toBeGreaterThan(1000);
+  await server.close();
+});

@@ -13,8 +13,18 @@ import { migrate, SCHEMA_VERSION } from './schema.ts';
  */
 const TRY_AGAIN = ['40001', '40P01', '0A000', '25P02'];
 const TRIES = 5;
-/** The longest time for a statement. */
-const LONGEST_MS = 60_000;
+
+/**
+ * How long a statement may take, and how long a transaction may pause between two of them, in milliseconds. What takes longer
+ * would keep its locks, also when the process that has sent it is ended.
+ */
+const LONGEST: Record<DatabaseUser, object> = {
+  server: { statement_timeout: 60_000, idle_in_transaction_session_timeout: 3000 },
+  helper: { statement_timeout: 600_000, idle_in_transaction_session_timeout: 600_000 },
+  tool: {},
+};
+/** The same once a transaction has locked a row that others need. */
+const WHILE_LOCKED = 'SET LOCAL statement_timeout = 3000; SET LOCAL idle_in_transaction_session_timeout = 3000';
 
 function statementsOn(sql: ISql): Statements {
   return {
@@ -25,18 +35,23 @@ function statementsOn(sql: ISql): Statements {
 }
 
 const lockOn =
-  (sql: ISql) =>
+  (sql: ISql, user: DatabaseUser) =>
   async (id: string, table: Lockable = 'company'): Promise<void> => {
-    if (table === 'company') await sql`SELECT 1 FROM company WHERE id = ${id} FOR NO KEY UPDATE`;
-    if (table === 'tenant') await sql`SELECT 1 FROM tenant WHERE id = ${id} FOR NO KEY UPDATE`;
-    if (table === 'platform') await sql`SELECT 1 FROM platform FOR NO KEY UPDATE`;
+    const rows = {
+      company: () => sql`SELECT 1 FROM company WHERE id = ${id} FOR NO KEY UPDATE`,
+      tenant: () => sql`SELECT 1 FROM tenant WHERE id = ${id} FOR NO KEY UPDATE`,
+      platform: () => sql`SELECT 1 FROM platform FOR NO KEY UPDATE`,
+    };
+    // A large import may keep a company's own users waiting.
+    const mayTakeLong = user === 'tool' || (user === 'helper' && table === 'company');
+    // Sent together. The time that this transaction waits for the lock doesn't count.
+    await Promise.all([rows[table](), ...(mayTakeLong ? [] : [sql.unsafe(WHILE_LOCKED)])]);
   };
 
 /** Several servers can share a PostgreSQL database. */
 export async function openPostgres(url: string, user: DatabaseUser): Promise<Engine> {
   const sql = postgres(url, {
-    // A statement that never ends would keep its locks, also when the process that has sent it is ended.
-    connection: { application_name: 'tarqel', ...(user === 'server' && { statement_timeout: LONGEST_MS }) },
+    connection: { application_name: 'tarqel', ...LONGEST[user] },
     onnotice: false,
     // Each process of each server has as many.
     max: 6,
@@ -63,7 +78,7 @@ export async function openPostgres(url: string, user: DatabaseUser): Promise<Eng
     for (let tries = 1; ; tries++) {
       try {
         return await transaction('BEGIN', (sql) => {
-          const tx = { ...statementsOn(sql), lock: lockOn(sql) };
+          const tx = { ...statementsOn(sql), lock: lockOn(sql, user) };
           return prepare ? prepare(tx).then(() => work(tx)) : work(tx);
         });
       } catch (error) {
