@@ -16,7 +16,7 @@ import { projectBudgetLine, projectTask, projectVariation } from './management.t
 const names = { id, code, ar: text, en: text, active: maybe.flag };
 
 export const account = formOf<Account>()({
-  code: text.min(1),
+  code: id,
   parent: text.nullable(),
   type: z.enum(['asset', 'liability', 'equity', 'revenue', 'expense']),
   ar: text,

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { AiReadLine, AiReadResult } from '../../src/intake/ai/ai-calls.rules.ts';
 import type { AiDocument, AiDraft, AiDraftLine } from '../../src/intake/reader/reader.rules.ts';
-import { amount, count, flag, formOf, maybe, moment, text } from './form.ts';
+import { amount, count, flag, formOf, id, maybe, moment, text } from './form.ts';
 
 const readLine = formOf<AiReadLine>()({
   desc: maybe.text,
@@ -57,7 +57,7 @@ const draft = formOf<AiDraft>()({
 });
 
 export const aiDocument = formOf<AiDocument>()({
-  id: text.min(1),
+  id,
   at: moment,
   by: text,
   byName: text,

@@ -237,6 +237,14 @@ function depreciateByHalf(): void {
   runDepreciation('2026-07');
   car.life = life;
 }
+/** Bills a car and registers none: the bill names another one. */
+function buyAgain(): void {
+  const { id, cat, cost } = S.assets.find(({ status }) => status === 'active') as FixedAsset;
+  const bought = { desc: 'x', qty: 1, price: cost, tax: 'Z', acc: '1201', asset: true, assetCat: cat, life: 60 };
+  const document = approveBill(saveBill({ ct: 'sup', date, lines: [bought] }).id);
+  S.assets.pop();
+  rewrite(document, { lines: document.lines.map((line) => ({ ...line, assets: [id] })) });
+}
 /** Owes VAT that nobody has charged. */
 function settleInvented(): void {
   const [from, to] = ['2026-07-01', '2026-09-30'];
@@ -756,6 +764,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
 
   // Documents without the right entry
   ['accountant', 'an invoice with the entry of another one', () => S.sales.push({ ...(S.sales[0] as Sale), id: 'x', no: 'INV-9' }), 'Document INV-9 has no entry'],
+  ['accountant', 'an invoice without an entry, whose id has a tab', () => S.sales.push({ ...(S.sales[0] as Sale), id: 'x\t1', no: 'INV-9' }), 'and no tabs'],
+  ['accountant', 'a bill that buys a car which is there already', buyAgain, 'are not those of its lines'],
   ['accountant', 'an asset with the accounts and the entry of another one', () => S.assets.push({ ...(S.assets[1] as FixedAsset), id: 'x', code: 'FA-9' }), NO_RIGHT],
   ['hr', 'an advance that nobody has paid', () => Object.assign(newLoan(S.employees[0] as Employee, 900, 5, '2026-08'), { disb: 'x' }), "can only be paid to the employee's advance account"],
   ['hr', 'a settlement that repays an advance with nothing', settleForNothing, 'is not that of its lines'],

@@ -290,10 +290,18 @@ const checkCounted: Check = ({ list, before, after }, { booksBefore, booksAfter 
     );
 };
 
-/** Receipts and payments settle invoices and bills by their ids, and stock moves name their document so: each has its own. */
+/** Records that others name by an id alone: two of them can't have the same one. */
+const WITH_SHARED_IDS: Readonly<Record<string, ListName>> = {
+  sales: 'bills',
+  bills: 'sales',
+  vouchers: 'entries',
+  entries: 'vouchers',
+};
+
+/** Receipts, payments and amounts on account name documents by their ids, and so do stock moves: each has its own. */
 const checkId: Check = ({ list, before, after }, { booksAfter }) => {
   if (before || !after) return;
-  const other = ({ sales: 'bills', bills: 'sales' } as const)[list];
+  const other = WITH_SHARED_IDS[list];
   const id = String(after['id']);
   if ((other && booksAfter.find(other, id)) || (collectionOf(list)?.moves && isReversal(id))) throw badRequest();
 };

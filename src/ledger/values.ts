@@ -47,11 +47,11 @@ export const TIME = meaning<string>(
 
 const LONGEST_CODE = 100;
 
-/** Numbers, codes and ids. They can have more digits than a computer calculates with. */
+/** Numbers, codes and ids. They can have more digits than a computer calculates with. Keys of several are joined by tabs. */
 export const CODE = meaning<string>(
-  (code) => code.length <= LONGEST_CODE,
-  'الرقم أو الرمز أطول من 100 حرف',
-  'A number or code can have 100 characters at most',
+  (code) => code.length <= LONGEST_CODE && !code.includes('\t'),
+  'الرقم أو الرمز 100 حرف على الأكثر، بلا مسافات جدولة',
+  'A number or code can have 100 characters at most, and no tabs',
 );
 
 /** Sums of such amounts are exact, also with three decimals. */

@@ -1,5 +1,6 @@
 import { addSum } from '../books.ts';
 import { halfUnit, r2 } from '../money.ts';
+import { lineCalc } from '../posting/lines.ts';
 import { tax } from '../taxes.ts';
 import { addBookRule } from './book-rules.ts';
 
@@ -40,6 +41,34 @@ addBookRule('asset', {
     const by = r2(asset.salvage - bookValue);
     if (by <= halfUnit()) return undefined;
     return { ar: `إهلاك الأصل ${asset.code} يتجاوز تكلفته`, en: `${asset.code} is depreciated beyond its cost`, by };
+  },
+});
+
+/** What bills have bought, less the assets that were registered for it. */
+addSum('assets bought', {
+  *bills({ id, status, lines }) {
+    if (status === 'approved') for (const line of lines) if (line.asset) yield [id, lineCalc(line).net];
+  },
+  *assets({ status, src, cost }) {
+    if (status !== 'cancelled' && src?.t === 'bill') yield [src.id ?? '', -cost];
+  },
+});
+
+/** An asset that came with a bill leaves the register with it. */
+addBookRule('bought assets', {
+  touches: {
+    bills: ({ id, lines }) => (lines.some(({ asset }) => asset) ? [id] : []),
+    assets: ({ src }) => (src?.t === 'bill' ? [src.id ?? ''] : []),
+  },
+  check(id, books) {
+    const by = Math.abs(r2(books.sum('assets bought', id)));
+    if (by <= halfUnit()) return undefined;
+    const no = books.find('bills', id)?.no ?? '';
+    return {
+      ar: `الأصول المسجلة من الفاتورة ${no} لا تطابق بنودها`,
+      en: `The assets registered from bill ${no} are not those of its lines`,
+      by,
+    };
   },
 });
 
