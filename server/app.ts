@@ -27,10 +27,11 @@ import { createGateway } from './connections/payment-gateway.ts';
 import { install as payments } from './connections/payments.ts';
 import { install as publicApi } from './connections/public-api.ts';
 import { install as webhooks } from './connections/webhooks.ts';
+import { LargeBooks } from './database/company-copies.ts';
 import { openDatabase } from './database/open-database.ts';
 import { endpoints, type Server } from './endpoint.ts';
 import { createErrorLog, install as errorEndpoints } from './errors.ts';
-import { createLongRequests } from './long-requests.ts';
+import { createLongRequests, type LongRequests } from './long-requests.ts';
 import { install as customerPortal, withoutPortalToken } from './portals/customer-portal.ts';
 import { install as portal } from './portals/portal.ts';
 import { install as portalAccounts } from './portals/portal-accounts.ts';
@@ -111,7 +112,7 @@ export async function createApp({
   const long = isHelper ? undefined : createLongRequests(settings);
   const server: Server = {
     db,
-    companies: createCompanies(db, options.space),
+    companies: createCompanies(db, { ...options, isHelper }),
     attempts: createAttempts(db),
     mail,
     ai: createAi(db, model),
@@ -138,6 +139,7 @@ export async function createApp({
     }
   }
   async function answerTo(error: Error, c: Context): Promise<Response> {
+    if (error instanceof LargeBooks && long) return answerWithBooks(error, long, c).catch((error) => answerTo(error, c));
     // A client that disconnects in the middle of its request is not a fault of the server.
     const refused =
       (error as NodeJS.ErrnoException).code === 'ECONNRESET' && c.req.raw.signal.aborted ? badRequest() : refusalOf(error);
@@ -146,6 +148,12 @@ export async function createApp({
     // Files, SQLite and PostgreSQL each say it in their own way.
     const isFull = /no space left|disk is full/i.test(error.message);
     return answer(c, 500, isFull ? DISK_FULL : FAULT, { code: 'internal' });
+  }
+  /** Passes a request on that needs large books. It hasn't changed anything yet. */
+  async function answerWithBooks({ company }: LargeBooks, long: LongRequests, c: Context): Promise<Response> {
+    const { tenant = '' } = (await db.get<{ tenant: string }>`SELECT tenant FROM company WHERE id = ${company}`) ?? {};
+    const body = c.get('body') ?? new Uint8Array();
+    return long.answer(c, body, { kind: 'books', lane: tenant });
   }
   const app = new Hono();
   // Replies are data: browsers must not run scripts in uploaded files, nor cache the replies.

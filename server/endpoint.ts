@@ -29,16 +29,17 @@ export interface Server
   db: Database;
   /** The cost of hashing a password, see `hashSecret`. */
   hashCost: number;
-  /** Answers requests with large bodies in processes of their own; without it, they are answered here. */
+  /** Answers long requests in processes of their own; without it, they are answered here. */
   apart?: ((c: Context, body: Uint8Array<ArrayBuffer>, job: LongJob) => Promise<Response>) | undefined;
 }
 
-/** A request that may take long. */
-interface LongJob {
+/** A request that may take long, because of its body or because of the books that it needs. */
+export interface LongJob {
+  kind: 'body' | 'books';
   lane: string;
   /** The length of the text in the body, which may be compressed. */
-  length: number;
-  longest: number | undefined;
+  length?: number;
+  longest?: number | undefined;
 }
 
 /** Who requires two-step verification of an account, if anybody does. */
@@ -259,7 +260,7 @@ export function endpoints(app: Hono, server: Server) {
         const length = isCompressed ? unpackedLength(bytes, most) : bytes.length;
         const isLong = length > QUICK || Number(c.req.header('X-Tarqel-Tries')) > 1;
         if (rule.body && server.apart && !rule.waits && isLong)
-          return server.apart(c, bytes, { lane, length, longest: rule.longest });
+          return server.apart(c, bytes, { kind: 'body', lane, length, longest: rule.longest });
         // The parsed body goes on, not the copy that zod makes: the order of its members counts.
         const body = rule.body && parseJson(isCompressed ? decompressed(bytes, length) : bytes);
         if (rule.body && !rule.body.safeParse(body).success) throw badRequest();

@@ -6,16 +6,18 @@ import type { Context } from 'hono';
 import { addressOf } from './base/addresses.ts';
 import { MACHINE_MEMORY } from './base/memory.ts';
 import { createQueue } from './base/queue.ts';
-import type { Server } from './endpoint.ts';
+import type { LongJob, Server } from './endpoint.ts';
 import { startProcess } from './own-process.ts';
-import { outOfMemory, tookTooLong } from './refusals.ts';
+import { badRequest, outOfMemory, tookTooLong } from './refusals.ts';
 import type { AppOptions } from './settings.ts';
 
 /**
- * Requests with large bodies, such as restored backups and large imports, and uploads that have ended a server process before.
- * Other processes answer them, one at a time each, so that parsing, checking and storing hold up nobody.
+ * Requests with large bodies, such as restored backups and large imports, uploads that have ended a server process before, and
+ * all that need large books. Other processes answer them, one at a time each, so that reading, checking and storing hold up
+ * nobody.
  */
 
+/** Processes for each kind of request: an import that takes minutes keeps nobody from opening books. */
 const PROCESSES = 2;
 /** A request that needs more memory is refused. */
 const MEGABYTES = Math.min(2048, MACHINE_MEMORY / 4 / 2 ** 20);
@@ -23,8 +25,8 @@ const MEGABYTES = Math.min(2048, MACHINE_MEMORY / 4 / 2 ** 20);
 export const LONGEST_MS = 120_000;
 /** Others can save again after so many milliseconds at the latest. */
 const MAY_HOLD_MS = 3000;
-/** How long a process waits for further requests. It then gives its memory back. */
-const IDLE_MS = 60_000;
+/** How long a process waits for further requests. It then gives its memory back. With large books, it keeps them for longer. */
+const IDLE_MS = { body: 60_000, books: 15 * 60_000 };
 
 /** Longer texts, in bytes, are worked on one at a time: each takes up to eight times as much memory. */
 const HUGE = 20e6;
@@ -38,6 +40,10 @@ type Message = { socket: string } | 'writing' | 'written';
 interface Helper {
   process: ChildProcess;
   socket: string;
+  /** Whose requests it has answered. It may have their books in memory. */
+  lanes: Set<string>;
+  /** Ends it when it isn't used. */
+  timer?: NodeJS.Timeout;
 }
 
 async function startHelper(options: HelperOptions): Promise<Helper> {
@@ -47,7 +53,7 @@ async function startHelper(options: HelperOptions): Promise<Helper> {
     process.once('exit', () => reject(new Error('A process for long requests has not started')));
   });
   process.once('exit', () => rmSync(socket, { force: true }));
-  return { process, socket };
+  return { process, socket, lanes: new Set() };
 }
 
 /** Headers that belong to one connection. */
@@ -102,28 +108,48 @@ async function ask(
 }
 
 export function createLongRequests({ proxies, ...options }: AppOptions) {
-  const idle: Helper[] = [];
+  const idle: Record<LongJob['kind'], Helper[]> = { body: [], books: [] };
   /** Lanes are subscribers or addresses. `rest` leaves the processes to others when one of them keeps sending large bodies. */
-  const turn = createQueue({ atOnce: PROCESSES, perLane: 1, rest: 2, waiting: 50 });
+  const bodyTurn = createQueue({ atOnce: PROCESSES, perLane: 1, rest: 2, waiting: 50 });
   const hugeTurn = createQueue({ atOnce: 1, rest: 2, waiting: 20 });
+  const booksTurn = createQueue({ atOnce: PROCESSES, perLane: 1, waiting: 1000 });
 
-  function keep(helper: Helper): void {
-    if (helper.process.killed || !helper.process.connected) return;
-    idle.push(helper);
-    const end = (): void => {
-      if (idle.includes(helper)) idle.splice(idle.indexOf(helper), 1)[0]?.process.kill();
-    };
-    setTimeout(end, IDLE_MS).unref();
+  /** Prefers the helper that has answered this lane before. */
+  async function take(kind: LongJob['kind'], lane: string): Promise<Helper> {
+    const at = idle[kind].findLastIndex(({ lanes }) => lanes.has(lane));
+    const [helper = await startHelper(options)] = idle[kind].splice(at, 1);
+    clearTimeout(helper.timer);
+    helper.lanes.add(lane);
+    return helper;
   }
 
-  const answer: Server['apart'] = (c, body, { lane, length, longest = LONGEST_MS }) =>
-    (length > HUGE ? hugeTurn : turn)(lane, async () => {
-      const helper = idle.pop() ?? (await startHelper(options));
+  function keep(kind: LongJob['kind'], helper: Helper): void {
+    if (helper.process.killed || !helper.process.connected) return;
+    idle[kind].push(helper);
+    const end = (): void => {
+      idle[kind] = idle[kind].filter((other) => other !== helper);
+      helper.process.kill();
+    };
+    helper.timer = setTimeout(end, IDLE_MS[kind]).unref();
+  }
+
+  const answer: Server['apart'] = (c, body, { kind, lane, length = 0, longest = LONGEST_MS }) => {
+    const turn = kind === 'books' ? booksTurn : length > HUGE ? hugeTurn : bodyTurn;
+    return turn(lane, async () => {
+      // The client has gone while the request was waiting.
+      if (c.req.raw.signal.aborted) throw badRequest();
+      const helper = await take(kind, lane);
       try {
         return await ask(helper, c, body, proxies ? addressOf(c, proxies) : '', longest);
       } finally {
-        keep(helper);
+        keep(kind, helper);
       }
     });
-  return { answer, close: () => idle.splice(0).map(({ process }) => process.kill()) };
+  };
+  const close = (): void => {
+    for (const { process } of Object.values(idle).flatMap((helpers) => helpers.splice(0))) process.kill();
+  };
+  return { answer, close };
 }
+
+export type LongRequests = ReturnType<typeof createLongRequests>;

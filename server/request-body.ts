@@ -46,12 +46,23 @@ function hold(one: Held, bytes: number): void {
   first?.drop?.();
 }
 
-/** Reads the body of a request and calls `work` with it. */
+declare module 'hono' {
+  interface ContextVariableMap {
+    /** The body as it was sent, once it has been read. */
+    body: Uint8Array<ArrayBuffer>;
+  }
+}
+
+/** Reads the body of a request and calls `answer` with it. */
 export async function withBody<T>(
   c: Context,
   { most, lane }: { most: number; lane: string },
-  work: (body: Uint8Array<ArrayBuffer>) => Promise<T>,
+  answer: (body: Uint8Array<ArrayBuffer>) => Promise<T>,
 ): Promise<T> {
+  const work = (body: Uint8Array<ArrayBuffer>): Promise<T> => {
+    c.set('body', body);
+    return answer(body);
+  };
   const length = Number(c.req.header('Content-Length') ?? Number.POSITIVE_INFINITY);
   // For short bodies, this is faster than reading a stream.
   if (length <= Math.min(most, SHORT)) return work(new Uint8Array(await c.req.raw.arrayBuffer()));

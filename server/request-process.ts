@@ -15,7 +15,9 @@ whenStarted(async (options: HelperOptions) => {
   process.umask(0o077);
   const name = `tarqel-${randomUUID()}`;
   const socket = platform() === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name);
-  createAdaptorServer({ fetch: app.fetch }).listen(socket, () => process.send?.({ socket }, undefined, undefined, () => {}));
-  // `close` waits for work that a change has started and that is still being stored.
-  process.once('SIGTERM', () => app.close().finally(() => process.exit()));
+  const server = createAdaptorServer({ fetch: app.fetch });
+  server.listen(socket, () => process.send?.({ socket }, undefined, undefined, () => {}));
+  // Somebody may still be downloading an answer. `app.close` waits for work that a change has started and that is still being
+  // stored.
+  process.once('SIGTERM', () => server.close(() => app.close().finally(() => process.exit())));
 });

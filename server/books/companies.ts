@@ -14,10 +14,11 @@ import { JsonText } from '../base/json.ts';
 import {
   type Copy,
   createCopies,
-  documentInParts,
   documentOf,
+  LargeBooks,
   listIn,
   REMEMBERED,
+  sharedDocumentOf,
   textsOf,
   textsOfMembers,
   type View,
@@ -30,6 +31,7 @@ import { permittedBooks, rightsOf, type Writer } from '../rules/rights.ts';
 import { guardDocument, SERVICE_MEMBERS } from '../rules/service-guard.ts';
 import { continuedTrail } from '../rules/trail-rules.ts';
 import { viewOf } from '../rules/views.ts';
+import type { AppOptions } from '../settings.ts';
 import { platformChanged } from '../stores.ts';
 import { newsSince, seenNews } from './company-news.ts';
 import { type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
@@ -165,8 +167,11 @@ const TRIES = 3;
 type Viewer = () => Promise<View | undefined>;
 
 /** The document as part of a reply. */
-const dataOf = async (copy: Copy, view: View | undefined): Promise<CompanyData> =>
-  new JsonText(await textsOf(copy, view)) as unknown as CompanyData;
+const dataOf = (copy: Copy, view: View | undefined): CompanyData => new JsonText(textsOf(copy, view)) as unknown as CompanyData;
+
+function ignoreLarge(error: unknown): undefined {
+  if (!(error instanceof LargeBooks)) throw error;
+}
 
 /** Checks whole books and stages them. The former audit trail may go on in place of theirs. */
 async function stage(own: Queries, data: CompanyData): Promise<void> {
@@ -188,10 +193,10 @@ async function noteUpload(
   if (upload) await tx.run`INSERT INTO upload (company, id, version, renum) VALUES (${id}, ${upload}, ${version}, ${cjs(renum)})`;
 }
 
-/** `space` is the most that the books of a subscriber may have together. */
-export function createCompanies(db: Database, space = SPACE) {
+/** `space` is the most that the books of a subscriber may have together. Only a helper reads large books. */
+export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<AppOptions, 'space' | 'isHelper'> = {}) {
   checkLists();
-  const copies = createCopies();
+  const copies = createCopies(isHelper);
   /** Rules of modules for uploads. They throw to refuse one. */
   const checks = slot<[change: Change & { tx: Queries }], Promise<void>>();
   /**
@@ -212,16 +217,16 @@ export function createCompanies(db: Database, space = SPACE) {
     }
   }
 
-  const read = async (id: string): Promise<CompanyData> => documentInParts(await copies.read(db, id));
-  async function readWithin(tx: Queries, id: string, isLast: boolean): Promise<Copy> {
-    const copy = await copies.readWithin(tx, id, isLast);
-    if (!copy) throw new DoFirst(() => read(id));
+  const read = async (id: string): Promise<CompanyData> => sharedDocumentOf(await copies.read(db, id));
+  async function readWithin(tx: Queries, id: string, isLast: boolean, list?: string): Promise<Copy> {
+    const copy = await copies.readWithin(tx, id, isLast, list);
+    if (!copy) throw new DoFirst(() => copies.read(db, id, list));
     return copy;
   }
-  const movesIn = (copy: Copy): StockMove[] => listIn(copy, 'moves') as StockMove[];
+  const movesIn = async (copy: Promise<Copy>): Promise<StockMove[]> => listIn(await copy, 'moves') as StockMove[];
   /** The books within a transaction. */
   const storedBooks = (tx: Queries, id: string, isLast: boolean): StoredBooks =>
-    new StoredBooks(tx, id, async () => movesIn(await readWithin(tx, id, isLast)));
+    new StoredBooks(tx, id, () => movesIn(readWithin(tx, id, isLast, 'moves')));
 
   const rowOf = (queries: Queries, id: string): Promise<CompanyRow | undefined> =>
     queries.get<CompanyRow>`SELECT id, version, created, replaced, totals FROM company WHERE id = ${id}`;
@@ -239,7 +244,7 @@ export function createCompanies(db: Database, space = SPACE) {
     const latest = since !== undefined && (await newsSince(db, id, since));
     if (latest) return { ...latest, news: seenNews(latest.news, await viewer()) };
     const copy = await copies.read(db, id);
-    return { data: await dataOf(copy, await viewer()), version: copy.version };
+    return { data: dataOf(copy, await viewer()), version: copy.version };
   }
 
   /** Copies the company's names from its settings to the list of companies. */
@@ -290,6 +295,7 @@ export function createCompanies(db: Database, space = SPACE) {
     const row = await rowOf(db, id);
     const { settings } = await membersOf(db, id, ['settings']);
     if (!row || row.totals === basisOfTotals(settings)) return;
+    await copies.checkCounting(db, id);
     const { sums, totals } = await outdatedTotals(row.totals, settings, () => read(id));
     await db.atomic(
       async (tx) => {
@@ -303,7 +309,7 @@ export function createCompanies(db: Database, space = SPACE) {
   async function checkTotals(tx: Queries, row: CompanyRow, settings: CompanySettings, isLast: boolean): Promise<void> {
     if (row.totals === basisOfTotals(settings)) return;
     if (!isLast) throw new DoFirst(() => recount(row.id));
-    const readBooks = async (): Promise<CompanyData> => documentInParts(await readWithin(tx, row.id, isLast));
+    const readBooks = async (): Promise<CompanyData> => documentOf(await readWithin(tx, row.id, isLast));
     const { sums, totals } = await outdatedTotals(row.totals, settings, readBooks);
     await stageChanges(tx, { totals, rows: [] });
     await updateTotals(tx, row, sums, settings);
@@ -319,7 +325,7 @@ export function createCompanies(db: Database, space = SPACE) {
     const [writer, row] = await Promise.all([admit(db), rowOf(db, id)]);
     if (!row?.version) return undefined;
     const [outcome] = await Promise.allSettled([
-      checkPatch(db, id, sent, writer, new StoredBooks(db, id, async () => movesIn(await copies.read(db, id)))),
+      checkPatch(db, id, sent, writer, new StoredBooks(db, id, () => movesIn(copies.read(db, id, 'moves')))),
     ]);
     return { state: stateOf(row, writer), outcome, isLarge: recordsIn(sent) > MANY };
   }
@@ -377,7 +383,7 @@ export function createCompanies(db: Database, space = SPACE) {
   async function agrees(id: string, version: number, sent: CompanyUpload, viewer: Viewer): Promise<boolean> {
     if (!('patch' in sent) || !isCompared(version)) return true;
     const copy = await copies.read(db, id);
-    return copy.version > version || docHashOfTexts(await textsOfMembers(copy, await viewer())) === sent.expectHash;
+    return copy.version > version || docHashOfTexts(textsOfMembers(copy, await viewer())) === sent.expectHash;
   }
 
   async function tryUpload(
@@ -388,6 +394,12 @@ export function createCompanies(db: Database, space = SPACE) {
   ): Promise<CompanyReply> {
     if ('patch' in sent && recordsIn(sent) > MOST_RECORDS) throw tooManyRecords();
     const since = sent.news && sent.version;
+    // The answer needs the whole books, or the upload can't be repeated. Another process may have to read large ones, and then
+    // does everything, so nothing may be stored yet.
+    if ('patch' in sent && (!sent.upload || isCompared(sent.version + 1))) {
+      await admit(db);
+      await copies.read(db, id);
+    }
     const early = isLast ? undefined : await checkEarly(id, sent, admit);
     const viewer: Viewer = async () => viewOf(await admit(db));
     let mayRead = false;
@@ -453,7 +465,7 @@ export function createCompanies(db: Database, space = SPACE) {
     ask: async <T>(id: string, work: () => T): Promise<T> => reading(await read(id), work),
     /**
      * The documents with which a user's page starts, first the one that it opens. Large books would hold it up, so it
-     * fetches those when it opens them, and reads them in parts.
+     * fetches those when it opens them.
      */
     async documents(companies: readonly { id: string }[], user: User | undefined, viewer?: Viewer): Promise<Documents> {
       const allowed = companies.filter(({ id }) => !user?.companies?.length || user.companies.includes(id));
@@ -464,10 +476,10 @@ export function createCompanies(db: Database, space = SPACE) {
       for (const id of ids) {
         reply.companies[id] = { _stub: true };
         if (size > MOST_AT_START) continue;
-        const copy = await copies.read(db, id);
-        size += copy.size;
-        if (size > MOST_AT_START) continue;
-        reply.companies[id] = await dataOf(copy, await viewer?.());
+        const copy = await copies.read(db, id).catch(ignoreLarge);
+        size += copy?.size ?? 0;
+        if (!copy || size > MOST_AT_START) continue;
+        reply.companies[id] = dataOf(copy, await viewer?.());
         reply.companyVer[id] = copy.version;
       }
       return reply;

@@ -308,20 +308,21 @@ test('records that break a thousand rules together are counted a few times, not 
   expect(count.mock.calls.length).toBeLessThan(100);
 });
 
-test('a company with long notes is read in parts, of which none holds up others', async () => {
+test('another process reads large books, and what several people open at once is read once', async () => {
   const notes = 2e6;
-  const page = await opened('Cnotes1', (books) => (books.leads = many(10, (n) => lead(n, notes))));
-  expect(page.books.leads).toHaveLength(10);
-  expect(work.largest).toBeLessThan(3 * notes);
+  const fill = (count: number) => (books: CompanyData) => (books.leads = many(count, (n) => lead(n, notes)));
+  const [large, small] = [await opened('Cnotes1', fill(10)), await opened('Cnotes2', fill(2))];
+  work.largest = 0;
+  expect((await large.load()).books.leads).toHaveLength(10);
+  expect(work.largest).toBeLessThan(notes);
 
-  // Several people who open it at once only make the work of one.
   async function opening(...people: Page[]): Promise<number> {
     await server.restart();
-    work.statements = 0;
+    work.largest = work.statements = 0;
     await Promise.all(people.map((person) => person.load()));
     return work.statements;
   }
-  expect(await opening(page, page, page, page)).toBeLessThan(2 * (await opening(page)));
+  expect(await opening(small, small, small, small)).toBeLessThan(3 * (await opening(small)));
 });
 
 test('attachments and books of a subscriber have a limit', async () => {

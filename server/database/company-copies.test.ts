@@ -8,44 +8,42 @@ const { data, database } = await newStorage();
 const db = await openDatabase(data, database);
 afterAll(() => db.close());
 
-const SALES = 9000;
-
-const put = (queries: Queries, member: string, place: number, version: number, value: unknown): Promise<number> =>
-  queries.run`
+const put = (member: string, place: number, version: number, value: unknown): Promise<number> =>
+  db.run`
     INSERT INTO record (company, member, key, place, version, text)
     VALUES ('C1', ${member}, ${place < 0 ? '' : `r${place}`}, ${place}, ${version}, ${JSON.stringify(value)})
     ON CONFLICT (company, member, key) DO UPDATE SET version = excluded.version, text = excluded.text`;
 
-test('a large company that changes while it is read in parts is read as it is afterwards', async () => {
+test('books that are replaced while their latest changes are read are read as they are afterwards', async () => {
   await db.run`INSERT INTO tenant (id, record, roles, rules) VALUES ('T1', '', '', '')`;
   await db.run`INSERT INTO company (id, tenant, ar, en, created, version) VALUES ('C1', 'T1', '', '', '', 1)`;
-  await db.atomic(async (tx) => {
-    await put(tx, 'contacts', PLACE_OF_MEMBER, 1, []);
-    await put(tx, 'sales', PLACE_OF_MEMBER, 1, []);
-    await put(tx, 'settings', PLACE_OF_MEMBER, 1, { currency: 'SAR' });
-    for (let place = 0; place < SALES; place++) await put(tx, 'sales', place, 1, { id: place });
-  });
+  await put('contacts', PLACE_OF_MEMBER, 1, []);
+  await put('sales', PLACE_OF_MEMBER, 1, []);
+  await put('settings', PLACE_OF_MEMBER, 1, { currency: 'SAR' });
+  for (let place = 0; place < 100; place++) await put('sales', place, 1, { id: place });
+  const copies = createCopies();
+  const sales = Array.from({ length: 100 }, (_, id) => ({ id }));
+  expect(documentOf(await copies.read(db, 'C1'))).toEqual({ contacts: [], sales, settings: { currency: 'SAR' } });
 
-  let parts = 0;
-  const changing: Queries = {
+  await put('sales', 40, 2, { id: 'changed' });
+  await put('sales', 100, 2, { id: 'added' });
+  await db.run`UPDATE record SET version = 2, text = '' WHERE member = 'sales' AND place BETWEEN 0 AND 31`;
+  await db.run`UPDATE company SET version = 2`;
+  const changed = [...sales.slice(32).map((sale) => (sale.id === 40 ? { id: 'changed' } : sale)), { id: 'added' }];
+  expect(documentOf(await copies.read(db, 'C1')).sales).toEqual(changed);
+
+  await db.run`UPDATE company SET version = 3`;
+  const replacing: Queries = {
     ...db,
-    async all<T>(text: TemplateStringsArray, ...values: Parameters<Queries['all']>[1][]): Promise<T[]> {
-      const rows = await db.all<T>(text, ...values);
-      // After the first sales have been read, one of them changes, and another is added.
-      if (text.join().includes('SELECT member, place, text') && ++parts === 2) {
-        await put(db, 'sales', 0, 2, { id: 'changed' });
-        await put(db, 'sales', SALES, 2, { id: 'added' });
-        await db.run`UPDATE company SET version = 2`;
+    async get<T>(text: TemplateStringsArray, ...values: Parameters<Queries['get']>[1][]): Promise<T | undefined> {
+      const row = await db.get<T>(text, ...values);
+      if (!(await db.get`SELECT 1 FROM record WHERE version = 4`)) {
+        await db.run`DELETE FROM record`;
+        await put('settings', PLACE_OF_MEMBER, 4, { currency: 'AED' });
+        await db.run`UPDATE company SET version = 4, replaced = 4`;
       }
-      return rows;
+      return row;
     },
   };
-  const copy = await createCopies().read(changing, 'C1');
-  const numbers = Array.from({ length: SALES - 1 }, (_, n) => ({ id: n + 1 }));
-  expect(copy.version).toBe(2);
-  expect(documentOf(copy)).toEqual({
-    contacts: [],
-    sales: [{ id: 'changed' }, ...numbers, { id: 'added' }],
-    settings: { currency: 'SAR' },
-  });
+  expect(documentOf(await copies.read(replacing, 'C1'))).toEqual({ settings: { currency: 'AED' } });
 });

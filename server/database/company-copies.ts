@@ -2,7 +2,6 @@ import { getHeapStatistics } from 'node:v8';
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import type { AnyRecord } from '../../src/ledger/books.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
-import { nextTurn } from './batches.ts';
 import type { Queries } from './database.ts';
 
 /**
@@ -23,16 +22,11 @@ export const REMEMBERED = 2000;
 /** The largest number of characters in the cache. A parsed document takes about five bytes per character. */
 const MEMORY = Math.max(40e6, getHeapStatistics().heap_size_limit / 20);
 
-/** Characters whose records are worked through at once, so that other requests get their turn in between. */
-const PARSED = 1e6;
-
 interface Chunk {
-  /** By place. Empty where a record was deleted. */
-  texts: string[];
+  /** The records as JSON texts, with commas in between. */
+  text: string;
   /** The parsed records, once the document has been read. */
   records?: unknown[];
-  /** All records as JSON text, once the document has been sent. */
-  text?: string;
 }
 
 export interface Copy {
@@ -45,18 +39,15 @@ export interface Copy {
   size: number;
 }
 
-const EMPTY = { version: -1, members: new Map(), size: 0 };
-
-const textsIn = (chunk: Chunk | undefined): string[] => chunk?.texts.filter(Boolean) ?? [];
+const EMPTY: Copy = { version: -1, created: '', members: new Map(), size: 0 };
 
 /** The chunks of a list. None when the member is not a list, or an empty one. */
 const recordChunks = (chunks: ReadonlyMap<number, Chunk>): Chunk[] =>
-  [...chunks].flatMap(([n, chunk]) => (n >= 0 ? [chunk] : []));
+  [...chunks].flatMap(([n, chunk]) => (n >= 0 && chunk.text ? [chunk] : []));
 
-/** Adds the texts up with `+`, which only links them in memory: `join` would copy them. */
-function textOf(chunk: Chunk): string {
-  chunk.text ??= textsIn(chunk).reduce((text, record) => (text ? `${text},${record}` : record), '');
-  return chunk.text;
+function parsed(chunk: Chunk): unknown[] {
+  chunk.records ??= JSON.parse(`[${chunk.text}]`) as unknown[];
+  return chunk.records;
 }
 
 /**
@@ -65,49 +56,28 @@ function textOf(chunk: Chunk): string {
  */
 export type View = ReadonlyMap<string, (record: AnyRecord) => AnyRecord | undefined>;
 
-/** The texts of the records in a list as somebody sees them. Payrolls of a thousand employees take a while. */
-async function seenTexts(chunks: readonly Chunk[], see: (record: AnyRecord) => AnyRecord | undefined): Promise<string[]> {
-  const texts: string[] = [];
-  let length = 0;
-  for (const chunk of chunks) {
-    const records: AnyRecord[] = [];
-    for (const [n, text] of textsIn(chunk).entries()) {
-      const record = (chunk.records?.[n] ?? JSON.parse(text)) as AnyRecord;
-      records.push(record);
-      const seen = see(record);
-      if (seen) texts.push(seen === record ? text : cjs(seen));
-      length += text.length;
-      if (length < PARSED) continue;
-      length = 0;
-      await nextTurn();
-    }
-    chunk.records ??= records;
-  }
-  return texts;
+/** The text of a chunk as somebody sees its records. */
+function seenText(chunk: Chunk, see: (record: AnyRecord) => AnyRecord | undefined): string {
+  const records = parsed(chunk) as AnyRecord[];
+  const seen = records.map(see);
+  return seen.every((record, n) => record === records[n]) ? chunk.text : seen.filter(Boolean).map(cjs).join();
 }
 
 /** The JSON text of each member, in parts, so that large documents aren't copied before they are sent. */
-export const textsOfMembers = ({ members }: Copy, view?: View): Promise<[name: string, texts: string[]][]> =>
-  Promise.all(
-    [...members].map(async ([name, chunks]): Promise<[string, string[]]> => {
-      const records = recordChunks(chunks);
-      const see = view?.get(name);
-      const texts = see ? await seenTexts(records, see) : records.map(textOf).filter(Boolean);
-      if (texts.length) return [name, ['[', ...texts.map((text, n) => (n ? `,${text}` : text)), ']']];
-      return [name, textsIn(chunks.get(OWN))];
-    }),
-  );
+export const textsOfMembers = ({ members }: Copy, view?: View): [name: string, texts: string[]][] =>
+  [...members].map(([name, chunks]) => {
+    const see = view?.get(name);
+    const texts = recordChunks(chunks).map((chunk) => (see ? seenText(chunk, see) : chunk.text));
+    const shown = texts.filter(Boolean);
+    if (shown.length) return [name, ['[', ...shown.map((text, n) => (n ? `,${text}` : text)), ']']];
+    return [name, [chunks.get(OWN)?.text ?? '']];
+  });
 
-export const textsOf = async (copy: Copy, view?: View): Promise<string[]> => [
+export const textsOf = (copy: Copy, view?: View): string[] => [
   '{',
-  ...(await textsOfMembers(copy, view)).flatMap(([name, texts], n) => [`${n ? ',' : ''}${cjs(name)}:`, ...texts]),
+  ...textsOfMembers(copy, view).flatMap(([name, texts], n) => [`${n ? ',' : ''}${cjs(name)}:`, ...texts]),
   '}',
 ];
-
-function parsed(chunk: Chunk): unknown[] {
-  chunk.records ??= JSON.parse(`[${textsIn(chunk).join(',')}]`) as unknown[];
-  return chunk.records;
-}
 
 /** The records of all chunks. With `flatMap`, large books would take six times as long. */
 function recordsOf(chunks: readonly Chunk[]): unknown[] {
@@ -133,172 +103,157 @@ export const documentOf = ({ members }: Copy): CompanyData =>
 /** The documents of copies that have been read. */
 const documents = new WeakMap<Copy, CompanyData>();
 
-/** The same, with pauses in which other requests get their turn. It is shared, also its lists. */
-export async function documentInParts(copy: Copy): Promise<CompanyData> {
-  let length = 0;
-  for (const chunk of [...copy.members.values()].flatMap((chunks) => [...chunks.values()])) {
-    if (chunk.records) continue;
-    parsed(chunk);
-    length += textsIn(chunk).reduce((sum, text) => sum + text.length, 0);
-    if (length < PARSED) continue;
-    length = 0;
-    await nextTurn();
-  }
+/** The same document for everybody who reads the copy. It is read-only, also its lists. */
+export function sharedDocumentOf(copy: Copy): CompanyData {
   const document = documents.get(copy) ?? documentOf(copy);
   documents.set(copy, document);
   return document;
 }
 
-interface Row {
-  member: string;
-  place: number;
-  /** Empty when the record was deleted. */
-  text: string;
-}
-
-function withRows(copy: Copy, rows: readonly Row[], version: number): Copy {
-  const members = new Map([...copy.members].map(([name, chunks]) => [name, new Map(chunks)]));
-  const changed = new Set<Chunk>();
-  let { size } = copy;
-  for (const { member, place, text } of rows) {
-    const chunks = members.get(member) ?? new Map<number, Chunk>();
-    members.set(member, chunks);
-    const n = Math.floor(place / CHUNK);
-    let chunk = chunks.get(n);
-    if (!chunk || !changed.has(chunk)) {
-      chunk = { texts: [...(chunk?.texts ?? [])] };
-      changed.add(chunk);
-      chunks.set(n, chunk);
-    }
-    const { texts } = chunk;
-    const at = place - n * CHUNK;
-    while (texts.length < at) texts.push('');
-    size += text.length - (texts[at]?.length ?? 0);
-    texts[at] = text;
-  }
-  for (const [name, chunks] of members) if (!textsIn(chunks.get(OWN)).length) members.delete(name);
-  return { ...copy, version, members, size };
-}
-
-/** Places and bytes that are read at once, so that other requests get their turn in between, and memory for what they need. */
-const PLACES = 4096;
-const BYTES = 4e6;
-
-interface ChangedList {
-  member: string;
-  first: number;
-  last: number;
+/** What is read at once. Others have to wait for that. */
+interface Limit {
   records: number;
   bytes: number;
 }
 
-/** The lists with changes since the copy was made, if there are so many that they have to be read in parts. */
-async function manyChanges(queries: Queries, id: string, copy: Copy): Promise<ChangedList[] | undefined> {
-  const lists = await queries.all<ChangedList>`
+/** Reading and parsing so much takes 0.2 seconds. */
+const IN_SERVER: Limit = { records: 120_000, bytes: 15e6 };
+/** Counting the totals of so much takes as long. */
+const COUNTED: Limit = { records: 10_000, bytes: 2.5e6 };
+/** Within a transaction, nobody can save meanwhile. */
+const IN_TRANSACTION: Limit = { records: 4096, bytes: 4e6 };
+
+/** The books are too large for the server itself: a helper answers the request, see `createLongRequests`. */
+export class LargeBooks extends Error {
+  readonly company: string;
+  constructor(company: string) {
+    super('The books are too large to be read in this process');
+    this.company = company;
+  }
+}
+
+/** Whether more has changed since a version than may be read. */
+async function isMore(queries: Queries, id: string, list: string, since: number, { records, bytes }: Limit): Promise<boolean> {
+  const changed = await queries.get<{ records: number; bytes: number | null }>`
+    SELECT count(*) AS records, sum(bytes) AS bytes FROM (
+      SELECT octet_length(text) AS bytes FROM record
+      WHERE company = ${id} AND version > ${since} AND ${list} IN ('', member) LIMIT ${records + 1}
+    ) AS changed`;
+  return !!changed && (changed.records > records || (changed.bytes ?? 0) > bytes);
+}
+
+interface Row {
+  latest: number;
+  replaced: number;
+  member: string;
+  chunk: number;
+  /** Null when all records were deleted. */
+  text: string | null;
+}
+
+/** Reads the chunks with changes since a version, in one statement, so that all are of the same version. */
+const changedChunks = (queries: Queries, id: string, list: string, since: number): Promise<Row[]> =>
+  // A chunk has 32 records.
+  queries.all<Row>`
     WITH changed AS MATERIALIZED (
-      SELECT member, place, octet_length(text) AS bytes FROM record WHERE company = ${id} AND version > ${copy.version}
+      SELECT DISTINCT member, place / 32 AS chunk FROM record
+      WHERE company = ${id} AND version > ${since} AND ${list} IN ('', member)
     )
-    SELECT member, min(place) AS first, max(place) AS last, count(*) AS records, sum(bytes) AS bytes
-    FROM changed GROUP BY member ORDER BY member`;
-  const total = (count: 'records' | 'bytes'): number => lists.reduce((sum, list) => sum + list[count], 0);
-  return total('records') > PLACES || total('bytes') > BYTES ? lists : undefined;
+    SELECT company.version AS latest, replaced, member, chunk, (
+      SELECT string_agg(text, ',' ORDER BY place) FROM record
+      WHERE company = company.id AND member = changed.member AND place >= 32 * chunk AND place < 32 * chunk + 32 AND text <> ''
+    ) AS text
+    FROM company CROSS JOIN changed WHERE company.id = ${id} ORDER BY member, chunk`;
+
+function withChunks(copy: Copy, rows: readonly Row[], version: number): Copy {
+  const members = new Map(copy.members);
+  const changed = new Map<string, Map<number, Chunk>>();
+  let { size } = copy;
+  for (const { member, chunk, text } of rows) {
+    const chunks = changed.get(member) ?? new Map(members.get(member));
+    changed.set(member, chunks);
+    members.set(member, chunks);
+    size += (text ?? '').length - (chunks.get(chunk)?.text.length ?? 0);
+    chunks.set(chunk, { text: text ?? '' });
+  }
+  for (const [name, chunks] of changed) if (!chunks.get(OWN)?.text) members.delete(name);
+  return { ...copy, version, members, size };
 }
 
-/**
- * Others may change the company meanwhile: the copy has the version from before, so that everything newer is read again.
- */
-async function readInParts(
-  queries: Queries,
-  id: string,
-  copy: Copy,
-  lists: readonly ChangedList[],
-  version: number,
-): Promise<Copy> {
-  const rows: Row[] = [];
-  for (const { member, first, last } of lists)
-    for (let from = first; from <= last; ) {
-      const next = from + PLACES;
-      // One record may have more bytes than that.
-      const part = await queries.get<{ last: number | null }>`
-        SELECT coalesce(max(CASE WHEN bytes <= ${BYTES} THEN place END), min(place)) AS last
-        FROM (
-          SELECT place, sum(octet_length(text)) OVER (ORDER BY place) AS bytes FROM record
-          WHERE company = ${id} AND member = ${member} AND place >= ${from} AND place < ${next} AND version > ${copy.version}
-        ) AS sizes`;
-      const to = part?.last ?? next - 1;
-      rows.push(
-        ...(await queries.all<Row>`
-          SELECT member, place, text FROM record
-          WHERE company = ${id} AND member = ${member} AND place >= ${from} AND place <= ${to} AND version > ${copy.version}
-          ORDER BY place`),
-      );
-      from = to + 1;
-      // Within a transaction, SQLite answers at once.
-      await nextTurn();
-    }
-  return withRows(copy, rows, version);
-}
-
-/** Reads the records that have changed since the copy was made, in one statement, so that they are of the same version. */
-async function refreshed(queries: Queries, id: string, copy: Copy, version: number): Promise<Copy> {
-  const rows = await queries.all<Row & { latest: number }>`
-    SELECT company.version AS latest, record.member, record.place, record.text FROM company
-    JOIN record ON record.company = company.id AND record.version > ${copy.version}
-    WHERE company.id = ${id} ORDER BY record.member, record.place`;
-  return withRows(copy, rows, rows[0]?.latest ?? version);
-}
-
-export function createCopies() {
+/** `isHelper` says that reading may take long, as nobody waits for it. */
+export function createCopies(isHelper = false) {
   const copies = new Map<string, Copy>();
+  /** What was too large to be read, each with the version in which the books took the place of others. */
+  const large = new Map<string, number>();
 
-  function keep(id: string, copy: Copy): void {
-    copies.delete(id);
-    copies.set(id, copy);
+  function keep(name: string, copy: Copy): void {
+    copies.delete(name);
+    copies.set(name, copy);
     let size = [...copies.values()].reduce((sum, cached) => sum + cached.size, 0);
     for (const [oldest, cached] of copies) {
-      if (size <= MEMORY || oldest === id) break;
+      if (size <= MEMORY || oldest === name) break;
       copies.delete(oldest);
       size -= cached.size;
     }
   }
 
-  /** Without `isPatient`, nothing is returned if it takes long. */
-  async function read(queries: Queries, id: string, isPatient: boolean, cached = copies.get(id)): Promise<Copy | undefined> {
+  /** The current copy of a document, or of one of its lists. Unless it `isPatient`, nothing is returned if it takes long. */
+  async function read(queries: Queries, id: string, list: string, isPatient: boolean): Promise<Copy | undefined> {
+    const name = `${id} ${list}`;
     const row = await queries.get<Pick<Copy, 'version' | 'created'> & { replaced: number }>`
       SELECT version, created, replaced FROM company WHERE id = ${id}`;
     const { version, created, replaced } = row ?? { version: 0, created: '', replaced: 0 };
     const oldest = Math.max(replaced, version - REMEMBERED);
+    const cached = copies.get(name);
     const isUsable = cached?.created === created && cached.version >= oldest && cached.version <= version;
     const known = isUsable ? cached : { ...EMPTY, created };
-    const isCurrent = known.version === version;
-    const many = isCurrent ? undefined : await manyChanges(queries, id, known);
-    if (many && !isPatient) return undefined;
-    // The company may have been changed or replaced since.
-    if (many) return read(queries, id, isPatient, await readInParts(queries, id, known, many, version));
+    if (known.version === version) return known;
 
-    const latest = isCurrent ? known : await refreshed(queries, id, known, version);
-    queries.afterCommit(() => keep(id, latest));
+    if (!isPatient) {
+      if (await isMore(queries, id, list, known.version, IN_TRANSACTION)) return undefined;
+    } else if (!isHelper) {
+      const wasLarge = !isUsable && large.get(name) === replaced;
+      if (wasLarge || (await isMore(queries, id, list, known.version, IN_SERVER))) {
+        large.set(name, replaced);
+        throw new LargeBooks(id);
+      }
+    }
+
+    const rows = await changedChunks(queries, id, list, known.version);
+    // Other books may have taken the place of the former ones meanwhile.
+    if (isUsable && rows[0] && rows[0].replaced > known.version) {
+      copies.delete(name);
+      return read(queries, id, list, isPatient);
+    }
+    const latest = withChunks(known, rows, rows[0]?.latest ?? version);
+    queries.afterCommit(() => keep(name, latest));
     return latest;
   }
 
   const underWay = new Map<string, Promise<unknown>>();
 
   return {
-    /** The current document of a company. Large books that several people open at once are only read once. */
-    async read(queries: Queries, id: string): Promise<Copy> {
-      const earlier = underWay.get(id) ?? Promise.resolve();
-      const reading = earlier.catch(() => {}).then(() => read(queries, id, true) as Promise<Copy>);
-      underWay.set(id, reading);
+    /** The current document of a company, or only one of its lists. What several people open at once is only read once. */
+    async read(queries: Queries, id: string, list = ''): Promise<Copy> {
+      const name = `${id} ${list}`;
+      const earlier = underWay.get(name) ?? Promise.resolve();
+      const reading = earlier.catch(() => {}).then(() => read(queries, id, list, true) as Promise<Copy>);
+      underWay.set(name, reading);
       try {
         return await reading;
       } finally {
-        if (underWay.get(id) === reading) underWay.delete(id);
+        if (underWay.get(name) === reading) underWay.delete(name);
       }
     },
     /**
      * The same within a transaction, with its changes. Unless it `isPatient`, it returns nothing if many records have to be
      * read: others would wait for that.
      */
-    readWithin: (tx: Queries, id: string, isPatient: boolean): Promise<Copy | undefined> => read(tx, id, isPatient),
+    readWithin: (tx: Queries, id: string, isPatient: boolean, list = ''): Promise<Copy | undefined> =>
+      read(tx, id, list, isPatient),
+    /** Throws `LargeBooks` if it takes long to count the totals of a company. */
+    async checkCounting(queries: Queries, id: string): Promise<void> {
+      if (!isHelper && (await isMore(queries, id, '', -1, COUNTED))) throw new LargeBooks(id);
+    },
   };
 }

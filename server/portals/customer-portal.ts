@@ -55,9 +55,11 @@ export function install(endpoint: Endpoint, { db, companies, secrets, proxies, u
   });
 
   endpoint('GET /api/portal/:id', { for: null }, async ({ c, id }) => {
-    if (!(await isAllowed(db, 'statement', addressOf(c, proxies)))) throw tooMany();
     const link = await db.get<{ company: string; contact: string }>`
       SELECT company, contact FROM portal_link WHERE hash = ${hashOf(id)}`;
+    // When the books are large, another process answers the whole request, and counts it.
+    if (link) await statementTurn(link.company, () => companies.read(link.company));
+    if (!(await isAllowed(db, 'statement', addressOf(c, proxies)))) throw tooMany();
     if (!link) throw endedLink();
     const { company, contact } = link;
     // Only use links from the payment gateway, as restored books may hold any address.

@@ -7,7 +7,7 @@ import { type Endpoint, type Server, text } from '../endpoint.ts';
 import { Refusal, refusalOf } from '../refusals.ts';
 import type { Writer } from '../rules/rights.ts';
 import type { Account } from '../sign-in/accounts.ts';
-import { BEGIN } from '../sign-in/sign-in.ts';
+import { BEGIN, PREPARE } from '../sign-in/sign-in.ts';
 
 /**
  * The employee portal. The employee and the company always come from the session, never from the request. The HR rules
@@ -50,6 +50,7 @@ export function install(endpoint: Endpoint, { companies }: Server): void {
     return HC.essView(await companies.read(cid), emp, nowISO());
   }
 
+  PREPARE.emp = (account) => companies.read(profileOf(account).cid);
   BEGIN.emp = async (_server, account) => {
     try {
       return { ess: await viewFor(account) };

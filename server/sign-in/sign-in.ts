@@ -56,6 +56,12 @@ const stores: Begin = async (server, account) => {
 /** Loads the data with which a page starts, by kind of session. Modules add their own kinds. */
 export const BEGIN: Partial<Record<SessionKind, Begin>> = { owner: platform, staff: platform, user: stores };
 
+/**
+ * Reads books that `BEGIN` needs. When they are large, another process answers the whole request, so this has to happen before
+ * a code or a ticket is used up.
+ */
+export const PREPARE: Partial<Record<SessionKind, (account: Account) => Promise<unknown>>> = {};
+
 async function bootstrap(server: Server, account: Account): Promise<BootstrapReply> {
   const begin = BEGIN[account.kind];
   if (!begin) throw notYours();
@@ -143,13 +149,17 @@ export function install(endpoint: Endpoint, server: Server): void {
         'لا توجد شركة مسموح لك بها. تواصل مع مدير النظام',
         'No company is assigned to you. Contact your administrator',
       );
-    if (!account.two_step) return welcome(server, c, account.id);
+    if (!account.two_step) {
+      await PREPARE[account.kind]?.(account);
+      return welcome(server, c, account.id);
+    }
     await attempts.beginSignIn(await originOf(c, account));
     return { mfa: true, ticket: await issueToken(db, 'ticket', account.id) };
   });
 
   endpoint('POST /api/auth/mfa', { for: null, body: z.object({ ticket: text, code: text }) }, async ({ body, c }) => {
     const account = await holder(db, 'ticket', body.ticket);
+    if (account) await PREPARE[account.kind]?.(account);
     const tries = account ? await countTry(db, body.ticket) : 0;
     if (!account || tries > TRIES) {
       await endToken(db, body.ticket);
