@@ -3,8 +3,10 @@ import { DRAWN, elementOf } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { openFromDialog } from '../shell/dialog.ts';
+import type { Option } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
 import { MASTER, masterForm } from '../shell/master-data/master.ts';
+import { OPT } from '../shell/options.ts';
 import { ACT } from '../shell/registries.ts';
 import { ofMaster } from '../tenancy/rights.ts';
 
@@ -20,10 +22,14 @@ const partiesOf = (kind: PartyKind): string[] => S.contacts.filter((party) => pa
 /** Draws the choice list of the open editor. */
 let drawChoice: (() => Html) | undefined;
 
-/** The choice of a party; while there is none to choose, the button that adds the first one. */
-export function partyChoice(kind: PartyKind, choice: () => Html): Html {
-  if (partiesOf(kind).length) return choice();
-  drawChoice = choice;
+/**
+ * The choice of a party; while there is none to choose, the button that adds the first one. `choice` draws the list of
+ * those that there are by then.
+ */
+export function partyChoice(kind: PartyKind, choice: (parties: Option[]) => Html): Html {
+  const draw = () => choice(kind === 'customer' ? OPT.customers() : OPT.suppliers());
+  if (partiesOf(kind).length) return draw();
+  drawChoice = draw;
   const [ar, en] = MASTER[kind].one;
   const caption = L(`أضف أول ${ar}`, `Add the first ${en}`);
   // Without a label of its own it would be called by the one of the field around it.

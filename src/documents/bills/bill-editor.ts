@@ -55,13 +55,13 @@ export const linesOfReceipt = (receipt: Readonly<StockDoc>): BillLine[] =>
   }));
 
 function editorBody(record: Partial<Bill>): Html {
-  const suppliers = () => recordSel('b_ct', OPT.suppliers(), record.ct, contact, { ph: '—', on: 'billct' });
+  const choice = (suppliers: Option[]) => recordSel('b_ct', suppliers, record.ct, contact, { ph: '—', on: 'billct' });
   const projects = recordSel('b_proj', OPT.projects(), record.proj, project, { ph: '—' });
   const { date = '', due } = record;
   const follows = due === billDue(record.ct, date);
   return html`
     <div class="fgrid">
-      ${fld(L('المورد', 'Supplier'), partyChoice('supplier', suppliers), 'span2', true)}
+      ${fld(L('المورد', 'Supplier'), partyChoice('supplier', choice), 'span2', true)}
       ${fld(L('رقم فاتورة المورد', 'Supplier invoice no.'), inp('b_ref', record.supRef, { ltr: true }))}
       ${fld(L('التاريخ', 'Date'), inp('b_date', date, { type: 'date', on: 'billdate' }), '', true)}
       ${fld(L('تاريخ الاستحقاق', 'Due date'), inp('b_due', due, { type: 'date', follows }))}

@@ -96,7 +96,8 @@ function invoiceFields(record: Partial<Sale>): Html {
 function editorBody(record: Partial<Sale>): Html {
   const note = isNote(record.kind);
   const [billed] = BILLED(record);
-  const customers = () => recordSel('s_ct', OPT.customers(), record.ct, contact, { ph: '—', ro: note || !!billed, on: 'salect' });
+  const choice = (customers: Option[]) =>
+    recordSel('s_ct', customers, record.ct, contact, { ph: '—', ro: note || !!billed, on: 'salect' });
   const { date = '', due } = record;
   const projects = recordSel('s_proj', OPT.projects(), record.proj, project, {
     ph: '—',
@@ -105,7 +106,7 @@ function editorBody(record: Partial<Sale>): Html {
   return html`
     ${billed && html`<p class="note">${L(`الفاتورة عن ${ltr(billed)}، فلا يتغير عميلها`, `The invoice is for ${billed}, so its customer stays`)}</p>`}
     <div class="fgrid">
-      ${fld(L('العميل', 'Customer'), partyChoice('customer', customers), 'span2', true)}
+      ${fld(L('العميل', 'Customer'), partyChoice('customer', choice), 'span2', true)}
       ${fld(L('التاريخ', 'Date'), inp('s_date', date, { type: 'date', on: 'saledate' }), '', true)}
       ${
         !note &&

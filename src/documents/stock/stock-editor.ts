@@ -139,8 +139,7 @@ export function chooseParty(ct: string): void {
 export const dropOwner = (doc: EditedDocument): string | undefined => dropLoaded(doc, 'invoiced') ?? dropLoaded(doc, 'billed');
 
 function partyField(kind: StockKind, seed: StockSeed): Html {
-  const parties = kind === 'grn' ? OPT.suppliers() : OPT.customers();
-  const choice = () => sel('s_ct', parties, seed.ct, { ph: '—', on: 'sdct' });
+  const choice = (parties: Option[]) => sel('s_ct', parties, seed.ct, { ph: '—', on: 'sdct' });
   const party = partyChoice(kind === 'grn' ? 'supplier' : 'customer', choice);
   return fld(partyName(kind), party, 'span2', true);
 }

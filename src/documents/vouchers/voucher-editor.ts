@@ -9,7 +9,7 @@ import { r2 } from '../../ledger/money.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import type { Voucher, VoucherLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { area, figure, fld, inp, v, vn } from '../../shell/fields.ts';
+import { area, figure, fld, inp, type Option, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { seg } from '../../shell/tables/filters.ts';
 import { correctVoucher, gate } from '../../tenancy/approvals/approvals.ts';
@@ -65,8 +65,7 @@ function modeSwitch(doc: EditedDocument): Html {
 function payeeField(doc: EditedDocument): Html {
   const receipt = isReceipt(doc.kind);
   if (doc.mode === 'party') {
-    const parties = receipt ? OPT.customers() : OPT.suppliers();
-    const choice = () => recordSel('v_ct', parties, doc.ct, contact, { ph: '—', on: 'vct' });
+    const choice = (parties: Option[]) => recordSel('v_ct', parties, doc.ct, contact, { ph: '—', on: 'vct' });
     const party = partyChoice(receipt ? 'customer' : 'supplier', choice);
     return fld(receipt ? L('العميل', 'Customer') : L('المورد', 'Supplier'), party, 'span2', true);
   }

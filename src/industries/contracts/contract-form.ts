@@ -11,7 +11,7 @@ import { cur } from '../../shell/cells.ts';
 import { lazySel } from '../../shell/choices.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, chk, fld, follow, inp, sel, ticked, v } from '../../shell/fields.ts';
-import { OPT, recordSel } from '../../shell/options.ts';
+import { recordSel } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
 import { type BillingCycle, CYC, type ServiceContractLine } from './contracts.rules.ts';
 import { type ContractInput, conRec } from './contracts.ts';
@@ -69,8 +69,8 @@ const formBody = (contract: ContractInput): Html => html`
   <div class="fgrid">
     ${fld(
       L('العميل', 'Client'),
-      partyChoice('customer', () =>
-        recordSel('cn_ct', OPT.customers(), contract.ct, contact, { ph: L('اختر العميل', 'Choose client') }),
+      partyChoice('customer', (customers) =>
+        recordSel('cn_ct', customers, contract.ct, contact, { ph: L('اختر العميل', 'Choose client') }),
       ),
       'span2',
       true,

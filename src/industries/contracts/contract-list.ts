@@ -39,7 +39,9 @@ function figures(due: readonly Readonly<ServiceContract>[]): Html {
   const today = todayISO();
   const active = S.contracts.filter((contract) => conState(contract) === 'active');
   const ending = active.filter(({ end }) => end && end <= addDays(today, 60)).length;
-  const issued = S.sales.filter(({ contract, date }) => contract && ymOf(date) === ymOf(today)).length;
+  const issued = S.sales.filter(
+    ({ contract, status, date }) => contract && status === 'issued' && ymOf(date) === ymOf(today),
+  ).length;
   const count = (number: number, classes = ''): Piece => html`<span class="num${classes}">${number}</span>`;
   return kpis([
     [

@@ -51,7 +51,7 @@ function invoices(contract: Contract): Html {
   return html`
     <section class="panel">
       <header class="ph">
-        <h2>${L('الفواتير الصادرة', 'Invoices issued')} (<span class="num">${sales.length}</span>)</h2>
+        <h2>${L('الفواتير', 'Invoices')} (<span class="num">${sales.length}</span>)</h2>
       </header>
       ${tbl(
         [

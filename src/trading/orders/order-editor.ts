@@ -10,7 +10,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { contact, project, wh } from '../../ledger/lookups.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { area, fld, follow, inp, v } from '../../shell/fields.ts';
+import { area, fld, follow, inp, type Option, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
 import { orderLine } from './order-lines.ts';
@@ -43,8 +43,7 @@ export function duplicateOrder({ kind, ct, proj, notes, wh, lines }: Readonly<Or
 
 function partyField({ kind, ct }: OrderInput): Html {
   const { party } = ORD[kind];
-  const offered = party === 'customer' ? OPT.customers() : OPT.suppliers();
-  const choice = () => recordSel('o_ct', offered, ct, contact, { ph: '—', on: 'ordct' });
+  const choice = (parties: Option[]) => recordSel('o_ct', parties, ct, contact, { ph: '—', on: 'ordct' });
   const caption = party === 'customer' ? L('العميل', 'Customer') : L('المورد', 'Supplier');
   return fld(caption, partyChoice(party, choice), 'span2', true);
 }
