@@ -178,13 +178,7 @@ const revaluationTable = (rows: readonly Revalued[]): Html =>
       { h: L('الأثر', 'Effect'), n: true, f: effectCell },
     ],
     rows,
-    {
-      emptyT: L('لا توجد فروق على الفواتير المفتوحة', 'No differences on open invoices and bills'),
-      empty: L(
-        'تُقيَّم هنا الفواتير المفتوحة فقط. فرق حساب بنكي أو قرض بعملة أجنبية يُسجَّل بقيد يومية.',
-        'Only open invoices and bills are revalued here. Enter the difference of a bank account or loan in a foreign currency as a journal entry.',
-      ),
-    },
+    { emptyT: L('لا توجد فروق على الفواتير المفتوحة', 'No differences on open invoices and bills') },
   );
 
 function netEffect(rows: readonly Revalued[]): Html {
@@ -219,6 +213,12 @@ function drawRevaluation(): void {
       </div>
       ${revaluationTable(rows)}
       ${rows.length > 0 && netEffect(rows)}
+      <p class="hint">
+        ${L(
+          'تُقيَّم هنا الفواتير المفتوحة فقط. فرق حساب بنكي أو قرض بعملة أجنبية يُسجَّل بقيد يومية.',
+          'Only open invoices and bills are revalued here. Enter the difference of a bank account or loan in a foreign currency as a journal entry.',
+        )}
+      </p>
     `,
   );
   const post = document.querySelector<HTMLElement>('[data-a="fxrevalgo"]');
