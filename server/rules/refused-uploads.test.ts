@@ -765,6 +765,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   // Documents without the right entry
   ['accountant', 'an invoice with the entry of another one', () => S.sales.push({ ...(S.sales[0] as Sale), id: 'x', no: 'INV-9' }), 'Document INV-9 has no entry'],
   ['accountant', 'an invoice without an entry, whose id has a tab', () => S.sales.push({ ...(S.sales[0] as Sale), id: 'x\t1', no: 'INV-9' }), 'and no tabs'],
+  ['accountant', 'an invoice whose entry is out of balance by 0.004', () => { issueSale(invoice(10).id); Object.assign(S.entries.at(-1)?.lines[0] as JournalLine, { dr: 10.004 }); }, INVALID],
   ['accountant', 'a bill that buys a car which is there already', buyAgain, 'are not those of its lines'],
   ['accountant', 'an asset with the accounts and the entry of another one', () => S.assets.push({ ...(S.assets[1] as FixedAsset), id: 'x', code: 'FA-9' }), NO_RIGHT],
   ['hr', 'an advance that nobody has paid', () => Object.assign(newLoan(S.employees[0] as Employee, 900, 5, '2026-08'), { disb: 'x' }), "can only be paid to the employee's advance account"],
@@ -861,6 +862,14 @@ const billGoods = (account: string) => () => approveBill(bill(9000, role(account
 /** Says that the first receipt belongs to the last bill. */
 const assignReceipt = () => Object.assign(S.stockDocs[0] as StockDoc, { billed: S.bills.at(-1)?.id, nth: 0 });
 
+/** Receives the goods of the last bill at a higher value. */
+function receiveDearer(): void {
+  const lines = [{ item: 'PIPE', qty: 1, cost: 9000 }];
+  const d = postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', billed: S.bills.at(-1)?.id ?? '', lines });
+  Object.assign(d, { total: 90_000, lines: [{ item: 'PIPE', qty: 1, cost: 90_000, value: 90_000 }] });
+  Object.assign(S.moves.at(-1) as StockMove, { value: 90_000 });
+}
+
 /** Goods of an invoice that are delivered later. */
 function deliverLater(): void {
   const lines = [{ item: 'PIPE', desc: 'x', qty: 1, price: 90, tax: 'Z', acc: '4101' }];
@@ -878,6 +887,7 @@ function oweDollars(): void {
 test.each<[who: Role, what: string, before: () => unknown, work: () => unknown, refusal: string]>([
   ['sales', 'delivered goods that the invoice awaits again', deliverLater, () => { delete S.stockDocs.at(-1)?.invoiced; }, NO_RIGHT],
   ['store', 'received goods that a bill has put on the inventory account', billGoods('inventory'), assignReceipt, ALREADY_IN],
+  ['store', 'goods of 90,000 that were billed at 9,000', billGoods('inventory'), receiveDearer, ALREADY_IN],
   ['store', 'received goods for the draft of a bill', () => bill(9000, role('grni')), assignReceipt, NO_RIGHT],
   ['cfo', 'the register without an asset that was cancelled', () => deleteAsset(buyCar(700).id), () => S.assets.pop(), LASTING],
   ['sales', 'an invoice that is open again in a locked month', setAgainst(), () => Object.assign(S.offsets[0] as Offset, { until: '2026-01-10' }), 'The period is locked'],

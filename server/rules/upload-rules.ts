@@ -3,11 +3,11 @@ import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets
 import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { depFor } from '../../src/ledger/assets/depreciation.ts';
-import { type AnyRecord, type Books, joined, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
+import { type AnyRecord, type Books, joined, keyIn, type ListName, NOTHING, withSettings } from '../../src/ledger/books.ts';
 import { EMP_ACC, ROLE_TYPES } from '../../src/ledger/chart.ts';
 import { addDays, monthEnd, todayISO } from '../../src/ledger/dates.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
-import { halfUnit, SAME_QTY } from '../../src/ledger/money.ts';
+import { halfUnit, r2, SAME_QTY } from '../../src/ledger/money.ts';
 import { COLLECTIONS, collectionOf, gateOf, isManual, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
@@ -19,6 +19,7 @@ import type {
   DepRun,
   Employee,
   JournalEntry,
+  JournalLine,
   StockDoc,
   StockMove,
   VatSettlement,
@@ -84,6 +85,9 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, a
   if (after?.status !== 'posted' && !isByHand) throw badRequest();
   if (after?.once && after.once !== before?.once && !mayMark(after)) throw badRequest();
   if (before?.status === 'posted' || after?.status !== 'posted') return;
+  // Entries balance up to half of the smallest unit, so thousands of parts of it would add up.
+  const isRounded = ({ dr, cr }: JournalLine): boolean => [dr, cr].every((amount) => Math.abs(amount - r2(amount)) < NOTHING);
+  if (!after.reversalOf && !after.lines.every(isRounded)) throw badRequest();
   const origin = originOf(after, booksBefore, booksAfter);
   if (origin === 'unknown')
     fail(

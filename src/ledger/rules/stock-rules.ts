@@ -108,9 +108,12 @@ addBookRule('stock', {
   },
 });
 
+/** How far the value of a receipt may be from that of its bill: unit costs are rounded to four places. */
+export const roundingIn = ({ lines }: Pick<StockDoc, 'lines'>): number => sum(lines, ({ qty }) => qty * 0.00005 + 2 * halfUnit());
+
 /** How far the value of a received line may be from its quantity and unit cost. A receipt takes over the total of its bill. */
-const roundingOn = ({ billed, lines }: Readonly<StockDoc>, line: StockDocLine): number =>
-  billed && line === lines.at(-1) ? sum(lines, ({ qty }) => qty * 0.00005 + 2 * halfUnit()) : halfUnit();
+const roundingOn = (d: Readonly<StockDoc>, line: StockDocLine): number =>
+  d.billed && line === d.lines.at(-1) ? roundingIn(d) : halfUnit();
 
 /** Only adjustments take goods out with a negative quantity, and what comes in has the value of its unit cost. */
 function isSound(d: Readonly<StockDoc>, line: StockDocLine): boolean {

@@ -13,6 +13,7 @@ import { lineCalc } from '../posting/lines.ts';
 import { documentOf, isReversal } from '../posting/reversal.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Bill, BillLine, Sale, StockDoc } from '../records.ts';
+import { roundingIn } from '../rules/stock-rules.ts';
 
 /**
  * Goods that were invoiced before they left the warehouse, or billed before they came in. The delivery or goods receipt
@@ -103,9 +104,11 @@ export function canBeBilledBy(receipt: Stored<StockDoc>, document: Stored<Bill>,
   if (grn) return grn === receipt.id && !lines.some(({ asset, acc }) => !asset && isInventory(acc, books));
   if (!clears(receipt, document, books)) return false;
   const isGoods = ({ asset, acc }: Readonly<BillLine>): boolean =>
-    !asset && (acc === books.role('grni') || books.find('accounts', acc)?.type === 'asset');
+    !asset && (acc === books.role('grni') || isInventory(acc, books));
   const billed = sum(lines.filter(isGoods), (line) => lineCalc(line).net);
-  return billed - (books.sum('received', id) - receipt.total) > halfUnit();
+  const left = billed - (books.sum('received', id) - receipt.total);
+  // An inventory account has no more value than the bill has put there.
+  return left > halfUnit() && (!receipt.adjAcc || receipt.total - left <= roundingIn(receipt));
 }
 
 /**
@@ -231,8 +234,7 @@ export function roundingOf({ billed, adjAcc, lines }: Pick<StockDoc, 'billed' | 
   if (!document) return 0;
   const left = unreceived(document);
   const difference = r2(left - sum(lines, ({ qty, cost = 0 }) => r2(qty * cost)));
-  const fromRounding = sum(lines, ({ qty }) => qty * 0.00005 + 2 * halfUnit());
-  if (Math.abs(difference) <= fromRounding) return difference;
+  if (Math.abs(difference) <= roundingIn({ lines })) return difference;
   if (difference < 0 && adjAcc)
     fail(
       `بضاعة السند أعلى تكلفة من المتبقي على الفاتورة ${ltr(document.no)} (${fmt(left)}). أدخل تكلفتها كما في الفاتورة`,
