@@ -59,6 +59,9 @@ const checkProgress: Check = ({ list, before, after }, { rights: { can } }) => {
   if (after && progress.some(hasChanged) && !can('gl.post')) throw notYours();
 };
 
+/** What the entry of a document has. The journal gives entries further fields, which say what they are for. */
+const OF_DOCUMENTS: readonly string[] = 'id no date memo ref src status lines at reversedBy reversalOf once closes'.split(' ');
+
 /** Marks of entries that are prepared as drafts. */
 const DRAFTED = ['recur', 'revenue'];
 
@@ -88,6 +91,7 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, a
   // Entries balance up to half of the smallest unit, so thousands of parts of it would add up.
   const isRounded = ({ dr, cr }: JournalLine): boolean => [dr, cr].every((amount) => Math.abs(amount - r2(amount)) < NOTHING);
   if (!after.reversalOf && !after.lines.every(isRounded)) throw badRequest();
+  if (!isManual(after) && !Object.keys(after).every((name) => OF_DOCUMENTS.includes(name))) throw badRequest();
   const origin = originOf(after, booksBefore, booksAfter);
   if (origin === 'unknown')
     fail(

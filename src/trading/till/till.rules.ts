@@ -1,4 +1,4 @@
-import { addSum, type Books } from '../../ledger/books.ts';
+import { addSum, type Books, type ListName } from '../../ledger/books.ts';
 import { curDP, halfUnit, r2, SAME_QTY } from '../../ledger/money.ts';
 import { UNGATED } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -125,8 +125,22 @@ function tillSaleOf(list: string, id: string, books: Books): string | undefined 
   return invoice && deliversGoodsOf(invoice, delivery) ? invoice.id : undefined;
 }
 
+/** What the records of a sale at the till have. With other fields, they also stand for something else, such as an order. */
+const FIELDS: Readonly<Record<string, string>> = {
+  sales: 'id no kind status created ct date due proj ref notes dn pos posPay lines je icv uuid issuedAt',
+  vouchers: 'id no kind status created ct date method amount alloc memo pos je',
+  stockDocs: 'id no kind status created ct date wh memo lines total je invoiced verify handover',
+};
+
+/** Whether a record has no other fields, except for empty ones. */
+function isOfTill(list: string, record: object): boolean {
+  const names = FIELDS[list]?.split(' ');
+  return Object.entries(record).every(([name, value]) => !value || value.length === 0 || names?.includes(name));
+}
+
 // A sale at the till is issued at once, without approval, with its receipts and the delivery of its goods.
 UNGATED.push((list, id, booksBefore, booksAfter) => {
   const sale = tillSaleOf(list, id, booksAfter);
-  return sale && isPaidSale(sale, booksBefore, booksAfter) ? 'sales' : undefined;
+  const isSold = sale && isPaidSale(sale, booksBefore, booksAfter) && isOfTill(list, booksAfter.find(list as ListName, id) ?? {});
+  return isSold ? 'sales' : undefined;
 });
