@@ -125,15 +125,15 @@ export interface AgingRow extends Record<Bucket, number> {
 }
 
 function agingRow(ct: string, { balance: total, documents }: PartyAccount, asOf: string): AgingRow {
-  const row: AgingRow = { ct, cur: 0, b30: 0, b60: 0, b90: 0, b90p: 0, other: total, total, used: 0, docs: [] };
+  const row: AgingRow = { ct, cur: 0, b30: 0, b60: 0, b90: 0, b90p: 0, other: 0, total, used: 0, docs: [] };
   for (const { document: doc, balance, owed } of documents) {
-    row.used = r2(row.used + balance - owed);
+    if (owed !== balance) row.used = r2(row.used + balance - owed);
     if (!owed) continue;
     const bucket = ageBucket(dueOf(doc), asOf);
     row[bucket] = r2(row[bucket] + owed);
-    row.other = r2(row.other - owed);
     row.docs.push({ doc, balance: owed, bucket });
   }
+  row.other = r2(total - row.cur - row.b30 - row.b60 - row.b90 - row.b90p);
   return row;
 }
 

@@ -41,7 +41,8 @@ type Taxed = 'sales' | 'bills';
 const factorOf = readOnce((key = ''): number => {
   const [list, from = '', to = ''] = parted(key);
   let [net, total] = [0, 0];
-  for (const document of withoutOpening<Sale | Bill>(S[list as Taxed])) {
+  const dated = S[list as Taxed].filter(({ date }: Sale | Bill) => date >= from && date <= to);
+  for (const document of withoutOpening<Sale | Bill>(dated)) {
     // A later cancellation leaves the ratios of the period as they were.
     if (periodCount(document, { from, to }) <= 0) continue;
     const totals = docTotals(document);
@@ -111,14 +112,13 @@ export function dayFigures(map: BalanceMap): DayFigures {
   };
 }
 
-/** The day to which the balances of an earlier system were entered, as known at the end of a date. */
-const openedOn = readOnce(
-  (to = ''): string =>
-    S.entries.find(
-      ({ id, opening, ref, status, reversalOf }) =>
-        opening && ref === OPENING && status === 'posted' && !reversalOf && (reversedOn(id) ?? AFTER_ALL) > to,
-    )?.date ?? '',
+/** The balances of an earlier system, as they were entered. */
+const openings = readOnce(() =>
+  S.entries.filter(({ opening, ref, status, reversalOf }) => opening && ref === OPENING && status === 'posted' && !reversalOf),
 );
+
+/** The day to which they were entered, as known at the end of a date. */
+const openedOn = (to: string): string => openings().find(({ id }) => (reversedOn(id) ?? AFTER_ALL) > to)?.date ?? '';
 
 /** The snapshots of several periods, computed in one pass over the journal. */
 export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<P, FinSnapshot> {

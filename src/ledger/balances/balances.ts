@@ -77,7 +77,9 @@ export function balMaps<const P extends readonly (JournalPeriod & { closing?: bo
   const ofCentre = (): AddLines => {
     const centreOf = lineCC();
     return (totals, lines) => {
-      for (const line of lines) if (centreOf(line) === cc) add(totals, line.acc, line.dr, line.cr);
+      const own = lines.filter((line) => centreOf(line) === cc);
+      for (const { acc, dr, cr } of own) add(totals, acc, dr, cr);
+      return own.length > 0;
     };
   };
   const totalsIn = cc ? journalTotals(`accounts ${cc}`, ofCentre) : journalTotals();
@@ -121,9 +123,15 @@ export function profitFor(o: LedgerFilter | BalanceMap = {}): { rev: number; exp
  */
 export function contactBals(period: JournalPeriod = {}): Map<string, number> {
   const totalsIn = journalTotals('contacts', () => {
-    const accounts = [role('ar'), role('ap')];
+    const [receivables, payables] = [role('ar'), role('ap')];
     return (totals, lines) => {
-      for (const line of lines) if (line.ct && accounts.includes(line.acc)) add(totals, line.ct, line.dr, line.cr);
+      let isOfParty = false;
+      for (const { ct, acc, dr, cr } of lines) {
+        if (!ct || (acc !== receivables && acc !== payables)) continue;
+        add(totals, ct, dr, cr);
+        isOfParty = true;
+      }
+      return isOfParty;
     };
   });
   const suppliers = new Set(S.contacts.filter((contact) => contact.kind === 'supplier').map((contact) => contact.id));

@@ -87,24 +87,29 @@ export const draftEntries = (): readonly JournalEntry[] =>
     },
   );
 
-/** The date of the earliest entry. */
-export const firstDate = (): string =>
+/** The date of the earliest entry, and that of the latest. */
+const dates = (): { first: string; last: string } =>
   fromEntries(
-    'first date',
-    () => ({ date: '~' }),
-    (first, { date }) => {
+    'dates',
+    () => ({ first: '~', last: '' }),
+    (found, { date }) => {
       // A draft may have no date yet, or half of one.
-      if (date < first.date && date >= '1900') first.date = date;
+      if (date < found.first && date >= '1900') found.first = date;
+      if (date > found.last) found.last = date;
     },
-  ).date;
+  );
 
-/** Adds the lines of an entry to totals. */
-export type AddLines = (totals: Totals, lines: readonly JournalLine[]) => void;
+export const firstDate = (): string => dates().first;
+export const lastDate = (): string => dates().last;
+
+/** Adds the lines of an entry to totals, and tells whether any of them counts. */
+export type AddLines = (totals: Totals, lines: readonly JournalLine[]) => boolean;
 
 interface JournalMonth {
   /** The first and the last day. */
   from: string;
   to: string;
+  /** Those with lines that count. */
   entries: JournalEntry[];
   /** The totals of `entries`. */
   totals: Totals;
@@ -135,8 +140,7 @@ function addEntry(journal: Journal, entry: JournalEntry): void {
     return;
   }
   const month = journal.days.get(entry.date) ?? monthOf(journal, entry.date);
-  month.entries.push(entry);
-  journal.addLines(month.totals, entry.lines);
+  if (journal.addLines(month.totals, entry.lines)) month.entries.push(entry);
 }
 
 /** Both dates are inclusive. */
@@ -147,6 +151,7 @@ export interface JournalPeriod {
 
 const addByAccount: AddLines = (totals, lines) => {
   for (const { acc, dr, cr } of lines) add(totals, acc, dr, cr);
+  return true;
 };
 
 /** The journal by account, or by something else: `adder` makes the function that adds up lines, `name` tells it from others. */

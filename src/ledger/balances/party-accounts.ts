@@ -4,7 +4,16 @@ import { contact, role } from '../lookups.ts';
 import { halfUnit, r2, sum } from '../money.ts';
 import type { Bill, Contact, Sale } from '../records.ts';
 import { contactBals } from './balances.ts';
-import { AFTER_ALL, billBalAsOf, type Open, openBills, openInvoices, saleBalAsOf, settledAsOf } from './past-balances.ts';
+import {
+  AFTER_ALL,
+  billBalAsOf,
+  type Open,
+  openBills,
+  openInvoices,
+  readAsOf,
+  saleBalAsOf,
+  settledAsOf,
+} from './past-balances.ts';
 
 /**
  * What customers owe and suppliers are owed, after what is on their account: payments in advance, and credits without a
@@ -30,18 +39,19 @@ export const dueOf = ({ due, date }: Readonly<Sale | Bill>): string => due || da
 
 function accountFrom<T extends Sale | Bill>(balance: number, open: readonly Open<T>[]): PartyAccount<T> {
   const onAccount = r2(sum(open, ([, amount]) => amount) - balance);
-  let left = Math.max(0, onAccount);
-  const owed = new Map<Readonly<T>, number>();
-  for (const [document, amount] of open.toSorted(([a], [b]) => (dueOf(a) < dueOf(b) ? -1 : dueOf(a) > dueOf(b) ? 1 : 0))) {
-    const paid = Math.min(left, amount);
+  const documents = open.map(([document, amount]) => ({ document, balance: amount, owed: amount }));
+  if (onAccount <= 0) return { balance, onAccount, documents };
+
+  let left = onAccount;
+  const byDue = documents.toSorted((a, b) =>
+    dueOf(a.document) < dueOf(b.document) ? -1 : dueOf(a.document) > dueOf(b.document) ? 1 : 0,
+  );
+  for (const each of byDue) {
+    const paid = Math.min(left, each.balance);
     left = r2(left - paid);
-    owed.set(document, r2(amount - paid));
+    each.owed = r2(each.balance - paid);
   }
-  return {
-    balance,
-    onAccount,
-    documents: open.map(([document, amount]) => ({ document, balance: amount, owed: owed.get(document) ?? amount })),
-  };
+  return { balance, onAccount, documents };
 }
 
 /** The account of a customer or supplier. For lists of many, read all accounts at once. */
@@ -69,40 +79,44 @@ export const openPartOf = ({ id, ct }: Readonly<Sale | Bill>): Owed | undefined 
 /** What is left to pay of a document after the amount on account of its party. */
 export const owedOn = (document: Readonly<Sale | Bill>): number => openPartOf(document)?.owed ?? 0;
 
+/** The balances of all customers and suppliers. */
+const balancesAsOf = readAsOf((to) => contactBals({ to }));
+
 function accountsOf<T extends Sale | Bill>(
   kind: Contact['kind'],
   open: readonly Open<T>[],
-  asOf: string | undefined,
+  asOf: string,
 ): ReadonlyMap<string, PartyAccount<T>> {
   const byParty = new Map<string, Open<T>[]>();
   for (const each of open) {
-    const documents = byParty.get(each[0].ct) ?? [];
-    byParty.set(each[0].ct, documents);
-    documents.push(each);
+    const documents = byParty.get(each[0].ct);
+    if (documents) documents.push(each);
+    else byParty.set(each[0].ct, [each]);
   }
-  const balances = contactBals({ to: asOf });
-  const parties = S.contacts.filter((party) => party.kind === kind && balances.get(party.id)).map(({ id }) => id);
-  const all = new Set([...byParty.keys(), ...parties]);
-  return new Map([...all].map((id) => [id, accountFrom(balances.get(id) ?? 0, byParty.get(id) ?? [])]));
+  const balances = balancesAsOf(asOf);
+  for (const party of S.contacts)
+    if (party.kind === kind && balances.get(party.id) && !byParty.has(party.id)) byParty.set(party.id, []);
+  return new Map([...byParty].map(([id, documents]) => [id, accountFrom(balances.get(id) ?? 0, documents)]));
 }
 
 /** The accounts of all customers with a balance or an open invoice, now or at the end of a date. */
-export const customerAccounts = readOnce((asOf?: string) => accountsOf('customer', openInvoices(asOf), asOf));
+export const customerAccounts = readAsOf((asOf) => accountsOf('customer', openInvoices(asOf), asOf));
 
 /** The same for suppliers and their bills. */
-export const supplierAccounts = readOnce((asOf?: string) => accountsOf('supplier', openBills(asOf), asOf));
+export const supplierAccounts = readAsOf((asOf) => accountsOf('supplier', openBills(asOf), asOf));
 
-function owedOf<T extends Sale | Bill>(accounts: ReadonlyMap<string, PartyAccount<T>>, open: readonly Open<T>[]): Open<T>[] {
-  const owed = new Map([...accounts.values()].flatMap(({ documents }) => documents.map((each) => [each.document, each.owed])));
-  return open.flatMap(([document, balance]) => {
-    const amount = owed.get(document) ?? balance;
-    return amount > halfUnit() ? [[document, amount]] : [];
-  });
+/** The open documents with what is owed on them. Few parties have something on account. */
+function owedOf<T extends Sale | Bill>(accounts: ReadonlyMap<string, PartyAccount<T>>, open: readonly Open<T>[]) {
+  const lowered = new Map<Readonly<T>, number>();
+  for (const { onAccount, documents } of accounts.values())
+    if (onAccount > 0) for (const { document, owed } of documents) lowered.set(document, owed);
+  if (!lowered.size) return open;
+  return open
+    .map(([document, balance]): Open<T> => [document, lowered.get(document) ?? balance])
+    .filter(([, owed]) => owed > halfUnit());
 }
 
 /** The invoices that are still to be paid, with what is owed on them after the amounts on account. */
-export const owedInvoices = readOnce((asOf?: string): readonly Open<Sale>[] =>
-  owedOf(customerAccounts(asOf), openInvoices(asOf)),
-);
+export const owedInvoices = readAsOf((asOf) => owedOf(customerAccounts(asOf), openInvoices(asOf)));
 
-export const owedBills = readOnce((asOf?: string): readonly Open<Bill>[] => owedOf(supplierAccounts(asOf), openBills(asOf)));
+export const owedBills = readAsOf((asOf) => owedOf(supplierAccounts(asOf), openBills(asOf)));

@@ -1,10 +1,11 @@
-import { readOnce } from '../../kernel/read-once.ts';
+import { isDrawing, readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { entry } from '../lookups.ts';
 import { halfUnit, r2 } from '../money.ts';
 import { docTotals } from '../posting/lines.ts';
 import { isInForce } from '../posting/on-account.ts';
 import type { Bill, Sale } from '../records.ts';
+import { lastDate } from './journal.ts';
 
 /** The open balances of invoices and bills, now or at the end of a past day. */
 
@@ -14,10 +15,26 @@ export const AFTER_ALL = '~';
 /** The day on which an entry was reversed, if it was. */
 export const reversedOn = (id: string | undefined): string | undefined => entry(entry(id)?.reversedBy)?.date;
 
+/** The last day on which anything happened in the books. */
+const lastDay = readOnce((): string => {
+  let last = lastDate();
+  for (const { date, until = '' } of S.offsets) for (const day of [date, until]) if (day > last) last = day;
+  return last;
+});
+
+/**
+ * Like `readOnce`, for what the books say at the end of a day; without one, for all of them. The screens that ask for today
+ * and those that ask for everything share one result, unless something has a later date.
+ */
+export function readAsOf<R>(from: (asOf: string) => R): (asOf?: string) => R {
+  const read = readOnce(from);
+  return (asOf = AFTER_ALL) => read(isDrawing && asOf >= lastDay() ? AFTER_ALL : asOf);
+}
+
 /** What was settled up to a date, by document id. Computed once for all documents. */
 export type SettledAsOf = ReadonlyMap<string, number>;
 
-export const settledAsOf = readOnce((asOf: string): SettledAsOf => {
+export const settledAsOf = readAsOf((asOf): SettledAsOf => {
   const amounts = new Map<string, number>();
   const add = (id: string, amount: number): unknown => amounts.set(id, (amounts.get(id) ?? 0) + amount);
   for (const { date, status, je, alloc = [] } of S.vouchers) {
@@ -62,13 +79,13 @@ const saleTotals = readOnce(() => S.sales.map((sale) => docTotals(sale).total));
 const billTotals = readOnce(() => S.bills.map((bill) => docTotals(bill).total));
 
 /** The invoices that are open, now or at the end of a date. */
-export const openInvoices = readOnce((asOf: string = AFTER_ALL): readonly Open<Sale>[] => {
+export const openInvoices = readAsOf((asOf): readonly Open<Sale>[] => {
   const [settled, totals] = [settledAsOf(asOf), saleTotals()];
   return S.sales.map((sale, i): Open<Sale> => [sale, saleBalAsOf(sale, asOf, settled, totals[i])]).filter(isOpen);
 });
 
 /** The bills that are open, now or at the end of a date. */
-export const openBills = readOnce((asOf: string = AFTER_ALL): readonly Open<Bill>[] => {
+export const openBills = readAsOf((asOf): readonly Open<Bill>[] => {
   const [settled, totals] = [settledAsOf(asOf), billTotals()];
   return S.bills.map((bill, i): Open<Bill> => [bill, billBalAsOf(bill, asOf, settled, totals[i])]).filter(isOpen);
 });

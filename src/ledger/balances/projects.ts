@@ -16,12 +16,12 @@ export function projectMap({ cc = '', ...period }: Pick<LedgerFilter, 'from' | '
     const types = new Map(S.accounts.map((account) => [account.code, account.type]));
     const centreOf = cc ? lineCC() : undefined;
     return (totals, lines) => {
-      for (const line of lines) {
-        if (!line.proj || (centreOf && centreOf(line) !== cc)) continue;
-        const type = types.get(line.acc);
-        const cost = line.dr - line.cr;
-        add(totals, line.proj, type === 'expense' ? cost : 0, type === 'revenue' ? -cost : 0);
+      const own = lines.filter((line) => line.proj && (!centreOf || centreOf(line) === cc));
+      for (const { proj, acc, dr, cr } of own) {
+        const type = types.get(acc);
+        add(totals, proj, type === 'expense' ? dr - cr : 0, type === 'revenue' ? cr - dr : 0);
       }
+      return own.length > 0;
     };
   });
   return new Map(
