@@ -4,85 +4,122 @@ import { fileURLToPath } from 'node:url';
 import './base/full-disk.ts';
 import { MACHINE_MEMORY } from './base/memory.ts';
 
-/** Runs the server in several processes. Restarts those that crash, and ends those that no longer answer. */
-
-const LONG_ENOUGH_MS = 10_000;
-const PAUSE_MS = 1000;
-
-const GIGABYTE = 2 ** 30;
-const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(MACHINE_MEMORY / GIGABYTE));
 /**
- * With two, one answers while a request keeps the other. On SQLite, which writes one transaction at a time, more of them only
- * take memory.
+ * Runs the server in several processes. Those at work accept connections. One more is in reserve: it is ready, and takes over
+ * from a process that crashes or doesn't answer. One that doesn't answer for long is ended.
  */
-const SERVERS = Number(process.env['WORKERS']) || (process.env['DATABASE_URL'] ? Math.max(2, suggested) : 2);
+
+const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(MACHINE_MEMORY / 2 ** 30));
+/** SQLite writes one transaction at a time: there, a second process at work would only make saving slower. */
+const AT_WORK = Number(process.env['WORKERS']) || (process.env['DATABASE_URL'] ? Math.max(2, suggested) : 1);
 
 /**
- * A server that shows no sign of life for so many looks, or is in one transaction for as long, is ended. Its requests fail, as
- * in a crash. A machine that is busy or was asleep delays the looks, too.
+ * All times are counted in looks at the processes, which tell as often that they answer. A machine that is busy or was asleep
+ * delays both.
  */
-const LOOKS = 10;
-const LOOK_MS = 250;
-/** When all show none for so many looks, another one starts. It answers meanwhile, and keeps the port open when they are ended. */
-const ALL_LOOKS = 3;
+const LOOK_MS = 100;
+/** Another process takes over from one that has been busy for longer. */
+const TAKE_OVER = 2;
+/** One that has been busy for so long is ended. Its requests fail, as in a crash. */
+const END = 25;
+/** After a crash, the next process starts a second later: it may crash as well. */
+const PAUSE = 10;
+
+interface Server {
+  process: Worker;
+  isReady: boolean;
+  isAtWork: boolean;
+  /** For how many looks it hasn't answered, or has kept others from writing to the database. */
+  busy: number;
+}
+
+/** First the oldest: when it answers again, it goes on with its work, as it has most in memory. */
+const servers: Server[] = [];
+let isOpen = false;
+let isStopping = false;
+let pause = 0;
 
 // Let the servers accept connections themselves. If this process did, those that arrive during a crash would never get an
 // answer, and a server that no longer answers would get some, too.
 cluster.schedulingPolicy = cluster.SCHED_NONE;
 // More memory for new objects (32 MB instead of 16), so that the garbage collector runs less often: requests leave few
 // of them behind. All servers together leave a part of the machine's memory to others.
-const megabytes = Math.min(4096, Math.round(MACHINE_MEMORY / (SERVERS + 1) / 2 ** 20));
+const megabytes = Math.min(4096, Math.round(MACHINE_MEMORY / (AT_WORK + 2) / 2 ** 20));
 const pathOf = (file: string): string => fileURLToPath(new URL(`./${file}.js`, import.meta.url));
 const execArgv = ['--require', pathOf('end-with-main'), '--max-semi-space-size=32', `--max-old-space-size=${megabytes}`];
 cluster.setupPrimary({ exec: pathOf('serve'), args: [], execArgv });
 
-/** The open port. With PORT=0 the system chooses one, and a restarted server uses the same again. */
-let port: number | undefined;
-let isStopping = false;
-const running = new Set<Worker>();
-/** For how many looks each server has been kept from other requests. */
-const kept = new Map<Worker, number>();
-
 function start(): void {
-  if (isStopping) return;
-  const started = Date.now();
-  const server = cluster.fork(port && { PORT: port });
-  running.add(server);
-  server.on('message', (heldFor: number) => kept.set(server, heldFor / LOOK_MS));
-  server.once('listening', (address) => {
-    kept.set(server, 0);
-    // The first one has brought the database up to date.
-    if (!port) for (let n = 1; n < SERVERS; n++) setImmediate(start);
-    port = address.port;
+  const server: Server = { process: cluster.fork(), isReady: false, isAtWork: false, busy: 0 };
+  servers.push(server);
+  server.process.on('message', (heldFor: number) => {
+    server.busy = heldFor / LOOK_MS;
+    if (server.isReady) return;
+    server.isReady = true;
+    assignWork();
   });
-  server.once('exit', (code, signal) => {
-    running.delete(server);
-    kept.delete(server);
+  server.process.once('listening', () => {
+    isOpen = true;
+  });
+  // A message to a process that has just ended.
+  server.process.on('error', () => {});
+  server.process.once('exit', (code, signal) => {
     // A server that can't start has already printed the reason.
-    if (!port) process.exit(code ?? 1);
-    if (isStopping) return running.size ? undefined : process.exit(0);
-    console.error(`A server process ended (${signal ?? code}) and is started again.`);
-    if (running.size < SERVERS) setTimeout(start, Date.now() - started > LONG_ENOUGH_MS ? 0 : PAUSE_MS);
+    if (!isOpen) process.exit(code ?? 1);
+    servers.splice(servers.indexOf(server), 1);
+    if (isStopping && !servers.length) process.exit(0);
+    if (isStopping) return;
+    console.error(`A server process ended (${signal ?? code}). Another one takes its place.`);
+    pause = PAUSE;
+    assignWork();
   });
 }
 
-setInterval(() => {
-  if (running.size === SERVERS && kept.size && [...kept.values()].every((looks) => looks > ALL_LOOKS)) start();
-  for (const [server, looks] of kept) {
-    kept.set(server, looks + 1);
-    // The last one gets more time, until the other one has the port.
-    if (looks < (kept.size > 1 ? LOOKS : 2 * LOOKS)) continue;
-    kept.delete(server);
-    console.error(`A request has kept a server process for ${(LOOKS * LOOK_MS) / 1000} seconds. The process is ended.`);
-    server.process.kill('SIGKILL');
+const isAnswering = (server: Server): boolean => server.isReady && server.busy <= TAKE_OVER;
+
+function assignWork(): void {
+  if (isStopping) return;
+  const answering = servers.filter(isAnswering);
+  // The port closes when nobody accepts connections: others stop only after these have begun.
+  const isCovered = answering.slice(0, AT_WORK).every((server) => server.isAtWork);
+  for (const [place, server] of answering.entries()) {
+    const isAtWork = place < AT_WORK || (server.isAtWork && !isCovered);
+    if (isAtWork === server.isAtWork) continue;
+    server.isAtWork = isAtWork;
+    server.process.send(isAtWork);
   }
+}
+
+/** Starts as many as are missing, but not ever more on a machine that is too slow for all of them. */
+function startMissing(): void {
+  const usable = servers.filter((server) => !server.isReady || isAnswering(server));
+  for (let n = usable.length; n <= AT_WORK && servers.length < AT_WORK + 2; n++) start();
+}
+
+function endHanging(): void {
+  const isCovered = isStopping || servers.some((server) => server.isAtWork && isAnswering(server));
+  for (const server of servers) {
+    // The only one that accepts connections gets more time: until another one has the port.
+    if (!server.isReady || server.busy < (isCovered ? END : 2 * END)) continue;
+    server.isReady = false;
+    console.error(`A request has kept a server process for ${(END * LOOK_MS) / 1000} seconds. The process is ended.`);
+    server.process.process.kill('SIGKILL');
+  }
+}
+
+setInterval(() => {
+  for (const server of servers) if (server.isReady) server.busy++;
+  endHanging();
+  assignWork();
+  if (pause) pause--;
+  else if (isOpen && !isStopping) startMissing();
 }, LOOK_MS);
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.once(signal, () => {
     isStopping = true;
-    for (const server of running) server.process.kill('SIGTERM');
-    if (!running.size) process.exit(0);
+    for (const server of servers) server.process.process.kill('SIGTERM');
+    if (!servers.length) process.exit(0);
   });
 }
 

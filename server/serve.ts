@@ -1,7 +1,8 @@
 import cluster from 'node:cluster';
 import type { Server, ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
-import { serve } from '@hono/node-server';
+import { createAdaptorServer } from '@hono/node-server';
 import { createApp } from './app.ts';
 import './base/full-disk.ts';
 import { LONGEST_MS } from './long-requests.ts';
@@ -13,16 +14,23 @@ const built = (folder: string): string => fileURLToPath(new URL(`../${folder}`, 
 const app = await createApp({ ...options, page: built('dist'), site: { ...site, folder: built('dist-site') } });
 
 /** How often `main.ts` hears that this process answers, in milliseconds, and for how long others have had to wait to write. */
-const SIGN_MS = 250;
+const SIGN_MS = 100;
 
 endWithParent();
-const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) => {
+const server = createAdaptorServer({ fetch: app.fetch }) as Server;
+// `main.ts` tells when this process accepts connections.
+process.on('message', (isAtWork: boolean) => {
+  if (!isAtWork) server.close();
+  else if (!server.listening) server.listen({ port, host });
+});
+const tell = (): unknown => process.connected && process.send?.(app.heldFor(), undefined, undefined, () => {});
+setInterval(tell, SIGN_MS).unref();
+tell();
+server.once('listening', () => {
   // All processes of the server have the same address.
-  if (cluster.worker?.id === 1) console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`);
-  // When `main.ts` has ended, so does this process.
-  const tell = (): unknown => process.connected && process.send?.(app.heldFor(), undefined, undefined, () => {});
-  setInterval(tell, SIGN_MS).unref();
-}) as Server;
+  if (cluster.worker?.id === 1)
+    console.log(`Tarqel is open at http://${host ?? 'localhost'}:${(server.address() as AddressInfo).port}`);
+});
 // Backups and attachments may take long on a slow connection; Node.js would end them after five minutes.
 server.requestTimeout = 3_600_000;
 server.on('error', (error: NodeJS.ErrnoException) => {
