@@ -33,7 +33,7 @@ test('a template gets its values; unknown names and empty lines vanish', () => {
 test('an invoice message names amounts, dates and the link while it can be paid', () => {
   const sale = invoice('2026-07-20');
   const text = (link = ''): string =>
-    `مرحباً Customer،\nنرسل لكم فاتورة رقم INV-00001 بتاريخ 2026-03-01 بمبلغ 115.00 ريال، تستحق في 2026-07-20.\n${link}\nمع التحية،\nOasis`;
+    `مرحباً عميل،\nنرسل لكم فاتورة رقم INV-00001 بتاريخ 2026-03-01 بمبلغ 115.00 ريال، تستحق في 2026-07-20.\n${link}\nمع التحية،\nالواحة`;
   expect(waInvText(sale)).toBe(text());
   linked(sale);
   expect(waInvText(sale)).toBe(text('للدفع الإلكتروني: https://pay.example/x'));

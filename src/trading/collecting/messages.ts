@@ -3,7 +3,7 @@ import { append } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
-import { type L, nm } from '../../kernel/texts.ts';
+import type { L, Named } from '../../kernel/texts.ts';
 import { accountOf, dueOf, openPartOf } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { inCurrency, isFx } from '../../ledger/documents/exchange.ts';
@@ -25,6 +25,8 @@ const wordsOf =
   (kind: MessageKind): typeof L =>
   (ar, en) =>
     /[\u0621-\u064A]/.test(waTpl(kind)) ? ar : en;
+
+const nameOf = ({ ar = '', en = '' }: Named = {}, say: typeof L): string => say(ar || en, en || ar);
 
 const currencyWord = (say: typeof L): string => (cur() === 'SAR' ? say('ريال', 'SAR') : cur());
 
@@ -56,7 +58,7 @@ export function waInvText(invoice: Readonly<Sale>): string {
   const address = payAddress(invoice, owed);
   const say = wordsOf('inv');
   return waFill(waTpl('inv'), {
-    name: nm(contact(invoice.ct)),
+    name: nameOf(contact(invoice.ct), say),
     no: invoice.no,
     date: invoice.date,
     due: dueOf(invoice),
@@ -64,7 +66,7 @@ export function waInvText(invoice: Readonly<Sale>): string {
     amount: fmt(owed),
     left: leftText(balance, owed, say),
     link: address && say('للدفع الإلكتروني: ', 'Pay online: ') + address,
-    company: nm(S.settings.company),
+    company: nameOf(S.settings.company, say),
   });
 }
 
@@ -91,12 +93,12 @@ export function reminderOf(customer: string, all: boolean): ReminderText {
     used > 0 && say(`بعد خصم ${fmt(used)} من رصيدكم لدينا`, `less ${fmt(used)} on your account`),
   ];
   const text = waFill(waTpl('rem'), {
-    name: nm(contact(customer)),
+    name: nameOf(contact(customer), say),
     cur: currencyWord(say),
     amount: fmt(other + sum(listed, ({ owed }) => owed)),
     list: list.filter(Boolean).join(say('، ', ', ')),
     link: links.length ? [say('للدفع الإلكتروني:', 'Pay online:'), ...links].join('\n') : '',
-    company: nm(S.settings.company),
+    company: nameOf(S.settings.company, say),
   });
   return { text, docs: listed.map(({ document }) => document.id) };
 }
