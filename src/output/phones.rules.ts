@@ -1,5 +1,5 @@
 import { westernDigits } from '../kernel/texts.ts';
-import { CC, CTY } from '../ledger/countries.ts';
+import { CC, CTY, ctyP } from '../ledger/countries.ts';
 
 /** Somebody with a phone number. Without a country of their own, they are in that of the company. */
 export interface Reachable {
@@ -26,6 +26,9 @@ export function waPhone({ phone = '', country }: Reachable = {}): string {
   const plain = dial && number.startsWith(`${dial}0`) ? dial + number.slice(dial.length + 1) : number;
   return plain.length >= 10 ? plain : '';
 }
+
+/** What an empty field shows: how phone numbers of a country begin, by default that of the company. */
+export const phoneExample = (country?: string): string => `+${ctyP(country).dial}…`;
 
 /** The address that opens a chat, with a text that the user sends there. Without a number, the user chooses the person there. */
 export const chatAddress = (person: Reachable | undefined, text = ''): string =>

@@ -1,5 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
+import { phoneExample } from '../../output/phones.rules.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, inp, sel, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
@@ -44,7 +45,7 @@ function cMemForm(id = ''): void {
         ${fld(L('رقم العضوية', 'Member no.'), inp('cm_code', member.code, { ltr: true }), '', true)}
         ${fld(L('الاسم', 'Name'), inp('cm_ar', member.ar), 'span2', true)}
         ${fld(L('الاسم بالإنجليزية', 'Name (English)'), inp('cm_en', member.en, { ltr: true }))}
-        ${fld(L('الجوال', 'Mobile'), inp('cm_phone', member.phone, { type: 'tel', ltr: true, ph: '05xxxxxxxx' }), '', true)}
+        ${fld(L('الجوال', 'Mobile'), inp('cm_phone', member.phone, { type: 'tel', ltr: true, ph: phoneExample() }), '', true)}
         ${fld(L('الجنس', 'Gender'), sel('cm_gender', genders, member.gender))}
         ${fld(L('تاريخ الميلاد', 'Date of birth'), inp('cm_birth', member.birth, { type: 'date' }))}
         ${fld(L('رقم الهوية / الإقامة', 'ID / Iqama no.'), inp('cm_id', member.idNo, { ltr: true }))}

@@ -5,9 +5,11 @@ import { nowMs } from '../../kernel/clock.ts';
 import { type Html, html, NONE } from '../../kernel/html.ts';
 import { P } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
+import { phoneExample } from '../../output/phones.rules.ts';
 import { chk, fld, inp, sel, ticked, v } from '../../shell/fields.ts';
 import { ctyOpts } from '../../shell/master-data/countries.ts';
 import { toast } from '../../shell/messages.ts';
+import { ON } from '../../shell/registries.ts';
 import { newBooks } from '../../tenancy/companies.ts';
 import { chosenPassword } from '../../tenancy/password-fields.ts';
 import { EMAIL_RE } from '../../tenancy/passwords.rules.ts';
@@ -41,8 +43,8 @@ const fields = (): Html => html`
   <div class="fgrid">
     ${field('su_name', L('اسمك', 'Your name'), 'name')}
     ${field('su_co', L('اسم الشركة', 'Company name'), 'organization')}
-    ${fld(L('دولة الشركة', 'Company country'), sel('su_cty', ctyOpts(), 'SA'), '', true)}
-    ${field('su_phone', L('الجوال', 'Mobile'), 'tel', { type: 'tel', ltr: true, ph: '+9665…' })}
+    ${fld(L('دولة الشركة', 'Company country'), sel('su_cty', ctyOpts(), 'SA', { on: 'signupcountry' }), '', true)}
+    ${field('su_phone', L('الجوال', 'Mobile'), 'tel', { type: 'tel', ltr: true, ph: phoneExample('SA') })}
     ${field('su_email', L('البريد الإلكتروني', 'Email'), 'email', { type: 'email', ltr: true }, 'full')}
     ${field('su_pw', L('كلمة المرور', 'Password'), 'new-password', { type: 'password', ltr: true })}
     ${field('su_pw2', L('تأكيد كلمة المرور', 'Confirm password'), 'new-password', { type: 'password', ltr: true })}
@@ -118,4 +120,9 @@ export function renderSignup(): void {
   startForm('suform', submit);
 }
 
-export const install = (): void => {};
+export const install = (): void =>
+  ON.add({
+    signupcountry: ({ value }) => {
+      (document.getElementById('su_phone') as HTMLInputElement).placeholder = phoneExample(value);
+    },
+  });

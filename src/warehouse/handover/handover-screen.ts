@@ -6,6 +6,7 @@ import { html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
 import { item, stockDoc } from '../../ledger/lookups.ts';
 import { FORM_BLOCKS } from '../../output/forms/form.ts';
+import { phoneExample } from '../../output/phones.rules.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
 import { succeeded } from '../../shell/guard.ts';
@@ -37,7 +38,7 @@ function signDialog(context: Context, id: string): void {
       <div class="fgrid">
         ${fld(name, inp('hs_name', driver), 'full', true)}
         ${fld(L('رقم الهوية / الإقامة', 'ID / Iqama no.'), inp('hs_id', '', { ltr: true }))}
-        ${fld(L('الجوال', 'Mobile'), inp('hs_mobile', '', { ltr: true, ph: '05xxxxxxxx' }))}
+        ${fld(L('الجوال', 'Mobile'), inp('hs_mobile', '', { ltr: true, ph: phoneExample() }))}
       </div>
       <figure class="sigpad">
         <canvas id="hs_pad" width="${PAD.width}" height="${PAD.height}"></canvas>
