@@ -224,8 +224,9 @@ export const COLLECTIONS: Collection[] = [
     unposted: true,
     lasting: { additions: ['until'], isPosted: () => true },
     // Cancelling the receipt, or reversing the entry, also takes back what has used it.
-    follows: (_before: Offset | undefined, { from, until }: Offset, _books, books) =>
-      !!until && (books.find('vouchers', from)?.status === 'cancelled' || !!books.find('entries', from)?.reversedBy),
+    follows: (_before: Offset | undefined, after: Offset | undefined, _books, books) =>
+      !!after?.until &&
+      (books.find('vouchers', after.from)?.status === 'cancelled' || !!books.find('entries', after.from)?.reversedBy),
   },
   {
     name: 'stockDocs',
