@@ -6,8 +6,8 @@ export class JsonText {
   }
 }
 
-/** Short parts are joined up to so many characters, as compression takes a while for each part. */
-const JOINED = 50_000;
+/** Short parts are joined up to so many characters: large documents are compressed twice as fast as in parts of 50,000. */
+const JOINED = 1_000_000;
 
 /** The JSON text of a reply, in parts, so that large documents aren't copied. Lists can't contain `JsonText`. */
 export function textsOfReply(value: unknown): readonly string[] {

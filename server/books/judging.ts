@@ -4,7 +4,6 @@ import { type Renumbering, renumber } from '../../src/cloud/merging/numbers.rule
 import { type Books, type Change, withChanges, withSettings } from '../../src/ledger/books.ts';
 import type { CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
 import { BOOK_RULES, type BookRule, type Broken, checksFor, judge } from '../../src/ledger/rules/book-rules.ts';
-import { nextTurn } from '../database/batches.ts';
 import { misshapen } from '../forms/index.ts';
 import { Refusal, refusalOf } from '../refusals.ts';
 import { rightsOf, type Writer, withoutCompletions } from '../rules/rights.ts';
@@ -71,7 +70,6 @@ async function brokenRules(books: StoredBooks, { records }: Changeset): Promise<
     const { ar, en } = rule;
     for (const change of await books.ask(() => withSettings(books.settings, () => culprits(books, changed, rule))))
       refused.set(change, refusedChange(change, new Refusal(422, ar, en)));
-    await nextTurn();
   }
   return [...refused.values()];
 }

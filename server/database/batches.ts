@@ -3,7 +3,10 @@ const IN_STATEMENT = 16;
 /** Statements that are sent together. */
 const TOGETHER = 32;
 
-/** Lets other requests have their turn. */
+/**
+ * Lets other requests have their turn. SQLite answers at once: without pauses, an import of 300 kB would hold them up for
+ * 0.8 seconds, and hundreds of downloads at once for many.
+ */
 export const nextTurn = (): Promise<void> => new Promise((resolve) => setImmediate(resolve));
 
 /** Runs `work` for all items, a few in each statement. Other requests get their turn in between. */

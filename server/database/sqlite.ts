@@ -75,7 +75,10 @@ async function transaction<T>(connection: Connection, begin: string, statements:
 /** How long statements may follow each other before other requests get their turn, in milliseconds. */
 const TURN_MS = 10;
 
-/** SQLite answers at once: without a pause, hundreds of statements in a row would hold up everybody else. */
+/**
+ * SQLite answers at once. Without pauses, a flood of 600 requests would be answered before any other, which takes longer than
+ * `main.ts` lets a process stand still.
+ */
 function createPauses(): () => Promise<void> {
   let end = 0;
   return async () => {
