@@ -60,7 +60,7 @@ const checkProgress: Check = ({ list, before, after }, { rights: { can } }) => {
 };
 
 /** What the entry of a document has. The journal gives entries further fields, which say what they are for. */
-const OF_DOCUMENTS: readonly string[] = 'id no date memo ref src status lines at reversedBy reversalOf once closes'.split(' ');
+const PLAIN: readonly string[] = 'id no date memo ref src status lines at reversedBy reversalOf once closes'.split(' ');
 
 /** Marks of entries that are prepared as drafts. */
 const DRAFTED = ['recur', 'revenue'];
@@ -91,7 +91,8 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, a
   // Entries balance up to half of the smallest unit, so thousands of parts of it would add up.
   const isRounded = ({ dr, cr }: JournalLine): boolean => [dr, cr].every((amount) => Math.abs(amount - r2(amount)) < NOTHING);
   if (!after.reversalOf && !after.lines.every(isRounded)) throw badRequest();
-  if (!isManual(after) && !Object.keys(after).every((name) => OF_DOCUMENTS.includes(name))) throw badRequest();
+  const isPlain = Object.keys(after).every((name) => PLAIN.includes(name));
+  if (!isManual(after) && !isPlain) throw badRequest();
   const origin = originOf(after, booksBefore, booksAfter);
   if (origin === 'unknown')
     fail(
@@ -103,7 +104,7 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, a
     // The approval of an accrual covers its reversal, too.
     approved.has(joined('entries', after.reversalOf ?? after.id)) ||
     (can('gl.cancel') && !!after.reversalOf) ||
-    (can('gl.create') && isRevaluation(after, booksAfter));
+    (can('gl.create') && isPlain && isRevaluation(after, booksAfter));
   if (origin === 'manual' && !mayWrite) throw notYours();
 };
 
