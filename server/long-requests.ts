@@ -2,9 +2,9 @@ import type { ChildProcess } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { Readable } from 'node:stream';
+import { getHeapStatistics } from 'node:v8';
 import type { Context } from 'hono';
 import { addressOf } from './base/addresses.ts';
-import { MACHINE_MEMORY } from './base/memory.ts';
 import { createQueue } from './base/queue.ts';
 import type { LongJob, Server } from './endpoint.ts';
 import { startProcess } from './own-process.ts';
@@ -19,8 +19,8 @@ import type { AppOptions } from './settings.ts';
 
 /** Processes for each kind of request: an import that takes minutes keeps nobody from opening books. */
 const PROCESSES = 2;
-/** A request that needs more memory is refused. */
-const MEGABYTES = Math.min(2048, MACHINE_MEMORY / 4 / 2 ** 20);
+/** A request that needs more memory is refused. This process has its share of the machine's memory from `main.ts`; each of the others may take as much. */
+const MEGABYTES = Math.min(2048, getHeapStatistics().heap_size_limit / 2 ** 20);
 /** The longest time that a request may take, unless its endpoint allows more. */
 export const LONGEST_MS = 120_000;
 /** Others can save again after so many milliseconds at the latest. */
