@@ -49,5 +49,5 @@ test('a company moves in from another program, and is asked once what its accoun
 
   await page.goto('/local.html#reports');
   await page.getByText('قائمة المركز المالي', { exact: true }).first().click();
-  await expect(page.getByRole('row', { name: 'إجمالي الأصول 21,641,188.12' })).toBeVisible();
+  await expect(page.getByRole('row', { name: 'إجمالي الأصول 21,663,003.37' })).toBeVisible();
 });

@@ -52,6 +52,7 @@ export const journalEntry = formOf<JournalEntry>()({
   once: maybe.text,
   allocates: z.array(text).nullish(),
   opening: maybe.flag,
+  deposit: maybe.flag,
   subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month, amt: amount })).nullish(),
 });
 

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { consolidatedStatements } from '../extensions/consolidation/consolidated-statements.ts';
 import { consolidate } from '../extensions/consolidation/consolidation.ts';
 import { lsSchedule } from '../extensions/leases/lease-schedule.rules.ts';
 import { lsPosted } from '../extensions/leases/leases.rules.ts';
@@ -87,10 +88,12 @@ function differences(period: Period): Record<string, number> {
   const section = (key: string): number => sum(cash.lines, (line) => (line.section === key ? line.amount : 0));
   const parties = (kind: string): number =>
     sum(S.contacts, (party) => (party.kind === kind ? statementRows(party.id, from, to).close : 0));
+  const advances = sum(S.contacts, (party) => Math.max(0, -statementRows(party.id, from, to).close));
   const vat = vatReturn(from, to);
   const centres = [...ccActuals(period).values()];
   // A group of this company alone.
-  const group = [...consolidate(from, to).T];
+  const consolidated = consolidate(from, to);
+  const group = [...consolidated.T];
   const inGroup = (isAsked: (code: string) => boolean): number => sum(group, ([code, amount]) => (isAsked(code) ? amount : 0));
   const [yearStart, last] = [fyStartFor(to), monthEnd(ymOf(to))];
   // Leased assets are not in the register.
@@ -98,8 +101,8 @@ function differences(period: Period): Record<string, number> {
   const found = {
     'trial balance, opening': sum(trial, ({ id, openDr, openCr }) => Math.abs(openDr - openCr - before((code) => code === id))),
     'trial balance, closing': sum(trial, ({ id, closeDr, closeCr }) => Math.abs(closeDr - closeCr - end((code) => code === id))),
-    'position, assets': position.totalAssets - end(ofType('asset')),
-    'position, liabilities': position.totalLiabilities + end(ofType('liability')),
+    'position, assets': position.totalAssets - end(ofType('asset')) - advances,
+    'position, liabilities': position.totalLiabilities + end(ofType('liability')) - advances,
     'position, equity': position.totalEquity + end(ofType('equity', 'revenue', 'expense')),
     'position, both sides': position.totalAssets - position.totalLiabilities - position.totalEquity,
     profit: profit.profit.now + results(ofType('revenue', 'expense')),
@@ -113,7 +116,7 @@ function differences(period: Period): Record<string, number> {
       sum(['', ...S.reps.map(({ id }) => id)], (id) => performanceIn(from, to, 'sales')(id).sales) +
       added((entry) => isIn(entry) && origin(entry).src?.t === 'sale')((code) => !ofRole('ar', 'vat_out', 'opening')(code)),
     'profit by cost centre': sum(centres, ({ rev, cost }) => rev - cost) - profit.profit.now,
-    'consolidated position': inGroup(ofType('asset', 'liability')) - end(ofType('asset', 'liability')),
+    'consolidated position': consolidatedStatements(consolidated).totals.asset - position.totalAssets,
     'consolidated profit': inGroup(ofType('revenue', 'expense')) + profit.profit.now,
     'consolidation, both sides': inGroup(() => true),
     'cash, opening': cash.opening - before(isCash),

@@ -84,20 +84,23 @@ export const keyIn = (list: string, record: AnyRecord): string => String(record[
 export const joined = (...keys: string[]): string => keys.join('\t');
 export const parted = (key: string): string[] => key.split('\t');
 
-/**
- * Runs with `S.settings` set to the company's, so that rounding and tax codes work where no company is open,
- * as on the server. The rest of `S` is missing.
- */
-export function withSettings<R>(settings: CompanyData['settings'], run: () => R): R {
+/** Runs with the books of another company open. */
+export function withBooks<R>(books: CompanyData, run: () => R): R {
   const open = S;
-  if (open?.settings === settings) return run();
-  setS({ settings } as CompanyData);
+  setS(books);
   try {
     return run();
   } finally {
     setS(open);
   }
 }
+
+/**
+ * Runs with `S.settings` set to the company's, so that rounding and tax codes work where no company is open,
+ * as on the server. The rest of `S` is missing.
+ */
+export const withSettings = <R>(settings: CompanyData['settings'], run: () => R): R =>
+  S?.settings === settings ? run() : withBooks({ settings } as CompanyData, run);
 
 /** Smaller sums count as zero. Their keys are dropped, so that settled documents take no memory. */
 export const NOTHING = 1e-6;

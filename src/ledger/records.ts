@@ -346,6 +346,11 @@ export interface JournalEntry extends Approvable {
   once?: string;
   /** The balances of another system, as they were imported. */
   opening?: boolean;
+  /**
+   * A payment in advance that the other system kept apart from the invoices of the party. So does the statement of financial
+   * position, until it is used.
+   */
+  deposit?: boolean;
 }
 
 /** The tax rate in force when the document was issued; it counts while the line keeps that tax code. */

@@ -37,7 +37,7 @@ import { cashDays, cashWithin } from './reports/cash-days.ts';
 import { payrollMonths } from './reports/payroll-summary.ts';
 import { depreciationIn, profitOf, sectionTotal } from './reports/profit.ts';
 import { stockByCategory } from './reports/stock-reports.ts';
-import { dayFigures, finSnaps, rb } from './snapshot.ts';
+import { dayFiguresOn, finSnaps, rb } from './snapshot.ts';
 
 /** The charts above the tables of the reports. They appear on screen only. */
 
@@ -167,8 +167,7 @@ function profitCharts(options: DatedOptions): Html {
 
 function positionCharts({ to }: DatedOptions): Html {
   const months = monthsOf({ from: fyStartFor(to), to });
-  const [last, ...earlier] = balMaps([{ to }, ...months.map((month) => ({ to: month.to }))]);
-  const [now, ends] = [dayFigures(last), earlier.map(dayFigures)];
+  const [now, ...ends] = dayFiguresOn([to, ...months.map((month) => month.to)]);
   const share = (part: number, whole: number, figure: (quotient: number) => string): Html =>
     html`<span class="num">${whole ? figure(part / whole) : '—'}</span>`;
   return grid([

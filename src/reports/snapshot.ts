@@ -1,5 +1,6 @@
 import { readOnce } from '../kernel/read-once.ts';
 import { S } from '../kernel/state.ts';
+import { type Advances, advancesOn, withAdvances } from '../ledger/balances/advances.ts';
 import { type BalanceMap, balMaps, type EachOf, profitFor, signed, typeTotal } from '../ledger/balances/balances.ts';
 import { AFTER_ALL, reversedOn } from '../ledger/balances/past-balances.ts';
 import { periodCount } from '../ledger/balances/period-count.ts';
@@ -28,9 +29,10 @@ export interface DayFigures {
   ncl: number;
   cash: number;
   inv: number;
+  /** What customers owe and suppliers are owed, as the ledger has it: less payments in advance. */
   ar: number;
   ap: number;
-  /** Prepaid expenses and deposits. */
+  /** Prepaid expenses, deposits and payments in advance to suppliers. */
   prep: number;
   /** Non-current assets after depreciation. */
   fa: number;
@@ -93,9 +95,10 @@ export function rb(name: string, map: BalanceMap): number {
   return code ? signed(code, map.get(code)) : 0;
 }
 
-export function dayFigures(map: BalanceMap): DayFigures {
-  const of = (code: string): number => signed(code, map.get(code));
-  const [ta, tl] = [typeTotal('asset', map), typeTotal('liability', map)];
+function dayFigures(map: BalanceMap, advances: Readonly<Advances>): DayFigures {
+  const position = withAdvances(map, advances);
+  const of = (code: string): number => signed(code, position.get(code));
+  const [ta, tl] = [typeTotal('asset', position), typeTotal('liability', position)];
   return {
     ta,
     tl,
@@ -107,9 +110,15 @@ export function dayFigures(map: BalanceMap): DayFigures {
     inv: sum(invAccounts(), of),
     ar: rb('ar', map),
     ap: rb('ap', map),
-    prep: r2(of('1105') + of('1106')),
+    prep: r2(of('1105') + of('1106') + advances.toSuppliers),
     fa: of('12'),
   };
+}
+
+/** The figures at the end of each of these days. The totals are those of the financial position. */
+export function dayFiguresOn<const D extends readonly string[]>(dates: D): EachOf<D, DayFigures> {
+  const advances = advancesOn(dates);
+  return balMaps(dates.map((to) => ({ to }))).map((map, i) => dayFigures(map, advances(dates[i] ?? ''))) as EachOf<D, DayFigures>;
 }
 
 /** The balances of an earlier system, as they were entered. */
@@ -122,11 +131,13 @@ const openedOn = (to: string): string => openings().find(({ id }) => (reversedOn
 
 /** The snapshots of several periods, computed in one pass over the journal. */
 export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<P, FinSnapshot> {
-  const maps = balMaps(periods.flatMap(({ from, to }) => [{ from, to }, { to }, { to: addDays(from, -1) }]));
+  const maps = balMaps(periods);
+  const figures = dayFiguresOn(periods.flatMap(({ from, to }) => [to, addDays(from, -1)]));
   const dates = periods.flatMap(({ from, to }) => [from, to]).sort();
   const cash = cashDays({ from: dates[0], to: dates.at(-1) });
   return periods.map(({ from, to }, i): FinSnapshot => {
-    const [map, closing, opening] = maps.slice(3 * i) as [BalanceMap, BalanceMap, BalanceMap];
+    const map = maps[i] as BalanceMap;
+    const [c, o] = figures.slice(2 * i) as [DayFigures, DayFigures];
     const days = daysBetween(from, to) + 1;
     const { rev, exp, net } = profitFor(map);
     const profit = profitOf(map);
@@ -135,7 +146,6 @@ export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<
     const cogs = rb('cogs', map);
     const payroll = sum(['pay_proj', 'pay_admin', 'gosi_exp'], (name) => rb(name, map));
     const opProfit = profit.operating.now;
-    const [c, o] = [dayFigures(closing), dayFigures(opening)];
     return {
       from,
       to,

@@ -32,7 +32,8 @@ const isDebit = (type: AccountType): boolean => type === 'asset' || type === 'ex
 export function consolidatedStatements({ T, info, nciPL }: ConsolidationResult): ConsolidatedStatements {
   const found = new Map(TYPES.map((type) => [type, new Map<string, number>()]));
   for (const [code, amount] of T) {
-    const [type, key]: [AccountType, string] = code in CNX ? ['equity', code] : [info(code).type, code.slice(0, 2)];
+    const own = CNX[code];
+    const [type, key] = own ? [own.type, code] : [info(code).type, code.slice(0, 2)];
     const ofType = found.get(type);
     ofType?.set(key, (ofType.get(key) ?? 0) + (isDebit(type) ? amount : -amount));
   }
@@ -56,10 +57,7 @@ export function consolidatedStatements({ T, info, nciPL }: ConsolidationResult):
 }
 
 /** The name of an account, or of a key beside the accounts. */
-export const nameOfKey = (code: string, { info }: ConsolidationResult): string => {
-  const label = CNX[code];
-  return label ? L(...label) : nm(info(code));
-};
+export const nameOfKey = (code: string, { info }: ConsolidationResult): string => nm(CNX[code] ?? info(code));
 
 const heading = (label: string): StatementLine => ({ label, cls: 'hdr' });
 

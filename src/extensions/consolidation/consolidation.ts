@@ -1,10 +1,12 @@
 import { CO_ID, type CompanyData, S } from '../../kernel/state.ts';
+import type { Named } from '../../kernel/texts.ts';
+import { ADVANCES, advancesOn } from '../../ledger/balances/advances.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
-import { booksOf } from '../../ledger/books.ts';
+import { booksOf, withBooks } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { closedYearOf, isResult } from '../../ledger/posting/closings.ts';
-import type { Account, Bill, JournalLine, Sale } from '../../ledger/records.ts';
+import type { Account, AccountType, Bill, JournalLine, Sale } from '../../ledger/records.ts';
 import type { Period } from '../../reports/periods.ts';
 import type { TenantCompany } from '../../tenancy/records.ts';
 import type { GroupCompany } from './consolidation.rules.ts';
@@ -12,11 +14,12 @@ import { cnCfg, cnCos, groupBooks } from './group-companies.ts';
 
 /** The books of a group of companies as if they were one. Debits are positive, credits negative. */
 
-/** Keys beside the account codes. All three count as equity. */
-export const CNX: Readonly<Record<string, readonly [ar: string, en: string]>> = {
-  _ret: ['الأرباح المبقاة والمرحلة', 'Retained earnings'],
-  _cta: ['احتياطي فروق ترجمة العملات', 'Translation reserve'],
-  _icd: ['فروق مطابقة الأرصدة بين شركات المجموعة', 'Intercompany reconciliation differences'],
+/** Keys beside the account codes. */
+export const CNX: Readonly<Record<string, Named & { type: AccountType }>> = {
+  _ret: { type: 'equity', ar: 'الأرباح المبقاة والمرحلة', en: 'Retained earnings' },
+  _cta: { type: 'equity', ar: 'احتياطي فروق ترجمة العملات', en: 'Translation reserve' },
+  _icd: { type: 'equity', ar: 'فروق مطابقة الأرصدة بين شركات المجموعة', en: 'Intercompany reconciliation differences' },
+  ...Object.fromEntries(ADVANCES.map((line) => [line.key, { ...line, type: line.beside === 'ap' ? 'liability' : 'asset' }])),
 };
 
 /** Amounts in the parent's currency by account code, or by a key of `CNX`. */
@@ -185,13 +188,25 @@ function translated(company: TenantCompany, doc: CompanyData, result: Consolidat
   return { company, doc, col, cur, rc, ra, own, plT, eqT: r2(equity - retained - difference + plT) };
 }
 
+/** Moves payments in advance to their own side, as in the financial position of the company. */
+function separateAdvances({ doc, col, rc }: ConsolidatedCompany, to: string, partners: ReadonlySet<string>): void {
+  if (!doc.entries.length) return;
+
+  const advances = withBooks(doc, () => advancesOn([to], partners)(to));
+  for (const { key, within } of ADVANCES) {
+    const amount = (within === 'ar' ? 1 : -1) * converted(advances[key], rc);
+    if (!amount) continue;
+    add(col, accountOfRole(doc, within) ?? '', amount);
+    add(col, key, -amount);
+  }
+}
+
 /** Removes what a company has recorded with the others: balances, and the sales and purchases of the period. */
-function eliminate({ company, doc, rc, ra }: ConsolidatedCompany, result: ConsolidationResult): void {
-  const { cos, elim, recon, from, to, info } = result;
-  const partners = cnIC(
-    doc,
-    cos.map(({ id }) => id),
-  );
+function eliminate(
+  { company, doc, rc, ra }: ConsolidatedCompany,
+  partners: ReadonlySet<string>,
+  { elim, recon, from, to, info }: ConsolidationResult,
+): void {
   if (!partners.size) return;
 
   // Receipts are recorded with the supplier, the bills that clear them are not: the account has no balance by party.
@@ -244,14 +259,17 @@ export function consolidate(from: string, to: string): ConsolidationResult {
     nciPL: 0,
   };
   const { per, A, elim, T } = result;
+  const ids = cos.map(({ id }) => id);
   for (const company of cos) {
     const part = translated(company, groupBooks(company.id) as CompanyData, result);
     per.set(company.id, part);
     const others = (100 - part.own) / 100;
     result.nciEq = r2(result.nciEq + r2(part.eqT * others));
     result.nciPL = r2(result.nciPL + r2(part.plT * others));
+    const partners = cnIC(part.doc, ids);
+    separateAdvances(part, to, partners);
     for (const [code, amount] of part.col) add(A, code, amount);
-    eliminate(part, result);
+    eliminate(part, partners, result);
   }
   for (const { code, dr, cr } of config.adj) if (code) add(elim, code, dr - cr);
   const difference = total(elim);

@@ -5,6 +5,7 @@ import { CO_ID, type CompanyData, CURU, S, TREC, UI } from '../../kernel/state.t
 import { errMsg, fail } from '../../kernel/texts.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { r2 } from '../../ledger/money.ts';
+import { ensureCollections } from '../../ledger/posting/collections.ts';
 import { refresh } from '../../shell/frame.ts';
 import { EDITION } from '../../tenancy/edition.ts';
 import type { TenantCompany } from '../../tenancy/records.ts';
@@ -37,7 +38,7 @@ export const isIncomplete = (): boolean => cnCos().some(({ id }) => !groupBooks(
 
 function loadedBooks(id: string): CompanyData {
   const stored = EDITION.storage.look(CKEY(id)) as CompanyData | null;
-  if (Array.isArray(stored?.accounts)) return stored;
+  if (Array.isArray(stored?.accounts)) return ensureCollections({ ...stored });
   // A company without books has no figures.
   const empty = emptyCompany();
   return { ...empty, accounts: [], settings: { ...empty.settings, currency: '' } };

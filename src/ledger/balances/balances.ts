@@ -57,7 +57,7 @@ const parentCodes = readOnce((): ReadonlyMap<string, string | null> => {
 });
 
 /** Adds the totals of each account to the headers above it. */
-function rollUp(own: BalanceMap, parents = parentCodes()): BalanceMap {
+export function rollUp(own: BalanceMap, parents = parentCodes()): BalanceMap {
   const map: BalanceMap = new Map();
   for (const [code, { dr, cr }] of own) {
     for (let at: string | null | undefined = parents.has(code) ? code : null; at; at = parents.get(at)) add(map, at, dr, cr);

@@ -87,6 +87,16 @@ export const draftEntries = (): readonly JournalEntry[] =>
     },
   );
 
+/** Payments in advance that an earlier system kept apart. */
+export const deposits = (): readonly JournalEntry[] =>
+  fromEntries<JournalEntry[]>(
+    'deposits',
+    () => [],
+    (found, entry) => {
+      if (entry.deposit && entry.status === 'posted') found.push(entry);
+    },
+  );
+
 /** The date of the earliest entry, and that of the latest. */
 const dates = (): { first: string; last: string } =>
   fromEntries(

@@ -4,16 +4,7 @@ import { contact, role } from '../lookups.ts';
 import { halfUnit, r2, sum } from '../money.ts';
 import type { Bill, Contact, Sale } from '../records.ts';
 import { contactBals } from './balances.ts';
-import {
-  AFTER_ALL,
-  billBalAsOf,
-  type Open,
-  openBills,
-  openInvoices,
-  readAsOf,
-  saleBalAsOf,
-  settledAsOf,
-} from './past-balances.ts';
+import { AFTER_ALL, billBalAsOf, type Open, openBills, openInvoices, readAsOf, saleBalAsOf, settledBy } from './past-balances.ts';
 
 /**
  * What customers owe and suppliers are owed, after what is on their account: payments in advance, and credits without a
@@ -54,6 +45,27 @@ function accountFrom<T extends Sale | Bill>(balance: number, open: readonly Open
   return { balance, onAccount, documents };
 }
 
+/** What is in the books of one party, for those who ask for its account on several days. */
+const recordsOf = readOnce((id = '') => {
+  const isOwn = ({ ct = '' }: { ct?: string }): boolean => ct === id;
+  const [sales, bills] = [S.sales.filter(isOwn), S.bills.filter(isOwn)];
+  return { sales, bills, vouchers: S.vouchers.filter(isOwn), offsets: S.offsets.filter(isOwn) };
+});
+
+function openOf(id: string, asOf: string): Open<Sale | Bill>[] {
+  const records = recordsOf(id);
+  const settled = settledBy(records, asOf);
+  const open: Open<Sale | Bill>[] =
+    contact(id)?.kind === 'supplier'
+      ? records.bills.map((bill) => [bill, billBalAsOf(bill, asOf, settled)])
+      : records.sales.map((sale) => [sale, saleBalAsOf(sale, asOf, settled)]);
+  return open.filter(([, amount]) => amount > halfUnit());
+}
+
+/** What is on account of a party at the end of a day, when its balance is known. */
+export const onAccountOn = (id: string, asOf: string, balance: number): number =>
+  accountFrom(balance, openOf(id, asOf)).onAccount;
+
 /** The account of a customer or supplier. For lists of many, read all accounts at once. */
 export const accountOf = readOnce((id = ''): PartyAccount => {
   const isSupplier = contact(id)?.kind === 'supplier';
@@ -62,14 +74,7 @@ export const accountOf = readOnce((id = ''): PartyAccount => {
   // Servers do this for every customer who opens the statement page, so it reads no more than it has to.
   for (const { status, lines } of S.entries)
     if (status === 'posted') for (const { ct, acc, dr, cr } of lines) if (ct === id && accounts.includes(acc)) owed += dr - cr;
-  const settled = settledAsOf(AFTER_ALL);
-  const open: Open<Sale | Bill>[] = isSupplier
-    ? S.bills.filter(({ ct }) => ct === id).map((bill) => [bill, billBalAsOf(bill, AFTER_ALL, settled)])
-    : S.sales.filter(({ ct }) => ct === id).map((sale) => [sale, saleBalAsOf(sale, AFTER_ALL, settled)]);
-  return accountFrom(
-    r2(isSupplier ? -owed : owed),
-    open.filter(([, amount]) => amount > halfUnit()),
-  );
+  return accountFrom(r2(isSupplier ? -owed : owed), openOf(id, AFTER_ALL));
 });
 
 /** What is open and owed on a document; undefined when it is settled. */

@@ -1,5 +1,5 @@
 import { isDrawing, readOnce } from '../../kernel/read-once.ts';
-import { S } from '../../kernel/state.ts';
+import { type CompanyData, S } from '../../kernel/state.ts';
 import { entry } from '../lookups.ts';
 import { halfUnit, r2 } from '../money.ts';
 import { docTotals } from '../posting/lines.ts';
@@ -31,22 +31,25 @@ export function readAsOf<R>(from: (asOf: string) => R): (asOf?: string) => R {
   return (asOf = AFTER_ALL) => read(isDrawing && asOf >= lastDay() ? AFTER_ALL : asOf);
 }
 
-/** What was settled up to a date, by document id. Computed once for all documents. */
+/** What was settled up to a date, by document id. */
 export type SettledAsOf = ReadonlyMap<string, number>;
 
-export const settledAsOf = readAsOf((asOf): SettledAsOf => {
+export function settledBy({ vouchers, offsets, sales }: Pick<CompanyData, 'vouchers' | 'offsets' | 'sales'>, asOf: string) {
   const amounts = new Map<string, number>();
   const add = (id: string, amount: number): unknown => amounts.set(id, (amounts.get(id) ?? 0) + amount);
-  for (const { date, status, je, alloc = [] } of S.vouchers) {
+  for (const { date, status, je, alloc = [] } of vouchers) {
     // A voucher cancelled after this date still counted on it.
     const counts = status === 'posted' || (status === 'cancelled' && (reversedOn(je) ?? '') > asOf);
     if (date <= asOf && counts) for (const part of alloc) add(part.doc, part.amt);
   }
-  for (const offset of S.offsets) if (isInForce(offset, asOf)) add(offset.doc, offset.amt);
-  for (const sale of S.sales)
+  for (const offset of offsets) if (isInForce(offset, asOf)) add(offset.doc, offset.amt);
+  for (const sale of sales)
     if (sale.kind === 'cn' && sale.status === 'issued' && sale.date <= asOf && sale.orig) add(sale.orig, docTotals(sale).total);
   return amounts;
-});
+}
+
+/** The same for all documents, read once. */
+export const settledAsOf = readAsOf((asOf): SettledAsOf => settledBy(S, asOf));
 
 /** The open balance of an invoice at the end of a date. Pass its total if it is known. */
 export const saleBalAsOf = (

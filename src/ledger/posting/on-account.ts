@@ -16,8 +16,8 @@ export const advanceOf = (voucher: Readonly<Voucher>): number =>
 export const isOnAccount = (entry: Readonly<JournalEntry>): boolean =>
   entry.status === 'posted' && !entry.reversedBy && !entry.reversalOf && isManual(entry);
 
-/** What a manual entry credits a customer with, or takes off what is owed to a supplier. */
-function creditedBy({ lines }: Readonly<JournalEntry>, ct: string, books: Books): number {
+/** What an entry credits a customer with, or takes off what is owed to a supplier. */
+export function creditedBy({ lines }: Readonly<JournalEntry>, ct: string, books: Books): number {
   const accounts = [books.role('ar'), books.role('ap')];
   const side = books.find('contacts', ct)?.kind === 'supplier' ? 1 : -1;
   const own = lines.filter((line) => line.ct === ct && accounts.includes(line.acc));
@@ -39,7 +39,7 @@ export const usedOf = (from: string, ct: string, books: Books): number => r2(boo
 export const isInForce = ({ date, until = '' }: Readonly<Offset>, asOf = ''): boolean =>
   asOf ? date <= asOf && !(until && until <= asOf) : !until;
 
-const offsetsFrom = groupedBy(({ from }: Readonly<Offset>) => [from]);
+export const offsetsFrom = groupedBy(({ from }: Readonly<Offset>) => [from]);
 
 /** What a voucher settles: the documents that it was applied to when it was posted, and those that have used the rest since. */
 export const settledWith = ({ id, alloc = [] }: Readonly<Voucher>): readonly VoucherAlloc[] => [

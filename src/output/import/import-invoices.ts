@@ -27,6 +27,8 @@ interface OpenInvoice extends ImportedRow {
   due: string;
   /** In money of the books. Negative when the company owes it to the customer, or the supplier owes it. */
   amt: number;
+  /** It comes from a list of payments in advance. */
+  deposit: boolean;
   /** What is open in the currency of the document, when it has another one. */
   foreign?: { cur: string; rate: number; amount: number };
 }
@@ -82,7 +84,7 @@ const isOfAdvances = ([sheet = '', headings = '', , file = '']: readonly string[
   [sheet, headings, file].map(wordsOf).some((text) => IN_ADVANCE.test(text) && !/فواتير|فاتوره|invoice|bill/.test(text));
 
 /** Posts a balance on the other side: what was paid in advance, or an open credit note. */
-function postCredit({ supplier, ct, no, date, amt }: OpenInvoice, memo: string): void {
+function postCredit({ supplier, ct, no, date, amt, deposit }: OpenInvoice, memo: string): void {
   const [party, opening] = [role(supplier ? 'ap' : 'ar'), role('opening')];
   const [owed, offset] = [{ acc: party, ct }, { acc: opening }];
   const [debited, credited] = supplier ? [owed, offset] : [offset, owed];
@@ -90,7 +92,7 @@ function postCredit({ supplier, ct, no, date, amt }: OpenInvoice, memo: string):
     { ...debited, dr: r2(-amt), cr: 0 },
     { ...credited, dr: 0, cr: r2(-amt) },
   ];
-  postOpening({ date, memo, ref: no, lines });
+  postOpening({ date, memo, ref: no, lines, deposit });
 }
 
 function* postInvoices(rows: readonly OpenInvoice[]): Generator<void, void> {
@@ -176,7 +178,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const date = row.has('date') ? row.date('date') : choices.date;
       // Parties who owe nothing, paid invoices and drafts.
       if (!amount && (written === 0 || !no))
-        return { supplier: isSupplier, ct: '', no, date, due: date, amt, skip: L('صفر', 'Zero') };
+        return { supplier: isSupplier, ct: '', no, date, due: date, amt, deposit: isAdvances, skip: L('صفر', 'Zero') };
       const ct =
         parties[kind](party) ??
         (isSupplier
@@ -203,6 +205,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         // Other programs let an invoice be due before its date.
         due: row.date('due') > date ? row.date('due') : date,
         amt,
+        deposit: isAdvances,
         ...(foreign && { foreign }),
         ...(imported[kind].has(invoice) && { skip: L('مستوردة من قبل', 'Already imported') }),
         ...(warn.length && { warn: warn.join(' · ') }),

@@ -34,9 +34,12 @@ export const sidesOf = (amount: number): Pick<JournalLine, 'dr' | 'cr'> => ({
 });
 
 /** Posts balances of the earlier program, or files the request for their approval. */
-export function postOpening(entry: { date: string; memo: string; ref: string; lines: readonly Partial<JournalLine>[] }) {
+export function postOpening({
+  deposit = false,
+  ...entry
+}: Pick<JournalEntry, 'date' | 'memo' | 'ref' | 'deposit'> & { lines: readonly Partial<JournalLine>[] }) {
   const draft = saveJournalDraft({ ...entry, lines: normLines(entry.lines) });
-  keep(draft).opening = true;
+  Object.assign(keep(draft), { opening: true, ...(deposit && { deposit }) });
   return gate('entries', draft, entry.memo, () => postDraft(draft.id));
 }
 

@@ -74,8 +74,11 @@ async function importDetails(): Promise<string[]> {
   return errors;
 }
 
-/** The balance sheet of the other program at 30 June. */
-const THEIRS = { totalAssets: 21_641_188.12, totalLiabilities: 3_706_730, totalEquity: 17_934_458.12, profit: 2_245_511.64 };
+/** The balance sheet of the other program at 30 June. Its advances have accounts of their own. */
+const THEIRS = { totalAssets: 21_663_003.37, totalLiabilities: 3_728_545.25, totalEquity: 17_934_458.12, profit: 2_245_511.64 };
+
+/** The same as long as only the trial balance is there: without names, advances are set off. */
+const NAMELESS = { ...THEIRS, totalAssets: 21_641_188.12, totalLiabilities: 3_706_730 };
 
 /** The accounts and their details agree, and nothing is left over. */
 function expectTheirBooks(): void {
@@ -134,7 +137,7 @@ test('an account that was taken for a new one is chosen again for the balances',
 
 test('the trial balance first, and its details afterwards, give the same', async () => {
   imported(await upload('ob', 'trial-balance'));
-  expect(financialPosition('2026-06-30')).toMatchObject(THEIRS);
+  expect(financialPosition('2026-06-30')).toMatchObject(NAMELESS);
   expect(await importDetails()).toEqual([]);
   expectTheirBooks();
 });
@@ -144,9 +147,9 @@ test('assets that are typed, before the trial balance or after it, count once', 
     addAsset({ ar, en: '', cat: 'EQP', date: '2021-04-01', cost, life: 120, depStart: '2026-07', openAccum, funding: 'opening' });
   take('مولد كهرباء', 420_500.5, 122_645.98);
   imported(await upload('ob', 'trial-balance'));
-  expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([THEIRS, 2_295_500.5]);
+  expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([NAMELESS, 2_295_500.5]);
   take('غرفة تبريد', 1_875_000, 984_375);
-  expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([THEIRS, 2_295_500.5]);
+  expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([NAMELESS, 2_295_500.5]);
   // The next one was bought since.
   take('ميزان', 5000, 0);
   expect([bal('1201'), checkBooks(S)]).toEqual([2_300_500.5, []]);
@@ -166,13 +169,14 @@ const WORKSHOP = [
   ['ob', 'trial-balance'],
 ] as const;
 
-test('a list of accounts without headers, with deposits and foreign invoices, gives the same net assets', async () => {
+test('a list of accounts without headers, with deposits and foreign invoices, gives the same balance sheet', async () => {
   openNew('AE');
   for (const [kind, name] of WORKSHOP)
     expect(imported({ ...(await upload(kind, `workshop/${name}`)), date: '2026-11-30' })).toEqual([]);
 
-  // 528,351.81 there: deposits of 10,000 and 4,270 are set off here against what customers owe and suppliers are owed.
-  expect(financialPosition('2026-11-30')).toMatchObject({ totalAssets: 514_081.81, totalEquity: 354_013.19, profit: 220_099.92 });
+  // A customer with a deposit of 2,000 and the supplier with one of 4,270 also have open documents.
+  const theirs = { totalAssets: 528_351.81, totalLiabilities: 174_338.62, totalEquity: 354_013.19, profit: 220_099.92 };
+  expect(financialPosition('2026-11-30')).toMatchObject(theirs);
   expect([...['ar', 'ap', 'inventory', 'opening'].map((name) => bal(role(name))), checkBooks(S)]).toEqual([
     43_225.05,
     30_478.5,

@@ -1,5 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { ADVANCES, advancesOn, withAdvances } from '../../ledger/balances/advances.ts';
 import { type BalanceMap, balMap, profitFor } from '../../ledger/balances/balances.ts';
 import type { Sides } from '../../ledger/balances/journal.ts';
 import { children, inCodeOrder, nbOf } from '../../ledger/lookups.ts';
@@ -25,19 +26,28 @@ const byCode = (list: readonly Account[]): Account[] => [...list].sort(inCodeOrd
  * prior date, only accounts with a present balance are listed.
  */
 function fsBS(to: string, priorEnd?: string): Record<'asset' | 'liability' | 'equity', Section[]> {
-  const now = balMap({ to });
-  const before: BalanceMap = priorEnd ? balMap({ to: priorEnd }) : new Map();
+  const advances = advancesOn([to, ...(priorEnd ? [priorEnd] : [])]);
+  const balancesOn = (date: string): BalanceMap => withAdvances(balMap({ to: date }), advances(date));
+  const now = balancesOn(to);
+  const before: BalanceMap = priorEnd ? balancesOn(priorEnd) : new Map();
   const results = { now: profitFor(now).net, before: profitFor(before).net };
   let hasRetained = false;
   const sectionOf = (group: Account): Section => {
     const sign = nbOf(group.code) === 'dr' ? 1 : -1;
     const amount = (sides: Sides | undefined): number => r2(sign * ((sides?.dr ?? 0) - (sides?.cr ?? 0)));
     const accounts = group.postable ? [group] : byCode(children(group.code));
-    const lines = accounts.map((account) => {
+    const lines = accounts.flatMap((account) => {
       const own = { now: amount(now.get(account.code)), before: amount(before.get(account.code)) };
-      if (account.role !== 'retained' || !counts(own)) return { name: nm(account), ...own };
-      hasRetained = true;
-      return { name: nm(account), ...comparedSum([own, results]) };
+      const isRetained = account.role === 'retained' && counts(own);
+      hasRetained ||= isRetained;
+      return [
+        { name: nm(account), ...(isRetained ? comparedSum([own, results]) : own) },
+        ...ADVANCES.filter(({ beside }) => beside === account.role).map((line) => ({
+          name: nm(line),
+          now: advances(to)[line.key],
+          before: priorEnd ? advances(priorEnd)[line.key] : 0,
+        })),
+      ];
     });
     return section(nm(group), lines.filter(counts));
   };

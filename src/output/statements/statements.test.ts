@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
 import { plainText } from '../../shell/tables/tables.ts';
 import { fsBuild } from './statements.ts';
@@ -57,6 +58,18 @@ test('the statement of financial position balances in both years, with results i
   expect([true, false].map((cmp) => rows('bs', { cmp }).filter((line) => line.startsWith('Equipment')))).toEqual([
     ['Equipment|—|60'],
     [],
+  ]);
+});
+
+test('payments in advance are listed on their own side', () => {
+  postVoucher({ kind: 'rcpt', ct: 'cust', date: '2025-12-01', method: '1102', amount: 25 });
+  postVoucher({ kind: 'pay', ct: 'sup', date: '2026-01-10', method: '1102', amount: 15 });
+  expect(rows('bs').filter((line) => /advance|^Total (?:assets|liabilities)/i.test(line))).toEqual([
+    'Payments in advance to suppliers|15|—',
+    'Total assets|855|1,325',
+    'Advances from customers|25|25',
+    'Total liabilities|25|25',
+    'Total liabilities and equity|855|1,325',
   ]);
 });
 

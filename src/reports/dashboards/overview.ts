@@ -15,7 +15,7 @@ import { canRoute } from '../../tenancy/rights.ts';
 import { type AgingRow, aging, monthPeriod, overdueIn, owing, type Period } from '../periods.ts';
 import { payrollMonths } from '../reports/payroll-summary.ts';
 import { profitOf, sectionTotal } from '../reports/profit.ts';
-import { type DayFigures, dayFigures, rb, vatFactor } from '../snapshot.ts';
+import { type DayFigures, dayFiguresOn, rb, vatFactor } from '../snapshot.ts';
 import { alertsList } from './alerts.ts';
 import type { DashContext } from './dashboard-context.ts';
 import type { DashFigure, DashTabResult } from './dashboard-tabs.ts';
@@ -41,21 +41,20 @@ export interface OverviewFigures {
   months: readonly { result: Result; end: DayFigures }[];
 }
 
-/** All figures from the ledger, in one pass over the journal; with a cost centre in two. */
+/** All figures from the ledger. */
 export function readLedger({ from, to, pFrom, pTo, months, mEnd, cc }: DashContext): OverviewFigures {
   const results: Period[] = [{ from, to }, { from: pFrom, to: pTo }, ...months.map((month) => monthPeriod(month, to))];
-  const ends: Partial<Period>[] = [{ from, to }, { to }, ...months.map((month) => ({ to: mEnd(month) }))];
-  const maps = cc ? [...balMaps(results, cc), ...balMaps(ends)] : balMaps([...results, ...ends]);
-  const [map, prior, ...monthly] = maps.slice(0, results.length) as [BalanceMap, BalanceMap, ...BalanceMap[]];
-  const [company, endMap, ...monthEnds] = maps.slice(results.length) as [BalanceMap, BalanceMap, ...BalanceMap[]];
+  const [map, prior, ...monthly] = balMaps(results, cc) as [BalanceMap, BalanceMap, ...BalanceMap[]];
+  const [company, endMap] = balMaps([{ from, to }, { to }]);
+  const [end, ...monthEnds] = dayFiguresOn([to, ...months.map(mEnd)]);
   return {
     map,
     result: profitFor(map),
     prior: profitFor(prior),
     company,
     endMap,
-    end: dayFigures(endMap),
-    months: monthly.map((result, i) => ({ result: profitFor(result), end: dayFigures(monthEnds[i] as BalanceMap) })),
+    end,
+    months: monthly.map((result, i) => ({ result: profitFor(result), end: monthEnds[i] as DayFigures })),
   };
 }
 

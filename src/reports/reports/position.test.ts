@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import { ccActuals, NO_CENTRE } from '../../ledger/balances/centre-actuals.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
+import { REP, repDates } from '../catalogue.ts';
 import { finSnap } from '../snapshot.ts';
 import { shown } from '../testing.ts';
 import { financialPosition, install } from './position.ts';
@@ -50,6 +53,38 @@ test('balance sheet of a new company, after two years, and after closing the fir
     'Current year profit | 20.00',
     'Total equity | 720.00',
     'Total liabilities and equity | 720.00',
+  ]);
+});
+
+test('payments in advance stand on their own side, beside what the ledger has', () => {
+  openCompany((d) => d.contacts.push({ id: 'new', kind: 'customer', code: 'C-9', ar: 'جديد', en: 'New', active: true }));
+  issueSale(saveSale({ ct: 'cust', date: '2026-01-05', lines: [{ desc: 'x', qty: 1, price: 900, tax: 'Z', acc: '4101' }] }).id);
+  postVoucher({ kind: 'rcpt', ct: 'new', date: '2026-01-10', method: '1102', amount: 250 });
+  postVoucher({ kind: 'pay', ct: 'sup', date: '2026-01-10', method: '1102', amount: 40 });
+  expect(shown('bs', { to: '2026-01-31' }).slice(1, 16)).toEqual([
+    'Current assets',
+    '1102 Bank - current account | 210.00',
+    '1103 Accounts receivable | 900.00',
+    'The ledger has 650.00 after payments in advance',
+    'Payments in advance to suppliers | 40.00',
+    'Total Current assets | 1,150.00',
+    'Non-current assets',
+    'Total Non-current assets | 0.00',
+    'Total assets | 1,150.00',
+    'Current liabilities',
+    'Advances from customers | 250.00',
+    'Total Current liabilities | 250.00',
+    'Non-current liabilities',
+    'Total Non-current liabilities | 0.00',
+    'Total liabilities | 250.00',
+  ]);
+  expect(finSnap('2026-01-01', '2026-01-31').c).toMatchObject({ ta: 1150, ca: 1150, tl: 250, cl: 250, ar: 650, prep: 40 });
+  expect(REP['bs']?.(repDates({ to: '2026-01-31' })).csv?.rows.slice(1)).toEqual([
+    ['1103', 'Accounts receivable', 900],
+    ['', 'Payments in advance to suppliers', 40],
+    ['', 'Advances from customers', 250],
+    ['', 'Current year profit', 900],
+    ['', 'Prior years', 0],
   ]);
 });
 

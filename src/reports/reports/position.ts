@@ -1,13 +1,22 @@
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { ADVANCES, type Advances, advancesOn, withAdvances } from '../../ledger/balances/advances.ts';
 import { type BalanceMap, balMap, signed } from '../../ledger/balances/balances.ts';
 import { openResults } from '../../ledger/balances/open-results.ts';
 import { acc, descendants, inCodeOrder } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
+import { M } from '../../shell/cells.ts';
 import { type DatedOptions, dateBar, dayText, REP, type ReportResult } from '../catalogue.ts';
 import { amountLine, checkLine, coded, type StatementLine, statement, totalLabel } from './statement.ts';
+
+interface GroupRow {
+  /** Payments in advance have none of their own. */
+  account?: Account;
+  name: string;
+  amount: number;
+}
 
 /** A group of accounts. */
 export interface GroupBlock {
@@ -15,44 +24,73 @@ export interface GroupBlock {
   lines: StatementLine[];
   subtotal?: StatementLine;
   total: number;
-  rows: { account: Account; amount: number }[];
+  accounts: readonly Account[];
+  /** Those with a balance. */
+  rows: GroupRow[];
 }
 
-function block(name: string, accounts: readonly Account[], map: BalanceMap): GroupBlock {
+/** The balances at the end of a date, payments in advance on their own side. */
+interface Balances {
+  map: BalanceMap;
+  advances: Readonly<Advances>;
+}
+
+const advanceRows = ({ role }: Readonly<Account>, { advances }: Balances): GroupRow[] =>
+  ADVANCES.filter(({ beside }) => beside === role).map((line) => ({ name: nm(line), amount: advances[line.key] }));
+
+/** What the ledger has on the account of customers or suppliers, where payments in advance lower it. */
+const ledgerRemark = ({ account, amount }: GroupRow, { advances }: Balances): StatementLine[] =>
+  ADVANCES.filter(({ within, key }) => within === account?.role && advances[key]).map(({ key }) => ({
+    label: html`${L('رصيد الحساب في الدفاتر ', 'The ledger has ')}${M(r2(amount - advances[key]))}${L(' بعد طرح الدفعات المقدمة', ' after payments in advance')}`,
+    cls: 'sub',
+    indent: 2,
+  }));
+
+function block(name: string, accounts: readonly Account[], balances: Balances): GroupBlock {
   const rows = [...accounts]
     .sort(inCodeOrder)
-    .map((account) => ({ account, amount: signed(account.code, map.get(account.code)) }))
+    .flatMap((account): GroupRow[] => [
+      { account, name: nm(account), amount: signed(account.code, balances.map.get(account.code)) },
+      ...advanceRows(account, balances),
+    ])
     .filter((row) => row.amount);
   const amount = sum(rows, (row) => row.amount);
   return {
-    lines: [{ label: name, cls: 'hdr' }, ...rows.map((row) => amountLine(coded(row.account), row.amount, { indent: 1 }))],
+    lines: [
+      { label: name, cls: 'hdr' },
+      ...rows.flatMap((row) => [
+        amountLine(row.account ? coded(row.account) : row.name, row.amount, { indent: 1 }),
+        ...ledgerRemark(row, balances),
+      ]),
+    ],
     subtotal: amountLine(totalLabel(name), amount, { cls: 'tot', indent: 1 }),
     total: amount,
+    accounts,
     rows,
   };
 }
 
-const NOTHING: GroupBlock = { lines: [], total: 0, rows: [] };
+const NOTHING: GroupBlock = { lines: [], total: 0, accounts: [], rows: [] };
 
 /** The group block of a header account, with all posting accounts below it. */
-function groupBlock(code: string, map: BalanceMap): GroupBlock {
+function groupBlock(code: string, balances: Balances): GroupBlock {
   const group = acc(code);
   if (!group) return NOTHING;
   const below = new Set(descendants(code));
   return block(
     nm(group),
     S.accounts.filter((account) => account.postable && below.has(account.code)),
-    map,
+    balances,
   );
 }
 
 /** Accounts that a company keeps outside the groups of the standard chart. Without them the statement doesn't balance. */
-function others(name: string, type: AccountType, shown: readonly GroupBlock[], map: BalanceMap): GroupBlock {
-  const known = new Set(shown.flatMap(({ rows }) => rows.map((row) => row.account)));
+function others(name: string, type: AccountType, shown: readonly GroupBlock[], balances: Balances): GroupBlock {
+  const known = new Set(shown.flatMap(({ accounts }) => accounts));
   const found = block(
     name,
     S.accounts.filter((account) => account.postable && account.type === type && !known.has(account)),
-    map,
+    balances,
   );
   return found.rows.length ? found : NOTHING;
 }
@@ -72,10 +110,11 @@ export interface FinancialPosition {
 
 /** The balance sheet at the end of a date. */
 export function financialPosition(to: string): FinancialPosition {
-  const map = balMap({ to });
+  const advances = advancesOn([to])(to);
+  const balances = { advances, map: withAdvances(balMap({ to }), advances) };
   const groups = (codes: readonly string[], name: string, type: AccountType): GroupBlock[] => {
-    const known = codes.map((code) => groupBlock(code, map));
-    return [...known, others(name, type, known, map)];
+    const known = codes.map((code) => groupBlock(code, balances));
+    return [...known, others(name, type, known, balances)];
   };
   const assets = groups(['11', '12'], L('أصول أخرى', 'Other assets'), 'asset');
   const liabilities = groups(['21', '22'], L('التزامات أخرى', 'Other liabilities'), 'liability');
@@ -101,7 +140,8 @@ function positionReport(options: DatedOptions): ReportResult {
     blocks.flatMap(({ lines, subtotal }) => [...lines, ...(subtotal ? [subtotal] : [])]);
   const difference = r2(position.totalAssets - position.totalLiabilities - position.totalEquity);
   const blocks = [...position.assets, ...position.liabilities, ...position.equity];
-  const amounts = new Map(blocks.flatMap(({ rows }) => rows.map((row) => [row.account, row.amount])));
+  const rows = blocks.flatMap((group) => group.rows);
+  const amounts = new Map(rows.map((row) => [row.account, row.amount]));
   return {
     title: L('قائمة المركز المالي', 'Balance sheet'),
     period: dayText(to),
@@ -141,6 +181,7 @@ function positionReport(options: DatedOptions): ReportResult {
         ...S.accounts
           .filter((account) => amounts.has(account))
           .map((account) => [account.code, nm(account), amounts.get(account)]),
+        ...rows.filter(({ account }) => !account).map(({ name, amount }) => ['', name, amount]),
         ['', 'Current year profit', position.profit],
         ['', 'Prior years', position.unclosed],
       ],

@@ -39,6 +39,8 @@ function differences(from: string, to: string): Record<string, number> {
   const snapshot = finSnap(from, to);
   const parties = (kind: string): number =>
     sum(S.contacts, (party) => (party.kind === kind ? statementRows(party.id, from, to).close : 0));
+  // Credit balances of customers and debit balances of suppliers stand on the other side of the statement.
+  const advances = sum(S.contacts, (party) => Math.max(0, -statementRows(party.id, from, to).close));
   const found = {
     'trial balance, opening': total('openDr') - total('openCr'),
     'trial balance, movement': total('dr') - total('cr'),
@@ -48,8 +50,8 @@ function differences(from: string, to: string): Record<string, number> {
       return Math.abs(closeDr - closeCr - dr + cr);
     }),
     'position, both sides': position.totalAssets - position.totalLiabilities - position.totalEquity,
-    'position, assets': position.totalAssets - typeTotal('asset', map),
-    'position, liabilities': position.totalLiabilities - typeTotal('liability', map),
+    'position, assets': position.totalAssets - typeTotal('asset', map) - advances,
+    'position, liabilities': position.totalLiabilities - typeTotal('liability', map) - advances,
     'position, profit of the year': position.profit - profitStatement({ from: fyStartFor(to), to }).profit.now,
     'profit or loss': profitStatement({ from, to }).profit.now - profit,
     'cash flow, opening': cash.opening - cashBal(addDays(from, -1)),
@@ -58,6 +60,7 @@ function differences(from: string, to: string): Record<string, number> {
     'cash bridge': cash.opening + moves.op + moves.inv + moves.fin - cash.closing,
     'cash bridge, money in and out': cash.opening + moves.receipts - moves.payments - cash.closing,
     'ratios, profit': snapshot.net - profit,
+    'ratios, assets': snapshot.c.ta - position.totalAssets,
     'ratios, equity': snapshot.c.eq - position.totalEquity,
     'ledgers of all accounts': sum([...generalLedger({ from, to }).values()], (ledger) => ledger.close),
     customers: parties('customer') - of('ar'),

@@ -1,0 +1,90 @@
+import { S } from '../../kernel/state.ts';
+import type { Named } from '../../kernel/texts.ts';
+import { addDays } from '../dates.ts';
+import { acc, openBooks, role } from '../lookups.ts';
+import { r2, sum } from '../money.ts';
+import { creditedBy, isInForce, offsetsFrom } from '../posting/on-account.ts';
+import { type BalanceMap, contactBals, rollUp } from './balances.ts';
+import { add, deposits } from './journal.ts';
+import { onAccountOn } from './party-accounts.ts';
+import { AFTER_ALL, reversedOn } from './past-balances.ts';
+
+/**
+ * Payments in advance, as a statement of financial position shows them. The ledger has them on the accounts of customers and
+ * suppliers, where they lower what others owe or are owed. The statement doesn't set off one party against another: a
+ * customer's credit balance is a liability, a supplier's debit balance an asset.
+ *
+ * What the same party has on account does lower its invoices, as in ageing and reminders: most of it is receipts that nobody
+ * has matched yet, and they would inflate both sides. Only deposits that an earlier system kept apart stay so until they are
+ * used, even while the party has open invoices.
+ */
+export interface Advances {
+  fromCustomers: number;
+  toSuppliers: number;
+}
+
+interface AdvanceLine extends Named {
+  key: keyof Advances;
+  /** The role of the account that has them in the ledger, and of the one beside which the statement lists them. */
+  within: 'ar' | 'ap';
+  beside: 'ar' | 'ap';
+}
+
+export const ADVANCES: readonly AdvanceLine[] = [
+  { key: 'fromCustomers', ar: 'دفعات مقدمة من العملاء', en: 'Advances from customers', within: 'ar', beside: 'ap' },
+  { key: 'toSuppliers', ar: 'دفعات مقدمة للموردين', en: 'Payments in advance to suppliers', within: 'ap', beside: 'ar' },
+];
+
+/** The deposits that are still there at the end of a day, by party. */
+function depositsOn(date: string, balances: ReadonlyMap<string, number>): Map<string, number> {
+  const left = new Map<string, number>();
+  for (const entry of deposits()) {
+    if (entry.date > date || (reversedOn(entry.id) ?? AFTER_ALL) <= date) continue;
+    const ct = entry.lines.find((line) => line.ct)?.ct ?? '';
+    const used = sum(offsetsFrom(S.offsets, entry.id), (offset) => isInForce(offset, date) && offset.amt);
+    left.set(ct, r2((left.get(ct) ?? 0) + creditedBy(entry, ct, openBooks) - used));
+  }
+  // A deposit may have been paid back, too.
+  for (const [ct, amount] of left) left.set(ct, Math.min(amount, onAccountOn(ct, date, balances.get(ct) ?? 0)));
+  return left;
+}
+
+/** The payments in advance at the end of each of these days, without those of some parties. */
+export function advancesOn(
+  dates: readonly string[],
+  without: ReadonlySet<string> = new Set(),
+): (date: string) => Readonly<Advances> {
+  const suppliers = new Set(S.contacts.filter(({ kind }) => kind === 'supplier').map(({ id }) => id));
+  const balances = new Map<string, number>();
+  const found = new Map<string, Advances>();
+  let from = '';
+  for (const date of [...new Set(dates)].sort()) {
+    for (const [ct, moved] of contactBals({ from, to: date })) balances.set(ct, r2((balances.get(ct) ?? 0) + moved));
+    const apart = depositsOn(date, balances);
+    const advances = { fromCustomers: 0, toSuppliers: 0 };
+    for (const [ct, balance] of balances) {
+      const amount = Math.max(-balance, apart.get(ct) ?? 0);
+      if (amount > 0 && !without.has(ct)) advances[suppliers.has(ct) ? 'toSuppliers' : 'fromCustomers'] += amount;
+    }
+    found.set(date, { fromCustomers: r2(advances.fromCustomers), toSuppliers: r2(advances.toSuppliers) });
+    from = addDays(date, 1);
+  }
+  return (date) => found.get(date) as Advances;
+}
+
+/**
+ * Balances with payments in advance on their own side: receivables and payables are without them, and the headers above have
+ * both.
+ */
+export function withAdvances(balances: BalanceMap, { fromCustomers, toSuppliers }: Readonly<Advances>): BalanceMap {
+  if (!fromCustomers && !toSuppliers) return balances;
+  const [receivables, payables] = [acc(role('ar')), acc(role('ap'))];
+  const moved: BalanceMap = new Map();
+  add(moved, receivables?.code ?? '', fromCustomers, 0);
+  add(moved, receivables?.parent ?? '', toSuppliers, 0);
+  add(moved, payables?.code ?? '', 0, toSuppliers);
+  add(moved, payables?.parent ?? '', 0, fromCustomers);
+  const shown: BalanceMap = new Map([...balances].map(([code, sides]) => [code, { ...sides }]));
+  for (const [code, { dr, cr }] of rollUp(moved)) add(shown, code, dr, cr);
+  return shown;
+}
