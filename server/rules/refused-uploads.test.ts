@@ -32,6 +32,7 @@ import { settlementLines as vatLines } from '../../src/ledger/posting/vat-entry.
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
 import type {
   Account,
+  AssetCategory,
   Bill,
   Contact,
   Employee,
@@ -698,6 +699,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
 
   // Past the rights of the role
   ['bookkeeper', 'the right to approve what she asks for', () => Object.assign(S.settings, { allowAdminSelf: true }), NO_RIGHT],
+  ['accountant', 'a customer with debts who becomes a supplier', () => Object.assign(S.contacts[0] as Contact, { kind: 'supplier' }), NO_RIGHT],
+  ['accountant', 'a category of assets on the account of prepaid costs', () => Object.assign(S.assetCats.find(({ id }) => id === S.assets[1]?.cat) as AssetCategory, { assetAcc: '1105' }), 'that has assets cannot be changed'],
   ['sales', 'a customer who becomes a supplier', () => Object.assign(S.contacts[0] as Contact, { kind: 'supplier' }), NO_RIGHT],
   ['store', 'the end of a purchase order beside its goods receipt', () => { const order = S.orders.find(({ kind }) => kind === 'po') as Order; receive((d) => linkOrder(order.id, 'stock', d.id)); order.status = 'cancelled'; }, NO_RIGHT],
   ['sales', 'a sales order that becomes a purchase order', () => Object.assign(S.orders[0] as Order, { kind: 'po', ct: 'sup' }), NO_RIGHT],

@@ -129,11 +129,8 @@ function takesNoModule(change: RecordChange): boolean {
 }
 
 /** The modules whose rights allow the change. */
-export function modulesOf(
-  change: RecordChange,
-  { modules }: Collection,
-  record = (change.before ?? change.after) as AnyRecord,
-): Modules {
+export function modulesOf(change: RecordChange, { modules }: Collection): Modules {
+  const record = (change.before ?? change.after) as AnyRecord;
   const all = typeof modules === 'function' ? modules(String(record['kind']), record) : modules;
   if (all === ANY_MODULE || takesNoModule(change)) return ANY_MODULE;
   const shared = SHARED_FIELDS[change.list];
@@ -172,8 +169,8 @@ export function uncovered(
     const collection = collectionOf(list);
     if (!collection) return false;
     const modules = modulesOf(change, collection);
-    const turnsInto = before && after && before['kind'] !== after['kind'] && modulesOf(change, collection, after);
-    if (turnsInto && !rights.worksIn(turnsInto)) return false;
+    // Customers don't become suppliers: reports find what they owe by their kind.
+    if (typeof collection.modules === 'function' && before && after && before['kind'] !== after['kind']) return false;
     const takesBack = isCancellation(before, after) && !isUnposted(change);
     if (takesBack ? rights.cancelsIn(modules) || mayTakeBack(change, rights) : rights.worksIn(modules)) return true;
     const record = (after ?? before) as AnyRecord;

@@ -8,6 +8,7 @@ import { EMP_ACC, ROLE_TYPES } from '../../src/ledger/chart.ts';
 import { addDays, monthEnd, todayISO } from '../../src/ledger/dates.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { halfUnit, r2, SAME_QTY } from '../../src/ledger/money.ts';
+import { ASSETS_STAY } from '../../src/ledger/posting/asset-accounts.ts';
 import { COLLECTIONS, collectionOf, gateOf, isManual, isPosted, MANUAL } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
@@ -279,6 +280,14 @@ const checkCategory: Check = ({ list, before, after }, { booksBefore, moves }) =
   if (moved.some((item) => (item?.cat || 'GEN') === after['id'])) fail(...INVENTORY_STAYS);
 };
 
+/** The assets of a category stay on its accounts, until each gets its own below new headers. */
+const checkAssetCategory: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if (list !== 'assetCats' || !before || !after || !booksBefore.sum('references', joined(list, String(after['id'])))) return;
+  const isOther = (field: string): boolean =>
+    before[field] !== after[field] && booksAfter.find('accounts', String(after[field]))?.postable !== false;
+  if (['assetAcc', 'accAcc'].some(isOther)) fail(...ASSETS_STAY);
+};
+
 /** Landed costs go to the goods that are on hand when they are stored, and to the cost of those that are sold. */
 const checkLanded: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   const record = after as unknown as LandedCost | undefined;
@@ -421,6 +430,7 @@ const CHECKS: readonly Check[] = [
   checkPaid,
   checkItem,
   checkCategory,
+  checkAssetCategory,
   checkDepreciation,
   checkSettlement,
   checkConversion,

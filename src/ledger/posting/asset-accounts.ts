@@ -143,3 +143,8 @@ export const faDropAccounts = operation('faDropAccounts', (a: FixedAsset): void 
     else keep(S.accounts).splice(S.accounts.indexOf(own), 1);
   }
 });
+
+export const ASSETS_STAY = [
+  'لا يمكن تغيير حسابات فئة عليها أصول',
+  'The accounts of a category that has assets cannot be changed',
+] as const;

@@ -8,6 +8,7 @@ import { acc, accLabel, assetCat, children, inCodeOrder } from '../../ledger/loo
 import {
   ACCUM_AR,
   ACCUM_EN,
+  ASSETS_STAY,
   EXPENSE_AR,
   EXPENSE_EN,
   faAccUsed,
@@ -82,8 +83,7 @@ function validateAssetCategory(entered: Entered<AssetCategory>, id: string): voi
       'لأصول هذه الفئة حسابات فرعية مفتوحة، فلا يمكن إيقاف الخيار',
       'Assets in this category already have their own accounts, so the option cannot be switched off',
     );
-  if (stored && (entered.assetAcc !== stored.assetAcc || entered.accAcc !== stored.accAcc) && catInUse(id))
-    fail('لا يمكن تغيير حسابات فئة عليها أصول', 'The accounts of a category that has assets cannot be changed');
+  if (stored && (entered.assetAcc !== stored.assetAcc || entered.accAcc !== stored.accAcc) && catInUse(id)) fail(...ASSETS_STAY);
   const perAsset = !!entered.perAsset;
   // Accounts that would become headers, or posting accounts again.
   const changed = [entered.assetAcc, entered.accAcc].filter((code) => acc(code)?.postable === perAsset);
