@@ -256,12 +256,14 @@ export const checkRequest: Check = ({ list, before, after }, context) => {
       'The request does not match its document or the present approval rules. Send the document again',
     );
   if (!isDecided) return;
-  const record = booksAfter.find(RTYPES[request.type].list, request.ref ?? request.result ?? '');
-  if (request.status === 'approved' && !isPosted(RTYPES[request.type].list, record as AnyRecord | undefined))
-    fail('الطلب غير متاح', 'Request is not available');
+  const [earlier, record] = [booksBefore, booksAfter].map((books) => books.find(requested, request.ref ?? request.result ?? ''));
+  // Each approval posts a record of its own, or corrects one that it names.
+  const isOwn = context.approved.get(placeOf(request)) === request && !isPosted(requested, earlier);
+  const isDone = isPosted(requested, record) && (isOwn || !!(request.payload as AnyRecord | null)?.['id']);
+  if (request.status === 'approved' && !isDone) fail('الطلب غير متاح', 'Request is not available');
   // The setting that lets administrators decide their own requests may have changed in the same upload.
   const mayDecideOwn = !isAccountant(writer) && [booksBefore, booksAfter].some(({ settings }) => settings.allowAdminSelf);
-  const rule = record && ruleFor(RTYPES[request.type].list, record, booksAfter, writer.rules);
+  const rule = record && ruleFor(requested, record, booksAfter, writer.rules);
   if (request.status !== 'withdrawn' && !mayDecide(request, writer, mayDecideOwn, rule))
     fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
   if (request.status === 'withdrawn' && !mayWithdraw(request, writer))

@@ -661,6 +661,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'goods in a locked month that would be open', silently(() => { S.settings.lockDate = ''; receiveEarlier(); }), 'The period is locked'],
 
   // Requests
+  ['cfo', 'the approval of a payment that was made long before', () => Object.assign(requestFor('pay'), { status: 'approved', result: paid().id, decidedBy: CURU?.id }), 'Request is not available'],
   ['cfo', 'the approved payment with another amount', approveOther({ amount: 90_000 }), OTHER],
   ['cfo', 'the approved payment on another account', approveOther({ ct: '', counterAcc: '5202' }), OTHER],
   ['cfo', 'the approved payment with a fee', approveOther({ fee: 500 }), OTHER],
