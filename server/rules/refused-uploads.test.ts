@@ -760,6 +760,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0]?.accs as object, { adv: '5202' }), 'Account 5202 does not belong to this employee'],
   ['hr', 'another advance account for somebody with a debt', () => { S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999' }); Object.assign(S.employees[1]?.accs as object, { adv: '1999' }); }, 'does not belong to this employee'],
   ['sales', 'an expense as the account for goods in production', () => S.accounts.push({ ...(acc('5202') as Account), code: '5299', role: 'wip' }), INVALID],
+  ['sales', 'an account for the revenue of the club that takes no entries', () => S.accounts.push({ ...(acc('4101') as Account), code: '4199', role: 'club_rev', postable: false }), INVALID],
   ['accountant', 'a revaluation with the mark of the zakat', () => { revalue('abroad', 5)(); Object.assign(S.entries.at(-1) as JournalEntry, { once: 'zakat 2026-12-31 ' }); }, INVALID],
   ['accountant', 'a draft with the mark of the zakat', () => Object.assign(journal('5202', '1102', 9), { once: 'zakat 2026-12-31 ' }), INVALID],
   ['hr', 'a system account that belongs to an employee', () => S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999', role: 'wip' }), NO_RIGHT],

@@ -142,7 +142,9 @@ const checkAccount: Check = ({ list, before, after }, { booksBefore, booksAfter,
   if (list !== 'accounts') return;
   if (after?.['role'] && (after['emp'] || after['fa'])) throw notYours();
   // Every role creates the system accounts that its documents need, and everybody posts to them.
-  if (!before && (ROLE_TYPES[String(after?.['role'])] ?? after?.['type']) !== after?.['type']) throw badRequest();
+  const takesEntries = !!after?.['postable'] && after['active'] !== false;
+  const isSound = takesEntries && (ROLE_TYPES[String(after['role'])] ?? after['type']) === after['type'];
+  if (!before && after?.['role'] && !isSound) throw badRequest();
   if (!before) return;
   const keeps = (field: string): boolean => (before[field] || null) === (after?.[field] || null);
   if (!keeps('role') || (before['role'] && !['type', 'parent', 'postable', 'active', 'cash'].every(keeps)))
