@@ -1,4 +1,4 @@
-import { Readable } from 'node:stream';
+import { PassThrough, Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { constants, createBrotliCompress } from 'node:zlib';
 import type { Context, Hono } from 'hono';
@@ -57,8 +57,11 @@ export async function gateOf(server: Server, account: Account): Promise<Gate | u
   return !account.two_step && (await twoStepDemand(server, account)) ? 'mfa' : undefined;
 }
 
-/** Compression uses the same threads as file access. Each account or address is a lane, so that its downloads can't take all of them. */
-const compressionTurn = createQueue({ atOnce: 1000, perLane: 4, waiting: 1000 });
+/**
+ * Hundreds of downloads at once would take all memory, and the threads that also read files. Each account or address is a
+ * lane. A client that reads slowly, or has lost its network, doesn't keep its other downloads waiting.
+ */
+const downloadTurn = createQueue({ atOnce: 1000, perLane: 4, waiting: 1000, longest: 5000 });
 
 /** Other requests get their turn after each part: many downloads at once would otherwise hold them up for seconds. */
 async function* bytesOf(texts: readonly string[]): AsyncGenerator<Buffer> {
@@ -73,13 +76,12 @@ function send(c: Context, texts: readonly string[], lane: string): Response {
   c.header('Content-Type', 'application/json');
   const length = texts.reduce((sum, text) => sum + text.length, 0);
   if (length < 100_000) return c.body(texts.join(''));
-  if (!c.req.header('Accept-Encoding')?.includes('br'))
-    return c.body(Readable.toWeb(Readable.from(bytesOf(texts))) as ReadableStream);
-  c.header('Content-Encoding', 'br');
-  const compressed = createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 2 } });
+  const isCompressed = !!c.req.header('Accept-Encoding')?.includes('br');
+  if (isCompressed) c.header('Content-Encoding', 'br');
+  const sent = isCompressed ? createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 2 } }) : new PassThrough();
   // A client that disconnects mid-download is not an error.
-  compressionTurn(lane, () => pipeline(Readable.from(texts), compressed)).catch(() => compressed.destroy());
-  return c.body(Readable.toWeb(compressed) as ReadableStream);
+  downloadTurn(lane, () => pipeline(Readable.from(bytesOf(texts)), sent)).catch(() => sent.destroy());
+  return c.body(Readable.toWeb(sent) as ReadableStream);
 }
 
 /** The operator's people and those of the subscribers. */

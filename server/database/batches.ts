@@ -3,11 +3,17 @@ const IN_STATEMENT = 16;
 /** Statements that are sent together. */
 const TOGETHER = 32;
 
+let last = Promise.resolve();
+
 /**
  * Lets other requests have their turn. SQLite answers at once: without pauses, an import of 300 kB would hold them up for
- * 0.8 seconds, and hundreds of downloads at once for many.
+ * 0.8 seconds. Those that wait here go on one at a time, as only one new connection is accepted in between: otherwise, somebody
+ * who opens books 1,000 times at once would hold up others until all of these are sent.
  */
-export const nextTurn = (): Promise<void> => new Promise((resolve) => setImmediate(resolve));
+export function nextTurn(): Promise<void> {
+  last = last.then(() => new Promise((resolve) => setImmediate(resolve)));
+  return last;
+}
 
 /** Runs `work` for all items, a few in each statement. Other requests get their turn in between. */
 export async function inBatches<T>(

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { oneAtATime } from '../../src/kernel/one-at-a-time.ts';
 import { refuse } from '../settings.ts';
+import { nextTurn } from './batches.ts';
 import type { DatabaseUser, Engine, InTransaction, Statements, Value } from './database.ts';
 import { migrate, SCHEMA_VERSION } from './schema.ts';
 
@@ -83,7 +84,7 @@ function createPauses(): () => Promise<void> {
   let end = 0;
   return async () => {
     if (performance.now() < end) return;
-    await new Promise((resolve) => setImmediate(resolve));
+    await nextTurn();
     end = performance.now() + TURN_MS;
   };
 }
