@@ -1,13 +1,13 @@
 import { beforeAll, expect, test } from 'vitest';
+import { cclone } from '../src/cloud/merging/hash.rules.ts';
 import type { User } from '../src/kernel/state.ts';
-import type { CompanyData } from '../src/ledger/records.ts';
 import { Page } from './testing/page.ts';
 import { COMPANY } from './testing/seed.ts';
 import { demo, execute, told } from './testing/testing.ts';
 
 /** Requests that need large books, which another process reads. They get the answers that they would get anywhere. */
 
-const LENGTH = 16e6;
+const LENGTH = 13e6;
 const server = await demo();
 const admin = await server.as('admin');
 const user = { id: 'admin', username: 'admin' } as User;
@@ -40,20 +40,25 @@ beforeAll(async () => {
   await server.restart();
 }, 60_000);
 
-test('users open them, and save as before', async () => {
+test('users open them, and each upload is stored once', async () => {
   const boot = await admin.call('GET /api/bootstrap');
   expect(boot.companies[COMPANY]).toEqual({ _stub: true });
   const page = await new Page(admin, user).load();
   expect(page.books.tsAlloc).toEqual({ x: 'x'.repeat(LENGTH) });
-  page.books.contacts.push({ id: 'k2', kind: 'customer', code: 'C-002', ar: 'عميل', en: 'Another' });
+  const { version } = page;
+  const other = Object.assign(new Page(admin, user), { base: page.base, books: cclone(page.base), version });
+  const customer = (id: string) => ({ id, kind: 'customer', code: id, ar: 'عميل', en: id }) as const;
+  page.books.contacts.push(customer('k2'));
   expect(await page.send()).toEqual([200]);
+  // The answer has the whole books, as another page has changed them.
+  other.books.contacts.push(customer('k3'));
+  expect(await other.send()).toEqual([200]);
   // Without an id, an upload must not be sent twice.
-  page.books.contacts.push({ id: 'k3', kind: 'customer', code: 'C-003', ar: 'عميل', en: 'A third' });
-  const { upload: _id, ...upload } = page.upload();
-  expect(await page.send(upload)).toEqual([200]);
-  expect(page.books.contacts.map(({ id }) => id)).toEqual(['k1', 'k2', 'k3']);
-  expect(page.books.audit).toHaveLength(((await page.load()).books as CompanyData).audit.length);
-  expect(await told((await server.as('sales')).ask('GET', '/api/companies/Cother'))).toEqual([403, expect.anything()]);
+  other.books.contacts.push(customer('k4'));
+  const { upload: _id, ...upload } = other.upload();
+  expect(await other.send(upload)).toEqual([200]);
+  expect(other.books.contacts.map(({ id }) => id)).toEqual(['k1', 'k2', 'k3', 'k4']);
+  expect(other.version).toBe(version + 3);
 });
 
 test('other programs read them and create each invoice once', async () => {

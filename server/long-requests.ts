@@ -19,7 +19,7 @@ import type { AppOptions } from './settings.ts';
 
 /** Processes for each kind of request: an import that takes minutes keeps nobody from opening books. */
 const PROCESSES = 2;
-/** A request that needs more memory is refused. This process has its share of the machine's memory from `main.ts`; each of the others may take as much. */
+/** Each may take as much memory as a server process, which gets its share of the machine's from `main.ts`. */
 const MEGABYTES = Math.min(2048, getHeapStatistics().heap_size_limit / 2 ** 20);
 /** The longest time that a request may take, unless its endpoint allows more. */
 export const LONGEST_MS = 120_000;

@@ -477,7 +477,7 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
         reply.companies[id] = { _stub: true };
         if (size > MOST_AT_START) continue;
         const copy = await copies.read(db, id).catch(ignoreLarge);
-        size += copy?.size ?? 0;
+        size += copy?.size ?? Number.POSITIVE_INFINITY;
         if (!copy || size > MOST_AT_START) continue;
         reply.companies[id] = dataOf(copy, await viewer?.());
         reply.companyVer[id] = copy.version;

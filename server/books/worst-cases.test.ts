@@ -311,9 +311,9 @@ test('records that break a thousand rules together are counted a few times, not 
 test('another process reads large books, and what several people open at once is read once', async () => {
   const notes = 2e6;
   const fill = (count: number) => (books: CompanyData) => (books.leads = many(count, (n) => lead(n, notes)));
-  const [large, small] = [await opened('Cnotes1', fill(10)), await opened('Cnotes2', fill(2))];
+  const [large, small] = [await opened('Cnotes1', fill(7)), await opened('Cnotes2', fill(1))];
   work.largest = 0;
-  expect((await large.load()).books.leads).toHaveLength(10);
+  expect((await large.load()).books.leads).toHaveLength(7);
   expect(work.largest).toBeLessThan(notes);
 
   async function opening(...people: Page[]): Promise<number> {

@@ -116,9 +116,9 @@ interface Limit {
   bytes: number;
 }
 
-/** Reading and parsing so much takes 0.2 seconds. */
-const IN_SERVER: Limit = { records: 120_000, bytes: 15e6 };
-/** Counting the totals of so much takes as long. */
+/** Reading so much takes a tenth of a second, and parsing it two. */
+const IN_SERVER: Limit = { records: 120_000, bytes: 12e6 };
+/** Counting the totals of so much takes two tenths of a second. */
 const COUNTED: Limit = { records: 10_000, bytes: 2.5e6 };
 /** Within a transaction, nobody can save meanwhile. */
 const IN_TRANSACTION: Limit = { records: 4096, bytes: 4e6 };
