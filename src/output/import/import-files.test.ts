@@ -156,7 +156,7 @@ Customer No.,Customer Name,VAT No.,Credit days
 C3,Sara,N/A,
 Total,3 customers,,
 ,Grand total (3),12,
-Printed by admin,,,`,
+Printed by admin,,,Page 1 of 1`,
     [
       'C1 Total Contracting 310245678900003 45',
       'C2 Total 310245678900013 30',

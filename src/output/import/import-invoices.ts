@@ -6,8 +6,9 @@ import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { bookedAmount, fxRate, inCurrency } from '../../ledger/documents/exchange.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, role } from '../../ledger/lookups.ts';
-import { fmt, fmtRate, r2, sum } from '../../ledger/money.ts';
-import type { Bill, Contact, Sale } from '../../ledger/records.ts';
+import { fmt, fmtRate, halfUnit, r2, sum } from '../../ledger/money.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Contact } from '../../ledger/records.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { IN_ADVANCE } from './account-words.ts';
@@ -45,15 +46,32 @@ function partiesByName(kind: Contact['kind']): (text: string) => string | undefi
   };
 }
 
-/** Opening documents imported before, by party and number. A cancelled one can be imported again. */
-function importedBefore(documents: readonly (Sale | Bill)[]): Set<string> {
-  const credits = S.entries.filter((entry) => entry.opening && !entry.reversedBy && !entry.reversalOf);
-  return new Set([
-    ...documents
-      .filter(({ opening, status }) => opening && status !== 'void')
-      .map((document) => joined(document.ct, document.ref ?? '')),
-    ...credits.flatMap(({ ref, lines }) => lines.flatMap(({ ct }) => (ct ? joined(ct, ref) : []))),
-  ]);
+/** What was imported before: cancelled documents can be imported again. */
+interface Imported {
+  /** By party and number. */
+  invoices: ReadonlySet<string>;
+  /** By party. */
+  balances: ReadonlyMap<string, number>;
+  /** The parties whose balance came as a whole, not by invoice. */
+  whole: ReadonlySet<string>;
+}
+
+function importedBefore(isSupplier: boolean): Imported {
+  const documents = (isSupplier ? S.bills : S.sales)
+    .filter(({ opening, status }) => opening && status !== 'void')
+    .map((document) => ({ ct: document.ct, no: document.ref ?? '', amount: docTotals(document).total }));
+  const credits = S.entries
+    .filter((entry) => entry.opening && !entry.reversedBy && !entry.reversalOf)
+    .flatMap(({ ref, lines }) => lines.map(({ ct = '', dr, cr }) => ({ ct, no: ref, amount: isSupplier ? cr - dr : dr - cr })))
+    .filter(({ ct }) => ct);
+  const all = [...documents, ...credits];
+  const balances = new Map<string, number>();
+  for (const { ct, amount } of all) balances.set(ct, r2((balances.get(ct) ?? 0) + amount));
+  return {
+    invoices: new Set(all.map(({ ct, no }) => joined(ct, no))),
+    balances,
+    whole: new Set(documents.flatMap(({ ct, no }) => (no ? [] : ct))),
+  };
 }
 
 /** The currency of a row in another one than the books. */
@@ -158,7 +176,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   ],
   check(_, choices) {
     const parties = { customer: partiesByName('customer'), supplier: partiesByName('supplier') };
-    const imported = { customer: importedBefore(S.sales), supplier: importedBefore(S.bills) };
+    const imported = { customer: importedBefore(false), supplier: importedBefore(true) };
     const seen = new Set<string>();
     const ofSuppliers = isOfSuppliers(choices.about);
     const isAdvances = isOfAdvances(choices.about);
@@ -187,14 +205,19 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
       if (!amount) fail('أدخل المبلغ المتبقي', 'Enter the open amount');
       checkOpening(isSupplier ? 'ap' : 'ar');
+      const { invoices, balances, whole } = imported[kind];
       const invoice = joined(ct, no);
       const repeated = seen.has(invoice);
       seen.add(invoice);
+      // A balance includes the invoices and advances that came before: only the rest is still to be imported.
+      const came = isBalance && !isAdvances && !repeated ? (balances.get(ct) ?? 0) : 0;
+      const rest = r2(amt - came);
       const warn = [
         // The same invoice may be listed in two parts, so this is only a warning.
         repeated && L('مكرر في الملف', 'Repeated in the file'),
         !isBalance && !no && L('بلا رقم', 'Without a number'),
-        amount < 0 && L('رصيد له', 'A balance in their favour'),
+        rest < 0 && L('رصيد له', 'A balance in their favour'),
+        came !== 0 && L(`دون ${fmt(came)} استُوردت من قبل`, `Without ${fmt(came)} that came before`),
         foreign && ltr(`${foreign.cur} ${inCurrency(foreign.cur, () => fmt(amount))} × ${fmtRate(foreign.rate)}`),
       ].filter(Boolean);
       return {
@@ -204,10 +227,11 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         date,
         // Other programs let an invoice be due before its date.
         due: row.date('due') > date ? row.date('due') : date,
-        amt,
+        amt: rest,
         deposit: isAdvances,
-        ...(foreign && { foreign }),
-        ...(imported[kind].has(invoice) && { skip: L('مستوردة من قبل', 'Already imported') }),
+        ...(foreign && !came && { foreign }),
+        ...((came ? Math.abs(rest) <= halfUnit() : invoices.has(invoice)) && { skip: L('مستوردة من قبل', 'Already imported') }),
+        ...(no && whole.has(ct) && { skip: L('رصيده مستورد كله من قبل', 'Their whole balance is already imported') }),
         ...(warn.length && { warn: warn.join(' · ') }),
       };
     };

@@ -159,8 +159,8 @@ export function* tableRows(
     }
     const isRepeated = cells.length === titles.length && cells.every((cell, i) => cell === titles[i]);
     const isNote =
-      filled.length === 1 &&
-      (isBelowTotal || NOTE.test(wordsOf(filled[0])) || (required.some((key) => !row.text(key)) && !isCode(filled[0])));
+      filled.every((cell) => NOTE.test(wordsOf(cell))) ||
+      (filled.length === 1 && (isBelowTotal || (required.some((key) => !row.text(key)) && !isCode(filled[0]))));
     found.push(isRepeated || isNote ? { i, row, none: 'note' } : { i, row });
   }
   return found;

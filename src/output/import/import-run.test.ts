@@ -4,6 +4,7 @@ import { seeded, setRandom } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { nm } from '../../kernel/texts.ts';
+import { contactBal } from '../../ledger/balances/balances.ts';
 import { voidBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { acc, cashAccounts } from '../../ledger/lookups.ts';
@@ -267,6 +268,17 @@ test('posts open invoices once', () => {
   // A cancelled bill makes room for the corrected one.
   voidBill(S.bills[0]?.id ?? '');
   expect(check(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', undefined]);
+});
+
+test('a list of balances adds what its invoices have left, and invoices add nothing to a balance', () => {
+  const list = (amount: number) => file('openinv', `customer,balance\nC-001,${amount}`, { date: '2026-01-31' });
+  run(file('openinv', `${INVOICES}customer,C-001,OLD-7,2026-01-05,,100`));
+  expect(check(list(100))[0]?.x?.skip).toBe('Already imported');
+  run(list(130));
+  expect(contactBal('cust')).toBe(130);
+  expect(check(file('openinv', `${INVOICES}customer,C-001,OLD-8,2026-01-05,,30`))[0]?.x?.skip).toBe(
+    'Their whole balance is already imported',
+  );
 });
 
 test('matches store orders to customers by phone, and files requests when approval is needed', () => {

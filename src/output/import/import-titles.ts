@@ -46,9 +46,9 @@ export const TITLES: Record<string, readonly string[]> = {
     'trn',
   ],
   cr: ['السجل التجاري', 'cr', 'cr no', 'cr number', 'commercial registration', 'commercial register'],
-  phone: ['الجوال', 'mobile', 'phone', 'الهاتف', 'رقم الهاتف', 'موبايل', 'تلفون', 'تليفون', 'telephone', 'tel'],
+  phone: ['الجوال', 'mobile', 'phone', 'الهاتف', 'رقم الهاتف', 'موبايل', 'المحمول', 'تلفون', 'تليفون', 'telephone', 'tel'],
   email: ['البريد', 'email', 'البريد الإلكتروني', 'e-mail', 'ايميل'],
-  city: ['المدينة', 'city'],
+  city: ['المدينة', 'city', 'المحافظة'],
   terms: [
     'مدة السداد',
     'فترة السداد',
