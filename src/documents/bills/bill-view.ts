@@ -33,7 +33,7 @@ const facts = (document: Readonly<Bill>): Html => html`
     ${fact(L('التاريخ', 'Date'), D(document.date))}
     ${fact(L('الاستحقاق', 'Due'), D(document.due))}
     ${fact(L('سند الاستلام', 'Goods receipt'), receiptNumbers(document))}
-    ${fact(L('المتبقي', 'Balance'), M(owedOn(document)))}
+    ${fact(L('المتبقي', 'Balance'), document.status === 'approved' && M(owedOn(document)))}
   </dl>
 `;
 
