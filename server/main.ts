@@ -42,11 +42,11 @@ let pause = 0;
 // Let the servers accept connections themselves. If this process did, those that arrive during a crash would never get an
 // answer, and a server that no longer answers would get some, too.
 cluster.schedulingPolicy = cluster.SCHED_NONE;
-// More memory for new objects (32 MB instead of 16), so that the garbage collector runs less often: requests leave few
+// More memory for new objects (64 MB instead of 16), so that the garbage collector runs less often: requests leave few
 // of them behind. All servers together leave a part of the machine's memory to others.
 const megabytes = Math.min(4096, Math.round(MACHINE_MEMORY / (AT_WORK + 2) / 2 ** 20));
 const pathOf = (file: string): string => fileURLToPath(new URL(`./${file}.js`, import.meta.url));
-const execArgv = ['--require', pathOf('end-with-main'), '--max-semi-space-size=32', `--max-old-space-size=${megabytes}`];
+const execArgv = ['--require', pathOf('end-with-main'), '--max-semi-space-size=64', `--max-old-space-size=${megabytes}`];
 cluster.setupPrimary({ exec: pathOf('serve'), args: [], execArgv });
 
 function start(): void {

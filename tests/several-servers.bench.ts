@@ -4,16 +4,18 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { Agent, type IncomingMessage, request } from 'node:http';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { kill } from 'node:process';
 import { json } from 'node:stream/consumers';
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import postgres, { type Sql } from 'postgres';
 import { invoiceUpload } from '../server/testing/invoices.ts';
 import { Page } from '../server/testing/page.ts';
-import { type seed, TENANT, visitor } from '../server/testing/seed.ts';
+import { type seed, TENANT, type Visitor, visitor } from '../server/testing/seed.ts';
 import type { User } from '../src/kernel/state.ts';
 import { usualCompany } from '../src/ledger/testing/big-company.ts';
 import { build } from '../tools/build.mjs';
+import { medianOf } from '../tools/median.ts';
 import { startPostgres } from '../tools/postgres.mjs';
 import { BUILD } from './measuring.ts';
 
@@ -28,6 +30,8 @@ const SAVES = 600;
 const COPIED_AT_ONCE = 8;
 /** The server does more for some versions of a company than for others, so companies start this far from each other. */
 const VERSIONS_APART = 5;
+/** Pages that save at the same time on SQLite. */
+const AT_ONCE = 16;
 /** Each server takes so many saves before the measuring: programs are compiled while they run. */
 const WARM_UP = 6000;
 
@@ -47,9 +51,9 @@ const PROCESSORS = availableParallelism();
 const HALF = PROCESSORS >> 1;
 const keepTo = (processors: string): unknown => spawnSync('taskset', ['-acp', processors, String(process.pid)]);
 
-async function startServer(data: string, database: string, n = 0) {
-  const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATA: data, DATABASE_URL: database };
-  const server = spawn('taskset', ['-c', String(n % HALF), process.execPath, `${BUILD}/dist-server/main.js`], {
+async function startServer(data: string, database: string, processors = '0') {
+  const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATA: data, DATABASE_URL: database, WORKERS: '1' };
+  const server = spawn('taskset', ['-c', processors, process.execPath, `${BUILD}/dist-server/main.js`], {
     env,
     stdio: ['ignore', 'pipe', 'inherit'],
   });
@@ -67,6 +71,12 @@ async function startServer(data: string, database: string, n = 0) {
       );
       return (await json(reply)) as SaveReply;
     },
+    /** The ids of its processes: first the one at work, then the one in reserve. */
+    processes: () =>
+      String(spawnSync('pgrep', ['-P', String(server.pid)]).stdout)
+        .trim()
+        .split('\n')
+        .map(Number),
     async stop() {
       server.kill();
       await once(server, 'exit');
@@ -124,15 +134,26 @@ interface Prepared {
   sent: number;
 }
 
-/** Fills a database with all companies. */
-async function prepare(data: string, database: string): Promise<Prepared> {
+/** Fills a database with the users of the demonstration. */
+async function fill(data: string, database = ''): Promise<void> {
   const built = (await import(pathToFileURL(resolve(BUILD, 'dist-server/seed.js')).href)) as { seed: typeof seed };
   await built.seed(data, { database });
-  const server = await startServer(data, database);
+}
+
+/** Stores the same books for some companies, and opens the first one. */
+async function open(server: Server, ids: readonly string[], documents: number): Promise<{ admin: Visitor; page: Page }> {
   const admin = visitor(server);
   await admin.signIn({ username: 'admin', password: 'tarqel2026' });
-  await admin.call('PUT /api/companies/:id', { data: usualCompany(DOCUMENTS), version: 0, tenant: TENANT }, 'Cfirst');
-  const page = await new Page(admin, { id: 'admin', username: 'admin' } as User, 'Cfirst').load();
+  const sent = { data: usualCompany(documents), version: 0, tenant: TENANT };
+  for (const id of ids) await admin.call('PUT /api/companies/:id', sent, id);
+  return { admin, page: await new Page(admin, { id: 'admin', username: 'admin' } as User, ids[0]).load() };
+}
+
+/** Fills a PostgreSQL database with all companies. */
+async function prepare(data: string, database: string): Promise<Prepared> {
+  await fill(data, database);
+  const server = await startServer(data, database);
+  const { admin, page } = await open(server, ['Cfirst'], DOCUMENTS);
   await server.stop();
   // Without the triggers that look for the company of every row.
   const sql = postgres(database, { connection: { session_replication_role: 'replica' } });
@@ -146,8 +167,8 @@ async function prepare(data: string, database: string): Promise<Prepared> {
 /** Saves once more for the next company, through any of the servers. Gives the time from when it was due until the answer. */
 async function save(servers: readonly Server[], prepared: Prepared, due: number): Promise<number> {
   const { cookie, companies, uploads, sent } = prepared;
-  const company = companies[sent % COMPANIES] as Company;
-  const server = servers[(sent + Math.floor(sent / COMPANIES)) % servers.length] as Server;
+  const company = companies[sent % companies.length] as Company;
+  const server = servers[(sent + Math.floor(sent / companies.length)) % servers.length] as Server;
   prepared.sent++;
   // A page sends its next change after the answer to the one before.
   company.last = company.last.then(async () => {
@@ -193,7 +214,45 @@ async function savesPerSecond(servers: readonly Server[], prepared: Prepared, fi
   return Math.round(most);
 }
 
-/** Saves a second that one and four servers on a PostgreSQL database take from 200 companies with 5,000 documents each. */
+/** Saves of companies with 1,000 documents on SQLite, and how long others wait when the process at work stands still. */
+async function onSqlite(data: string): Promise<Record<string, number>> {
+  await fill(data);
+  const start = performance.now();
+  const server = await startServer(data, '', `0-${HALF - 1}`);
+  const startServerTime = performance.now() - start;
+  try {
+    const ids = Array.from({ length: AT_ONCE }, (_, n) => `Csmall${n}`);
+    const { admin, page } = await open(server, ids, 1000);
+    const uploads = await uploadsOf(page);
+    const companies = ids.map((id) => ({ id, version: page.version, saves: 0, last: Promise.resolve() }));
+    const prepared = { cookie: admin.cookie(), companies, uploads, sent: 0 };
+    const savesOf = async (pages: number, seconds: number): Promise<number[]> => {
+      const times: number[] = [];
+      const end = performance.now() + 1000 * seconds;
+      const work = async (): Promise<void> => {
+        while (performance.now() < end) times.push(await save([server], prepared, performance.now()));
+      };
+      await Promise.all(Array.from({ length: pages }, work));
+      return times;
+    };
+    await savesOf(AT_ONCE, 2 * SECONDS);
+    const alone = medianOf(await savesOf(1, SECONDS));
+    const together = (await savesOf(AT_ONCE, SECONDS)).length / SECONDS;
+
+    kill(server.processes()[0] as number, 'SIGSTOP');
+    const stopped = performance.now();
+    await admin.call('GET /api/versions');
+    const readDuringStop = performance.now() - stopped;
+    return { startServerTime, saveAlone: alone, savesTogether: Math.round(together), readDuringStop };
+  } finally {
+    await server.stop();
+  }
+}
+
+/**
+ * What a server does on SQLite, and the saves a second that one and four servers on a PostgreSQL database take from 200
+ * companies with 5,000 documents each.
+ */
 export default async function measure(): Promise<Record<string, number>> {
   await build(BUILD);
   keepTo(`${HALF}-${PROCESSORS - 1}`);
@@ -201,14 +260,15 @@ export default async function measure(): Promise<Record<string, number>> {
   const database = await startPostgres({ durable: true });
   const servers: Server[] = [];
   try {
+    const sqlite = await onSqlite(mkdtempSync(join(data, 'sqlite-')));
     const url = database.urlOf('postgres');
     const prepared = await prepare(data, url);
-    for (let n = 0; n < 4; n++) servers.push(await startServer(data, url, n));
+    for (let n = 0; n < 4; n++) servers.push(await startServer(data, url, String(n % HALF)));
     const start = performance.now();
     await answerTime(servers, prepared, Number.POSITIVE_INFINITY, 4 * WARM_UP);
     const each = (1000 * WARM_UP) / (performance.now() - start);
     const savesPerSecond1 = await savesPerSecond(servers.slice(0, 1), prepared, each);
-    return { savesPerSecond1, savesPerSecond4: await savesPerSecond(servers, prepared, 3 * savesPerSecond1) };
+    return { ...sqlite, savesPerSecond1, savesPerSecond4: await savesPerSecond(servers, prepared, 3 * savesPerSecond1) };
   } finally {
     for (const server of servers) await server.stop();
     await database.stop();
