@@ -738,6 +738,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'landed costs that the bank pays', () => landFrom('1102'), NO_COST_ACCOUNT[1]],
   ['store', 'landed costs that a customer pays', () => landFrom('1103'), NO_COST_ACCOUNT[1]],
   ['store', 'landed costs that an employee pays', () => landFrom(advanceAccountOf(1)), NO_COST_ACCOUNT[1]],
+  ['accountant', 'prepaid rent that an employee owes', () => Object.assign(createPrepaid({ ar: 'x', pacc: '1105', eacc: '5202', amount: 900, start: '2026-08', months: 3, proj: '' }), { pacc: advanceAccountOf(1) }), NOT_OFFERED],
   ['store', 'goods that an employee pays', () => S.itemCats.push({ ...(S.itemCats[0] as ItemCategory), id: 'x', code: 'X', invAcc: advanceAccountOf(1) }), NOT_OFFERED],
   ['store', 'goods in stock on the account of prepaid costs', () => Object.assign(S.itemCats.find(({ id }) => id === 'GEN') as ItemCategory, { invAcc: '1105' }), 'Cannot change the inventory account'],
   ['store', 'pipes that are found among the materials of a frame', makeAndFind, UNAPPROVED],

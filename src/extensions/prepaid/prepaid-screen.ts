@@ -4,6 +4,7 @@ import { instalmentsText, L, monthsText, nm } from '../../kernel/texts.ts';
 import { monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
 import { acc, accLabel, postableAccounts } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
+import { holdsGoods } from '../../ledger/rules/offers.ts';
 import { M, pill } from '../../shell/cells.ts';
 import { confirmed, openModal } from '../../shell/dialog.ts';
 import { fld, inp, sel, v, vn } from '../../shell/fields.ts';
@@ -16,7 +17,7 @@ import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { isLockedMonth } from '../month-run.ts';
 import { tellRun } from '../run-result.ts';
-import { holdsPrepaid, type Instalment, type PrepaidSchedule, ppDone, ppDue, ppLeft, ppPosted } from './prepaid.rules.ts';
+import { type Instalment, type PrepaidSchedule, ppDone, ppDue, ppLeft, ppPosted } from './prepaid.rules.ts';
 import { createPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
 
 /** The screen of prepaid expenses. */
@@ -106,7 +107,7 @@ function prepaidView(): ViewResult {
 }
 
 function scheduleDialog(): void {
-  const assets = postableAccounts(holdsPrepaid);
+  const assets = postableAccounts(holdsGoods);
   const usual = assets.find(({ code }) => code === '1105') ?? assets[0];
   openModal({
     title: L('جدول مصروف مقدم', 'Prepaid expense schedule'),
@@ -118,7 +119,7 @@ function scheduleDialog(): void {
           'full',
           true,
         )}
-        ${fld(L('حساب المصروفات المقدمة', 'Prepaid account'), sel('pp_p', OPT.accs(holdsPrepaid), usual?.code), '', true)}
+        ${fld(L('حساب المصروفات المقدمة', 'Prepaid account'), sel('pp_p', OPT.accs(holdsGoods), usual?.code), '', true)}
         ${fld(
           L('حساب المصروف', 'Expense account'),
           sel(

@@ -1,8 +1,8 @@
 import { monthEnd, monthsFrom } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { COLLECTIONS, MANUAL } from '../../ledger/posting/collections.ts';
-import type { Account, LineInput } from '../../ledger/records.ts';
-import { isLineAccount, offer } from '../../ledger/rules/offers.ts';
+import type { LineInput } from '../../ledger/records.ts';
+import { holdsGoods, offer } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { instalments } from '../instalments.ts';
 
@@ -39,9 +39,6 @@ declare module '../../kernel/state.ts' {
   }
 }
 
-/** Whether an account can hold costs that later months bear. */
-export const holdsPrepaid = (account: Account): boolean => account.type === 'asset' && isLineAccount(account);
-
 COLLECTIONS.push({
   name: 'prepaids',
   key: 'id',
@@ -59,7 +56,7 @@ COLLECTIONS.push({
 });
 NAMED['projects']?.push(['prepaids', 'proj']);
 ACCOUNTS_IN.push(['prepaids', 'pacc'], ['prepaids', 'eacc']);
-offer({ in: ['prepaids', 'pacc'], of: 'accounts', fits: holdsPrepaid });
+offer({ in: ['prepaids', 'pacc'], of: 'accounts', fits: holdsGoods });
 offer({ in: ['prepaids', 'eacc'], of: 'accounts', fits: ({ type }) => type === 'expense' });
 MANUAL.push('prepaid');
 

@@ -10,17 +10,10 @@ import { acc } from '../../ledger/lookups.ts';
 import { halfUnit, r2 } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
+import { holdsGoods } from '../../ledger/rules/offers.ts';
 import { instalments } from '../instalments.ts';
 import { isLockedMonth, untilRefused } from '../month-run.ts';
-import {
-  holdsPrepaid,
-  type Instalment,
-  instalmentLines,
-  LONGEST_SCHEDULE,
-  type PrepaidSchedule,
-  ppDue,
-  ppLeft,
-} from './prepaid.rules.ts';
+import { type Instalment, instalmentLines, LONGEST_SCHEDULE, type PrepaidSchedule, ppDue, ppLeft } from './prepaid.rules.ts';
 
 /** Creating schedules of prepaid costs, and posting their instalments. */
 
@@ -32,7 +25,7 @@ export function createPrepaid(input: PrepaidInput): Readonly<PrepaidSchedule> {
   if (!ar) fail('البيان مطلوب', 'Description is required');
   if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
   const prepaid = acc(pacc);
-  if (!prepaid?.postable || !holdsPrepaid(prepaid)) fail('اختر حساب المصروفات المقدمة', 'Choose the prepaid account');
+  if (!prepaid?.postable || !holdsGoods(prepaid)) fail('اختر حساب المصروفات المقدمة', 'Choose the prepaid account');
   if (!expense?.postable || expense.type !== 'expense') fail('اختر حساب المصروف', 'Choose the expense account');
   if (!isMonth(start)) fail('اختر أول شهر', 'Choose the first month');
   if (!(Number.isInteger(months) && months >= 1 && months <= LONGEST_SCHEDULE))

@@ -34,7 +34,7 @@ export const isLineAccount = (account: Account): boolean => !isOfParty(account) 
 const isSoldOn = ({ type, role, emp }: Account): boolean =>
   type === 'revenue' || (type === 'liability' && role !== 'ap' && !emp) || role === 'opening';
 const isNotOfParty = (account: Account): boolean => !isOfParty(account);
-/** An account on which goods or fixed assets can be: not one with what customers or employees owe. */
+/** An account on which goods, fixed assets or prepaid costs can be: not one with what customers or employees owe. */
 export const holdsGoods = (account: Account): boolean => account.type === 'asset' && isLineAccount(account) && !account.emp;
 
 offer({ in: ['sales', 'ct'], of: 'contacts', fits: isCustomer, needed: true });
