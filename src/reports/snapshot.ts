@@ -2,6 +2,7 @@ import { readOnce } from '../kernel/read-once.ts';
 import { S } from '../kernel/state.ts';
 import { type Advances, advancesOn, withAdvances } from '../ledger/balances/advances.ts';
 import { type BalanceMap, balMaps, type EachOf, profitFor, signed, typeTotal } from '../ledger/balances/balances.ts';
+import { openingEntries } from '../ledger/balances/journal.ts';
 import { AFTER_ALL, reversedOn } from '../ledger/balances/past-balances.ts';
 import { periodCount } from '../ledger/balances/period-count.ts';
 import { joined, parted } from '../ledger/books.ts';
@@ -46,7 +47,8 @@ const factorOf = readOnce((key = ''): number => {
   const dated = S[list as Taxed].filter(({ date }: Sale | Bill) => date >= from && date <= to);
   for (const document of withoutOpening<Sale | Bill>(dated)) {
     // A later cancellation leaves the ratios of the period as they were.
-    if (periodCount(document, { from, to }) <= 0) continue;
+    const isInForce = document.status === 'issued' || document.status === 'approved';
+    if (!isInForce && periodCount(document, { from, to }) <= 0) continue;
     const totals = docTotals(document);
     net += totals.net;
     total += totals.total;
@@ -121,13 +123,9 @@ export function dayFiguresOn<const D extends readonly string[]>(dates: D): EachO
   return balMaps(dates.map((to) => ({ to }))).map((map, i) => dayFigures(map, advances(dates[i] ?? ''))) as EachOf<D, DayFigures>;
 }
 
-/** The balances of an earlier system, as they were entered. */
-const openings = readOnce(() =>
-  S.entries.filter(({ opening, ref, status, reversalOf }) => opening && ref === OPENING && status === 'posted' && !reversalOf),
-);
-
-/** The day to which they were entered, as known at the end of a date. */
-const openedOn = (to: string): string => openings().find(({ id }) => (reversedOn(id) ?? AFTER_ALL) > to)?.date ?? '';
+/** The day to which the balances of an earlier system were entered, as known at the end of a date. */
+const openedOn = (to: string): string =>
+  openingEntries().find(({ id, ref }) => ref === OPENING && (reversedOn(id) ?? AFTER_ALL) > to)?.date ?? '';
 
 /** The snapshots of several periods, computed in one pass over the journal. */
 export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<P, FinSnapshot> {

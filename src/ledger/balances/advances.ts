@@ -5,7 +5,7 @@ import { acc, openBooks, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { creditedBy, isInForce, offsetsFrom } from '../posting/on-account.ts';
 import { type BalanceMap, contactBals, rollUp } from './balances.ts';
-import { add, deposits } from './journal.ts';
+import { add, openingEntries } from './journal.ts';
 import { onAccountOn } from './party-accounts.ts';
 import { AFTER_ALL, reversedOn } from './past-balances.ts';
 
@@ -38,8 +38,8 @@ export const ADVANCES: readonly AdvanceLine[] = [
 /** The deposits that are still there at the end of a day, by party. */
 function depositsOn(date: string, balances: ReadonlyMap<string, number>): Map<string, number> {
   const left = new Map<string, number>();
-  for (const entry of deposits()) {
-    if (entry.date > date || (reversedOn(entry.id) ?? AFTER_ALL) <= date) continue;
+  for (const entry of openingEntries()) {
+    if (!entry.deposit || entry.date > date || (reversedOn(entry.id) ?? AFTER_ALL) <= date) continue;
     const ct = entry.lines.find((line) => line.ct)?.ct ?? '';
     const used = sum(offsetsFrom(S.offsets, entry.id), (offset) => isInForce(offset, date) && offset.amt);
     left.set(ct, r2((left.get(ct) ?? 0) + creditedBy(entry, ct, openBooks) - used));

@@ -78,24 +78,20 @@ function fromEntries<R>(name: string, start: () => R, read: (result: R, entry: J
   return result;
 }
 
-export const draftEntries = (): readonly JournalEntry[] =>
+const entriesWith = (name: string, isListed: (entry: JournalEntry) => boolean): readonly JournalEntry[] =>
   fromEntries<JournalEntry[]>(
-    'drafts',
+    name,
     () => [],
-    (drafts, entry) => {
-      if (entry.status === 'draft') drafts.push(entry);
+    (list, entry) => {
+      if (isListed(entry)) list.push(entry);
     },
   );
 
-/** Payments in advance that an earlier system kept apart. */
-export const deposits = (): readonly JournalEntry[] =>
-  fromEntries<JournalEntry[]>(
-    'deposits',
-    () => [],
-    (found, entry) => {
-      if (entry.deposit && entry.status === 'posted') found.push(entry);
-    },
-  );
+export const draftEntries = (): readonly JournalEntry[] => entriesWith('drafts', ({ status }) => status === 'draft');
+
+/** The balances of an earlier system, as they were imported. */
+export const openingEntries = (): readonly JournalEntry[] =>
+  entriesWith('openings', ({ opening, status, reversalOf }) => !!opening && status === 'posted' && !reversalOf);
 
 /** The date of the earliest entry, and that of the latest. */
 const dates = (): { first: string; last: string } =>

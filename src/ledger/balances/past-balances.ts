@@ -1,3 +1,4 @@
+import { onKeep } from '../../kernel/atomic.ts';
 import { isDrawing, readOnce } from '../../kernel/read-once.ts';
 import { type CompanyData, S } from '../../kernel/state.ts';
 import { entry } from '../lookups.ts';
@@ -78,8 +79,26 @@ export type Open<T extends Sale | Bill> = readonly [document: Readonly<T>, balan
 
 const isOpen = ([, balance]: Open<Sale | Bill>): boolean => balance > halfUnit();
 
-const saleTotals = readOnce(() => S.sales.map((sale) => docTotals(sale).total));
-const billTotals = readOnce(() => S.bills.map((bill) => docTotals(bill).total));
+/** The totals of documents that haven't changed since an earlier drawing, and what else they depend on. */
+let known = { rates: '', totals: new WeakMap<object, number>() };
+
+onKeep((target) => known.totals.delete(target));
+
+function totalsOf(documents: readonly Readonly<Sale | Bill>[]): number[] {
+  if (!isDrawing) return documents.map((document) => docTotals(document).total);
+  const { currency, taxes } = S.settings;
+  const rates = [currency, ...taxes.map(({ rate }) => rate)].join();
+  if (rates !== known.rates) known = { rates, totals: new WeakMap() };
+  const { totals } = known;
+  return documents.map((document) => {
+    const total = totals.get(document) ?? docTotals(document).total;
+    totals.set(document, total);
+    return total;
+  });
+}
+
+const saleTotals = readOnce(() => totalsOf(S.sales));
+const billTotals = readOnce(() => totalsOf(S.bills));
 
 /** The invoices that are open, now or at the end of a date. */
 export const openInvoices = readAsOf((asOf): readonly Open<Sale>[] => {
