@@ -119,6 +119,8 @@ export function createLongRequests({ proxies, ...options }: AppOptions) {
     const at = idle[kind].findLastIndex(({ lanes }) => lanes.has(lane));
     const [helper = await startHelper(options)] = idle[kind].splice(at, 1);
     clearTimeout(helper.timer);
+    // The system may have ended it for its memory.
+    if (!helper.process.connected) return take(kind, lane);
     helper.lanes.add(lane);
     return helper;
   }

@@ -5,11 +5,11 @@ import type { CompanyData } from '../../src/ledger/records.ts';
 import type { Queries } from './database.ts';
 
 /**
- * A cache of company documents, as JSON texts. When the version in the database is newer than the cached one, only the
- * changed records are read again. So it doesn't matter which server has changed the document.
+ * A cache of company documents, as JSON texts of 32 records each. When the version in the database is newer than the cached
+ * one, only chunks with changed records are read again. So it doesn't matter which server has changed the document.
  */
 
-/** Records per chunk. */
+/** Records per chunk; `changedChunks` has the same number. */
 const CHUNK = 32;
 /** The place of a member's own row, before its records. */
 export const PLACE_OF_MEMBER = -256;
@@ -132,7 +132,7 @@ export class LargeBooks extends Error {
   }
 }
 
-/** Whether more has changed since a version than may be read. */
+/** Whether more has changed since a version than the limit allows. Without a `list`, all of the books count. */
 async function isMore(queries: Queries, id: string, list: string, since: number, { records, bytes }: Limit): Promise<boolean> {
   const changed = await queries.get<{ records: number; bytes: number | null }>`
     SELECT count(*) AS records, sum(bytes) AS bytes FROM (
@@ -153,7 +153,6 @@ interface Row {
 
 /** Reads the chunks with changes since a version, in one statement, so that all are of the same version. */
 const changedChunks = (queries: Queries, id: string, list: string, since: number): Promise<Row[]> =>
-  // A chunk has 32 records.
   queries.all<Row>`
     WITH changed AS MATERIALIZED (
       SELECT DISTINCT member, place / 32 AS chunk FROM record
