@@ -21,12 +21,15 @@ export function onAccountNote(document: Readonly<Sale | Bill>): Html | false {
   const credits = open ? creditsOf(ct) : [];
   if (!open || !credits.length) return false;
   const numbers = credits.map(({ no }) => html`<span class="num">${no}</span>`);
+  const available = sum(credits, ({ amount }) => amount);
+  const isShared = open.owed > Math.max(0, open.balance - available) + halfUnit();
   return html`
     <div class="note row">
       <span>
         ${isSupplier(ct) ? L('لنا عند المورد على الحساب ', 'On account with the supplier: ') : L('للعميل على الحساب ', "On the customer's account: ")}
-        ${M(sum(credits, ({ amount }) => amount))} (${html.join(numbers, L('، ', ', '))})
+        ${M(available)} (${html.join(numbers, L('، ', ', '))})
         ${open.owed < open.balance - halfUnit() && html`${L('، والمتبقي بعده ', ', left to pay: ')}<b>${M(open.owed)}</b>`}
+        ${isShared && L('، لأن فواتير أقدم تُغطى منه أولاً', ', as it covers older documents first')}
       </span>
       <button class="btn sm" data-a="useaccount" data-id="${id}" data-ct="${ct}">
         ${L('اخصمه من هذه الفاتورة', 'Set it against this document')}
