@@ -208,7 +208,9 @@ export function fileChart(
   };
   const agreeing = rows.map(means);
   const isOwn =
-    !agreeing.includes(false) && (agreeing.includes(true) || rows.some((row) => row.has('type') || row.has('parent')));
+    byCode.size > 0 &&
+    !agreeing.includes(false) &&
+    (agreeing.includes(true) || rows.some((row) => row.has('type') || row.has('parent')));
 
   return {
     isOwn,

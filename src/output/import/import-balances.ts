@@ -154,6 +154,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
   cols: [
     { key: 'code', ar: 'رمز الحساب', en: 'Account code', required: true, titles: ['الحساب', 'account'] },
     { key: 'ar', ar: 'اسم الحساب', en: 'Account name' },
+    // Tells where an account that the chart lacks belongs, when the file has no codes.
+    { key: 'type', ar: 'النوع', en: 'Type', aside: true, extra: true },
     ...BALANCE_COLUMNS,
   ],
   elsewhere: [

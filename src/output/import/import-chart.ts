@@ -152,7 +152,7 @@ export const chartImport = importTemplate<NewAccount>({
   right: 'gl.create',
   nouns: ['حساب', 'account', 'دليل', 'chart'],
   cols: [
-    { key: 'code', ar: 'الرمز', en: 'Code', required: true },
+    { key: 'code', ar: 'الرمز', en: 'Code', usual: true },
     { key: 'ar', ar: 'الاسم بالعربية', en: 'Name (Arabic)', required: true, titles: ['الحساب', 'account'] },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
     {

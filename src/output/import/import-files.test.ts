@@ -91,6 +91,13 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     ['1101 130 0', '- Which account is it here?', '3101 0 150', '- Totals row'],
   ],
   [
+    'a chart with names alone',
+    'coa',
+    ['choice'],
+    'Account,Account Type,Debit,Credit\nShop fittings,Fixed Asset,20,\nShare capital,Equity,,20',
+    ['- Which account is it here?', '- Exists: 3101 · Share capital'],
+  ],
+  [
     'accounts that a trial balance has and the chart lacks',
     'coa',
     ['code', 'parent', 'type', 'postable'],
