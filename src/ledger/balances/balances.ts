@@ -1,11 +1,20 @@
-import { readOnce } from '../../kernel/read-once.ts';
+import { isDrawing, readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { children, contact, isAbove, nbOf, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { closedYearOf } from '../posting/closings.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
-import { type AddLines, add, type CountsClosing, type JournalPeriod, journalTotals, type Sides, type Totals } from './journal.ts';
+import {
+  type AddLines,
+  add,
+  type CountsClosing,
+  entryTotals,
+  type JournalPeriod,
+  journalTotals,
+  type Sides,
+  type Totals,
+} from './journal.ts';
 
 /** Which posted lines a query reads. */
 export interface LedgerFilter extends JournalPeriod {
@@ -117,25 +126,28 @@ export function profitFor(o: LedgerFilter | BalanceMap = {}): { rev: number; exp
   return { rev, exp, net: r2(rev - exp) };
 }
 
+/** Adds up the lines on the accounts of customers and suppliers by party. */
+function partyLines(): AddLines {
+  const [receivables, payables] = [role('ar'), role('ap')];
+  return (totals, lines) => {
+    let isOfParty = false;
+    for (const { ct, acc, dr, cr } of lines) {
+      if (!ct || (acc !== receivables && acc !== payables)) continue;
+      add(totals, ct, dr, cr);
+      isOfParty = true;
+    }
+    return isOfParty;
+  };
+}
+
 /**
  * The balances of customers and suppliers, by their id. Positive when the customer owes the company, or the company the
  * supplier.
  */
 export function contactBals(period: JournalPeriod = {}): Map<string, number> {
-  const totalsIn = journalTotals('contacts', () => {
-    const [receivables, payables] = [role('ar'), role('ap')];
-    return (totals, lines) => {
-      let isOfParty = false;
-      for (const { ct, acc, dr, cr } of lines) {
-        if (!ct || (acc !== receivables && acc !== payables)) continue;
-        add(totals, ct, dr, cr);
-        isOfParty = true;
-      }
-      return isOfParty;
-    };
-  });
+  const totals = isDrawing ? journalTotals('contacts', partyLines)(period, true) : entryTotals(period, partyLines());
   const suppliers = new Set(S.contacts.filter((contact) => contact.kind === 'supplier').map((contact) => contact.id));
-  return new Map([...totalsIn(period, true)].map(([ct, { dr, cr }]) => [ct, r2(suppliers.has(ct) ? cr - dr : dr - cr)]));
+  return new Map([...totals].map(([ct, { dr, cr }]) => [ct, r2(suppliers.has(ct) ? cr - dr : dr - cr)]));
 }
 
 /** The balance of a customer or a supplier, see `contactBals`. */

@@ -177,6 +177,14 @@ const allTotals = (): Totals =>
     },
   );
 
+/** The totals of one period straight from its entries. Outside a drawing, nothing would be left of months that were read. */
+export function entryTotals({ from, to }: JournalPeriod, addLines: AddLines): Totals {
+  const [start, end] = [from || '', to || '~'];
+  const sums: Totals = new Map();
+  for (const { status, date, lines } of S.entries) if (status === 'posted' && date >= start && date <= end) addLines(sums, lines);
+  return sums;
+}
+
 /** Decides whether an entry that closes the year ending on `day` counts, independently of the period. */
 export type CountsClosing = (entry: Readonly<JournalEntry>, day: string) => boolean;
 
