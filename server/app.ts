@@ -1,5 +1,6 @@
 import { BlockList } from 'node:net';
 import { join } from 'node:path';
+import type { HttpBindings } from '@hono/node-server';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { type Context, Hono } from 'hono';
 import { etag } from 'hono/etag';
@@ -162,8 +163,9 @@ export async function createApp({
     // `c.header` would copy the whole reply.
     c.res.headers.set('Content-Security-Policy', "default-src 'none'; frame-ancestors 'none'; sandbox");
     c.res.headers.set('Cache-Control', 'no-store');
-    // The next request gets another process if a long one keeps this one. Files of the page use their connections again.
-    c.res.headers.set('Connection', 'close');
+    // The next request gets another process if a long one keeps this one. Files of the page use their connections again. So
+    // does a refused upload that is still arriving: its page would lose the answer.
+    if ((c.env as Partial<HttpBindings> | undefined)?.incoming?.complete) c.res.headers.set('Connection', 'close');
   });
   app.use(headers);
 

@@ -1,6 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
 import { platform, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { kill } from 'node:process';
@@ -123,4 +124,15 @@ test('a server process that stands still keeps nobody for long, also while it wr
   await Promise.all([reading, ...saving]);
   expect([waits.read < 8000, waits.save < 8000]).toEqual([true, true]);
   await server.end();
+});
+
+test('an upload that is refused while it still arrives gets its answer', async () => {
+  const upload = { port: process.env['PORT'], path: '/api/companies/C1', method: 'PUT', headers: { 'X-Tarqel': '1' } };
+  for (let n = 0; n < 5; n++) {
+    const sent = request(upload);
+    sent.end(new Uint8Array(3e7));
+    const [answer] = await once(sent, 'response');
+    expect(answer.statusCode).toBe(401);
+    sent.on('error', () => {}).destroy();
+  }
 });
