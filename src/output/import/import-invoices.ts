@@ -140,8 +140,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   en: 'Open invoices',
   ic: 'doc',
   d: [
-    'أرصدة العملاء والموردين فاتورةً فاتورة، لتعمل أعمار الديون والتحصيل من أول يوم. وتُقبل قائمة بأرصدتهم أيضاً.',
-    'Customer and supplier balances invoice by invoice, so ageing and collections work from day one. A list of their balances will do, too.',
+    'أرصدة العملاء والموردين فاتورةً فاتورة، لتعمل أعمار الديون والتحصيل من أول يوم. وتُقبل قائمة بأرصدتهم أو بدفعاتهم المقدمة أيضاً.',
+    'Customer and supplier balances invoice by invoice, so ageing and collections work from day one. A list of their balances or payments in advance will do, too.',
   ],
   right: 'gl.create',
   date: ['تاريخ الأرصدة', 'Date of the balances'],
