@@ -1,15 +1,16 @@
 import cluster, { type Worker } from 'node:cluster';
-import { availableParallelism } from 'node:os';
+import { availableParallelism, totalmem } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import './base/full-disk.ts';
-import { MACHINE_MEMORY } from './base/memory.ts';
 
 /**
  * Runs the server in several processes. Those at work accept connections. One more is in reserve: it is ready, and takes over
  * from a process that crashes or doesn't answer. One that doesn't answer for long is ended.
  */
 
-const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(MACHINE_MEMORY / 2 ** 30));
+/** In megabytes: of the machine, or of the container that the server runs in. */
+const memory = Math.min(totalmem(), process.constrainedMemory() || Number.POSITIVE_INFINITY) / 2 ** 20;
+const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(memory / 1024));
 /** SQLite writes one transaction at a time: there, a second process at work would only make saving slower. */
 const AT_WORK = Number(process.env['WORKERS']) || (process.env['DATABASE_URL'] ? Math.max(2, suggested) : 1);
 
@@ -44,9 +45,9 @@ let pause = 0;
 cluster.schedulingPolicy = cluster.SCHED_NONE;
 // More memory for new objects (64 MB instead of 16), so that the garbage collector runs less often: requests leave few
 // of them behind. All servers together leave a part of the machine's memory to others.
-const megabytes = Math.min(4096, Math.round(MACHINE_MEMORY / (AT_WORK + 2) / 2 ** 20));
+const most = Math.min(4096, Math.round(memory / (AT_WORK + 1)));
 const pathOf = (file: string): string => fileURLToPath(new URL(`./${file}.js`, import.meta.url));
-const execArgv = ['--require', pathOf('end-with-main'), '--max-semi-space-size=64', `--max-old-space-size=${megabytes}`];
+const execArgv = ['--require', pathOf('end-with-main'), '--max-semi-space-size=64', `--max-old-space-size=${most}`];
 cluster.setupPrimary({ exec: pathOf('serve'), args: [], execArgv });
 
 function start(): void {
