@@ -34,15 +34,18 @@ export function balanceOf(row: FileRow): number {
   return /\bdr\b|مدين/i.test(text) ? Math.abs(amount) : amount;
 }
 
+/** What a padded code says: 11 for 110000, and 1-1 for 1-1000. */
+export const stemOf = (code: string): string => code.replace(/[-./0]+$/, '');
+
 /** The nearest code above each code of the file: 11 above 1101, and 110000 above 110100 when the file pads its codes. */
 export function codesAbove(codes: readonly string[]): Map<string, string> {
   const known = new Set(codes);
   const isPadded =
-    new Set(codes.map(({ length }) => length)).size === 1 && codes.some((code) => code.length > 3 && /^\d0+$/.test(code));
-  const stems = new Map(codes.map((code) => [isPadded ? code.replace(/0+$/, '') : code, code]));
+    new Set(codes.map(({ length }) => length)).size === 1 && codes.some((code) => code.length > 3 && stemOf(code).length === 1);
+  const stems = new Map(codes.map((code) => [isPadded ? stemOf(code) : code, code]));
   const above = new Map<string, string>();
   for (const code of known) {
-    const own = isPadded ? code.replace(/0+$/, '') : code;
+    const own = isPadded ? stemOf(code) : code;
     for (let length = own.length - 1; length > 0 && !above.has(code); length--) {
       const header = stems.get(own.slice(0, length));
       if (header) above.set(code, header);

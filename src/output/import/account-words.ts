@@ -26,11 +26,13 @@ export const inOrder = (plain: string): string => plain.split(' ').sort().join('
 export const namesOf = ({ ar, en }: Readonly<Account>): string[] =>
   [ar, en].flatMap((name) => [name, ...name.split(/[()]/)].map(plainName)).filter(Boolean);
 
-/** Names differ in their additions: "Cash" and "Cash on hand". */
-export const isSimilar = (names: readonly string[], name: string): boolean =>
-  name.length > 2 && names.some((own) => own.includes(name) || name.includes(own));
+export const ACCUMULATED = /(?:مجمع|مخصص).*هلاك|\bacc[a-z]* (?:dep|amort)|provision for dep/;
 
-export const ACCUMULATED = /مجمع.*هلاك|accum/;
+/** Names differ in their additions: "Cash" and "Cash on hand". Vehicles and their depreciation stay two accounts. */
+export const isSimilar = (names: readonly string[], name: string): boolean =>
+  name.length > 2 &&
+  names.some((own) => (own.includes(name) || name.includes(own)) && ACCUMULATED.test(own) === ACCUMULATED.test(name));
+
 export const LONG_TERM = /ثابت|غير متداول|طويل|fixed|non.?current|long.?term/;
 export const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;
 
@@ -45,12 +47,15 @@ export const IN_ADVANCE = /مقدم|عربون|عرابين|تحت حساب|adva
 export const CALLED: readonly (readonly [role: string, type: AccountType, names: readonly RegExp[]])[] = [
   ['ar', 'liability', [CUSTOMER, IN_ADVANCE]],
   ['ap', 'asset', [SUPPLIER, IN_ADVANCE]],
+  ['ar', 'asset', [/\b(?:trade|accounts?|sundry) (?:receivable|debtor)s?\b|ذمم مدينه تجاريه|مدينون تجاريون/]],
+  ['ap', 'liability', [/\b(?:trade|accounts?|sundry) (?:payable|creditor)s?\b|ذمم دائنه تجاريه|دائنون تجاريون/]],
   ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit)).*(?:بضاعه|بضائع|مخزون|inventory|merchandise)/]],
   ['vat_in', 'asset', [/قيمه مضافه|ض ?ق ?م|\bvat\b/, /مشتريات|مدخلات|input|purchase|recoverable/]],
   ['vat_out', 'liability', [/قيمه مضافه|ض ?ق ?م|\bvat\b/, /مبيعات|مخرجات|output|sales/]],
   ['emp_adv', 'asset', [/سلف|advance|loan/, /موظف|عاملين|عاملون|staff|employee/]],
   ['retained', 'equity', [/ارباح (?:مرحله|محتجزه|مبقاه)|خسائر مرحله|retained|accumulated (?:profit|loss)/]],
   ['eosb', 'liability', [/نهايه خدمه|ترك خدمه|end of service|gratuity/]],
+  ['cogs', 'expense', [/تكلفه (?:مبيعات|بضاعه|بضائع)|cost of (?:sales|goods)/]],
   ['gosi_pay', 'liability', [/تامينات اجتماعيه|social (?:insurance|security)/]],
 ];
 

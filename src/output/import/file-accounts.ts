@@ -3,7 +3,7 @@ import { joined } from '../../ledger/books.ts';
 import { acc } from '../../ledger/lookups.ts';
 import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
-import { codesAbove, headersIn, typeIn, written } from './account-rows.ts';
+import { codesAbove, headersIn, stemOf, typeIn, written } from './account-rows.ts';
 import {
   ACCUMULATED,
   BESIDE,
@@ -125,11 +125,14 @@ export function fileChart(
 
   const leaves = rows.filter((row) => !headers.has(written(row).code));
   const known = new Map(leaves.map((row) => [row, recognised(row)]));
+  const beginnings = new Set(leaves.map((row) => written(row).code.slice(0, 2)));
   const groupOf = (row: FileRow): string => {
     const { code } = written(row);
     const header = above.get(code) ?? '';
+    if (stemOf(header).length > 1) return header;
     // "Revenue" is no group: returns stand beside the sales, not beside other income.
-    return header.replace(/0+$/, '').length > 1 ? header : code.slice(0, 2);
+    const isDivided = [...beginnings].some((other) => other[0] === code[0] && other !== code.slice(0, 2));
+    return isDivided ? code.slice(0, 2) : '';
   };
   /** Where the recognised accounts of a group stand here, and their types by the first character of their codes. */
   const places = new Map<string, string>();
@@ -142,11 +145,15 @@ export function fileChart(
     if (parent && groupOf(row) && !groups.has(parent) && !places.has(groupOf(row))) places.set(groupOf(row), parent);
   }
 
+  /** Its type, or else that of the recognised accounts whose codes begin alike: "Overheads" names none. */
+  function likelyType(row: FileRow): AccountType | undefined {
+    const [usual, other] = types.get(written(row).code.slice(0, 1)) ?? [];
+    return typeOf(row) ?? (other ? undefined : usual);
+  }
+
   /** The header below which an account that the chart lacks would be opened. */
   function headerFor(row: FileRow): string {
-    const place = places.get(groupOf(row));
-    const [usual, other] = types.get(written(row).code.slice(0, 1)) ?? [];
-    const type = typeOf(row) ?? (other ? undefined : usual);
+    const [place, type] = [places.get(groupOf(row)), likelyType(row)];
     if (place && (!type || acc(place)?.type === type)) return place;
     if (!type) return '';
     const words = [row, ...lineage(row)].map((at) => plainName(`${written(at).name} ${at.text('type')}`)).join(' ');
@@ -157,7 +164,7 @@ export function fileChart(
   }
 
   function similarTo(row: FileRow): Readonly<Account> | undefined {
-    const [plain, type] = [plainName(written(row).name), typeOf(row)];
+    const [plain, type] = [plainName(written(row).name), likelyType(row)];
     const [similar, another] = S.accounts.filter(
       (account) => isOffered(account) && (!type || account.type === type) && plain.length > 3 && isCalled(account, plain),
     );
@@ -174,7 +181,7 @@ export function fileChart(
 
   function propose(row: FileRow): string {
     const { name } = written(row);
-    const [plain, type] = [plainName(name), typeOf(row)];
+    const [plain, type] = [plainName(name), likelyType(row)];
     // Some programs have an account for each customer, below one that is called so.
     const above = lineage(row).map((header) => plainName(written(header).name));
     const party = parties.find((account) => above.some((header) => !/ و/.test(header) && isCalled(account, header)));

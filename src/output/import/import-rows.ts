@@ -103,7 +103,7 @@ const TOTAL = /^(?:grand |sub ?)?totals?$|^sum$|^(?:اجمالي|مجموع)(?: 
 /** The label of a total that also says of what. The names of companies may begin with "Total". */
 const LONG_TOTAL =
   /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit)\b|^(?:اجمالي|مجموع) |^عدد (?:عملاء|موردين|اصناف|حسابات|سجلات)/;
-const NOTE = /^(?:printed|generated|page|صفحه|طبع|تاريخ طباعه|صادر من)(?: |$)/;
+const NOTE = /^(?:printed|generated|page|user|صفحه|طبع|تاريخ طباعه|صادر من|مستخدم)(?: |$)/;
 
 /** Also with a count behind it: "Total (25)". */
 const isTotal = (cell: CellContent | undefined): boolean =>

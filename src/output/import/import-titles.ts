@@ -46,7 +46,7 @@ export const TITLES: Record<string, readonly string[]> = {
     'trn',
   ],
   cr: ['السجل التجاري', 'cr', 'cr no', 'cr number', 'commercial registration', 'commercial register'],
-  phone: ['الجوال', 'mobile', 'phone', 'الهاتف', 'رقم الهاتف', 'موبايل', 'المحمول', 'تلفون', 'تليفون', 'telephone', 'tel'],
+  phone: ['الجوال', 'mobile', 'المحمول', 'phone', 'الهاتف', 'رقم الهاتف', 'موبايل', 'تلفون', 'تليفون', 'telephone', 'tel'],
   email: ['البريد', 'email', 'البريد الإلكتروني', 'e-mail', 'ايميل'],
   city: ['المدينة', 'city', 'المحافظة'],
   terms: [
@@ -120,7 +120,7 @@ export const TITLES: Record<string, readonly string[]> = {
   ],
   ucost: ['تكلفة الوحدة الافتتاحية', 'opening_cost'],
   value: ['قيمة المخزون', 'stock value', 'القيمة', 'value', 'total value', 'inventory value', 'إجمالي التكلفة', 'total cost'],
-  wh: ['المستودع', 'warehouse', 'المخزن'],
+  wh: ['المستودع', 'warehouse', 'المخزن', 'store', 'location', 'الموقع'],
   lot: [
     'التشغيلة',
     'lot',

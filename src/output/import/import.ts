@@ -103,9 +103,11 @@ export function likelierKind({ k, sheets, sheet, map }: PendingImport): ImportTe
 const includesVat = (title = ''): boolean =>
   /شامل|incl|with vat|gross/i.test(title) && !/غير شامل|قبل|excl|before|without/i.test(title);
 
-/** The day of the balances, if a heading above the table names it: "as of 31/12/2025", "from … to Dec 31, 2025". */
+/** The day of the balances, if a heading above the table names it: "as of 31/12/2025", "حتى تاريخ 31/05/2026". */
 function dayOf(headings = ''): string | undefined {
-  const ends = headings.matchAll(/(?:كما في|حتى|إلى|الى|\bas (?:of|at)|\bto|\bended)[\s:]*(.{6,20})/gi);
+  const ends = headings.matchAll(
+    /(?:كما في|حتى|إلى|الى|\bas (?:of|at|on)|\bto|\bended|\buntil)(?:[\s:]*(?:(?:ال)?تاريخ|يوم|date))?[\s:]*(.{6,20})/gi,
+  );
   return [...ends].map(([, written]) => bDate(written)).find(Boolean) ?? undefined;
 }
 
