@@ -347,8 +347,8 @@ export interface JournalEntry extends Approvable {
   /** The balances of another system, as they were imported. */
   opening?: boolean;
   /**
-   * A payment in advance that the other system kept apart from the invoices of the party. So does the statement of financial
-   * position, until it is used.
+   * Whether the other system kept it apart from the invoices of the party, as a payment in advance, or among them, as a
+   * credit note. So does the statement of financial position, until it is used.
    */
   deposit?: boolean;
 }

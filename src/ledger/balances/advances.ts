@@ -35,11 +35,13 @@ export const ADVANCES: readonly AdvanceLine[] = [
   { key: 'toSuppliers', ar: 'دفعات مقدمة للموردين', en: 'Payments in advance to suppliers', within: 'ap', beside: 'ar' },
 ];
 
-/** The deposits that are still there at the end of a day, by party. */
-function depositsOn(date: string, balances: ReadonlyMap<string, number>): Map<string, number> {
+type PartyBalances = ReadonlyMap<string, number>;
+
+/** What an earlier system kept apart, or else among the invoices, and is still there at the end of a day, by party. */
+function depositsOn(date: string, balances: PartyBalances, isApart: boolean): PartyBalances {
   const left = new Map<string, number>();
   for (const entry of openingEntries()) {
-    if (!entry.deposit || entry.date > date || (reversedOn(entry.id) ?? AFTER_ALL) <= date) continue;
+    if (entry.deposit !== isApart || entry.date > date || (reversedOn(entry.id) ?? AFTER_ALL) <= date) continue;
     const ct = entry.lines.find((line) => line.ct)?.ct ?? '';
     const used = sum(offsetsFrom(S.offsets, entry.id), (offset) => isInForce(offset, date) && offset.amt);
     left.set(ct, r2((left.get(ct) ?? 0) + creditedBy(entry, ct, openBooks) - used));
@@ -60,10 +62,10 @@ export function advancesOn(
   let from = '';
   for (const date of [...new Set(dates)].sort()) {
     for (const [ct, moved] of contactBals({ from, to: date })) balances.set(ct, r2((balances.get(ct) ?? 0) + moved));
-    const apart = depositsOn(date, balances);
+    const [apart, among] = [depositsOn(date, balances, true), depositsOn(date, balances, false)];
     const advances = { fromCustomers: 0, toSuppliers: 0 };
     for (const [ct, balance] of balances) {
-      const amount = Math.max(-balance, apart.get(ct) ?? 0);
+      const amount = Math.max(-balance - (among.get(ct) ?? 0), apart.get(ct) ?? 0);
       if (amount > 0 && !without.has(ct)) advances[suppliers.has(ct) ? 'toSuppliers' : 'fromCustomers'] += amount;
     }
     found.set(date, { fromCustomers: r2(advances.fromCustomers), toSuppliers: r2(advances.toSuppliers) });

@@ -84,7 +84,7 @@ function titleOf(cell: CellContent): Title {
 
 /** Words that name the same column in any title. Most words don't: a postal code is no code, a unit cost no unit. */
 const CLEAR = new Set(
-  'مدين دائن مدينة دائنة debit credit dr cr phone mobile telephone الجوال الهاتف التليفون تلفون موبايل المحمول email iban الآيبان barcode الباركود warehouse المستودع التشغيلة الانتهاء expiry'
+  'مدين دائن مدينة دائنة debit credit dr cr phone mobile telephone الجوال الهاتف التليفون تلفون موبايل المحمول email iban الآيبان barcode الباركود warehouse المستودع التشغيلة الانتهاء expiry بالجنيه بالدرهم بالريال بالدينار'
     .split(' ')
     .map(wordsOf),
 );
@@ -106,7 +106,7 @@ const MATCHES: readonly ((title: Title, known: string) => boolean)[] = [
 const AGES: readonly (readonly [title: RegExp, age: number])[] = [
   [/ختام|اخر|نهايه|نهائي|closing|ending|\bend\b|final/, 4],
   [/افتتاح|اول|بدايه|سابق|opening|begin|previous|brought/, 1],
-  [/رصيد|ارصده|صافي|متبقي|balance|\bnet\b|\bdue\b|on hand/, 3],
+  [/رصيد|ارصده|صافي|متبقي|balance|\bnet\b|\bdue\b|on hand|open amount|outstanding|remaining/, 3],
   [/حرك|خلال|مجموع|مجاميع|اجمالي|movement|transaction|activity|period|change|total/, 0],
 ];
 const ageOf = ({ text }: Title): number => AGES.find(([title]) => title.test(text))?.[1] ?? 2;

@@ -17,6 +17,7 @@ import { contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import type { FileRow } from './import-rows.ts';
 import { detailsCheck, postOpening, withDetails } from './opening-details.ts';
+import { currencyCalled } from './written-currencies.ts';
 import { bNorm, codeAndName } from './written-values.rules.ts';
 
 interface OpenInvoice extends ImportedRow {
@@ -28,8 +29,8 @@ interface OpenInvoice extends ImportedRow {
   due: string;
   /** In money of the books. Negative when the company owes it to the customer, or the supplier owes it. */
   amt: number;
-  /** It comes from a list of payments in advance. */
-  deposit: boolean;
+  /** Whether the other program calls it a payment in advance, or a credit note. */
+  deposit?: boolean;
   /** What is open in the currency of the document, when it has another one. */
   foreign?: { cur: string; rate: number; amount: number };
 }
@@ -74,18 +75,34 @@ function importedBefore(isSupplier: boolean): Imported {
   };
 }
 
-/** The currency of a row in another one than the books. */
-function currencyOf(row: FileRow, amount: number): OpenInvoice['foreign'] {
-  const code = row.text('cur').toUpperCase();
-  if (!/^[A-Z]{3}$/.test(code) || code === cur() || !amount) return undefined;
-  const rate =
-    row.amount('rate') ||
-    fxRate(code, row.date('date')) ||
-    fail(
-      `سعر صرف ${code} غير معروف: أضف عموداً لسعر الصرف، أو فعّل العملة من الإعدادات`,
-      `No exchange rate for ${code}: add a column with it, or switch the currency on in Settings`,
-    );
-  return { cur: code, rate, amount };
+/** The shortest rate that makes an amount worth what the other program says. */
+const rateBetween = (amount: number, worth: number): number =>
+  [4, 6, 8].map((digits) => Number((worth / amount).toFixed(digits))).find((rate) => bookedAmount(amount, rate) === worth) ??
+  worth / amount;
+
+/** Reads the currency of rows in another one than the books. */
+function currencyReader(rows: readonly FileRow[]): (row: FileRow, amount: number) => OpenInvoice['foreign'] {
+  const codes = new Map([...new Set(rows.map((row) => row.text('cur')))].map((text) => [text, currencyCalled(text)]));
+  // "Amount (AED)" holds what a row is worth in the books when rows in their currency say the same twice.
+  const isOwn = (row: FileRow): boolean => codes.get(row.text('cur')) === cur();
+  const hasWorth = rows.every((row) => !isOwn(row) || row.amount('worth') === row.amount('amt'));
+  return (row, amount) => {
+    const text = row.text('cur');
+    const code =
+      codes.get(text) ??
+      fail(`عملة غير معروفة: ${text}. اكتب رمزها مثل USD`, `Unknown currency: ${text}. Write its code, such as USD`);
+    if (code === cur() || !amount) return undefined;
+    const worth = hasWorth && row.amount('worth');
+    const rate =
+      (worth && rateBetween(amount, Math.sign(amount) * Math.abs(worth))) ||
+      row.amount('rate') ||
+      fxRate(code, row.date('date')) ||
+      fail(
+        `سعر صرف ${code} غير معروف: أضف عموداً لسعر الصرف، أو فعّل العملة من الإعدادات`,
+        `No exchange rate for ${code}: add a column with it, or switch the currency on in Settings`,
+      );
+    return { cur: code, rate, amount };
+  };
 }
 
 const SUPPLIERS = /مورد|supplier|vendor/i;
@@ -100,6 +117,9 @@ function isOfSuppliers(about: readonly string[]): boolean | undefined {
 /** Whether the list holds what was paid in advance, by the name of its sheet or file or a heading. */
 const isOfAdvances = ([sheet = '', headings = '', , file = '']: readonly string[]): boolean =>
   [sheet, headings, file].map(wordsOf).some((text) => IN_ADVANCE.test(text) && !/فواتير|فاتوره|invoice|bill/.test(text));
+
+/** What documents that aren't invoices are called in lists of open ones. */
+const PAYMENT = /\badv|payment|receipt|\bpmt\b|unapplied|on account|سند|دفعه/;
 
 /** Posts a balance on the other side: what was paid in advance, or an open credit note. */
 function postCredit({ supplier, ct, no, date, amt, deposit }: OpenInvoice, memo: string): void {
@@ -169,26 +189,32 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     { key: 'amt', ar: 'المبلغ المتبقي', en: 'Open amount', required: true, n: 'amount', closing: true },
     { key: 'cur', ar: 'العملة', en: 'Currency', extra: true },
     { key: 'rate', ar: 'سعر الصرف', en: 'Exchange rate', extra: true },
+    { key: 'worth', ar: 'المبلغ بعملة الشركة', en: 'Amount in company currency', n: 'amount', closing: true, extra: true },
   ],
   ex: [
     ['عميل', 'C-101', 'INV-2291', '2026-11-02', '2026-12-02', '18400'],
     ['مورد', 'S-101', 'NR/774', '2026-11-18', '2027-01-02', '9200'],
   ],
-  check(_, choices) {
+  check(rows, choices) {
     const parties = { customer: partiesByName('customer'), supplier: partiesByName('supplier') };
     const imported = { customer: importedBefore(false), supplier: importedBefore(true) };
     const seen = new Set<string>();
     const ofSuppliers = isOfSuppliers(choices.about);
     const isAdvances = isOfAdvances(choices.about);
+    // The type may be that of the document instead: "Invoice", "Credit note", "Receipt".
+    const namesParties = rows.some((row) => [SUPPLIERS, CUSTOMERS].some((side) => side.test(row.text('kind'))));
+    const currencyOf = currencyReader(rows);
     const checkOpening = detailsCheck();
     return (row) => {
       const [party, no] = [row.code('party'), row.code('no')];
-      const isSupplier = row.has('kind')
+      const isSupplier = namesParties
         ? SUPPLIERS.test(row.text('kind'))
         : (ofSuppliers ?? (!parties.customer(party) && !!parties.supplier(party)));
       const kind = isSupplier ? 'supplier' : 'customer';
       const written = row.amount('amt');
       const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
+      const document = namesParties ? '' : wordsOf(row.text('kind'));
+      const deposit = isAdvances || (amount < 0 && document ? IN_ADVANCE.test(document) || PAYMENT.test(document) : undefined);
       const foreign = currencyOf(row, amount);
       const amt = foreign ? bookedAmount(amount, foreign.rate) : amount;
       // A list of balances has one row for each party.
@@ -196,7 +222,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const date = row.has('date') ? row.date('date') : choices.date;
       // Parties who owe nothing, paid invoices and drafts.
       if (!amount && (written === 0 || !no))
-        return { supplier: isSupplier, ct: '', no, date, due: date, amt, deposit: isAdvances, skip: L('صفر', 'Zero') };
+        return { supplier: isSupplier, ct: '', no, date, due: date, amt, skip: L('صفر', 'Zero') };
       const ct =
         parties[kind](party) ??
         (isSupplier
@@ -216,7 +242,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         // The same invoice may be listed in two parts, so this is only a warning.
         repeated && L('مكرر في الملف', 'Repeated in the file'),
         !isBalance && !no && L('بلا رقم', 'Without a number'),
-        rest < 0 && L('رصيد له', 'A balance in their favour'),
+        rest < 0 && (isSupplier ? L('رصيد لنا', 'A balance in our favour') : L('رصيد له', 'A balance in their favour')),
         came !== 0 && L(`دون ${fmt(came)} استُوردت من قبل`, `Without ${fmt(came)} that came before`),
         foreign && ltr(`${foreign.cur} ${inCurrency(foreign.cur, () => fmt(amount))} × ${fmtRate(foreign.rate)}`),
       ].filter(Boolean);
@@ -228,7 +254,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         // Other programs let an invoice be due before its date.
         due: row.date('due') > date ? row.date('due') : date,
         amt: rest,
-        deposit: isAdvances,
+        ...(deposit !== undefined && { deposit }),
         ...(foreign && !came && { foreign }),
         ...((came ? Math.abs(rest) <= halfUnit() : invoices.has(invoice)) && { skip: L('مستوردة من قبل', 'Already imported') }),
         ...(no && whole.has(ct) && { skip: L('رصيده مستورد كله من قبل', 'Their whole balance is already imported') }),

@@ -35,11 +35,11 @@ export const sidesOf = (amount: number): Pick<JournalLine, 'dr' | 'cr'> => ({
 
 /** Posts balances of the earlier program, or files the request for their approval. */
 export function postOpening({
-  deposit = false,
+  deposit,
   ...entry
 }: Pick<JournalEntry, 'date' | 'memo' | 'ref' | 'deposit'> & { lines: readonly Partial<JournalLine>[] }) {
   const draft = saveJournalDraft({ ...entry, lines: normLines(entry.lines) });
-  Object.assign(keep(draft), { opening: true, ...(deposit && { deposit }) });
+  Object.assign(keep(draft), { opening: true, ...(deposit !== undefined && { deposit }) });
   return gate('entries', draft, entry.memo, () => postDraft(draft.id));
 }
 
