@@ -17,6 +17,7 @@ import {
   documentOf,
   LargeBooks,
   listIn,
+  parseRecords,
   REMEMBERED,
   sharedDocumentOf,
   textsOf,
@@ -167,7 +168,10 @@ const TRIES = 3;
 type Viewer = () => Promise<View | undefined>;
 
 /** The document as part of a reply. */
-const dataOf = (copy: Copy, view: View | undefined): CompanyData => new JsonText(textsOf(copy, view)) as unknown as CompanyData;
+async function dataOf(copy: Copy, view: View | undefined): Promise<CompanyData> {
+  if (view) await parseRecords(copy, view);
+  return new JsonText(textsOf(copy, view)) as unknown as CompanyData;
+}
 
 function ignoreLarge(error: unknown): undefined {
   if (!(error instanceof LargeBooks)) throw error;
@@ -217,10 +221,11 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
     }
   }
 
-  const read = async (id: string): Promise<CompanyData> => sharedDocumentOf(await copies.read(db, id));
+  const parsedCopy = async (id: string, list?: string): Promise<Copy> => parseRecords(await copies.read(db, id, list));
+  const read = async (id: string): Promise<CompanyData> => sharedDocumentOf(await parsedCopy(id));
   async function readWithin(tx: Queries, id: string, isLast: boolean, list?: string): Promise<Copy> {
     const copy = await copies.readWithin(tx, id, isLast, list);
-    if (!copy) throw new DoFirst(() => copies.read(db, id, list));
+    if (!copy) throw new DoFirst(() => parsedCopy(id, list));
     return copy;
   }
   const movesIn = async (copy: Promise<Copy>): Promise<StockMove[]> => listIn(await copy, 'moves') as StockMove[];
@@ -244,7 +249,7 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
     const latest = since !== undefined && (await newsSince(db, id, since));
     if (latest) return { ...latest, news: seenNews(latest.news, await viewer()) };
     const copy = await copies.read(db, id);
-    return { data: dataOf(copy, await viewer()), version: copy.version };
+    return { data: await dataOf(copy, await viewer()), version: copy.version };
   }
 
   /** Copies the company's names from its settings to the list of companies. */
@@ -295,7 +300,6 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
     const row = await rowOf(db, id);
     const { settings } = await membersOf(db, id, ['settings']);
     if (!row || row.totals === basisOfTotals(settings)) return;
-    await copies.checkCounting(db, id);
     const { sums, totals } = await outdatedTotals(row.totals, settings, () => read(id));
     await db.atomic(
       async (tx) => {
@@ -325,7 +329,7 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
     const [writer, row] = await Promise.all([admit(db), rowOf(db, id)]);
     if (!row?.version) return undefined;
     const [outcome] = await Promise.allSettled([
-      checkPatch(db, id, sent, writer, new StoredBooks(db, id, () => movesIn(copies.read(db, id, 'moves')))),
+      checkPatch(db, id, sent, writer, new StoredBooks(db, id, () => movesIn(parsedCopy(id, 'moves')))),
     ]);
     return { state: stateOf(row, writer), outcome, isLarge: recordsIn(sent) > MANY };
   }
@@ -479,7 +483,7 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
         const copy = await copies.read(db, id).catch(ignoreLarge);
         size += copy?.size ?? Number.POSITIVE_INFINITY;
         if (!copy || size > MOST_AT_START) continue;
-        reply.companies[id] = dataOf(copy, await viewer?.());
+        reply.companies[id] = await dataOf(copy, await viewer?.());
         reply.companyVer[id] = copy.version;
       }
       return reply;

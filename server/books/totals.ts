@@ -4,7 +4,7 @@ import { listOf } from '../../src/kernel/state.ts';
 import { type AnyRecord, BookIndex, type Change, readerOf, SUMS } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
-import { inBatches } from '../database/batches.ts';
+import { inBatches, nextTurn } from '../database/batches.ts';
 import type { Queries } from '../database/database.ts';
 import type { StoredBooks } from './stored-books.ts';
 
@@ -84,12 +84,18 @@ export function changedTotals(books: StoredBooks, records: readonly RecordChange
   return differences.map(([name, key, amount]) => [name, key, books.sum(name, key) + amount]);
 }
 
+/** Records that are counted at once. A company with 10,000 entries takes a second, in which others get their turn. */
+const COUNTED = 100;
+
 /** The totals of a document for some sums. */
-export function totalsOf(doc: CompanyData, sums: readonly string[]): Total[] {
+export async function totalsOf(doc: CompanyData, sums: readonly string[]): Promise<Total[]> {
   const index = new BookIndex();
   for (const { name: list } of COLLECTIONS) {
     if (!sums.some((sum) => readerOf(SUMS.get(sum) ?? {}, list))) continue;
-    for (const after of listOf<AnyRecord>(doc, list)) index.change({ list, after } as unknown as Change, doc.settings);
+    for (const [n, after] of listOf<AnyRecord>(doc, list).entries()) {
+      index.change({ list, after } as unknown as Change, doc.settings);
+      if (n % COUNTED === COUNTED - 1) await nextTurn();
+    }
   }
   return [...index.totals()].filter(([name]) => sums.includes(name));
 }

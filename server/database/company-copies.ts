@@ -2,6 +2,7 @@ import { getHeapStatistics } from 'node:v8';
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import type { AnyRecord } from '../../src/ledger/books.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
+import { nextTurn } from './batches.ts';
 import type { Queries } from './database.ts';
 
 /**
@@ -100,6 +101,24 @@ export const documentOf = ({ members }: Copy): CompanyData =>
     }),
   ) as unknown as CompanyData;
 
+/** Characters that are parsed at once. Others would wait for a third of a second if it were all that `IN_SERVER` allows. */
+const PARSED = 1e6;
+
+/** Parses all records, or those of some lists, so that reading them takes no time. Other requests get their turn in between. */
+export async function parseRecords(copy: Copy, lists?: { has(name: string): boolean }): Promise<Copy> {
+  let length = 0;
+  for (const [name, chunks] of copy.members)
+    for (const chunk of lists && !lists.has(name) ? [] : chunks.values()) {
+      if (chunk.records) continue;
+      parsed(chunk);
+      length += chunk.text.length;
+      if (length < PARSED) continue;
+      length = 0;
+      await nextTurn();
+    }
+  return copy;
+}
+
 /** The documents of copies that have been read. */
 const documents = new WeakMap<Copy, CompanyData>();
 
@@ -116,10 +135,8 @@ interface Limit {
   bytes: number;
 }
 
-/** Reading so much takes a tenth of a second, and parsing it two. */
+/** Reading so much takes a tenth of a second. */
 const IN_SERVER: Limit = { records: 120_000, bytes: 12e6 };
-/** Counting the totals of so much takes two tenths of a second. */
-const COUNTED: Limit = { records: 10_000, bytes: 2.5e6 };
 /** Within a transaction, nobody can save meanwhile. */
 const IN_TRANSACTION: Limit = { records: 4096, bytes: 4e6 };
 
@@ -250,9 +267,5 @@ export function createCopies(isHelper = false) {
      */
     readWithin: (tx: Queries, id: string, isPatient: boolean, list = ''): Promise<Copy | undefined> =>
       read(tx, id, list, isPatient),
-    /** Throws `LargeBooks` if it takes long to count the totals of a company. */
-    async checkCounting(queries: Queries, id: string): Promise<void> {
-      if (!isHelper && (await isMore(queries, id, '', -1, COUNTED))) throw new LargeBooks(id);
-    },
   };
 }
