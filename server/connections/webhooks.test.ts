@@ -12,7 +12,7 @@ import { NO_KEY } from '../../src/platform/developers/developers.rules.ts';
 import { createOutgoing, isPublicAddress } from '../base/outgoing-requests.ts';
 import { COMPANY } from '../testing/seed.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
-import { demo, textOfStorage, told } from '../testing/testing.ts';
+import { demo, execute, textOfStorage, told } from '../testing/testing.ts';
 
 /** The system that is told of events. */
 const received: { body: string; signature: unknown }[] = [];
@@ -21,6 +21,7 @@ const receiver = createServer(async (request, response) => {
   let body = '';
   for await (const chunk of request) body += chunk;
   received.push({ body, signature: request.headers['x-tarqel-signature'] });
+  if (request.url === '/slow') await new Promise((resolve) => setTimeout(resolve, 50));
   response.writeHead(status, { Location: '/elsewhere' }).end('ok');
 });
 await new Promise<void>((done) => receiver.listen(0, '127.0.0.1', done));
@@ -110,6 +111,22 @@ test('an event that is not taken is sent again, also after a restart, and after 
   await addCustomer('C-005');
   await server.restart();
   expect(received).toHaveLength(count);
+});
+
+test('a subscriber with more slow webhooks than get events at once keeps none of others waiting', async () => {
+  status = 200;
+  const ids = Array.from({ length: 60 }, (_, n) => `slow${n}`);
+  for (const id of [...ids, 'theirs'])
+    await execute(
+      server.storage,
+      `INSERT INTO webhook (id, company, url, events, secret, created)
+       SELECT '${id}', company, '${url.replace('hook', id === 'theirs' ? 'hook' : 'slow')}', events, secret, created FROM webhook LIMIT 1`,
+    );
+  const stored = [...ids.flatMap((id) => [1, 2, 3, 4].map((n) => `('${id}', 1, ${n}, '"slow"')`)), `('theirs', 1, 1, '"theirs"')`];
+  await execute(server.storage, `INSERT INTO webhook_event (webhook, version, n, body) VALUES ${stored.join()}`);
+  await server.restart();
+  await vi.waitFor(() => expect(events()).toContain('theirs'), 10_000);
+  expect(events().indexOf('theirs')).toBeLessThan(2 * ids.length);
 });
 
 test('webhooks reach public addresses alone, whatever a name leads to when they are sent', async () => {

@@ -126,10 +126,11 @@ export function install(endpoint: Endpoint, server: Server): void {
     while (!signal.aborted && !failure) {
       // A time after the longest pause was stored while the machine's clock was ahead.
       const now = nowMs();
+      // Hundreds of slow webhooks of one subscriber take turns with those of others.
       const due = await db.all<Hook>`
         SELECT id, company, url, secret, failing FROM webhook
         WHERE active = 1 AND (next <= ${now} OR next > ${now + 2 * LONGEST_PAUSE})
-        AND EXISTS (SELECT 1 FROM webhook_event WHERE webhook = webhook.id)`;
+        AND EXISTS (SELECT 1 FROM webhook_event WHERE webhook = webhook.id) ORDER BY last_at`;
       for (const hook of due) {
         if (sending.has(hook.id) || sending.size >= AT_ONCE) continue;
         const work = sendNext(hook)
