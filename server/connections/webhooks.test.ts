@@ -122,7 +122,10 @@ test('a subscriber with more slow webhooks than get events at once keeps none of
       `INSERT INTO webhook (id, company, url, events, secret, created)
        SELECT '${id}', company, '${url.replace('hook', id === 'theirs' ? 'hook' : 'slow')}', events, secret, created FROM webhook LIMIT 1`,
     );
-  const stored = [...ids.flatMap((id) => [1, 2, 3, 4].map((n) => `('${id}', 1, ${n}, '"slow"')`)), `('theirs', 1, 1, '"theirs"')`];
+  const stored = [
+    ...ids.flatMap((id) => [1, 2, 3, 4].map((n) => `('${id}', 1, ${n}, '"slow"')`)),
+    `('theirs', 1, 1, '"theirs"')`,
+  ];
   await execute(server.storage, `INSERT INTO webhook_event (webhook, version, n, body) VALUES ${stored.join()}`);
   await server.restart();
   await vi.waitFor(() => expect(events()).toContain('theirs'), 10_000);
