@@ -51,6 +51,7 @@ test('a change is approved, another one is cancelled by a reload, and the next u
   await expect(panel(page)).toContainText('Lock periods up to');
   await button(page, 'No').click();
   await expect(panel(page)).toContainText('Cancelled:');
+  await expect(panel(page).getByText('Done, really.')).toHaveCount(2);
 
   script = [callsTools(['set_lock_date', { date: '2026-01-31' }])];
   await ask(page, 'Lock January');
