@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { Server } from 'node:http';
 import { BlockList } from 'node:net';
 import { platform, tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,15 +10,21 @@ import { whenStarted } from './own-process.ts';
 
 /** Answers long requests for a server, see `createLongRequests`. */
 
+/** How long the last downloads may take when the process is no longer needed. */
+const DOWNLOAD_MS = 10 * 60_000;
+
 whenStarted(async (options: HelperOptions) => {
   const app = await createApp({ ...options, proxies: new BlockList(), isHelper: true });
   // Other users of the machine can't open the socket.
   process.umask(0o077);
   const name = `tarqel-${randomUUID()}`;
   const socket = platform() === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name);
-  const server = createAdaptorServer({ fetch: app.fetch });
+  const server = createAdaptorServer({ fetch: app.fetch }) as Server;
   server.listen(socket, () => process.send?.({ socket }, undefined, undefined, () => {}));
-  // Somebody may still be downloading an answer. `app.close` waits for work that a change has started and that is still being
-  // stored.
-  process.once('SIGTERM', () => server.close(() => app.close().finally(() => process.exit())));
+  process.once('SIGTERM', () => {
+    // `app.close` waits for work that a change has started and that is still being stored.
+    server.close(() => app.close().finally(() => process.exit()));
+    // Somebody may still be downloading an answer. A client that has stopped reading would keep the process for ever.
+    setTimeout(() => server.closeAllConnections(), DOWNLOAD_MS);
+  });
 });

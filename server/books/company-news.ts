@@ -15,7 +15,7 @@ interface NewsRow {
   text: string;
 }
 
-/** The most bytes of news. Beyond that, the page gets the whole document, which is read in parts and cached. */
+/** The most bytes of news. Beyond that, the page gets the whole document, which is cached. */
 const MOST = 4e6;
 
 /** The changes to a company's document since a version; undefined when they are no longer kept, or too many. */
