@@ -4,7 +4,7 @@ import { setAgainst } from '../documents/offsets.ts';
 import { issueSale, saveSale } from '../documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../documents/vouchers.ts';
 import { postEntry, reverseEntry } from '../posting/posting.ts';
-import type { Sale, Voucher } from '../records.ts';
+import type { JournalEntry, Sale, Voucher } from '../records.ts';
 import { openCompany } from '../testing/testing.ts';
 import { advancesOn } from './advances.ts';
 
@@ -38,19 +38,28 @@ test('money on account is an advance as far as it is more than the party owes on
   ]);
 });
 
+/** A credit of an earlier system, which kept it apart from open invoices or among them. */
+function takenOver(amount: number, deposit: boolean): JournalEntry {
+  const lines = [
+    { acc: '3102', dr: amount },
+    { acc: '1103', cr: amount, ct: 'cust' },
+  ];
+  return Object.assign(keep(postEntry({ date: '2026-01-31', lines })), { opening: true, deposit });
+}
+
+test('a credit note that an earlier system had among the receivables stays there', () => {
+  takenOver(80, false);
+  paid('rcpt', 50, '2026-02-10');
+  expect(at('2026-01-31', '2026-02-10')).toEqual([
+    [0, 0],
+    [50, 0],
+  ]);
+});
+
 test('a deposit that an earlier system kept apart from open invoices stays so until it is used or paid back', () => {
   const sale = invoice(1000, '2026-01-05');
-  const takeOver = (amount: number): string => {
-    const lines = [
-      { acc: '3102', dr: amount },
-      { acc: '1103', cr: amount, ct: 'cust' },
-    ];
-    const entry = postEntry({ date: '2026-01-31', lines });
-    Object.assign(keep(entry), { opening: true, deposit: true });
-    return entry.id;
-  };
-  takeOver(200);
-  const mistaken = takeOver(70);
+  takenOver(200, true);
+  const mistaken = takenOver(70, true);
   paid('rcpt', 50, '2026-02-10');
   expect(at('2026-01-30', '2026-01-31', '2026-02-28')).toEqual([
     [0, 0],
@@ -58,7 +67,7 @@ test('a deposit that an earlier system kept apart from open invoices stays so un
     [270, 0],
   ]);
 
-  reverseEntry(mistaken, '2026-03-01');
+  reverseEntry(mistaken.id, '2026-03-01');
   postEntry({
     date: '2026-03-10',
     lines: [

@@ -15,8 +15,8 @@ import { AFTER_ALL, reversedOn } from './past-balances.ts';
  * customer's credit balance is a liability, a supplier's debit balance an asset.
  *
  * What the same party has on account does lower its invoices, as in ageing and reminders: most of it is receipts that nobody
- * has matched yet, and they would inflate both sides. Only deposits that an earlier system kept apart stay so until they are
- * used, even while the party has open invoices.
+ * has matched yet, and they would inflate both sides. Credits of an earlier system stay where it had them until they are used:
+ * deposits apart, even while the party has open invoices, and credit notes among the receivables or payables.
  */
 export interface Advances {
   fromCustomers: number;
