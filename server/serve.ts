@@ -1,6 +1,6 @@
 import cluster from 'node:cluster';
 import type { Server, ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, Server as NetServer } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { createAdaptorServer } from '@hono/node-server';
 import { createApp } from './app.ts';
@@ -20,7 +20,8 @@ endWithParent();
 const server = createAdaptorServer({ fetch: app.fetch }) as Server;
 // `main.ts` tells when this process accepts connections.
 process.on('message', (isAtWork: boolean) => {
-  if (!isAtWork) server.close();
+  // `close` of the HTTP server would also end connections whose request is still arriving.
+  if (!isAtWork) NetServer.prototype.close.call(server);
   else if (!server.listening) server.listen({ port, host });
 });
 const tell = (): unknown => process.connected && process.send?.(app.heldFor(), undefined, undefined, () => {});
