@@ -69,8 +69,9 @@ async function reasonOf(whenBack: readonly [ar: string, en: string]): Promise<TE
 const clicked = <P extends Part>(load: Load<P>): Promise<P> =>
   arrived(load).catch(async (error) => {
     console.error(error);
-    merr(await reasonOf(['وأعد المحاولة عند عودة الاتصال', 'try again when the connection is back']));
-    throw error;
+    const reason = await reasonOf(['وأعد المحاولة عند عودة الاتصال', 'try again when the connection is back']);
+    merr(reason);
+    throw reason;
   });
 
 const screens = new Map<string, Load>();
