@@ -84,7 +84,7 @@ function titleOf(cell: CellContent): Title {
 
 /** Words that name the same column in any title. Most words don't: a postal code is no code, a unit cost no unit. */
 const CLEAR = new Set(
-  'مدين دائن مدينة دائنة debit credit dr cr phone mobile telephone الجوال الهاتف التليفون تلفون موبايل المحمول email iban الآيبان barcode الباركود warehouse المستودع التشغيلة الانتهاء expiry بالجنيه بالدرهم بالريال بالدينار'
+  'مدين دائن مدينة دائنة debit credit dr cr phone mobile telephone الجوال الهاتف التليفون تلفون موبايل المحمول email iban الآيبان barcode الباركود warehouse المستودع التشغيلة الانتهاء expiry بالجنيه بالدرهم بالريال بالدينار egp aed sar kwd qar bhd omr jod'
     .split(' ')
     .map(wordsOf),
 );

@@ -80,8 +80,18 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     'codes that mean something else here are found by name',
     'ob',
     BALANCE,
-    'Code,Name,Balance\n1201,Cash on hand,5 Dr\n1102,Share capital,5 Cr\n7001,Unknown,3',
-    ['1101 5 0', '3101 0 5', '- Which account is it here?'],
+    'Code,Name,Balance\n1201,Cash on hand,5 Dr\n1102,Share capital,5 Cr\n7001,Unknown,3\n1202,Acc. depn - vehicles,2 Cr',
+    ['1101 5 0', '3101 0 5', '- Which account is it here?', '- Which account is it here?'],
+  ],
+  [
+    'one whose padded codes have dashes, and whose headers carry totals',
+    'ob',
+    BALANCE,
+    'Code,Name,Debit,Credit\n1-0000,Assets,130,0\n1-1000,Cash and bank,130,0\n1-1010,Cash on hand,30,0\n1-1020,Bank - current account,100,0\n3-0000,Equity,0,130\n3-0010,Share capital,0,130',
+    [
+      ...['- The total of its accounts', '- The total of its accounts', '1101 30 0', '1102 100 0'],
+      ...['- The total of its accounts', '3101 0 130'],
+    ],
   ],
   [
     'one with names alone',
