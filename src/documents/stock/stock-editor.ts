@@ -9,7 +9,7 @@ import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Bill, Item, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import { goodsLines, goodsOf, undelivered, undeliveredInvoices, unreceived } from '../../ledger/stock/awaited-goods.ts';
-import { avgCost, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { avgCost, itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { OPT } from '../../shell/options.ts';
@@ -162,7 +162,9 @@ function offsetField(seed: StockSeed): Html {
 /** Opens the editor of a new document. */
 export const stockEditor = operation('stockEditor', (kind: StockKind, seed: StockSeed = {}): void => {
   const warehouses = OPT.whs().map(([id]) => String(id));
-  const wh = warehouses.find((id) => id === seed.wh) ?? warehouses[0] ?? '';
+  const hasGoods = (wh: string): boolean => !!seed.lines?.every((line) => itemQty(line.item ?? '', wh) >= line.qty);
+  const likely = (kind === 'dn' && warehouses.find(hasGoods)) || warehouses[0] || '';
+  const wh = warehouses.find((id) => id === seed.wh) ?? likely;
   const wh2 = kind === 'trn' && warehouses.find((id) => id !== wh);
   const lines = seed.lines?.length ? seed.lines : [blankLine(kind)];
   const doc: EditedDocument = { kind, lk: kind, date: todayISO(), ...(wh2 && { wh2 }), ...seed, wh, lines };

@@ -10,6 +10,7 @@ import { r2, r4, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { checkDate } from '../../ledger/posting/posting.ts';
 import type { Item, StockDocLine, Warehouse } from '../../ledger/records.ts';
+import { whInUse } from '../../ledger/rules/references.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { M } from '../../shell/cells.ts';
@@ -30,15 +31,18 @@ interface NewItem
   qty: number;
   ucost: number;
   wh: string;
-  /** The warehouse, when it has to be added. */
+  /** The warehouse, when it has to be added, or the first one under its new name. */
   newWarehouse?: Readonly<Warehouse>;
   lot: string;
   exp: string;
 }
 
+const warehouseCalled = (name: string): Readonly<Warehouse> | undefined =>
+  byCodeOrName(S.warehouses, name) ?? byCodeOrName(S.warehouses, name.replace('مخزن', 'مستودع'));
+
 /**
- * Finds the warehouse that a row names. A company that has only its first one gets those of a file that names several;
- * a single one is taken for the first.
+ * Finds the warehouse that a row names. A company that has only its first one gets those of a file that names several: the
+ * first is renamed when nothing has used it. A single one is taken for the first.
  */
 function warehousesIn(rows: readonly FileRow[]): (name: string) => Readonly<Warehouse> {
   const [first, another] = S.warehouses;
@@ -49,13 +53,17 @@ function warehousesIn(rows: readonly FileRow[]): (name: string) => Readonly<Ware
     (code) => ({ code }),
   );
   const added = new Map<string, Warehouse>();
+  const unused = first && !whInUse(first.id) && ![...named].some(warehouseCalled) ? first : undefined;
   function addedFor(name: string): Warehouse {
-    const warehouse = added.get(name) ?? { id: uid(), code: nextFree(), ar: name, en: name, city: '', active: true };
+    const names = { ar: name, en: name };
+    const warehouse =
+      added.get(name) ??
+      (unused && !added.size ? { ...unused, ...names } : { id: uid(), code: nextFree(), ...names, city: '', active: true });
     added.set(name, warehouse);
     return warehouse;
   }
   return (name) =>
-    (name ? (byCodeOrName(S.warehouses, name) ?? byCodeOrName(S.warehouses, name.replace('مخزن', 'مستودع'))) : first) ??
+    (name ? warehouseCalled(name) : first) ??
     (another ? undefined : named.size > 1 ? addedFor(name) : first) ??
     fail(`المستودع غير موجود: ${name}`, `Warehouse not found: ${name}`);
 }
@@ -115,9 +123,13 @@ function* postItems(rows: readonly NewItem[], date: string): Generator<void, voi
     if (row.known && row.isPriced) keep(row.known).price = row.price;
     if (!row.qty) continue;
     const { newWarehouse } = row;
-    if (newWarehouse && !S.warehouses.some(({ id }) => id === newWarehouse.id)) {
+    const warehouse = S.warehouses.find(({ id }) => id === newWarehouse?.id);
+    if (newWarehouse && !warehouse) {
       append(S.warehouses, newWarehouse);
       audit('create', 'warehouse', newWarehouse.code);
+    } else if (newWarehouse && warehouse && warehouse.ar !== newWarehouse.ar) {
+      Object.assign(keep(warehouse), newWarehouse);
+      audit('edit', 'warehouse', warehouse.code);
     }
     const lines = linesByWarehouse.get(row.wh) ?? [];
     linesByWarehouse.set(row.wh, lines);

@@ -205,6 +205,6 @@ test('goods bring their warehouses, and a price list that follows brings their p
     ['1', 'Flour', '15'],
   ]);
   for (const pending of [stock, prices, stock, prices]) imported(pending);
-  expect(S.warehouses.map(({ en }) => en)).toEqual(['Main warehouse', 'Port', 'Town']);
+  expect(S.warehouses.map(({ en }) => en)).toEqual(['Port', 'Town']);
   expect([S.items.map(({ price }) => price), bal(role('inventory'))]).toEqual([[15], 50]);
 });
