@@ -162,7 +162,7 @@ function offsetField(seed: StockSeed): Html {
 /** Opens the editor of a new document. */
 export const stockEditor = operation('stockEditor', (kind: StockKind, seed: StockSeed = {}): void => {
   const warehouses = OPT.whs().map(([id]) => String(id));
-  const hasGoods = (wh: string): boolean => !!seed.lines?.every((line) => itemQty(line.item ?? '', wh) >= line.qty);
+  const hasGoods = (wh: string): boolean => !!seed.lines?.every((line) => itemQty(line.item ?? '', wh) >= Number(line.qty ?? 0));
   const likely = (kind === 'dn' && warehouses.find(hasGoods)) || warehouses[0] || '';
   const wh = warehouses.find((id) => id === seed.wh) ?? likely;
   const wh2 = kind === 'trn' && warehouses.find((id) => id !== wh);

@@ -80,8 +80,13 @@ const rateBetween = (amount: number, worth: number): number =>
   [4, 6, 8].map((digits) => Number((worth / amount).toFixed(digits))).find((rate) => bookedAmount(amount, rate) === worth) ??
   worth / amount;
 
+/** Whether amounts below a title are in the currency of the books, whatever that of the invoice: "Balance (AED)". */
+const isInBooks = (title = ''): boolean =>
+  new RegExp(`\\b${cur()}\\b|\\blocal\\b|محلي|بال(?:جنيه|درهم|ريال|دينار)`, 'i').test(title);
+
 /** Reads the currency of rows in another one than the books. */
-function currencyReader(rows: readonly FileRow[]): (row: FileRow, amount: number) => OpenInvoice['foreign'] {
+function currencyReader(rows: readonly FileRow[], title?: string): (row: FileRow, amount: number) => OpenInvoice['foreign'] {
+  if (isInBooks(title)) return () => undefined;
   const codes = new Map([...new Set(rows.map((row) => row.text('cur')))].map((text) => [text, currencyCalled(text)]));
   // "Amount (AED)" holds what a row is worth in the books when rows in their currency say the same twice.
   const isOwn = (row: FileRow): boolean => codes.get(row.text('cur')) === cur();
@@ -203,7 +208,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const isAdvances = isOfAdvances(choices.about);
     // The type may be that of the document instead: "Invoice", "Credit note", "Receipt".
     const namesParties = rows.some((row) => [SUPPLIERS, CUSTOMERS].some((side) => side.test(row.text('kind'))));
-    const currencyOf = currencyReader(rows);
+    const currencyOf = currencyReader(rows, choices.titles[choices.map['amt'] ?? -1]);
     const checkOpening = detailsCheck();
     return (row) => {
       const [party, no] = [row.code('party'), row.code('no')];

@@ -1,7 +1,7 @@
 import type { Html } from '../../kernel/html.ts';
 import { TErr } from '../../kernel/texts.ts';
 import type { Right } from '../../ledger/rights.ts';
-import type { ImportColumn, Sought } from './import-columns.ts';
+import type { ImportColumn, Sought, TableHead } from './import-columns.ts';
 import type { FileRow } from './import-rows.ts';
 
 /** A valid row. */
@@ -67,7 +67,7 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   /** What the column is called in which the user chooses for single rows. */
   chosen?: readonly [ar: string, en: string];
   /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */
-  check(rows: readonly FileRow[], choices: ImportChoices): (row: FileRow) => Row;
+  check(rows: readonly FileRow[], choices: ImportChoices & TableHead): (row: FileRow) => Row;
   /** A figure that the preview shows beside a column. */
   beside?(): { key: string; ar: string; en: string; n?: ImportColumn['n']; value(row: Row): number } | undefined;
   /** Totals of the valid rows, to compare with the previous system. */

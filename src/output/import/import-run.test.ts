@@ -281,6 +281,15 @@ test('a list of balances adds what its invoices have left, and invoices add noth
   );
 });
 
+test.each([
+  ['balance (SAR)', '375', 375],
+  ['balance,exchange rate', '100,3.75', 375],
+  ['balance,local currency', '100,375.01', 375.01],
+])('a foreign invoice with the columns %s', (titles, figures, amount) => {
+  run(file('openinv', `customer,invoice no,date,currency,${titles}\nC-001,1,2026-01-05,US dollar,${figures}`));
+  expect(contactBal('cust')).toBe(amount);
+});
+
 test('matches store orders to customers by phone, and files requests when approval is needed', () => {
   const text = `${ORDERS}1,2026-06-01,Sara,0550001201,345,\n2,2026-06-01,Omar,0550001202,115,\n3,2026-06-02,Omar,00966550001202,23,\n4,2026-06-02,,,46,`;
   run(file('orders', text));
