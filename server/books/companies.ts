@@ -11,6 +11,7 @@ import { booksOf, type ListName } from '../../src/ledger/books.ts';
 import type { AuditRecord, CompanyData, CompanySettings, StockMove } from '../../src/ledger/records.ts';
 import { tooLargeBooks } from '../../src/ledger/rules/size-rules.ts';
 import { JsonText } from '../base/json.ts';
+import { createQueue } from '../base/queue.ts';
 import {
   type Copy,
   createCopies,
@@ -208,6 +209,12 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
    * together with it. To read the changed books, await `written` first.
    */
   const stored = slot<[change: Change & { version: number; tx: Queries; written: Promise<void> }], Promise<void>>();
+
+  /**
+   * Large uploads to a company take turns. Each that is stored makes the early checks of all others outdated, and in the end
+   * they would be checked within their transactions.
+   */
+  const largeTurn = createQueue({ atOnce: 1000, perLane: 1, waiting: 1000 });
 
   /** When several requests need the same work first, it is done for one of them, and the others find it done. */
   const inOrder = oneAtATime();
@@ -455,8 +462,10 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
      * Stores the upload of a page. `admit` returns its writer, and enters the company when it is new. A refusal includes the
      * server's document, or what is new in it.
      */
-    upload: (id: string, sent: CompanyUpload, admit: (tx: Queries) => Promise<Writer>): Promise<CompanyReply> =>
-      prepared((isLast) => tryUpload(id, sent, admit, isLast)),
+    upload(id: string, sent: CompanyUpload, admit: (tx: Queries) => Promise<Writer>): Promise<CompanyReply> {
+      const store = (): Promise<CompanyReply> => prepared((isLast) => tryUpload(id, sent, admit, isLast));
+      return 'data' in sent || isQuick(sent) ? store() : largeTurn(id, store);
+    },
     /** Stores the first books of a company. */
     async begin(tx: Queries, id: string, data: CompanyData, writer: Writer): Promise<number> {
       await stage(tx, data);

@@ -220,6 +220,15 @@ test('many changes are checked and written before others have to wait for them, 
   expect([contacts.length, new Set(contacts.map(({ code }) => code)).size]).toEqual([3300, 3300]);
 });
 
+test("large uploads of several people to one company don't end up in transactions that keep others from saving", async () => {
+  const pages = [await opened('Cseveral1')];
+  while (pages.length < 6) pages.push(await new Page(admin, me, 'Cseveral1').load());
+  for (const [n, page] of pages.entries()) page.books.contacts.push(...customers(1100, `K${n}x`));
+  work.inTurn = 0;
+  expect(await Promise.all(pages.map((page) => page.send()))).toEqual(pages.map(() => [200]));
+  expect(work.inTurn).toBeLessThan(30 * pages.length);
+});
+
 test('an upload has a most of records, whatever their size', async () => {
   const page = await opened('Cmost1');
   const upload = page.upload();
