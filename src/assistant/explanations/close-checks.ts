@@ -495,8 +495,10 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
         ['1 customer with a credit balance', '# customers with a credit balance'],
       ),
       d:
-        L('دفعات مقدمة أو سندات قبض لم تُخصص على فواتير: ', 'Advances or receipts not applied to invoices: ') +
-        listed(customers.slice(0, 4)),
+        L(
+          'دفعات مقدمة أو سندات قبض أو إشعارات دائنة لم تُخصص على فواتير: ',
+          'Advances, receipts or credit notes not applied to invoices: ',
+        ) + listed(customers.slice(0, 4)),
       go: 'customers',
     });
   if (suppliers.length)

@@ -61,12 +61,12 @@ export const CALLED: readonly (readonly [role: string, type: AccountType, names:
 
 /**
  * By type, the account beside which new ones are opened, and the one for those with certain words in their name or above it:
- * long-term debts, and costs of sales.
+ * long-term debts, other income and costs of sales.
  */
 export const BESIDE: Record<AccountType, readonly [role: string, words?: RegExp, other?: string]> = {
   asset: ['ar'],
   liability: ['ap', LONG_TERM, 'eosb'],
   equity: ['capital'],
-  revenue: ['sales_rev'],
+  revenue: ['sales_rev', /ايراد[^ ]* (?:اخري|متنوعه)|(?:other|sundry|misc[a-z]*) (?:income|revenue)/, 'other_income'],
   expense: ['misc_exp', /تكلفه|cost of/, 'cogs'],
 };
