@@ -5,7 +5,7 @@ import { joined } from '../../ledger/books.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { bookedAmount, fxRate, inCurrency } from '../../ledger/documents/exchange.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { contact, role } from '../../ledger/lookups.ts';
+import { acc, contact, role } from '../../ledger/lookups.ts';
 import { fmt, fmtRate, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Contact } from '../../ledger/records.ts';
@@ -126,6 +126,15 @@ const isOfAdvances = ([sheet = '', headings = '', , file = '']: readonly string[
 /** What documents that aren't invoices are called in lists of open ones. */
 const PAYMENT = /\badv|payment|receipt|\bpmt\b|unapplied|on account|سند|دفعه/;
 
+/**
+ * Whether the other program has an account of its own for payments in advance, by its chart. Without one, its receivables and
+ * payables are what is left after them.
+ */
+const keepsApart = (party: 'ar' | 'ap'): boolean | undefined =>
+  S.accounts.some(({ former }) => former?.length)
+    ? acc(role(party))?.former?.some((name) => IN_ADVANCE.test(name)) === true
+    : undefined;
+
 /** Posts a balance on the other side: what was paid in advance, or an open credit note. */
 function postCredit({ supplier, ct, no, date, amt, deposit }: OpenInvoice, memo: string): void {
   const [party, opening] = [role(supplier ? 'ap' : 'ar'), role('opening')];
@@ -208,6 +217,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const isAdvances = isOfAdvances(choices.about);
     // The type may be that of the document instead: "Invoice", "Credit note", "Receipt".
     const namesParties = rows.some((row) => [SUPPLIERS, CUSTOMERS].some((side) => side.test(row.text('kind'))));
+    const apart = { customer: keepsApart('ar'), supplier: keepsApart('ap') };
     const currencyOf = currencyReader(rows, choices.titles[choices.map['amt'] ?? -1]);
     const checkOpening = detailsCheck();
     return (row) => {
@@ -219,7 +229,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const written = row.amount('amt');
       const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
       const document = namesParties ? '' : wordsOf(row.text('kind'));
-      const deposit = isAdvances || (amount < 0 && document ? IN_ADVANCE.test(document) || PAYMENT.test(document) : undefined);
+      const isPaid = isAdvances || IN_ADVANCE.test(document) || PAYMENT.test(document);
+      const isApart = apart[kind] !== false && (isPaid || (document ? false : undefined));
       const foreign = currencyOf(row, amount);
       const amt = foreign ? bookedAmount(amount, foreign.rate) : amount;
       // A list of balances has one row for each party.
@@ -259,7 +270,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         // Other programs let an invoice be due before its date.
         due: row.date('due') > date ? row.date('due') : date,
         amt: rest,
-        ...(deposit !== undefined && { deposit }),
+        ...(amt < 0 && isApart !== undefined && { deposit: isApart }),
         ...(foreign && !came && { foreign }),
         ...((came ? Math.abs(rest) <= halfUnit() : invoices.has(invoice)) && { skip: L('مستوردة من قبل', 'Already imported') }),
         ...(no && whole.has(ct) && { skip: L('رصيده مستورد كله من قبل', 'Their whole balance is already imported') }),

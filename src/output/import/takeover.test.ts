@@ -193,6 +193,25 @@ test('a list of accounts without headers, with deposits and foreign invoices, gi
   expect(S.contacts.map(({ code }) => code)).toContain('C012');
 });
 
+test('a program without accounts for payments in advance has them among its receivables and payables', async () => {
+  openNew('AE');
+  const owed: Record<string, readonly [account: string, balance: string]> = {
+    1100: ['Accounts receivable', '43,225.05'],
+    2000: ['Accounts payable', '(30,478.50)'],
+  };
+  for (const [kind, name] of WORKSHOP) {
+    const pending = await upload(kind, `workshop/${name}`);
+    const rows = pending.rows
+      .filter(([code]) => name !== 'trial-balance' || !['1150', '2050'].includes(String(code)))
+      .map((row) => {
+        const [account, balance] = (name === 'trial-balance' && owed[String(row[0])]) || [];
+        return account && balance ? [String(row[0]), account, String(row[2]), balance] : row;
+      });
+    expect(imported({ ...pending, rows, date: '2026-11-30' })).toEqual([]);
+  }
+  expect(financialPosition('2026-11-30')).toMatchObject({ totalAssets: 514_081.81, totalLiabilities: 160_068.62 });
+});
+
 test('goods bring their warehouses, and a price list that follows brings their prices', () => {
   const list = (name: string, rows: string[][]) => pendingImport('items', name, [{ name, rows }]);
   const stock = list('Stock', [
