@@ -17,6 +17,7 @@ import { itemsImport } from './import-items.ts';
 import type { ImportChoices, ImportedRow, ImportTemplate } from './import-kind.ts';
 import { ordersImport } from './import-orders.ts';
 import { type FileRow, tableRows } from './import-rows.ts';
+import { openingDay } from './opening-details.ts';
 import { bDate, bNorm } from './written-values.rules.ts';
 
 /** Checks the rows of a file and imports the valid ones. */
@@ -117,7 +118,7 @@ export function pendingImport(
   name: string,
   sheets: readonly FileSheet[],
   sheet = bestSheet(sheets, k),
-  date = todayISO(),
+  date = openingDay() ?? todayISO(),
 ): PendingImport {
   const table = sheets[sheet] ?? { name: '', rows: [] };
   const head = impMap(table.rows, templateOf(k));

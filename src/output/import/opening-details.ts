@@ -83,6 +83,10 @@ export const awaitsApproval = (): boolean =>
 const openingEntry = (): Readonly<JournalEntry> | undefined =>
   S.entries.findLast((entry) => entry.ref === OPENING && !entry.reversedBy && !entry.reversalOf);
 
+/** The day of the balances that were imported before. */
+export const openingDay = (): string | undefined =>
+  (S.stockDocs.findLast(({ opening, status }) => opening && status !== 'cancelled') ?? openingEntry())?.date;
+
 /** What trial balances have left on the accounts of customers, suppliers and stock, where their details belong. */
 function withoutDetails(): Map<string, number> {
   const detailed = new Set([role('ar'), role('ap'), role('inventory'), ...S.itemCats.map(({ invAcc }) => invAcc)]);

@@ -223,7 +223,8 @@ test('goods bring their warehouses, and a price list that follows brings their p
     ['Code', 'Name', 'Price'],
     ['1', 'Flour', '15'],
   ]);
-  for (const pending of [stock, prices, stock, prices]) imported(pending);
+  for (const pending of [{ ...stock, date: '2026-03-31' }, prices, stock, prices]) imported(pending);
+  expect(list('Prices', []).date).toBe('2026-03-31');
   expect(S.warehouses.map(({ en }) => en)).toEqual(['Port', 'Town']);
   expect([S.items.map(({ price }) => price), bal(role('inventory'))]).toEqual([[15], 50]);
 });
