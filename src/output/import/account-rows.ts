@@ -88,3 +88,27 @@ export function headersIn(byCode: ReadonlyMap<string, FileRow>, above: Map<strin
   }
   return headers;
 }
+
+/**
+ * The group of each row, for files without codes whose groups stand above their accounts with the total of them. Debits and
+ * credits tell whether the groups were found: without them, they are equal.
+ */
+export function groupsIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, FileRow> {
+  const amounts = new Map(rows.map((row) => [row, Math.round(1000 * balanceOf(row))]));
+  const amountOf = (row: FileRow): number => amounts.get(row) ?? 0;
+  if (!sum(rows, amountOf)) return new Map();
+  // Two accounts may happen to have the same balance. So groups with a single account are only looked for at first.
+  for (const least of [1, 2]) {
+    const groups = new Map<FileRow, FileRow>();
+    /** The accounts and groups after a row that are in no group yet, from the last one. */
+    const single: FileRow[] = [];
+    for (const row of rows.toReversed()) {
+      let left = amountOf(row);
+      const first = left ? single.findLastIndex((other, at) => !(left -= amountOf(other)) && single.length - at >= least) : -1;
+      if (first >= 0) for (const other of single.splice(first)) groups.set(other, row);
+      single.push(row);
+    }
+    if (!sum(single, amountOf)) return groups;
+  }
+  return new Map();
+}

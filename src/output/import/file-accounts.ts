@@ -3,7 +3,7 @@ import { joined } from '../../ledger/books.ts';
 import { acc } from '../../ledger/lookups.ts';
 import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
-import { codesAbove, headersIn, stemOf, typeIn, written } from './account-rows.ts';
+import { codesAbove, groupsIn, headersIn, stemOf, typeIn, written } from './account-rows.ts';
 import {
   ACCUMULATED,
   BESIDE,
@@ -78,6 +78,10 @@ export function fileChart(
   const above = codesAbove([...byCode.keys()]);
   for (const [code, row] of byCode) if (row.text('parent')) above.set(code, row.text('parent'));
   const headers = headersIn(byCode, above);
+  const withoutCodes = byCode.size ? new Map<FileRow, FileRow>() : groupsIn(rows);
+  const totals = new Set(withoutCodes.values());
+  const isAbove = (row: FileRow): boolean => headers.has(written(row).code) || totals.has(row);
+  const headerOf = (row: FileRow): FileRow | undefined => withoutCodes.get(row) ?? byCode.get(above.get(written(row).code) ?? '');
   const groups = assetHeaders();
   const isOffered = (account: Readonly<Account> | undefined): account is Readonly<Account> =>
     !!account?.active && (account.postable || groups.has(account.code));
@@ -93,10 +97,7 @@ export function fileChart(
   /** The rows above one, from the top. */
   function lineage(row: FileRow): FileRow[] {
     const line: FileRow[] = [];
-    for (let at = byCode.get(above.get(written(row).code) ?? ''); at && !line.includes(at); ) {
-      line.unshift(at);
-      at = byCode.get(above.get(written(at).code) ?? '');
-    }
+    for (let at = headerOf(row); at && !line.includes(at); at = headerOf(at)) line.unshift(at);
     return line;
   }
 
@@ -123,7 +124,7 @@ export function fileChart(
     return another ? undefined : found;
   }
 
-  const leaves = rows.filter((row) => !headers.has(written(row).code));
+  const leaves = rows.filter((row) => !isAbove(row));
   const known = new Map(leaves.map((row) => [row, recognised(row)]));
   const beginnings = new Set(leaves.map((row) => written(row).code.slice(0, 2)));
   const groupOf = (row: FileRow): string => {
@@ -222,7 +223,7 @@ export function fileChart(
   return {
     isOwn,
     find(row) {
-      const isHeader = headers.has(written(row).code);
+      const isHeader = isAbove(row);
       const proposal = isHeader ? '' : propose(row);
       const choice = (isHeader ? choices[row.i] : answered(row)) ?? (confirmed ? proposal : '');
       const isKnown = !choices[row.i] && !!known.get(row);

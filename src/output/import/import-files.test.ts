@@ -101,6 +101,17 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     ['1101 130 0', '- Which account is it here?', '3101 0 150', '- Totals row'],
   ],
   [
+    'one with names alone, whose groups carry totals and two accounts have the same balance',
+    'ob',
+    BALANCE,
+    'Account,Debit,Credit\nCurrent assets,330,\nCash on hand,130,\nBank accounts,200,\nDelta Bank,100,\nNile Bank,100,\nCapital Account,,330\nPartner A,,180\nPartner B,,150\nTotal,330,330',
+    [
+      ...['- The total of its accounts', '1101 130 0', '- The total of its accounts'],
+      ...['- Which account is it here?', '- Which account is it here?', '- The total of its accounts'],
+      ...['- Which account is it here?', '- Which account is it here?', '- Totals row'],
+    ],
+  ],
+  [
     'a chart with names alone',
     'coa',
     ['choice'],
