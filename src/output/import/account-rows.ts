@@ -95,17 +95,25 @@ export function headersIn(byCode: ReadonlyMap<string, FileRow>, above: Map<strin
  */
 export function groupsIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, FileRow> {
   const amounts = new Map(rows.map((row) => [row, Math.round(1000 * balanceOf(row))]));
-  const amountOf = (row: FileRow): number => amounts.get(row) ?? 0;
+  const amountOf = (row: FileRow | undefined): number => (row && amounts.get(row)) ?? 0;
   if (!sum(rows, amountOf)) return new Map();
+  /** The accounts and groups after a row that are in no group yet, from the last one. */
+  const single: FileRow[] = [];
+  /** Where those begin that have the total of a row. */
+  function beginning(row: FileRow, least: number): number {
+    let left = amountOf(row);
+    for (let at = single.length - 1; left && at >= 0; at--) {
+      left -= amountOf(single[at]);
+      if (!left && single.length - at >= least) return at;
+    }
+    return single.length;
+  }
   // Two accounts may happen to have the same balance. So groups with a single account are only looked for at first.
   for (const least of [1, 2]) {
     const groups = new Map<FileRow, FileRow>();
-    /** The accounts and groups after a row that are in no group yet, from the last one. */
-    const single: FileRow[] = [];
+    single.length = 0;
     for (const row of rows.toReversed()) {
-      let left = amountOf(row);
-      const first = left ? single.findLastIndex((other, at) => !(left -= amountOf(other)) && single.length - at >= least) : -1;
-      if (first >= 0) for (const other of single.splice(first)) groups.set(other, row);
+      for (const other of single.splice(beginning(row, least))) groups.set(other, row);
       single.push(row);
     }
     if (!sum(single, amountOf)) return groups;
