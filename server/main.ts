@@ -1,5 +1,5 @@
 import cluster, { type Worker } from 'node:cluster';
-import { availableParallelism, totalmem } from 'node:os';
+import { totalmem } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import './base/full-disk.ts';
 
@@ -10,9 +10,11 @@ import './base/full-disk.ts';
 
 /** In megabytes: of the machine, or of the container that the server runs in. */
 const memory = Math.min(totalmem(), process.constrainedMemory() || Number.POSITIVE_INFINITY) / 2 ** 20;
-const suggested = Math.min(4, availableParallelism() >> 1, Math.floor(memory / 1024));
-/** SQLite writes one transaction at a time: there, a second process at work would only make saving slower. */
-const AT_WORK = Number(process.env['WORKERS']) || (process.env['DATABASE_URL'] ? Math.max(2, suggested) : 1);
+/**
+ * SQLite writes one transaction at a time: there, a second process at work would only make saving slower. With PostgreSQL, two
+ * save a third more than one; four add little to that.
+ */
+const AT_WORK = Number(process.env['WORKERS']) || (process.env['DATABASE_URL'] ? 2 : 1);
 
 /**
  * All times are counted in looks at the processes, which tell as often that they answer. A machine that is busy or was asleep
