@@ -63,11 +63,11 @@ export async function gateOf(server: Server, account: Account): Promise<Gate | u
  */
 const downloadTurn = createQueue({ atOnce: 1000, perLane: 4, waiting: 1000, longest: 5000 });
 
-/** Other requests get their turn after each part: many downloads at once would otherwise hold them up for seconds. */
+/** Other requests get their turn before each part: many downloads at once would otherwise hold them up for seconds. */
 async function* bytesOf(texts: readonly string[]): AsyncGenerator<Buffer> {
   for (const text of texts) {
-    yield Buffer.from(text);
     await nextTurn();
+    yield Buffer.from(text);
   }
 }
 
@@ -79,8 +79,12 @@ function send(c: Context, texts: readonly string[], lane: string): Response {
   const isCompressed = !!c.req.header('Accept-Encoding')?.includes('br');
   if (isCompressed) c.header('Content-Encoding', 'br');
   const sent = isCompressed ? createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 2 } }) : new PassThrough();
+  const download = async (): Promise<void> => {
+    // Hundreds of clients may have disconnected while they waited.
+    if (!sent.destroyed) await pipeline(Readable.from(bytesOf(texts)), sent);
+  };
   // A client that disconnects mid-download is not an error.
-  downloadTurn(lane, () => pipeline(Readable.from(bytesOf(texts)), sent)).catch(() => sent.destroy());
+  downloadTurn(lane, download).catch(() => sent.destroy());
   return c.body(Readable.toWeb(sent) as ReadableStream);
 }
 

@@ -13,6 +13,9 @@ const { port, host, site, ...options } = settingsFrom(process.env);
 const built = (folder: string): string => fileURLToPath(new URL(`../${folder}`, import.meta.url));
 const app = await createApp({ ...options, page: built('dist'), site: { ...site, folder: built('dist-site') } });
 
+/** The connections that may wait. Of more, the system drops some, and their clients try again only after a second or several. */
+const BACKLOG = 4096;
+
 /** How often `main.ts` hears that this process answers, in milliseconds, and for how long others have had to wait to write. */
 const SIGN_MS = 100;
 
@@ -22,7 +25,7 @@ const server = createAdaptorServer({ fetch: app.fetch }) as Server;
 process.on('message', (isAtWork: boolean) => {
   // `close` of the HTTP server would also end connections whose request is still arriving.
   if (!isAtWork) NetServer.prototype.close.call(server);
-  else if (!server.listening) server.listen({ port, host });
+  else if (!server.listening) server.listen({ port, host, backlog: BACKLOG });
 });
 const tell = (): unknown => process.connected && process.send?.(app.heldFor(), undefined, undefined, () => {});
 setInterval(tell, SIGN_MS).unref();

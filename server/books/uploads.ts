@@ -29,6 +29,9 @@ const LARGEST = { document: 100e6, patch: 10e6, fromReader: 1e6 };
 /** A restored backup of a large company takes a minute, on a slow server several. */
 const LONGEST_MS = 10 * 60_000;
 
+/** The most members in a patch; a document has fewer than a hundred. */
+const MEMBERS = 200;
+
 const patchForm = z.object({
   ops: z.array(
     z
@@ -41,7 +44,7 @@ const patchForm = z.object({
       })
       .refine(({ id, r }) => !r || r.id === id),
   ),
-  keys: z.array(z.object({ k: text, v: z.unknown().optional() })),
+  keys: z.array(z.object({ k: text, v: z.unknown().optional() })).max(MEMBERS),
   audit: z.array(partOf<AuditRecord>({ at: text, user: text, act: text })),
   seq: z.record(text, z.number()),
 });
