@@ -23,9 +23,6 @@ const LONGEST: Record<DatabaseUser, object> = {
   helper: { statement_timeout: 600_000, idle_in_transaction_session_timeout: 600_000 },
   tool: {},
 };
-/** The same once a transaction has locked a row that others need. */
-const WHILE_LOCKED = 'SET LOCAL statement_timeout = 3000; SET LOCAL idle_in_transaction_session_timeout = 3000';
-
 function statementsOn(sql: ISql): Statements {
   return {
     all: async <T>(text: TemplateStringsArray, ...values: Value[]) => (await sql(text, ...values)) as Row[] as T[],
@@ -34,18 +31,21 @@ function statementsOn(sql: ISql): Statements {
   };
 }
 
+/**
+ * Locks a row. What follows in the transaction gets less time, as others wait for the row: three seconds for each statement and
+ * each pause. The time for which it waits for the lock itself doesn't count.
+ */
 const lockOn =
   (sql: ISql, user: DatabaseUser) =>
   async (id: string, table: Lockable = 'company'): Promise<void> => {
-    const rows = {
-      company: () => sql`SELECT 1 FROM company WHERE id = ${id} FOR NO KEY UPDATE`,
-      tenant: () => sql`SELECT 1 FROM tenant WHERE id = ${id} FOR NO KEY UPDATE`,
-      platform: () => sql`SELECT 1 FROM platform FOR NO KEY UPDATE`,
-    };
     // A large import may keep a company's own users waiting.
     const mayTakeLong = user === 'tool' || (user === 'helper' && table === 'company');
-    // Sent together. The time that this transaction waits for the lock doesn't count.
-    await Promise.all([rows[table](), ...(mayTakeLong ? [] : [sql.unsafe(WHILE_LOCKED)])]);
+    const limits = mayTakeLong
+      ? sql`1`
+      : sql`set_config('statement_timeout', '3000', true), set_config('idle_in_transaction_session_timeout', '3000', true)`;
+    if (table === 'company') await sql`SELECT ${limits} FROM company WHERE id = ${id} FOR NO KEY UPDATE`;
+    if (table === 'tenant') await sql`SELECT ${limits} FROM tenant WHERE id = ${id} FOR NO KEY UPDATE`;
+    if (table === 'platform') await sql`SELECT ${limits} FROM platform FOR NO KEY UPDATE`;
   };
 
 /** Several servers can share a PostgreSQL database. */
