@@ -25,7 +25,7 @@ const LOOK_MS = 100;
 const TAKE_OVER = 2;
 /** One that has been busy for so long is ended. Its requests fail, as in a crash. */
 const END = 25;
-/** After a crash, the next process starts a second later: it may crash as well. */
+/** When a process has ended by itself, the next one starts a second later: it may do so as well. */
 const PAUSE = 10;
 
 interface Server {
@@ -73,7 +73,7 @@ function start(): void {
     if (isStopping && !servers.length) process.exit(0);
     if (isStopping) return;
     console.error(`A server process ended (${signal ?? code}). Another one takes its place.`);
-    pause = PAUSE;
+    if (signal !== 'SIGKILL') pause = PAUSE;
     assignWork();
   });
 }
