@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { codeAt } from '../server/sign-in/two-step.ts';
@@ -480,9 +480,9 @@ test('a new user chooses a password and gets a recovery code; a forgotten passwo
   await forgotten('إرسال الرابط');
   await expect(hind.locator('#f_note')).toBeVisible();
   const outbox = join(server.data, 'outbox');
-  // The server answers before it has written the mail.
+  // The server answers before it has written the mail, and makes the folder for the first one.
   const mailed = () => {
-    const mails = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), 'utf8'));
+    const mails = (existsSync(outbox) ? readdirSync(outbox) : []).map((name) => readFileSync(join(outbox, name), 'utf8'));
     return /#reset=([\w-]{43})/.exec(mails.join())?.[1];
   };
   await expect.poll(mailed).toBeTruthy();
