@@ -11,10 +11,10 @@ import './base/full-disk.ts';
 /** In megabytes: of the machine, or of the container that the server runs in. */
 const memory = Math.min(totalmem(), process.constrainedMemory() || Number.POSITIVE_INFINITY) / 2 ** 20;
 /**
- * SQLite writes one transaction at a time: there, a second process at work would only make saving slower. With PostgreSQL, two
- * save a third more than one; four add little to that.
+ * The most processes at work. SQLite writes one transaction at a time: there, a second one would only make saving slower. With
+ * PostgreSQL, two save nearly twice as much as one; four add little to that.
  */
-const AT_WORK = Number(process.env['WORKERS']) || (process.env['DATABASE_URL'] ? 2 : 1);
+const MOST = Number(process.env['WORKERS']) || (process.env['DATABASE_URL'] ? 2 : 1);
 
 /**
  * All times are counted in looks at the processes, which tell as often that they answer. A machine that is busy or was asleep
@@ -27,6 +27,8 @@ const TAKE_OVER = 2;
 const END = 25;
 /** When a process has ended by itself, the next one starts a second later: it may do so as well. */
 const PAUSE = 10;
+/** For how long there must be more or less work than before until the number of processes at work changes. */
+const ADAPT = 5;
 
 interface Server {
   process: Worker;
@@ -34,10 +36,22 @@ interface Server {
   isAtWork: boolean;
   /** For how many looks it hasn't answered, or has kept others from writing to the database. */
   busy: number;
+  /** The part of its time in which it works, from 0 to 1. */
+  load: number;
+}
+
+export interface Sign {
+  /** For how many milliseconds others have had to wait to write to the database. */
+  heldFor: number;
+  load: number;
 }
 
 /** First the oldest: when it answers again, it goes on with its work, as it has most in memory. */
 const servers: Server[] = [];
+/** How many are at work. All of them wake up for each connection: with few requests, one answers faster than several. */
+let atWork = 1;
+/** For how many looks one more (1) or one less (-1) would have been better. */
+let better = { change: 0, looks: 0 };
 let isOpen = false;
 let isStopping = false;
 let pause = 0;
@@ -47,16 +61,17 @@ let pause = 0;
 cluster.schedulingPolicy = cluster.SCHED_NONE;
 // More memory for new objects (64 MB instead of 16), so that the garbage collector runs less often: requests leave few
 // of them behind. All servers together leave a part of the machine's memory to others.
-const most = Math.min(4096, Math.round(memory / (AT_WORK + 1)));
+const heap = Math.min(4096, Math.round(memory / (MOST + 1)));
 const pathOf = (file: string): string => fileURLToPath(new URL(`./${file}.js`, import.meta.url));
-const execArgv = ['--require', pathOf('end-with-main'), '--max-semi-space-size=64', `--max-old-space-size=${most}`];
+const execArgv = ['--require', pathOf('end-with-main'), '--max-semi-space-size=64', `--max-old-space-size=${heap}`];
 cluster.setupPrimary({ exec: pathOf('serve'), args: [], execArgv });
 
 function start(): void {
-  const server: Server = { process: cluster.fork(), isReady: false, isAtWork: false, busy: 0 };
+  const server: Server = { process: cluster.fork(), isReady: false, isAtWork: false, busy: 0, load: 0 };
   servers.push(server);
-  server.process.on('message', (heldFor: number) => {
+  server.process.on('message', ({ heldFor, load }: Sign) => {
     server.busy = heldFor / LOOK_MS;
+    server.load = load;
     if (server.isReady) return;
     server.isReady = true;
     assignWork();
@@ -84,19 +99,27 @@ function assignWork(): void {
   if (isStopping) return;
   const answering = servers.filter(isAnswering);
   // The port closes when nobody accepts connections: others stop only after these have begun.
-  const isCovered = answering.slice(0, AT_WORK).every((server) => server.isAtWork);
+  const isCovered = answering.slice(0, atWork).every((server) => server.isAtWork);
   for (const [place, server] of answering.entries()) {
-    const isAtWork = place < AT_WORK || (server.isAtWork && !isCovered);
+    const isAtWork = place < atWork || (server.isAtWork && !isCovered);
     if (isAtWork === server.isAtWork) continue;
     server.isAtWork = isAtWork;
     server.process.send(isAtWork);
   }
 }
 
+/** Lets one more process work when the others have no time left, and one less when the others could do it all. */
+function followLoad(): void {
+  const load = servers.reduce((sum, server) => sum + (server.isAtWork ? server.load : 0), 0);
+  const change = load > 0.95 * atWork ? 1 : load < 0.9 * (atWork - 1) ? -1 : 0;
+  better = { change, looks: change === better.change ? better.looks + 1 : 1 };
+  if (better.looks % ADAPT === 0) atWork = Math.min(MOST, atWork + change);
+}
+
 /** Starts as many as are missing, but not ever more on a machine that is too slow for all of them. */
 function startMissing(): void {
   const usable = servers.filter((server) => !server.isReady || isAnswering(server));
-  for (let n = usable.length; n <= AT_WORK && servers.length < AT_WORK + 2; n++) start();
+  for (let n = usable.length; n <= MOST && servers.length < MOST + 2; n++) start();
 }
 
 function endHanging(): void {
@@ -113,6 +136,7 @@ function endHanging(): void {
 setInterval(() => {
   for (const server of servers) if (server.isReady) server.busy++;
   endHanging();
+  followLoad();
   assignWork();
   if (pause) pause--;
   else if (isOpen && !isStopping) startMissing();

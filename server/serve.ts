@@ -1,11 +1,13 @@
 import cluster from 'node:cluster';
 import type { Server, ServerResponse } from 'node:http';
 import { type AddressInfo, Server as NetServer } from 'node:net';
+import { performance } from 'node:perf_hooks';
 import { fileURLToPath } from 'node:url';
 import { createAdaptorServer } from '@hono/node-server';
 import { createApp } from './app.ts';
 import './base/full-disk.ts';
 import { LONGEST_MS } from './long-requests.ts';
+import type { Sign } from './main.ts';
 import { endWithParent } from './own-process.ts';
 import { refuse, settingsFrom } from './settings.ts';
 
@@ -16,7 +18,7 @@ const app = await createApp({ ...options, page: built('dist'), site: { ...site, 
 /** The connections that may wait. Of more, the system drops some, and their clients try again only after a second or several. */
 const BACKLOG = 4096;
 
-/** How often `main.ts` hears that this process answers, in milliseconds, and for how long others have had to wait to write. */
+/** How often `main.ts` hears that this process answers, in milliseconds. */
 const SIGN_MS = 100;
 
 endWithParent();
@@ -27,7 +29,13 @@ process.on('message', (isAtWork: boolean) => {
   if (!isAtWork) NetServer.prototype.close.call(server);
   else if (!server.listening) server.listen({ port, host, backlog: BACKLOG });
 });
-const tell = (): unknown => process.connected && process.send?.(app.heldFor(), undefined, undefined, () => {});
+let since = performance.eventLoopUtilization();
+function tell(): void {
+  const now = performance.eventLoopUtilization();
+  const sign: Sign = { heldFor: app.heldFor(), load: performance.eventLoopUtilization(now, since).utilization };
+  since = now;
+  if (process.connected) process.send?.(sign, undefined, undefined, () => {});
+}
 setInterval(tell, SIGN_MS).unref();
 tell();
 server.once('listening', () => {

@@ -136,7 +136,8 @@ const stateOf = (row: CompanyRow, writer: Writer): string => cjs([row, writer]);
 const FEW = 20;
 const SHORT = 100_000;
 
-const isQuick = ({ patch }: PatchUpload): boolean => patch.ops.length <= FEW && !patch.keys.length && cjs(patch).length <= SHORT;
+const isQuick = ({ patch }: PatchUpload): boolean =>
+  patch.ops.length <= FEW && !patch.keys.length && JSON.stringify(patch).length <= SHORT;
 
 /** Those with more records are staged before it, too. */
 const MANY = 1000;
@@ -352,7 +353,7 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
     if (sent.version > row.version || (sent.patch.keys.length && sent.version < known)) throw conflict();
     await checkTotals(tx, row, await present.ask(() => present.settings), isLast);
 
-    const outcome = early?.state === stateOf(row, writer) ? early.outcome : undefined;
+    const outcome = early && early.state === stateOf(row, writer) ? early.outcome : undefined;
     if (outcome?.status === 'rejected') throw outcome.reason;
     // Somebody else has changed the company since: the next try checks and stages the changes again.
     if (!outcome && early?.isLarge) throw new DoFirst(async () => {});
@@ -360,13 +361,14 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
     const books = isLast ? storedBooks(tx, id, isLast) : present;
     const checked = outcome?.value ?? (await checkPatch(tx, id, sent, writer, books));
     const { merged, hasMore, changes, renum } = checked;
-    await Promise.all([
-      ...checks({ id, changes: changes.records, tx }),
-      changes.records.some(({ before }) => !before) && checkSpaceForBooks(tx, id, space),
-    ]);
+    await Promise.all(checks({ id, changes: changes.records, tx }));
 
     const version = row.version + 1;
-    await Promise.all([noteUpload(tx, id, sent, version, renum), store(tx, row, checked, writer, !!outcome && early?.isLarge)]);
+    await Promise.all([
+      changes.records.some(({ before }) => !before) && checkSpaceForBooks(tx, id, space),
+      noteUpload(tx, id, sent, version, renum),
+      store(tx, row, checked, writer, !!outcome && early?.isLarge),
+    ]);
     return { isSame: row.version === sent.version && changes === merged && !hasMore, version, renum };
   }
 

@@ -63,6 +63,7 @@ export class StoredBooks implements Books {
 
   /** Notes what `work` reads, so that the next `ask` loads it in the same statements as its own data. */
   expect(work: () => unknown): void {
+    if (!this.#tx.isRemote) return;
     try {
       work();
     } catch {

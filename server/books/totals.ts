@@ -1,7 +1,7 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { hashOf } from '../../src/cloud/merging/hash.rules.ts';
 import { listOf } from '../../src/kernel/state.ts';
-import { type AnyRecord, BookIndex, type Change, readerOf, SUMS } from '../../src/ledger/books.ts';
+import { type AnyRecord, BookIndex, type Change, differenceOf, readerOf, SUMS } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
 import { inBatches, nextTurn } from '../database/batches.ts';
@@ -78,9 +78,7 @@ export async function putStagedTotals(tx: Queries, company: string): Promise<voi
 
 /** The new values of the totals that change with the records. `more` has further differences, which don't come from records. */
 export function changedTotals(books: StoredBooks, records: readonly RecordChange[], more: readonly Total[]): Total[] {
-  const index = new BookIndex();
-  for (const record of records) index.change(record as Change, books.settings);
-  const differences = [...index.totals(), ...more];
+  const differences = [...differenceOf(records as Change[], books.settings).totals(), ...more];
   return differences.map(([name, key, amount]) => [name, key, books.sum(name, key) + amount]);
 }
 

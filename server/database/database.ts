@@ -18,6 +18,8 @@ export type Rows = readonly (readonly Value[])[];
 export interface Queries extends Statements<Value | Rows> {
   /** Locks a row until the transaction ends: others that lock the same row wait. The platform has a single row without an id. */
   lock(id: string, table?: Lockable): Promise<void>;
+  /** Whether each statement takes time to travel. Then it pays to find out early what else to ask for. */
+  isRemote: boolean;
   /** Runs `work` after the transaction was committed, but not if it is rolled back. Use it to change data in memory. */
   afterCommit(work: () => void): void;
 }
@@ -49,6 +51,7 @@ export type InTransaction<T> = (tx: Statements & Pick<Queries, 'lock'>) => Promi
 
 /** A database engine. The code that both engines share is in `openDatabase`. */
 export interface Engine extends Statements {
+  isRemote: boolean;
   atomic<T>(work: InTransaction<T>, prepare?: InTransaction<void>): Promise<T>;
   snapshot<T>(work: (reading: Statements) => Promise<T>): Promise<T>;
   heldFor: Database['heldFor'];

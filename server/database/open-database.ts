@@ -57,12 +57,14 @@ export async function openDatabase(folder: string, url?: string, user: DatabaseU
     if (current?.getStore()?.open) throw new Error('A statement within a transaction must go through its tx');
   }
 
+  const { isRemote } = engine;
   const lock = (): Promise<never> => Promise.reject(new Error('Only a transaction can lock a row'));
   return {
     ...checked(engine, checkOutside),
+    isRemote,
     lock,
     afterCommit: (work) => work(),
-    snapshot: (work) => engine.snapshot((reading) => work({ ...checked(reading), lock, afterCommit: () => {} })),
+    snapshot: (work) => engine.snapshot((reading) => work({ ...checked(reading), isRemote, lock, afterCommit: () => {} })),
     async atomic(work, prepare) {
       checkOutside();
       let committed: (() => void)[] = [];
@@ -75,7 +77,12 @@ export async function openDatabase(folder: string, url?: string, user: DatabaseU
           const checkOpen = (): void => {
             if (!state.open) throw new Error('The transaction has ended');
           };
-          const queries: Queries = { ...checked(tx, checkOpen), lock: tx.lock, afterCommit: (done) => void committed.push(done) };
+          const queries: Queries = {
+            ...checked(tx, checkOpen),
+            isRemote,
+            lock: tx.lock,
+            afterCommit: (done) => void committed.push(done),
+          };
           try {
             return await (current ? current.run(state, () => part(queries)) : part(queries));
           } finally {

@@ -113,5 +113,5 @@ export async function openPostgres(url: string, user: DatabaseUser): Promise<Eng
   const snapshot: Engine['snapshot'] = (work) =>
     transaction('BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY', (tx) => work(statementsOn(tx)));
 
-  return { ...statementsOn(sql), atomic, snapshot, heldFor: () => 0, close: () => sql.end({ timeout: 5 }) };
+  return { ...statementsOn(sql), isRemote: true, atomic, snapshot, heldFor: () => 0, close: () => sql.end({ timeout: 5 }) };
 }

@@ -22,6 +22,8 @@ function connect(file: string): Connection {
 function connectToWrite(file: string): Connection {
   const connection = connect(file);
   connection.exec('PRAGMA busy_timeout = 0');
+  // Most transactions change the same pages: more of them stay in memory, and they go into the main file less often.
+  connection.exec('PRAGMA cache_size = -16000; PRAGMA wal_autocheckpoint = 4000');
   return connection;
 }
 
@@ -91,7 +93,7 @@ function createPauses(): () => Promise<void> {
 
 const isRead = (text: TemplateStringsArray): boolean => /^\s*(SELECT|WITH)\b/.test(text[0] as string);
 
-/** One connection runs the transactions, one after the other. A second one reads committed data at the same time. */
+/** One connection runs the transactions, one after the other. While one is running, a second one reads committed data. */
 export async function openSqlite(folder: string, user: DatabaseUser): Promise<Engine> {
   const file = join(folder, 'tarqel.db');
   const writer = connectToWrite(file);
@@ -155,11 +157,16 @@ export async function openSqlite(folder: string, user: DatabaseUser): Promise<En
   const reader = connect(file);
   const reading = statementsOn(reader);
 
+  /** Prefers the connection that writes, which has what it changed in memory. */
+  const read = <T>(statement: (idle: Statements) => Promise<T>): Promise<T> =>
+    pause().then(() => whenFree(() => statement(writer.isTransaction ? reading : writing)));
+
   return {
+    isRemote: false,
     all: (text, ...values) =>
-      isRead(text) ? pause().then(() => reading.all(text, ...values)) : writeOne(() => writing.all(text, ...values)),
+      isRead(text) ? read((idle) => idle.all(text, ...values)) : writeOne(() => writing.all(text, ...values)),
     get: (text, ...values) =>
-      isRead(text) ? pause().then(() => reading.get(text, ...values)) : writeOne(() => writing.get(text, ...values)),
+      isRead(text) ? read((idle) => idle.get(text, ...values)) : writeOne(() => writing.get(text, ...values)),
     run: (text, ...values) => writeOne(() => writing.run(text, ...values)),
     atomic,
     async snapshot(work) {

@@ -418,6 +418,8 @@ const checkDocument: Check = (change, context) => {
 const checkService: Check = (change, { booksBefore, writer }) => guardRecord(change, booksBefore, writer);
 
 const CHECKS: readonly Check[] = [
+  // Before those that need other records: what it reads is then loaded together with these.
+  checkId,
   checkWaiting,
   checkApproval,
   checkPosting,
@@ -438,7 +440,6 @@ const CHECKS: readonly Check[] = [
   checkConversion,
   checkLanded,
   checkCounted,
-  checkId,
   checkNumber,
   checkCashAccount,
   checkCash,

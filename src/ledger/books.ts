@@ -45,7 +45,6 @@ const sums = new Map<string, SumParts>();
 export function addSum(name: string, parts: SumParts): void {
   if (sums.has(name)) throw new Error(`The sum "${name}" is already there`);
   sums.set(name, parts);
-  readersByList.clear();
 }
 export const SUMS: ReadonlyMap<string, SumParts> = sums;
 
@@ -53,21 +52,29 @@ export const SUMS: ReadonlyMap<string, SumParts> = sums;
 export const readerOf = <R>(table: ByList<R>, list: string): Reader<R> | undefined =>
   typeof table === 'function' ? table(list) : (table as Record<string, Reader<R> | undefined>)[list];
 
-type SumReader = Reader<readonly [key: string, amount: number]>;
-
-const readersByList = new Map<string, (readonly [sum: string, read: SumReader])[]>();
-
-/** The sums that include records of a list, with their readers. */
-function sumReadersOf(list: string): (readonly [sum: string, read: SumReader])[] {
-  const known = readersByList.get(list);
-  if (known) return known;
-  const readers = [...sums].flatMap(([name, parts]) => {
-    const read = readerOf(parts, list);
-    return read ? [[name, read] as const] : [];
-  });
-  readersByList.set(list, readers);
-  return readers;
+/** Finds the readers of a list in many tables, by their names. They are only looked for once, as modules add tables when they load. */
+export function readersIn<T, R>(
+  tables: ReadonlyMap<string, T>,
+  tableOf: (entry: T) => ByList<R>,
+): (list: string) => ReadonlyMap<string, Reader<R>> {
+  const byList = new Map<string, Map<string, Reader<R>>>();
+  let size = 0;
+  return (list) => {
+    if (size !== tables.size) byList.clear();
+    size = tables.size;
+    const known = byList.get(list);
+    if (known) return known;
+    const readers = new Map<string, Reader<R>>();
+    for (const [name, entry] of tables) {
+      const read = readerOf(tableOf(entry), list);
+      if (read) readers.set(name, read);
+    }
+    byList.set(list, readers);
+    return readers;
+  };
 }
+
+const sumReadersOf = readersIn(sums, (parts) => parts);
 
 /** Reads all records of a document with `table` and calls `take` with each result. */
 export function readAll<R>(table: ByList<R>, d: CompanyData, take: (part: R) => void): void {
@@ -111,10 +118,9 @@ function addTo(totals: Map<string, number>, key: string, amount: number): void {
   else totals.set(key, total);
 }
 
-/** Sums and system accounts of a company, updated record by record. The server keeps one per company. */
+/** Sums over records, updated record by record. */
 export class BookIndex {
   readonly #totals = new Map<string, Map<string, number>>();
-  readonly #roles = new Map<string, string>();
 
   /** Updates the sums. To read a whole company, pass each record as an added one. */
   change({ list, before, after }: Change, settings: CompanyData['settings']): void {
@@ -131,10 +137,6 @@ export class BookIndex {
       this.#totals.set(name, totals);
       for (const [key, amount] of read(record)) addTo(totals, key, sign * amount);
     }
-    const { role, code } = record;
-    if (list !== 'accounts' || !role) return;
-    if (sign > 0) this.#roles.set(String(role), String(code));
-    else this.#roles.delete(String(role));
   }
 
   sum(name: string, key: string): number {
@@ -145,34 +147,37 @@ export class BookIndex {
   *totals(): Generator<readonly [name: string, key: string, amount: number]> {
     for (const [name, totals] of this.#totals) for (const [key, amount] of totals) yield [name, key, amount];
   }
+}
 
-  role(name: string): string | undefined {
-    return this.#roles.get(name);
-  }
+const differences = new WeakMap<readonly Change[], { settings: CompanyData['settings']; index: BookIndex }>();
+
+/** How the changes change the sums. Several checks read it for the same changes. */
+export function differenceOf(changes: readonly Change[], settings: CompanyData['settings']): BookIndex {
+  const known = differences.get(changes);
+  if (known?.settings === settings) return known.index;
+  const index = new BookIndex();
+  for (const change of changes) index.change(change, settings);
+  differences.set(changes, { settings, index });
+  return index;
 }
 
 /** The books as they would be after the changes. */
 export function withChanges(books: Books, changes: readonly Change[]): Books {
   const changed = new Map<string, AnyRecord | undefined>();
-  for (const { list, before, after } of changes as readonly { list: string; before?: AnyRecord; after?: AnyRecord }[])
-    changed.set(joined(list, keyIn(list, (after ?? before) as AnyRecord)), after);
-  let index: BookIndex | undefined;
-  // Calculate the sums only if a rule reads them.
-  const difference = (): BookIndex => {
-    if (!index) {
-      index = new BookIndex();
-      for (const change of changes) index.change(change, books.settings);
-    }
-    return index;
-  };
+  const roles = new Map<unknown, string>();
+  for (const { list, before, after } of changes as readonly { list: string; before?: AnyRecord; after?: AnyRecord }[]) {
+    const key = keyIn(list, (after ?? before) as AnyRecord);
+    changed.set(joined(list, key), after);
+    if (list === 'accounts' && after?.['role']) roles.set(after['role'], key);
+  }
   return {
     settings: books.settings,
     find<L extends ListName>(list: L, key: string) {
       const place = joined(list, key);
       return changed.has(place) ? (changed.get(place) as Readonly<RecordOf<L>> | undefined) : books.find(list, key);
     },
-    role: (name) => difference().role(name) ?? books.role(name),
-    sum: (name, key) => books.sum(name, key) + difference().sum(name, key),
+    role: (name) => roles.get(name) ?? books.role(name),
+    sum: (name, key) => books.sum(name, key) + differenceOf(changes, books.settings).sum(name, key),
   };
 }
 

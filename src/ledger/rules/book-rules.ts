@@ -1,4 +1,4 @@
-import { type Books, type ByList, type Change, readerOf, withChanges, withSettings } from '../books.ts';
+import { type Books, type ByList, type Change, readersIn, withChanges, withSettings } from '../books.ts';
 
 /**
  * Rules between records: an invoice can't be paid twice, stock can't fall below zero. Operations on the page check the
@@ -31,6 +31,8 @@ export function addBookRule(name: string, rule: BookRule): void {
 }
 export const BOOK_RULES: ReadonlyMap<string, BookRule> = rules;
 
+const touchesOf = readersIn(rules, ({ touches }) => touches);
+
 /** A broken rule, with the changes that touch its key. */
 export interface Broken extends Wrong {
   rule: string;
@@ -46,24 +48,27 @@ export const judge = (books: Books, changes: readonly Change[]): Broken[] =>
 export const checksFor = (books: Books, changes: readonly Change[]): (() => Broken | undefined)[] =>
   withSettings(books.settings, () => {
     const later = withChanges(books, changes);
-    const lists = new Set(changes.map(({ list }) => list));
-    return [...BOOK_RULES].flatMap(([rule, { touches, check }]) => {
-      const readers = new Map([...lists].map((list) => [list, readerOf(touches, list)]));
-      const touched = new Map<string, Set<Change>>();
-      for (const change of changes) {
-        for (const record of [change.before, change.after]) {
-          if (!record) continue;
-          for (const key of readers.get(change.list)?.(record as never) ?? []) {
-            const causes = touched.get(key) ?? new Set();
-            touched.set(key, causes.add(change));
-          }
+    /** For each rule, the keys that the changes touch. */
+    const touched = new Map<string, Map<string, Set<Change>>>();
+    for (const change of changes) {
+      for (const record of [change.before, change.after]) {
+        for (const [rule, read] of record ? touchesOf(change.list) : []) {
+          const keys = touched.get(rule) ?? new Map<string, Set<Change>>();
+          touched.set(rule, keys);
+          for (const key of read(record as never)) keys.set(key, (keys.get(key) ?? new Set()).add(change));
         }
       }
-      return [...touched].map(([key, causes]) => () => {
-        const wrong = withSettings(books.settings, () => check(key, later));
-        const earlier = wrong && withSettings(books.settings, () => check(key, books));
-        if (!wrong || (earlier && !((wrong.by ?? 0) > (earlier.by ?? 0)))) return undefined;
-        return { ...wrong, rule, key, changes: [...causes] };
-      });
-    });
+    }
+    const checks: (() => Broken | undefined)[] = [];
+    for (const [rule, { check }] of BOOK_RULES) {
+      for (const [key, causes] of touched.get(rule) ?? []) {
+        checks.push(() => {
+          const wrong = withSettings(books.settings, () => check(key, later));
+          const earlier = wrong && withSettings(books.settings, () => check(key, books));
+          if (!wrong || (earlier && !((wrong.by ?? 0) > (earlier.by ?? 0)))) return undefined;
+          return { ...wrong, rule, key, changes: [...causes] };
+        });
+      }
+    }
+    return checks;
   });
