@@ -14,7 +14,7 @@ import { type BILLED, putBilling } from './database/billing-rows.ts';
 import type { Database, Queries } from './database/database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
 import { mayDo, type Writer } from './rules/rights.ts';
-import { viewOf } from './rules/views.ts';
+import { sightOf } from './rules/views.ts';
 import { type Account, emailRule, emailTaken, seenAccount, setActive, setEmail } from './sign-in/accounts.ts';
 
 /** The operator's store and the stores of the subscribers, limited to what each account may see. */
@@ -332,10 +332,10 @@ const rolesIn = ({ roles }: Changeable): Role[] =>
 
 type Act = Pick<AuditRecord, 'act' | 'what' | 'ref'>;
 
-/** Whether a user sees the whole books of the companies. */
-const seesAll = (store: Changeable, id: string): boolean => {
+/** How much a user sees of the books of the companies. */
+const sightIn = (store: Changeable, id: string): ReturnType<typeof sightOf> => {
   const role = rolesIn(store).find((role) => role.id === store.users[id]?.role);
-  return !viewOf({ id, username: '', role, rules: store.approvalRules });
+  return sightOf({ role, rules: store.approvalRules });
 };
 
 /** What the audit trail tells of a change. */
@@ -381,7 +381,7 @@ export function changeStore(
     } catch (error) {
       throw refusalOf(error, { latest: store, version }) ?? error;
     }
-    const showsOther = Object.keys(next.users).some((id) => seesAll(stored, id) !== seesAll(next, id));
+    const showsOther = Object.keys(next.users).some((id) => sightIn(stored, id) !== sightIn(next, id));
     await note(tx, actsBetween(stored, next, store.users), showsOther);
     await keepEarlier(tx, tenant, version, stored);
     await tx.run`UPDATE tenant SET roles = ${cjs(rolesIn(next))}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;

@@ -18,6 +18,7 @@ export const attachment = formOf<Attachment>()({
   byName: text,
   note: text,
   thumb: text,
+  staff: z.literal(true).nullish(),
 });
 
 export const approvalType = z.enum(['sale', 'cn', 'rcpt', 'bill', 'pay', 'grn', 'dn', 'trn', 'adj', 'jv', 'payroll']);

@@ -2,9 +2,14 @@ import { expect, test } from 'vitest';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
+import { todayISO } from '../../src/ledger/dates.ts';
+import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
+import { role } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll, staffOf } from '../../src/ledger/payroll/payroll.ts';
 import type { Contact, PayrollRun } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
+import { install as attachments, linkTo } from '../../src/output/attachments/attachments.ts';
+import { approveRequest, type Filed, gate } from '../../src/tenancy/approvals/approvals.ts';
 import { Page } from '../testing/page.ts';
 import { COMPANY, TENANT } from '../testing/seed.ts';
 import { demo } from '../testing/testing.ts';
@@ -13,6 +18,7 @@ import { viewOf } from './views.ts';
 /** Salaries and personal data of employees don't reach users without rights in human resources. */
 
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
+attachments();
 const server = await demo();
 
 const open = async (role: string): Promise<Page> =>
@@ -58,6 +64,57 @@ test.each([
     ['e1', true],
     ['e2', true],
   ]);
+});
+
+test('the salaries attached to a payment reach those who see or approve them, before and after the approval', async () => {
+  const { store } = await admin.somebody.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const shared = { users: store.users, roles: store.roles, approvalRules: store.approvalRules };
+  const atWork = async (role: string): Promise<Page> => {
+    const page = new Page(await server.as(role), store.users.find((user) => user.role === role) as User);
+    return Object.assign(page, { shared }).load();
+  };
+  const accountant = await atWork('accountant');
+  const content = new TextEncoder().encode('Salem 6000');
+  expect((await accountant.somebody.ask('PUT', `/api/files/Afile002?company=${COMPANY}`, content)).status).toBe(200);
+  const filed = accountant.work(() => {
+    const due = { counterAcc: role('sal_pay'), amount: 12000, payroll: S.payrolls[0]?.id as string };
+    const payment = { kind: 'pay', date: todayISO(), method: role('bank'), ...due } as const;
+    const { pendingRequest } = gate('vouchers', payment, 'Salaries', () => postVoucher(payment)) as Filed;
+    S.attachments.push({ ...fileOf('Afile002', '', 'accountant'), ...linkTo('request', pendingRequest.id) });
+    return pendingRequest.id;
+  });
+  expect(await accountant.send()).toEqual([200]);
+
+  const readers = async (): Promise<string[]> => {
+    const found: string[] = [];
+    for (const { id } of store.roles) {
+      const { books, somebody } = await open(id);
+      const isListed = books.attachments.some((file) => file.id === 'Afile002');
+      const { status } = await somebody.ask('GET', '/api/files/Afile002');
+      expect([id, status]).toEqual([id, isListed ? 200 : 403]);
+      if (isListed) found.push(id);
+    }
+    return found;
+  };
+  const allowed = ['admin', 'cfo', 'accountant', 'hr', 'auditor'];
+  expect(await readers()).toEqual(allowed);
+
+  // A storekeeper who may approve payments from now on gets the file with the next news.
+  const keeper = await open('store');
+  const letApprove = (...roles: string[]) => {
+    const approvalRules = store.approvalRules.map((rule) => (rule.type === 'pay' ? { ...rule, roles } : rule));
+    return admin.somebody.call('PUT /api/tenants/:id/store', { ...store, version: undefined, approvalRules }, TENANT);
+  };
+  await letApprove('cfo', 'store');
+  const { data } = await keeper.somebody.call('GET /api/companies/:id', undefined, `${COMPANY}?since=${keeper.version}`);
+  expect(data?.attachments.map(({ id }) => id)).toEqual(['Afile002']);
+  await letApprove('cfo', 'admin');
+
+  const cfo = await atWork('cfo');
+  cfo.work(() => approveRequest(filed));
+  expect(await cfo.send()).toEqual([200]);
+  expect((await open('admin')).books.attachments.find(({ id }) => id === 'Afile002')?.k).toBe('voucher');
+  expect(await readers()).toEqual(allowed);
 });
 
 test('work goes on without what is withheld, which stays in the books', async () => {

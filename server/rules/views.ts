@@ -66,13 +66,21 @@ function summary(record: AnyRecord): AnyRecord {
 /** What employees' files belong to: contracts and identity papers, payslips, expense claims. */
 const PERSONAL = ['emp', 'payroll', 'claim'];
 
+/** How much a user sees of employees: all, the files of payments to them, or neither. Approvers of payments need the files. */
+export function sightOf(writer: Pick<Writer, 'role' | 'rules'>): 'all' | 'payments' | 'none' {
+  const { can, approves } = rightsOf(writer);
+  if (can('hr.view') || can('setup.manage') || approves('hr')) return 'all';
+  return can('purch.post') || approves('purch') ? 'payments' : 'none';
+}
+
 /** What a user sees of the records of some lists. Undefined for those who see everything. */
 export function viewOf(writer: Writer): View | undefined {
-  const { can, approves } = rightsOf(writer);
-  if (can('hr.view') || can('setup.manage') || approves('hr')) return undefined;
-  const ownFile = (record: AnyRecord): AnyRecord | undefined => {
-    const { k, by } = record as unknown as Attachment;
-    return !PERSONAL.includes(k) || by === writer.username ? record : undefined;
+  const sight = sightOf(writer);
+  if (sight === 'all') return undefined;
+  const openFile = (record: AnyRecord): AnyRecord | undefined => {
+    const { k, by, staff } = record as unknown as Attachment;
+    const isOpen = !PERSONAL.includes(k) && (!staff || sight === 'payments');
+    return isOpen || by === writer.username ? record : undefined;
   };
   return new Map(
     Object.entries({
@@ -84,7 +92,7 @@ export function viewOf(writer: Writer): View | undefined {
       settlements: nothing,
       employees: openFields,
       payrolls: summary,
-      attachments: ownFile,
+      attachments: openFile,
     }),
   );
 }

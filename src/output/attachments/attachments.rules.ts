@@ -19,6 +19,8 @@ export interface Attachment {
   note: string;
   /** Thumbnail of an image, as a data URL. */
   thumb: string;
+  /** Attached to a payment to employees: it may list their salaries and bank accounts. */
+  staff?: true;
 }
 
 declare module '../../kernel/state.ts' {

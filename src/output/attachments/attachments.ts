@@ -7,6 +7,7 @@ import { fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { asset, bill, entry, payrollRun, sale, stockDoc, voucher } from '../../ledger/lookups.ts';
+import type { Voucher } from '../../ledger/records.ts';
 import type { DocumentModule } from '../../ledger/rights.ts';
 import { saved } from '../../shell/guard.ts';
 import { approveRequest, request } from '../../tenancy/approvals/approvals.ts';
@@ -145,6 +146,13 @@ export async function attStore(kind: string, chosen: File, note = ''): Promise<A
   return attachment;
 }
 
+/** The fields that link a file to a record. */
+export function linkTo(kind: string, ref: string | null): Pick<Attachment, 'k' | 'ref' | 'staff'> {
+  const payment = kind === 'request' ? request(ref ?? '')?.payload : kind === 'voucher' && voucher(ref ?? '');
+  const { payroll, gosiFor, loan, spentBy } = (payment || {}) as Partial<Voucher>;
+  return { k: kind, ref, ...((payroll || gosiFor || loan || spentBy) && { staff: true }) };
+}
+
 /** Adds stored files to the books of a company, linked to a record. */
 export function attEnter(files: readonly Attachment[], company: string, kind: string, ref: string | null): void {
   const [first] = files;
@@ -158,7 +166,7 @@ export function attEnter(files: readonly Attachment[], company: string, kind: st
     );
   }
   atomic(() => {
-    for (const attachment of files) Object.assign(attachment, { k: kind, ref });
+    for (const attachment of files) Object.assign(attachment, linkTo(kind, ref));
     keep(S.attachments).push(...files);
     if (ref) audit('attach', attDocMeta(first).label, files.map((attachment) => attachment.name).join(', '));
   });
