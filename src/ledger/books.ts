@@ -154,7 +154,8 @@ const differences = new WeakMap<readonly Change[], { settings: CompanyData['sett
 /** How the changes change the sums. Several checks read it for the same changes. */
 export function differenceOf(changes: readonly Change[], settings: CompanyData['settings']): BookIndex {
   const known = differences.get(changes);
-  if (known?.settings === settings) return known.index;
+  // Stored books may not have loaded their settings yet: not `known?.settings`.
+  if (known && known.settings === settings) return known.index;
   const index = new BookIndex();
   for (const change of changes) index.change(change, settings);
   differences.set(changes, { settings, index });
