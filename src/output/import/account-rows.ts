@@ -18,6 +18,10 @@ export function written(row: FileRow): { code: string; name: string } {
   return { code, name: row.text('ar') || name };
 }
 
+/** What only accounts call their codes and names. */
+export const CODE_TITLES = ['gl code', 'ledger code', 'a/c code', 'a/c no', 'acct code', 'acct no'];
+export const NAME_TITLES = ['ledger', 'ledger name', 'a/c name', 'acct name', 'account title', 'account description', 'البيان'];
+
 /** The columns of a trial balance that hold the closing balances. */
 export const BALANCE_COLUMNS: readonly ImportColumn[] = [
   { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true },

@@ -10,7 +10,7 @@ import { M } from '../../shell/cells.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { accountChoice, takeAccount } from './account-choices.ts';
-import { BALANCE_COLUMNS, balanceOf } from './account-rows.ts';
+import { BALANCE_COLUMNS, balanceOf, CODE_TITLES, NAME_TITLES } from './account-rows.ts';
 import { assetHeaders, type FileAccount, fileChart } from './file-accounts.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import type { FileRow } from './import-rows.ts';
@@ -152,8 +152,15 @@ export const balancesImport = importTemplate<OpeningBalance>({
   nouns: ['حساب', 'account', 'ميزان', 'trial'],
   oneOf: ['debit', 'credit', 'balance'],
   cols: [
-    { key: 'code', ar: 'رمز الحساب', en: 'Account code', required: true, titles: ['الحساب', 'account'] },
-    { key: 'ar', ar: 'اسم الحساب', en: 'Account name' },
+    {
+      key: 'code',
+      ar: 'رمز الحساب',
+      en: 'Account code',
+      required: true,
+      fallback: 'ar',
+      titles: ['الحساب', 'account', ...CODE_TITLES],
+    },
+    { key: 'ar', ar: 'اسم الحساب', en: 'Account name', titles: NAME_TITLES },
     // Tells where an account that the chart lacks belongs, when the file has no codes.
     { key: 'type', ar: 'النوع', en: 'Type', aside: true, extra: true },
     ...BALANCE_COLUMNS,

@@ -5,7 +5,7 @@ import { TYPES } from '../../ledger/chart.ts';
 import { accLabel } from '../../ledger/lookups.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
 import { accountChoice, takeAccount } from './account-choices.ts';
-import { BALANCE_COLUMNS, typeIn } from './account-rows.ts';
+import { BALANCE_COLUMNS, CODE_TITLES, NAME_TITLES, typeIn } from './account-rows.ts';
 import { type FileAccount, fileChart } from './file-accounts.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 import { type FileRow, once } from './import-rows.ts';
@@ -152,8 +152,8 @@ export const chartImport = importTemplate<NewAccount>({
   right: 'gl.create',
   nouns: ['حساب', 'account', 'دليل', 'chart'],
   cols: [
-    { key: 'code', ar: 'الرمز', en: 'Code', usual: true },
-    { key: 'ar', ar: 'الاسم بالعربية', en: 'Name (Arabic)', required: true, titles: ['الحساب', 'account'] },
+    { key: 'code', ar: 'الرمز', en: 'Code', usual: true, titles: CODE_TITLES },
+    { key: 'ar', ar: 'الاسم بالعربية', en: 'Name (Arabic)', required: true, titles: ['الحساب', 'account', ...NAME_TITLES] },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
     {
       key: 'type',

@@ -17,6 +17,8 @@ export interface ImportColumn {
   closing?: boolean;
   /** Holds in one column what these hold. Only the later balances are read. */
   insteadOf?: readonly string[];
+  /** The column that is read instead when a table lacks this one. Its names may begin with codes. */
+  fallback?: string;
   /** Read when a file has it, but not part of the template. */
   extra?: boolean;
   /** Only read to understand the rows: neither shown nor imported. */
@@ -157,6 +159,11 @@ function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[], know
   if (map['en'] !== undefined && map['ar'] === undefined) {
     map['ar'] = map['en'];
     delete map['en'];
+  }
+  for (const { key, fallback = '' } of cols) {
+    if (map[key] !== undefined || map[fallback] === undefined) continue;
+    map[key] = map[fallback];
+    delete map[fallback];
   }
   return map;
 }

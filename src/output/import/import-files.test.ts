@@ -70,6 +70,13 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     ['1101 130 0', '3101 0 130'],
   ],
   [
+    'one with the movement in two columns and closing balances in one, in Arabic',
+    'ob',
+    BALANCE,
+    'رقم الحساب,البيان,رصيد أول المدة,منه,له,رصيد آخر المدة\n1101,الصندوق,100,50,20,130\n3101,رأس المال,-100,0,30,-130',
+    ['1101 130 0', '3101 0 130'],
+  ],
+  [
     'one whose balances all have their usual side',
     'ob',
     BALANCE,
@@ -97,14 +104,14 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     'one with names alone',
     'ob',
     BALANCE,
-    'Account,Debit,Credit\nCash on hand,130,\nShop fittings,20,\nShare capital,,150\nTotal,150,150',
+    'Account name,Debit,Credit\nCash on hand,130,\nShop fittings,20,\nShare capital,,150\nTotal,150,150',
     ['1101 130 0', '- Which account is it here?', '3101 0 150', '- Totals row'],
   ],
   [
     'one with names alone, whose groups carry totals and two accounts have the same balance',
     'ob',
     BALANCE,
-    'Account,Debit,Credit\nCurrent assets,330,\nCash on hand,130,\nBank accounts,200,\nDelta Bank,100,\nNile Bank,100,\nCapital Account,,330\nPartner A,,180\nPartner B,,150\nTotal,330,330',
+    'Particulars,Debit,Credit\nCurrent assets,330,\nCash on hand,130,\nBank accounts,200,\nDelta Bank,100,\nNile Bank,100,\nCapital Account,,330\nPartner A,,180\nPartner B,,150\nTotal,330,330',
     [
       ...['- The total of its accounts', '1101 130 0', '- The total of its accounts'],
       ...['- Which account is it here?', '- Which account is it here?', '- The total of its accounts'],
