@@ -134,6 +134,15 @@ test.runIf(database)('several servers start on one empty database at the same ti
 });
 
 // On SQLite, the process is ended.
+test.runIf(database)('a slow statement holds up no others', async () => {
+  const transactions = Array.from({ length: 5 }, () => db.atomic((tx) => tx.get`SELECT pg_sleep(0.1)`));
+  const slow = db.get`SELECT pg_sleep(1)`.then(() => 'slow');
+  const other = versionOf(db, 'kept').then(() => 'other');
+  expect(await Promise.race([slow, other])).toBe('other');
+  await Promise.all(transactions);
+  await slow;
+});
+
 test.runIf(database)('a transaction that hangs gives its rows back', async () => {
   const server = await openDatabase(data, database, 'server');
   const hang = [(tx: Queries) => tx.get`SELECT pg_sleep(60)`, () => new Promise(() => {})];
