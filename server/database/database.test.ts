@@ -133,7 +133,6 @@ test.runIf(database)('several servers start on one empty database at the same ti
   for (const server of servers) await server.close();
 });
 
-// On SQLite, the process is ended.
 test.runIf(database)('a slow statement holds up no others', async () => {
   const transactions = Array.from({ length: 5 }, () => db.atomic((tx) => tx.get`SELECT pg_sleep(0.1)`));
   const slow = db.get`SELECT pg_sleep(1)`.then(() => 'slow');
@@ -143,6 +142,7 @@ test.runIf(database)('a slow statement holds up no others', async () => {
   await slow;
 });
 
+// On SQLite, the process is ended.
 test.runIf(database)('a transaction that hangs gives its rows back', async () => {
   const server = await openDatabase(data, database, 'server');
   const hang = [(tx: Queries) => tx.get`SELECT pg_sleep(60)`, () => new Promise(() => {})];
