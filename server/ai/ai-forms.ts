@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { writtenAmount } from '../../src/kernel/written-amounts.ts';
-import { bDate } from '../../src/output/import/written-values.rules.ts';
+import { bDate } from '../../src/output/import/file/written-values.rules.ts';
 import { text } from '../endpoint.ts';
 
 /** Shared parts of the questions to the AI model: schemas for its answers, and the facts about the company. */

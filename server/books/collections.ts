@@ -26,7 +26,7 @@ import '../../src/management/projects/projects.rules.ts';
 import '../../src/management/timesheets/timesheets.rules.ts';
 import '../../src/intake/reader/reader.rules.ts';
 import '../../src/output/attachments/attachments.rules.ts';
-import '../../src/output/import/order-numbers.rules.ts';
+import '../../src/output/import/kinds/order-numbers.rules.ts';
 import '../../src/platform/billing/own-books.rules.ts';
 import '../../src/tenancy/approvals/requests.rules.ts';
 import '../../src/trading/landed-costs/landed-costs.rules.ts';

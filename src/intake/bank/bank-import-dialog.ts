@@ -3,7 +3,7 @@ import { redraw } from '../../kernel/morph.ts';
 import { CO_ID, UI } from '../../kernel/state.ts';
 import { bankLinesText, errMsg, L, ltr } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
-import { type DateOrder, dateOrder } from '../../output/import/written-values.rules.ts';
+import { type DateOrder, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
 import { D, dateRange, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';

@@ -1,4 +1,4 @@
-import { bNorm } from '../../output/import/written-values.rules.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankRule } from './bank.rules.ts';
 
 /** Keywords of saved rules. */

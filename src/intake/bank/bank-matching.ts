@@ -5,7 +5,7 @@ import { daysBetween } from '../../ledger/dates.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
-import { bNorm } from '../../output/import/written-values.rules.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, inDateOrder, itemsOn } from './bank-book.ts';
 import { type Keyword, keywordsOf, ruleFor } from './bank-keywords.ts';

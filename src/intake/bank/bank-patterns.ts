@@ -1,5 +1,5 @@
 import { openBooks } from '../../ledger/lookups.ts';
-import { bNorm } from '../../output/import/written-values.rules.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankSuggestion } from './bank.rules.ts';
 import { isWholeWord } from './phrases.ts';
 

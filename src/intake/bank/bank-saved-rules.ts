@@ -4,7 +4,7 @@ import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { bNorm } from '../../output/import/written-values.rules.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankRule, BankSuggestion } from './bank.rules.ts';
 
 /** Saves a routing for all lines like this one. A rule with the same keyword and direction is replaced. */

@@ -1,5 +1,5 @@
 import { writtenAmount } from '../../kernel/written-amounts.ts';
-import { bDate, bNorm } from '../../output/import/written-values.rules.ts';
+import { bDate, bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/workbook-reader.ts';
 
 /** Finds out what the columns of a bank statement hold. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openCompany } from '../../ledger/testing/testing.ts';
-import { dateOrder } from '../../output/import/written-values.rules.ts';
+import { dateOrder } from '../../output/import/file/written-values.rules.ts';
 import { bReadFile } from '../../output/workbooks/table-file.ts';
 import { bDetect, statementRows } from './statement-columns.ts';
 import { bBuild, bHash, unreadDates } from './statement-lines.ts';

@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { westernDigits } from '../../kernel/texts.ts';
 import type { Contact } from '../../ledger/records.ts';
-import { bNorm } from '../../output/import/written-values.rules.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
 
 /** Finds the customer or supplier whose name or VAT number stands on a document. */
 

@@ -1,4 +1,4 @@
-import './order-numbers.rules.ts';
+import './kinds/order-numbers.rules.ts';
 import { onDemand } from '../../shell/on-demand.ts';
 import { addRoute } from '../../shell/routes.ts';
 import { can, canRoute, ROUTE_PERM } from '../../tenancy/rights.ts';

@@ -13,8 +13,8 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
+import { impMap } from './file/import-columns.ts';
 import { type ImportRowResult, impCheck, impRun, type PendingImport, pendingImport, templateOf } from './import.ts';
-import { impMap } from './import-columns.ts';
 
 beforeEach(() => {
   openCompany((d) => {

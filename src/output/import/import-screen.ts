@@ -20,6 +20,7 @@ import { chooser } from '../attachments/attachment-panel.ts';
 import { argb, BRAND_DEF } from '../branding.ts';
 import { bReadFile, TABLE_FILES } from '../workbooks/table-file.ts';
 import { loadWorkbookLibrary, workbookFile } from '../workbooks/workbook.ts';
+import { type ImportColumn, wordsOf } from './file/import-columns.ts';
 import {
   IMP,
   type ImportRowResult,
@@ -33,10 +34,9 @@ import {
   templateOf,
   withColumn,
 } from './import.ts';
-import { type ImportColumn, wordsOf } from './import-columns.ts';
-import type { ImportedRow, ImportTemplate } from './import-kind.ts';
-import { storeRate } from './import-orders.ts';
 import { ABSENT, questionsAbout } from './import-questions.ts';
+import type { ImportedRow, ImportTemplate } from './kinds/import-kind.ts';
+import { storeRate } from './kinds/import-orders.ts';
 
 /** The import screen. */
 

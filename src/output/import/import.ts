@@ -7,18 +7,18 @@ import { sum } from '../../ledger/money.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import type { FileSheet } from '../workbooks/workbook-reader.ts';
-import { assetsImport } from './import-assets.ts';
-import { balancesImport } from './import-balances.ts';
-import { chartImport } from './import-chart.ts';
-import { impMap, missing, type TableHead } from './import-columns.ts';
-import { customersImport, suppliersImport } from './import-contacts.ts';
-import { invoicesImport } from './import-invoices.ts';
-import { itemsImport } from './import-items.ts';
-import type { ImportChoices, ImportedRow, ImportTemplate } from './import-kind.ts';
-import { ordersImport } from './import-orders.ts';
-import { type FileRow, tableRows } from './import-rows.ts';
-import { openingDay } from './opening-details.ts';
-import { bDate, bNorm } from './written-values.rules.ts';
+import { impMap, missing, type TableHead } from './file/import-columns.ts';
+import { type FileRow, tableRows } from './file/import-rows.ts';
+import { bDate, bNorm } from './file/written-values.rules.ts';
+import { assetsImport } from './kinds/import-assets.ts';
+import { balancesImport } from './kinds/import-balances.ts';
+import { chartImport } from './kinds/import-chart.ts';
+import { customersImport, suppliersImport } from './kinds/import-contacts.ts';
+import { invoicesImport } from './kinds/import-invoices.ts';
+import { itemsImport } from './kinds/import-items.ts';
+import type { ImportChoices, ImportedRow, ImportTemplate } from './kinds/import-kind.ts';
+import { ordersImport } from './kinds/import-orders.ts';
+import { openingDay } from './kinds/opening-details.ts';
 
 /** Checks the rows of a file and imports the valid ones. */
 

@@ -1,8 +1,8 @@
-import type { Html } from '../../kernel/html.ts';
-import { TErr } from '../../kernel/texts.ts';
-import type { Right } from '../../ledger/rights.ts';
-import type { ImportColumn, Sought, TableHead } from './import-columns.ts';
-import type { FileRow } from './import-rows.ts';
+import type { Html } from '../../../kernel/html.ts';
+import { TErr } from '../../../kernel/texts.ts';
+import type { Right } from '../../../ledger/rights.ts';
+import type { ImportColumn, Sought, TableHead } from '../file/import-columns.ts';
+import type { FileRow } from '../file/import-rows.ts';
 
 /** A valid row. */
 export interface ImportedRow {

@@ -1,8 +1,11 @@
-import { S } from '../../kernel/state.ts';
-import { joined } from '../../ledger/books.ts';
-import { acc } from '../../ledger/lookups.ts';
-import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
-import type { Account, AccountType } from '../../ledger/records.ts';
+import { S } from '../../../kernel/state.ts';
+import { joined } from '../../../ledger/books.ts';
+import { acc } from '../../../ledger/lookups.ts';
+import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
+import type { Account, AccountType } from '../../../ledger/records.ts';
+import { wordsOf } from '../file/import-columns.ts';
+import type { FileRow } from '../file/import-rows.ts';
+import type { ImportChoices } from '../kinds/import-kind.ts';
 import { codesAbove, groupsIn, headersIn, stemOf, typeIn, written } from './account-rows.ts';
 import {
   ACCUMULATED,
@@ -16,16 +19,13 @@ import {
   plainName,
   typesNamed,
 } from './account-words.ts';
-import { wordsOf } from './import-columns.ts';
-import type { ImportChoices } from './import-kind.ts';
-import type { FileRow } from './import-rows.ts';
 
 /**
  * Tells which account of the chart each row of another program's chart or trial balance is. A row is recognised by its
  * name and type. All others are asked about once: the account keeps the answer, and later files use it.
  */
 
-declare module '../../ledger/records.ts' {
+declare module '../../../ledger/records.ts' {
   interface Account {
     /** Code and name of this account in the program that the company used before, as its files write them. */
     former?: string[];

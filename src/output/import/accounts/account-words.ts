@@ -1,6 +1,6 @@
-import type { Account, AccountType } from '../../ledger/records.ts';
-import { wordsOf } from './import-columns.ts';
-import { bNorm } from './written-values.rules.ts';
+import type { Account, AccountType } from '../../../ledger/records.ts';
+import { wordsOf } from '../file/import-columns.ts';
+import { bNorm } from '../file/written-values.rules.ts';
 
 /** What charts of accounts call things, also those of other programs. */
 

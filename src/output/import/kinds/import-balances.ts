@@ -1,19 +1,19 @@
-import { type Html, html } from '../../kernel/html.ts';
-import { fail, L } from '../../kernel/texts.ts';
-import { balMap } from '../../ledger/balances/balances.ts';
-import { acc, accLabel, children, entry, role } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
-import { openAssetAccount } from '../../ledger/posting/asset-accounts.ts';
-import { checkDate } from '../../ledger/posting/posting.ts';
-import type { AccountType } from '../../ledger/records.ts';
-import { M } from '../../shell/cells.ts';
-import { tbl } from '../../shell/tables/tables.ts';
-import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
-import { accountChoice, takeAccount } from './account-choices.ts';
-import { BALANCE_COLUMNS, balanceOf, CODE_TITLES, NAME_TITLES } from './account-rows.ts';
-import { assetHeaders, type FileAccount, fileChart } from './file-accounts.ts';
+import { type Html, html } from '../../../kernel/html.ts';
+import { fail, L } from '../../../kernel/texts.ts';
+import { balMap } from '../../../ledger/balances/balances.ts';
+import { acc, accLabel, children, entry, role } from '../../../ledger/lookups.ts';
+import { r2, sum } from '../../../ledger/money.ts';
+import { openAssetAccount } from '../../../ledger/posting/asset-accounts.ts';
+import { checkDate } from '../../../ledger/posting/posting.ts';
+import type { AccountType } from '../../../ledger/records.ts';
+import { M } from '../../../shell/cells.ts';
+import { tbl } from '../../../shell/tables/tables.ts';
+import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
+import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
+import { BALANCE_COLUMNS, balanceOf, CODE_TITLES, NAME_TITLES } from '../accounts/account-rows.ts';
+import { assetHeaders, type FileAccount, fileChart } from '../accounts/file-accounts.ts';
+import type { FileRow } from '../file/import-rows.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
-import type { FileRow } from './import-rows.ts';
 import { awaitsApproval, broughtFor, postOpening, sidesOf } from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {

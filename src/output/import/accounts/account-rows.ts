@@ -1,10 +1,10 @@
-import { acc } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
-import type { AccountType } from '../../ledger/records.ts';
+import { acc } from '../../../ledger/lookups.ts';
+import { r2, sum } from '../../../ledger/money.ts';
+import type { AccountType } from '../../../ledger/records.ts';
+import type { ImportColumn } from '../file/import-columns.ts';
+import type { FileRow } from '../file/import-rows.ts';
+import { codeAndName } from '../file/written-values.rules.ts';
 import { typesNamed } from './account-words.ts';
-import type { ImportColumn } from './import-columns.ts';
-import type { FileRow } from './import-rows.ts';
-import { codeAndName } from './written-values.rules.ts';
 
 /** What the rows of a chart or trial balance say: code, name, type and balance of each, and which of them are headers. */
 

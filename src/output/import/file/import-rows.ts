@@ -1,12 +1,12 @@
-import { hashOfTexts } from '../../kernel/hash.ts';
-import { uid } from '../../kernel/random.ts';
-import { fail, withoutMarks } from '../../kernel/texts.ts';
-import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
-import { joined } from '../../ledger/books.ts';
-import { isDay } from '../../ledger/dates.ts';
-import { openBooks } from '../../ledger/lookups.ts';
-import { checkAmount } from '../../ledger/values.ts';
-import type { CellContent } from '../workbooks/workbook-reader.ts';
+import { hashOfTexts } from '../../../kernel/hash.ts';
+import { uid } from '../../../kernel/random.ts';
+import { fail, withoutMarks } from '../../../kernel/texts.ts';
+import { hasDecimalCommas, writtenAmount } from '../../../kernel/written-amounts.ts';
+import { joined } from '../../../ledger/books.ts';
+import { isDay } from '../../../ledger/dates.ts';
+import { openBooks } from '../../../ledger/lookups.ts';
+import { checkAmount } from '../../../ledger/values.ts';
+import type { CellContent } from '../../workbooks/workbook-reader.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
 import { bDate, bDigits, bNorm, bTime, type DateOrder, dateOrder } from './written-values.rules.ts';
 

@@ -1,6 +1,6 @@
-import { addUnique } from '../../ledger/rules/unique-keys.ts';
+import { addUnique } from '../../../ledger/rules/unique-keys.ts';
 
-declare module '../../ledger/records.ts' {
+declare module '../../../ledger/records.ts' {
   interface Sale {
     /** The document's id in another system, such as `store:` and the order number. Prevents importing it twice. */
     ext?: string;

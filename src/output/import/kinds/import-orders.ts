@@ -1,18 +1,18 @@
-import { append } from '../../kernel/atomic.ts';
-import { uid } from '../../kernel/random.ts';
-import { S } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
-import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { role } from '../../ledger/lookups.ts';
-import { r4 } from '../../ledger/money.ts';
-import type { Contact } from '../../ledger/records.ts';
-import { gate } from '../../tenancy/approvals/approvals.ts';
-import { waPhone } from '../phones.rules.ts';
+import { append } from '../../../kernel/atomic.ts';
+import { uid } from '../../../kernel/random.ts';
+import { S } from '../../../kernel/state.ts';
+import { fail, L } from '../../../kernel/texts.ts';
+import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
+import { role } from '../../../ledger/lookups.ts';
+import { r4 } from '../../../ledger/money.ts';
+import type { Contact } from '../../../ledger/records.ts';
+import { gate } from '../../../tenancy/approvals/approvals.ts';
+import { waPhone } from '../../phones.rules.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import './order-numbers.rules.ts';
 
-declare module '../../ledger/records.ts' {
+declare module '../../../ledger/records.ts' {
   interface Contact {
     /** The shared customer of all orders without a name. */
     storeDefault?: boolean;

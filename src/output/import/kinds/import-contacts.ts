@@ -1,12 +1,12 @@
-import { append } from '../../kernel/atomic.ts';
-import { S } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
-import { vatCheck, vatNumber } from '../../ledger/countries.ts';
-import { nextCode } from '../../ledger/numbers.ts';
-import type { Contact } from '../../ledger/records.ts';
+import { append } from '../../../kernel/atomic.ts';
+import { S } from '../../../kernel/state.ts';
+import { fail, L, nm } from '../../../kernel/texts.ts';
+import { vatCheck, vatNumber } from '../../../ledger/countries.ts';
+import { nextCode } from '../../../ledger/numbers.ts';
+import type { Contact } from '../../../ledger/records.ts';
+import { importedId, once } from '../file/import-rows.ts';
+import { codeAndName } from '../file/written-values.rules.ts';
 import { type ImportedRow, type ImportTemplate, importTemplate, numbering } from './import-kind.ts';
-import { importedId, once } from './import-rows.ts';
-import { codeAndName } from './written-values.rules.ts';
 
 type NewContact = ImportedRow &
   Required<Pick<Contact, 'id' | 'code' | 'ar' | 'en' | 'vat' | 'cr' | 'phone' | 'email' | 'city' | 'terms' | 'iban'>>;

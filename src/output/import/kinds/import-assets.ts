@@ -1,20 +1,20 @@
-import { keep } from '../../kernel/atomic.ts';
-import { html } from '../../kernel/html.ts';
-import { uid } from '../../kernel/random.ts';
-import { S } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
-import { addAsset, defaultDepStart } from '../../ledger/assets/assets.ts';
-import { audit } from '../../ledger/audit.ts';
-import { joined } from '../../ledger/books.ts';
-import { ymAdd, ymOf } from '../../ledger/dates.ts';
-import { assetCat, role } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
-import { faCatAccounts } from '../../ledger/posting/asset-accounts.ts';
-import type { AssetCategory } from '../../ledger/records.ts';
-import { M } from '../../shell/cells.ts';
-import { accountCalled, assetAccountCalled } from './file-accounts.ts';
+import { keep } from '../../../kernel/atomic.ts';
+import { html } from '../../../kernel/html.ts';
+import { uid } from '../../../kernel/random.ts';
+import { S } from '../../../kernel/state.ts';
+import { fail, L } from '../../../kernel/texts.ts';
+import { addAsset, defaultDepStart } from '../../../ledger/assets/assets.ts';
+import { audit } from '../../../ledger/audit.ts';
+import { joined } from '../../../ledger/books.ts';
+import { ymAdd, ymOf } from '../../../ledger/dates.ts';
+import { assetCat, role } from '../../../ledger/lookups.ts';
+import { r2, sum } from '../../../ledger/money.ts';
+import { faCatAccounts } from '../../../ledger/posting/asset-accounts.ts';
+import type { AssetCategory } from '../../../ledger/records.ts';
+import { M } from '../../../shell/cells.ts';
+import { accountCalled, assetAccountCalled } from '../accounts/file-accounts.ts';
+import { byCodeOrName, type FileRow } from '../file/import-rows.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
-import { byCodeOrName, type FileRow } from './import-rows.ts';
 
 interface OwnedAsset extends ImportedRow {
   ar: string;

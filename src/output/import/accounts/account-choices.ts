@@ -1,14 +1,14 @@
-import { append, keep } from '../../kernel/atomic.ts';
-import { S } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
-import { audit } from '../../ledger/audit.ts';
-import { acc, accLabel, postableAccounts } from '../../ledger/lookups.ts';
-import { faNextCode } from '../../ledger/posting/asset-accounts.ts';
-import type { Account } from '../../ledger/records.ts';
-import { CHOICES } from '../../shell/choices.ts';
-import type { Option } from '../../shell/fields.ts';
+import { append, keep } from '../../../kernel/atomic.ts';
+import { S } from '../../../kernel/state.ts';
+import { L } from '../../../kernel/texts.ts';
+import { audit } from '../../../ledger/audit.ts';
+import { acc, accLabel, postableAccounts } from '../../../ledger/lookups.ts';
+import { faNextCode } from '../../../ledger/posting/asset-accounts.ts';
+import type { Account } from '../../../ledger/records.ts';
+import { CHOICES } from '../../../shell/choices.ts';
+import type { Option } from '../../../shell/fields.ts';
+import type { ImportedRow } from '../kinds/import-kind.ts';
 import { assetHeaders, type FileAccount } from './file-accounts.ts';
-import type { ImportedRow } from './import-kind.ts';
 
 /** The question which account a row of a file is, and what becomes of the answer. */
 

@@ -1,14 +1,14 @@
-import { append } from '../../kernel/atomic.ts';
-import { S } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
-import { TYPES } from '../../ledger/chart.ts';
-import { accLabel } from '../../ledger/lookups.ts';
-import type { Account, AccountType } from '../../ledger/records.ts';
-import { accountChoice, takeAccount } from './account-choices.ts';
-import { BALANCE_COLUMNS, CODE_TITLES, NAME_TITLES, typeIn } from './account-rows.ts';
-import { type FileAccount, fileChart } from './file-accounts.ts';
+import { append } from '../../../kernel/atomic.ts';
+import { S } from '../../../kernel/state.ts';
+import { fail, L, nm } from '../../../kernel/texts.ts';
+import { TYPES } from '../../../ledger/chart.ts';
+import { accLabel } from '../../../ledger/lookups.ts';
+import type { Account, AccountType } from '../../../ledger/records.ts';
+import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
+import { BALANCE_COLUMNS, CODE_TITLES, NAME_TITLES, typeIn } from '../accounts/account-rows.ts';
+import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
+import { type FileRow, once } from '../file/import-rows.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
-import { type FileRow, once } from './import-rows.ts';
 
 /** Accounts that only sum up others. */
 const isHeader = (row: FileRow): boolean => row.no('postable') || /رئيسي|تجميعي|header|group|summary/i.test(row.text('postable'));

@@ -1,14 +1,14 @@
-import { keep } from '../../kernel/atomic.ts';
-import { S } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
-import { acc, asset, entry, role } from '../../ledger/lookups.ts';
-import { halfUnit, r2, sum } from '../../ledger/money.ts';
-import { normLines, openDate, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
-import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
-import { lineage } from '../../shell/accounts/account-categories.ts';
-import { gate } from '../../tenancy/approvals/approvals.ts';
-import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
-import { can } from '../../tenancy/rights.ts';
+import { keep } from '../../../kernel/atomic.ts';
+import { S } from '../../../kernel/state.ts';
+import { fail, L } from '../../../kernel/texts.ts';
+import { acc, asset, entry, role } from '../../../ledger/lookups.ts';
+import { halfUnit, r2, sum } from '../../../ledger/money.ts';
+import { normLines, openDate, postDraft, saveJournalDraft } from '../../../ledger/posting/posting.ts';
+import type { JournalEntry, JournalLine } from '../../../ledger/records.ts';
+import { lineage } from '../../../shell/accounts/account-categories.ts';
+import { gate } from '../../../tenancy/approvals/approvals.ts';
+import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
+import { can } from '../../../tenancy/rights.ts';
 
 /**
  * Balances of the earlier program come with their details (open invoices, goods, fixed assets) and with its trial balance.

@@ -1,4 +1,4 @@
-import { cur } from '../../shell/cells.ts';
+import { cur } from '../../../shell/cells.ts';
 import { wordsOf } from './import-columns.ts';
 
 /** The currencies of the region and its trade; the first that is called so counts. */

@@ -1,5 +1,5 @@
-import { westernDigits, withoutMarks } from '../../kernel/texts.ts';
-import { MONTHS_AR, MONTHS_EN } from '../../ledger/dates.ts';
+import { westernDigits, withoutMarks } from '../../../kernel/texts.ts';
+import { MONTHS_AR, MONTHS_EN } from '../../../ledger/dates.ts';
 
 /** Parses words and dates as written by people, banks and other programs. */
 
