@@ -1,8 +1,9 @@
 import { DOC } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { L, ltr } from '../../kernel/texts.ts';
 import { cancelVoucher, voucherEditBlock } from '../../ledger/documents/vouchers.ts';
 import { voucher } from '../../ledger/lookups.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
+import { cancelDate } from '../../ledger/posting/posting.ts';
 import type { Voucher } from '../../ledger/records.ts';
 import { ask, closeModal } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
@@ -76,16 +77,20 @@ export function install(): void {
   ACT.add(ofVoucher('create'), { vdup: (element) => copyVoucher(idOf(element)) });
   ACT.add(ofVoucher('edit'), { vedit: (element) => openEdit(idOf(element)) });
   ACT.add(ofVoucher('cancel'), {
-    vcancelask: (element) =>
+    vcancelask(element) {
+      const cancelled = voucher(idOf(element));
+      if (!cancelled) return;
+      const date = cancelDate(cancelled);
       ask(
         L(
-          'سيُنشأ قيد عكسي بتاريخ اليوم وتعود الفواتير مفتوحة. متابعة؟',
-          'A reversing entry dated today will be posted and the documents reopen. Continue?',
+          `سيُنشأ قيد عكسي بتاريخ ${ltr(date)} وتعود الفواتير مفتوحة. متابعة؟`,
+          `A reversing entry dated ${date} will be posted and the documents reopen. Continue?`,
         ),
         'vcancel',
-        idOf(element),
+        cancelled.id,
         L('نعم، ألغِ السند', 'Yes, cancel'),
-      ),
+      );
+    },
     vcancel: (element) => finish(() => cancelVoucher(idOf(element)), L('تم إلغاء السند', 'Voucher cancelled')),
   });
 }
