@@ -1,4 +1,4 @@
-import { atomic, keep } from '../../kernel/atomic.ts';
+import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, isolated, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
@@ -6,6 +6,7 @@ import { CC, CTY, ctyP, vatNumber, vatValid } from '../../ledger/countries.ts';
 import { isDay, todayISO } from '../../ledger/dates.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
+import { lockThrough, unlockPeriods } from '../../ledger/posting/period-lock.ts';
 import { BRAND, type Branding, brandSet, hexOK } from '../../output/branding.ts';
 import { figure } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
@@ -172,10 +173,7 @@ const lockPeriods: Change = {
     if (date > todayISO()) fail('لا يمكن قفل تاريخ مستقبلي', 'Cannot lock a future date');
 
     const before = S.settings.lockDate;
-    change(() => {
-      keep(S.settings).lockDate = date;
-      audit('edit', 'settings', `lockDate ${before || '—'} → ${date || '—'} (assistant)`);
-    });
+    change(() => (date ? lockThrough(date) : unlockPeriods()));
     return { ok: true, before: before || null, after: date || null };
   },
 };

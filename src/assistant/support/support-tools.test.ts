@@ -77,7 +77,10 @@ test('the lock date takes the right to manage settings and a day of the past', (
   const lock = (date: string) => run('set_lock_date', { date });
   expect(lock('2026-07-16').reason).toBe('Cannot lock a future date');
   expect(lock('2026-02-30').reason).toBe('Use YYYY-MM-DD');
+  expect(lock(TODAY).reason).toBe('Drafts dated inside the period: 1. Post or delete them first');
+  run('post_draft_entry', { number: draft });
   expect(lock(TODAY)).toEqual({ ok: true, before: null, after: TODAY });
+  draft = saveJournalDraft({ date: TODAY, memo: 'Rent', lines: lines() }).id;
   expect(run('post_draft_entry', { number: draft }).reason).toContain(`locked until ${TODAY}`);
   as('sales');
   expect(lock('').reason).toContain('needs the settings permission');

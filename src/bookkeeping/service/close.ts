@@ -4,6 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { monLabel, monthEnd } from '../../ledger/dates.ts';
+import { lockThrough } from '../../ledger/posting/period-lock.ts';
 import { closeView } from '../records/close.rules.ts';
 import { type BkClose, closeId, closeOf } from '../records/records.rules.ts';
 import { bkSvcs, signed } from './client.ts';
@@ -50,7 +51,6 @@ export function toggleStep(ym: string, step: string): void {
 export function lockMonth(ym: string): string | undefined {
   const end = monthEnd(ym);
   if (S.settings.lockDate >= end) return undefined;
-  keep(S.settings).lockDate = end;
-  audit('edit', 'lock period', end);
+  lockThrough(end);
   return end;
 }

@@ -11,7 +11,8 @@ import {
   type TenantRecord,
   type User,
 } from '../../kernel/state.ts';
-import { openCompany } from '../../ledger/testing/testing.ts';
+import { deleteDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { attPanelReadOnly } from '../../output/attachments/attachment-panel.ts';
 import type { Attachment } from '../../output/attachments/attachments.rules.ts';
 import { attCanDelete } from '../../output/attachments/attachments.ts';
@@ -129,10 +130,13 @@ test('the month is closed with its last step, and each time again', () => {
   expect(S.bkClose[1]?.sent?.by).toBe('noura');
 });
 
-test('a lock only moves forward', () => {
+test('a lock only moves forward, and past no drafts', () => {
   S.settings.lockDate = '2026-07-31';
   expect(lockMonth('2026-06')).toBeUndefined();
   S.settings.lockDate = '2026-05-31';
+  const draft = saveJournalDraft({ date: '2026-06-30', lines: [] });
+  expect(refusal(() => lockMonth('2026-06'))).toContain('Post or delete them first');
+  deleteDraft(draft.id);
   expect([lockMonth('2026-06'), S.settings.lockDate]).toEqual(['2026-06-30', '2026-06-30']);
 });
 

@@ -2,9 +2,9 @@ import { keep } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
-import { audit } from '../../ledger/audit.ts';
 import { CC, ctyP, vatCheck, vatCycle, vatNumber } from '../../ledger/countries.ts';
 import { isYearlyDay, monLabel, todayISO, ymAdd } from '../../ledger/dates.ts';
+import { draftsThrough, lockThrough, unlockPeriods } from '../../ledger/posting/period-lock.ts';
 import type { CompanyIdentity, VatCycle } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { QUARTER_END } from '../../ledger/vat/vat-periods.ts';
@@ -129,26 +129,13 @@ function fiscalSection(): Html {
   `;
 }
 
-/** How many drafts a lock through this date would leave behind. */
-const draftsThrough = (date: string): number => {
-  const lists: readonly (readonly { status: string; date: string }[])[] = [S.entries, S.sales, S.bills];
-  return lists.flat().filter((document) => document.status === 'draft' && document.date <= date).length;
-};
-
 /** Locks the books through the entered date. */
 function lockPeriod(): void {
   const date = v('f_lock');
   if (!date && S.settings.lockDate)
     fail('اختر التاريخ، أو افتح كل الفترات بالزر المخصص', 'Choose a date, or press “Unlock all periods”');
   if (!date) fail('اختر التاريخ', 'Choose a date');
-  const drafts = draftsThrough(date);
-  if (drafts)
-    fail(
-      `المسودات بتاريخ داخل الفترة: ${drafts}. رحّلها أو احذفها أولاً`,
-      `Drafts dated inside the period: ${drafts}. Post or delete them first`,
-    );
-  keep(S.settings).lockDate = date;
-  audit('lock', 'period', date);
+  lockThrough(date);
 }
 
 /** Asks before today is locked as well: the till would refuse every sale. A lock that drafts prevent is not asked about. */
@@ -174,14 +161,7 @@ function saveFiscal(button: HTMLElement): void {
 
 const lock = (button: HTMLElement): unknown => mayLock(button) && finish(lockPeriod, L('تم إقفال الفترة', 'Period locked'));
 
-const unlock = (): unknown =>
-  finish(
-    () => {
-      keep(S.settings).lockDate = '';
-      audit('unlock', 'period');
-    },
-    L('تم فتح الفترات', 'Periods unlocked'),
-  );
+const unlock = (): unknown => finish(unlockPeriods, L('تم فتح الفترات', 'Periods unlocked'));
 
 // Taxes
 
