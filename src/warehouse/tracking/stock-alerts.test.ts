@@ -13,4 +13,5 @@ test('lots are named 30 days before they expire; on the last day they are still 
   lot('L3', '2026-07-15', -2);
   const titles = ['2026-07-14', '2026-07-15', '2026-08-14', '2026-08-15'].map((day) => lotAlert(day)?.t);
   expect(titles).toEqual([undefined, '1 lot expires within 30 days', '2 lots expire within 30 days', '1 expired lot in stock']);
+  expect(lotAlert('2026-08-15')?.d).toMatch(/L2.*L1/);
 });

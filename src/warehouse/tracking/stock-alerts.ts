@@ -4,7 +4,7 @@ import { addDays } from '../../ledger/dates.ts';
 import { wh } from '../../ledger/lookups.ts';
 import { fmtQ, SAME_QTY } from '../../ledger/money.ts';
 import { addAlerts, type DashboardAlert } from '../../reports/dashboards/alerts.ts';
-import { slotMap } from './slots.ts';
+import { slotMap, textOrder } from './slots.ts';
 
 /** What the dashboard tells about the warehouse: lots that expire, counts that are not finished. */
 
@@ -18,7 +18,8 @@ export function lotAlert(asOf: string): DashboardAlert | undefined {
   const slots = slotMap();
   const lots = items
     .flatMap((item) => (slots.get(item.id) ?? []).map((slot) => ({ ...slot, name: nm(item) })))
-    .filter(({ qty, exp }) => qty > SAME_QTY && exp && exp <= until);
+    .filter(({ qty, exp }) => qty > SAME_QTY && exp && exp <= until)
+    .sort((a, b) => textOrder(a.exp, b.exp));
   if (!lots.length) return undefined;
   const expired = lots.filter(({ exp }) => exp < asOf).length;
   return {
