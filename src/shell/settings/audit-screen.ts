@@ -2,7 +2,7 @@ import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { AUD, type AuditAction } from '../../ledger/audit.ts';
-import { openBooks } from '../../ledger/lookups.ts';
+import type { AuditRecord } from '../../ledger/records.ts';
 import { ownOrder, stamp } from '../cells.ts';
 import { VIEWS, type ViewResult } from '../registries.ts';
 import { match, searchBox } from '../tables/filters.ts';
@@ -14,10 +14,12 @@ function actionName(act: string): string {
   return L(ar, en);
 }
 
-/** Drafts have no number yet, so the trail holds their id. Shows the number that they got later. */
-function reference({ what, ref }: { what: string; ref: string }): string {
-  const draft = (['sales', 'bills', 'entries'] as const).map((list) => openBooks.find(list, ref)).find(Boolean);
-  return draft || what.endsWith('draft') ? draft?.no || L('مسودة', 'Draft') : ref;
+/** Drafts have no number yet, so the trail holds their id. Returns a function that gives the number that they got later. */
+function referencesOf(records: readonly Readonly<AuditRecord>[]): (record: Readonly<AuditRecord>) => string {
+  const refs = new Set(records.map(({ ref }) => ref));
+  const numbers = new Map<string, string>();
+  for (const list of [S.sales, S.bills, S.entries]) for (const { id, no } of list) if (refs.has(id)) numbers.set(id, no);
+  return ({ what, ref }) => (numbers.has(ref) || what.endsWith('draft') ? numbers.get(ref) || L('مسودة', 'Draft') : ref);
 }
 
 const MOST = 500;
@@ -27,6 +29,7 @@ function trail(): ViewResult {
     .toReversed()
     .filter((record) => match('audit', record.what, record.ref, record.act))
     .slice(0, MOST);
+  const referenceOf = referencesOf(rows);
   return {
     body: html`
       <section class="panel">
@@ -42,7 +45,7 @@ function trail(): ViewResult {
             { h: L('السجل', 'Record'), f: (record) => html`<span class="num">${record.what}</span>` },
             {
               h: L('المرجع', 'Reference'),
-              f: (record) => record.ref && html`<span class="num code">${ownOrder(reference(record))}</span>`,
+              f: (record) => record.ref && html`<span class="num code">${ownOrder(referenceOf(record))}</span>`,
             },
           ],
           rows,
