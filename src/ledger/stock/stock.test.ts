@@ -72,11 +72,29 @@ describe('moving average', () => {
     expect(outValue('PIPE', 10)).toBe(15);
     const moved = doc('trn', [['PIPE', 4]], { wh2: 'WH-02' });
     expect(moved.je).toBeUndefined();
-    expect([itemQty('PIPE', 'WH-01'), itemQty('PIPE', 'WH-02'), itemValue('PIPE', 'WH-02'), avgCost('PIPE')]).toEqual([
-      6, 14, 26, 1.5,
-    ]);
+    expect([itemQty('PIPE', 'WH-01'), itemQty('PIPE', 'WH-02'), avgCost('PIPE')]).toEqual([6, 14, 1.5]);
     const pipes = stockMap().get('PIPE');
-    expect([pipes?.qty, pipes?.value, pipes?.at.get('WH-02')]).toEqual([20, 30, { qty: 14, value: 26 }]);
+    expect([pipes?.qty, pipes?.value, pipes?.at.get('WH-02')]).toEqual([20, 30, { qty: 14, value: 21 }]);
+  });
+
+  test('a warehouse is worth its share: nothing when it is empty, and all of them together what the ledger has', () => {
+    const valuesOn = (date?: string) => [...(stockMap(date).get('PIPE')?.at ?? [])].map(([id, { value }]) => [id, value]);
+    doc('grn', [['PIPE', 10, 100]]);
+    doc('grn', [['PIPE', 10, 200]], { wh: 'WH-02', date: '2026-07-03' });
+    doc('dn', [['PIPE', 10]], { date: '2026-07-04' });
+    expect(valuesOn()).toEqual([
+      ['WH-01', 0],
+      ['WH-02', 1500],
+    ]);
+    doc('trn', [['PIPE', 5]], { wh: 'WH-02', wh2: 'WH-01', date: '2026-07-04' });
+    doc('adj', [['PIPE', 2, 0.01]], { date: '2026-07-04' });
+    expect(valuesOn()).toEqual([
+      ['WH-01', 875.01],
+      ['WH-02', 625.01],
+    ]);
+    // Goods that were issued before they had come in.
+    doc('dn', [['PIPE', 7]], { date: '2026-06-30' });
+    expect([valuesOn('2026-06-30'), invGL({ to: '2026-06-30' })]).toEqual([[['WH-01', -875.01]], -875.01]);
   });
 
   test('goods may come at no cost', () => {

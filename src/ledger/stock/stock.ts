@@ -20,12 +20,39 @@ import { averageOf, issueValue } from './issue-value.ts';
 
 /**
  * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued over all warehouses:
- * at the item's moving average, or first in, first out when the company has chosen that.
+ * at the item's moving average, or first in, first out when the company has chosen that. What a single warehouse has is
+ * therefore worth its share of the whole, not the sum of its moves.
  */
 
 export interface ItemStock extends OnHand {
   /** By warehouse. */
   at: Map<string, OnHand>;
+}
+
+/** Adds a move to the stock of its item. `shareValue` then rounds it and tells what is in each warehouse. */
+export function addToStock(stock: ItemStock, { wh, qty, value }: Pick<StockMove, 'wh' | 'qty' | 'value'>): void {
+  stock.qty += qty;
+  stock.value += value;
+  const local = stock.at.get(wh);
+  if (local) local.qty += qty;
+  else stock.at.set(wh, { qty, value: 0 });
+}
+
+/**
+ * Gives each warehouse its share of what the item is worth: its quantity at the cost of all units. The shares are rounded so
+ * that they add up to the whole. Value without quantity, as there can be on past days, stays in the first warehouse.
+ */
+export function shareValue(stock: ItemStock): void {
+  stock.qty = r4(stock.qty);
+  stock.value = r2(stock.value);
+  let [counted, shared] = [0, 0];
+  for (const local of stock.at.values()) {
+    local.qty = r4(local.qty);
+    counted += local.qty;
+    const upToHere = Math.abs(stock.qty) > SAME_QTY ? r2((stock.value * counted) / stock.qty) : stock.value;
+    local.value = r2(upToHere - shared);
+    shared = upToHere;
+  }
 }
 
 /** The stock of all items, in one pass over the moves. */
@@ -35,22 +62,9 @@ export const stockMap = readOnce((to?: string): ReadonlyMap<string, Readonly<Ite
     if (to && move.date > to) continue;
     const stock = map.get(move.item) ?? { qty: 0, value: 0, at: new Map<string, OnHand>() };
     if (!stock.at.size) map.set(move.item, stock);
-    const local = stock.at.get(move.wh);
-    if (local) {
-      local.qty += move.qty;
-      local.value += move.value;
-    } else stock.at.set(move.wh, { qty: move.qty, value: move.value });
+    addToStock(stock, move);
   }
-  for (const stock of map.values()) {
-    for (const local of stock.at.values()) {
-      stock.qty += local.qty;
-      stock.value += local.value;
-      local.qty = r4(local.qty);
-      local.value = r2(local.value);
-    }
-    stock.qty = r4(stock.qty);
-    stock.value = r2(stock.value);
-  }
+  for (const stock of map.values()) shareValue(stock);
   return map;
 });
 
@@ -60,19 +74,19 @@ const movesBy = groupedBy(({ item }: Readonly<StockMove>) => [item]);
 export const movesOf = (id: string): readonly Readonly<StockMove>[] => movesBy(S.moves, id);
 
 /** The stock of one item. */
-function onHand(id: string, whId?: string, to?: string): OnHand {
+function onHand(id: string, whId?: string): OnHand {
   let qty = 0;
   let value = 0;
   for (const move of movesOf(id)) {
-    if ((whId && move.wh !== whId) || (to && move.date > to)) continue;
+    if (whId && move.wh !== whId) continue;
     qty += move.qty;
     value += move.value;
   }
   return { qty: r4(qty), value: r2(value) };
 }
 
-export const itemQty = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).qty;
-export const itemValue = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).value;
+export const itemQty = (id: string, whId?: string): number => onHand(id, whId).qty;
+export const itemValue = (id: string): number => onHand(id).value;
 
 /** The unit cost over all warehouses. */
 export const avgCost = (id: string): number => averageOf(item(id), onHand(id));

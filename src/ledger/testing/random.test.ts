@@ -56,7 +56,9 @@ test.each([
       unknown: posted.filter((entry) => originOf(entry, booksOf(JSON.parse(before)), booksOf(S)) === 'unknown'),
       // Accounts agree with documents, on any day.
       differences: reconcile(addDays('2025-12-31', Math.floor(random() * 230))),
-      baseless: [...stockMap()].filter(([, { qty, value }]) => value < 0 || (value && !qty)),
+      baseless: [...stockMap().values()]
+        .flatMap((stock) => [stock, ...stock.at.values()])
+        .filter(({ qty, value }) => value < 0 || (value && !qty)),
     };
     expect({ step, run: String(run), ...state }).toEqual({
       step,

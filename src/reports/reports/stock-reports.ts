@@ -4,9 +4,10 @@ import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { invGL } from '../../ledger/balances/balances.ts';
 import { accLabel, item, itemCat, wh } from '../../ledger/lookups.ts';
-import { fmt, r4, SAME_QTY, sum } from '../../ledger/money.ts';
+import { fmt, SAME_QTY, sum } from '../../ledger/money.ts';
 import type { Item, ItemCategory, Warehouse } from '../../ledger/records.ts';
 import type { OnHand } from '../../ledger/stock/fifo.ts';
+import { averageOf } from '../../ledger/stock/issue-value.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
 import { M, ownOrder, Q, unitPrices } from '../../shell/cells.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
@@ -25,6 +26,8 @@ export const costMethod = operation('costMethod', (): string => L('متوسط م
 interface ItemStock extends OnHand {
   item: Item;
   store: Warehouse;
+  /** The unit cost, the same in all warehouses. */
+  cost: number;
 }
 
 /**
@@ -33,11 +36,15 @@ interface ItemStock extends OnHand {
  */
 export function stockByCategory(to: string): { category: ItemCategory; stock: ItemStock[] }[] {
   const onHand = stockMap(to);
-  const stockOf = (item: Item): ItemStock[] =>
-    S.warehouses.flatMap((store) => {
-      const there = onHand.get(item.id)?.at.get(store.id);
-      return there && (Math.abs(there.qty) > SAME_QTY || there.value) ? { ...there, item, store } : [];
+  const stockOf = (item: Item): ItemStock[] => {
+    const stock = onHand.get(item.id);
+    if (!stock) return [];
+    const cost = averageOf(item, stock);
+    return S.warehouses.flatMap((store) => {
+      const there = stock.at.get(store.id);
+      return there && (Math.abs(there.qty) > SAME_QTY || there.value) ? { ...there, item, store, cost } : [];
     });
+  };
   const general = S.itemCats.find(({ id }) => id === 'GEN') ?? S.itemCats[0];
   const categoryOf = (item: Item): ItemCategory | undefined => itemCat(item.cat) ?? general;
   return S.itemCats
@@ -62,7 +69,7 @@ function valuation(options: DatedOptions): ReportResult {
   const worth = (stock: readonly ItemStock[]): number => sum(stock, ({ value }) => value);
   const costCell = unitPrices(
     groups.flatMap(({ stock }) => stock),
-    ({ qty, value }) => (qty ? r4(value / qty) : 0),
+    ({ cost }) => cost,
   );
   const total = worth(groups.flatMap(({ stock }) => stock));
   const rows: ValuationRow[] = [

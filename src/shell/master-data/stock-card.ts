@@ -1,9 +1,10 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { r2, r4 } from '../../ledger/money.ts';
+import { r4 } from '../../ledger/money.ts';
 import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
 import type { StockKind } from '../../ledger/records.ts';
+import { addToStock, type ItemStock, movesOf, shareValue } from '../../ledger/stock/stock.ts';
 import { D, M, Q, unitPrices } from '../cells.ts';
 import { tbl } from '../tables/tables.ts';
 
@@ -33,31 +34,30 @@ export interface StockCardRow {
   total: number;
 }
 
-/** All moves of an item in the order of recording, each with the balance after it. */
+/** The moves of an item in the order of recording, in one or all warehouses, each with the balance there after it. */
 export function stockCard(itemId: string, whId?: string): StockCardRow[] {
   const documents = new Map(S.stockDocs.map((document) => [document.id, document]));
-  let qty = 0;
-  let total = 0;
-  return S.moves
-    .filter((move) => move.item === itemId && (!whId || move.wh === whId))
-    .map((move) => {
-      const document = documents.get(documentOf(move.doc));
-      qty = r4(qty + move.qty);
-      total = r2(total + move.value);
-      return {
-        date: move.date,
-        no: document?.no ?? '',
-        kind: document?.kind ?? '',
-        cancelled: isReversal(move.doc),
-        wh: move.wh,
-        in: Math.max(0, move.qty),
-        out: Math.max(0, -move.qty),
-        unitCost: move.qty ? r4(Math.abs(move.value / move.qty)) : 0,
-        value: move.value,
-        qty,
-        total,
-      };
-    });
+  const stock: ItemStock = { qty: 0, value: 0, at: new Map() };
+  return movesOf(itemId).flatMap((move) => {
+    addToStock(stock, move);
+    if (whId && move.wh !== whId) return [];
+    shareValue(stock);
+    const { qty, value } = (whId && stock.at.get(whId)) || stock;
+    const document = documents.get(documentOf(move.doc));
+    return {
+      date: move.date,
+      no: document?.no ?? '',
+      kind: document?.kind ?? '',
+      cancelled: isReversal(move.doc),
+      wh: move.wh,
+      in: Math.max(0, move.qty),
+      out: Math.max(0, -move.qty),
+      unitCost: move.qty ? r4(Math.abs(move.value / move.qty)) : 0,
+      value: move.value,
+      qty,
+      total: value,
+    };
+  });
 }
 
 /** What moves without a stock document are, such as those of landed costs. */
