@@ -7,6 +7,7 @@ import { role } from '../../ledger/lookups.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany, TODAY } from '../../ledger/testing/testing.ts';
+import { financialPosition } from '../../reports/reports/position.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
 import type { FileSheet } from '../workbooks/workbook-reader.ts';
@@ -211,6 +212,37 @@ Printed by admin,,,Page 1 of 1`,
   ],
 ])('%s', (_, kind, fields, text, rows) => {
   expect(outcomes(pendingImport(kind, '', [sheet('', text)]), ...fields)).toEqual(rows);
+});
+
+test('accounts without codes get proposals of their own type, and those that nothing tells get none', () => {
+  const names = (debits: string, credits: string): string =>
+    `Account,Debit,Credit\n${debits.replaceAll(';', '\n')}\n${credits.replaceAll(';', '\n')}`;
+  const pending = pendingImport('ob', '', [
+    sheet(
+      '',
+      names(
+        'Cash on hand,5000,;Bank,60000,;Customers,23250,;Inventory,40000,;Van,40000,;Salaries,70000,;Current Account USD,100,',
+        'Suppliers,,18150;Sales,,120000;Sales Tax,,100;Sundries,,100;Capital,,100000',
+      ),
+    ),
+  ]);
+  const rows = completed(impCheck(pending)).map(({ row, x }) => [row.text('code'), x?.choice?.proposal] as const);
+  expect(Object.fromEntries(rows)).toEqual({
+    'Cash on hand': '1101',
+    Bank: '1102',
+    Customers: '1103',
+    Inventory: '1108',
+    Van: '+12',
+    Salaries: '+52',
+    'Current Account USD': undefined,
+    Suppliers: '2101',
+    Sales: '4104',
+    'Sales Tax': '2102',
+    Sundries: undefined,
+    Capital: '3101',
+  });
+  completed(impRun({ ...pending, confirmed: true, choices: { 8: '+11$', 12: '+41' } }));
+  expect(financialPosition(TODAY)).toMatchObject({ totalAssets: 168_350, totalLiabilities: 18_250, unclosed: 50_100 });
 });
 
 const WORKBOOK = [

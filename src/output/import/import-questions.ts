@@ -2,7 +2,10 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, L, nm } from '../../kernel/texts.ts';
 import type { Account } from '../../ledger/records.ts';
+import { tax } from '../../ledger/taxes.ts';
 import { fld, type Option, sel } from '../../shell/fields.ts';
+import { everydayKinds } from './accounts/account-choices.ts';
+import type { FileRow } from './file/import-rows.ts';
 import type { ImportRowResult, PendingImport } from './import.ts';
 
 /** The questions that the preview asks about accounts of a file that were not recognised. */
@@ -15,21 +18,69 @@ export const ABSENT = '-';
 
 /** The system's accounts that no row is, or is proposed to be, and for which nobody has said that the file lacks them. */
 export function unknownAccounts({ absent }: PendingImport, results: readonly ImportRowResult[]): Account[] {
+  const hasVat = tax('S').rate > 0;
   const found = new Set([...absent, ...results.flatMap(({ x }) => [x?.choice?.value, x?.choice?.proposal])]);
-  return SYSTEM.flatMap((role) => S.accounts.find((account) => account.role === role) ?? []).filter(
-    ({ code }) => !found.has(code),
-  );
+  return SYSTEM.filter((role) => hasVat || !role.startsWith('vat'))
+    .flatMap((role) => S.accounts.find((account) => account.role === role) ?? [])
+    .filter(({ code }) => !found.has(code));
 }
+
+const labelOf = (row: FileRow): string => [row.text('code'), row.text('ar')].filter(Boolean).join(' · ');
 
 /** Rows that are not imported before somebody has said which account they are. */
 const openRows = (results: readonly ImportRowResult[]): ImportRowResult[] =>
   results.filter(({ x }) => x?.choice?.isOpen && x.choice.list === 'fileAccounts');
 
+/** Asks which rows are the accounts that the system posts to by itself. */
+const askSystem = (unknown: readonly Account[], open: readonly ImportRowResult[]): Html => html`
+  <p>
+    ${L(
+      'يرحّل النظام إلى هذه الحسابات بنفسه. ما اسم كل منها في ملفك؟',
+      'The system posts to these accounts by itself. What is each of them called in your file?',
+    )}
+  </p>
+  <div class="fgrid">
+    ${unknown.map((account) =>
+      fld(
+        nm(account),
+        sel(
+          `im_is_${account.code}`,
+          [...open.map(({ i, row }): Option => [i, labelOf(row)]), [ABSENT, L('ليس في الملف', 'Not in the file')]],
+          '',
+          { ph: L('اختر', 'Choose'), on: `imsystem:${account.code}` },
+        ),
+      ),
+    )}
+  </div>
+`;
+
+/** Asks what the rows are for which nothing in the file says it. */
+const askKinds = (open: readonly ImportRowResult[]): Html => html`
+  <p>${L('لا يظهر من الملف ما هذه الحسابات. ما كل منها؟', 'The file doesn’t tell what these accounts are. What is each of them?')}</p>
+  <div class="fgrid">
+    ${open.map(({ i, row }) =>
+      fld(labelOf(row), sel(`im_kind_${i}`, everydayKinds(), '', { ph: L('اختر', 'Choose'), on: `imchoice:${i}` })),
+    )}
+  </div>
+`;
+
+const offerProposals = (): Html => html`
+  <p>
+    ${L(
+      'في الجدول مقترح لكل حساب آخر: عدّله حيث يلزم، ثم خذ البقية كما هي. لن تُسأل ثانية، فالأرصدة الافتتاحية تستعمل الإجابات نفسها.',
+      'The table has a proposal for each of the others: change it where needed, and take the rest as they are. You are not asked again: the opening balances use the same answers.',
+    )}
+  </p>
+  <div class="row">
+    <button class="btn primary" data-a="improposed">${L('خذ المقترح للبقية', 'Take the other proposals')}</button>
+  </div>
+`;
+
 export function questionsAbout(pending: PendingImport, results: readonly ImportRowResult[]): Html | false {
   const open = openRows(results);
   if (!open.length) return false;
-  const rows = open.map(({ i, row }): Option => [i, [row.text('code'), row.text('ar')].filter(Boolean).join(' · ')]);
   const unknown = unknownAccounts(pending, results);
+  const unproposed = open.filter(({ x }) => !x?.choice?.proposal);
   return html`
     <section class="panel">
       <header class="ph">
@@ -51,36 +102,10 @@ export function questionsAbout(pending: PendingImport, results: readonly ImportR
       </header>
       ${
         unknown.length > 0
-          ? html`
-              <p>
-                ${L(
-                  'يرحّل النظام إلى هذه الحسابات بنفسه. ما اسم كل منها في ملفك؟',
-                  'The system posts to these accounts by itself. What is each of them called in your file?',
-                )}
-              </p>
-              <div class="fgrid">
-                ${unknown.map((account) =>
-                  fld(
-                    nm(account),
-                    sel(`im_is_${account.code}`, [...rows, [ABSENT, L('ليس في الملف', 'Not in the file')]], '', {
-                      ph: L('اختر', 'Choose'),
-                      on: `imsystem:${account.code}`,
-                    }),
-                  ),
-                )}
-              </div>
-            `
-          : open.some(({ x }) => x?.choice?.proposal) &&
-            html`
-              <p>
-                ${L(
-                  'في الجدول مقترح لكل منها: عدّله حيث يلزم، ثم خذ البقية كما هي. لن تُسأل ثانية، فالأرصدة الافتتاحية تستعمل الإجابات نفسها.',
-                  'The table has a proposal for each: change it where needed, and take the others as they are. You are not asked again: the opening balances use the same answers.',
-                )}
-              </p>
-              <div class="row">
-                <button class="btn primary" data-a="improposed">${L('خذ المقترح للبقية', 'Take the other proposals')}</button>
-              </div>
+          ? askSystem(unknown, open)
+          : html`
+              ${unproposed.length > 0 && askKinds(unproposed)}
+              ${unproposed.length < open.length && offerProposals()}
             `
       }
     </section>

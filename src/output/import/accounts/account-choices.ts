@@ -8,7 +8,8 @@ import type { Account } from '../../../ledger/records.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import type { ImportedRow } from '../kinds/import-kind.ts';
-import { assetHeaders, type FileAccount } from './file-accounts.ts';
+import type { FileAccount } from './file-accounts.ts';
+import { assetHeaders } from './recognised-accounts.ts';
 
 /** The question which account a row of a file is, and what becomes of the answer. */
 
@@ -30,6 +31,22 @@ function accountChoices(): Option[] {
   const added = [cash && `+${cash}$`, ...[...headers].sort().map((code) => `+${code}`)];
   const codes = [...postableAccounts().map(({ code }) => code), ...groups].sort();
   return [...added, ...codes].flatMap((choice): Option[] => (choice ? [[choice, choiceLabel(choice)]] : []));
+}
+
+/** What an account can be in the words of an owner, each as a new account below its header. */
+export function everydayKinds(): Option[] {
+  const beside = (role: string): string => S.accounts.find((account) => account.role === role)?.parent ?? '';
+  const current = beside('bank');
+  const kinds: Option[] = [
+    [current && `${current}$`, L('بنك أو صندوق', 'A bank account or cash box')],
+    [acc(S.assetCats[0]?.assetAcc)?.parent ?? '', L('شيء تستعمله الشركة سنوات', 'Something the company uses for years')],
+    [current, L('مال أو بضاعة لها، أو حق لها عند غيرها', 'Money or goods it has, or others owe it')],
+    [beside('ap'), L('دين عليها لغيرها', 'Money it owes')],
+    [beside('capital'), L('مال الملاك أو مسحوباتهم', "The owners' money, or what they took out")],
+    [beside('sales_rev'), L('إيراد أو خصم منه', 'Income, or a deduction from it')],
+    [beside('misc_exp'), L('مصروف', 'An expense')],
+  ];
+  return kinds.flatMap(([header, text]): Option[] => (header ? [[`+${header}`, text]] : []));
 }
 
 CHOICES['fileAccounts'] = { all: accountChoices, count: () => S.accounts.length, label: choiceLabel };

@@ -16,6 +16,34 @@ const TYPE_WORDS: readonly (readonly [AccountType, RegExp])[] = [
 export const typesNamed = (text: string): AccountType[] =>
   TYPE_WORDS.filter(([, pattern]) => pattern.test(bNorm(text))).map(([type]) => type);
 
+/** What a company uses for years. */
+const FIXED =
+  'اثاث|معدات|الات|ماكينات|سيارات?|مركبات|شاحنات?|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر|vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|buildings?|land|computers?|leasehold improvements?|property';
+
+/**
+ * What single accounts are called, by type. The first that fits counts: salaries payable are owed, the hire of a car is an
+ * expense, and interest income is no interest.
+ */
+const NAMED: readonly (readonly [AccountType, RegExp])[] = [
+  ['asset', /مدفوع\S* مقدما|مقدم\S* ل|عهده|مستردة|مسترده|prepa|refundable|receivable|recoverable/],
+  ['liability', /مستحق|مقدم\S* من|دائن|قرض|قروض|مخصص|payable|accrued|unearned|overdraft|creditor|provision|\bloan|sales tax/],
+  ['revenue', /ايراد|دخل|income|revenue/],
+  [
+    'expense',
+    /مصروف|مصاريف|تكلفه|رواتب|مرتبات|اجور|ايجار|كهرباء|وقود|صيانه|تامين |دعايه|اعلان|عموله|عمولات|رسوم|اهلاك|expense|cost of|salar|wages|\brent|electric|water|utilit|fuel|petrol|repair|maintenance|insurance|advertis|marketing|commission|charges|\bfees|depreciation|travel|telephone|internet|stationery|purchases/,
+  ],
+  ['revenue', /مبيعات|\bsales\b/],
+  ['equity', /راس ?ال?مال|مسحوبات|احتياطي|ارباح|capital|drawings|reserve|retained|equity/],
+  [
+    'asset',
+    new RegExp(`(?:^| )(?:بنك|صندوق|خزينه|نقديه|عملاء|مخزون|بضاعه|bank|cash|customers|debtors|inventory|stock|${FIXED})(?= |$)`),
+  ],
+  ['liability', /(?:^| )(?:موردون|suppliers|vendors)(?= |$)/],
+];
+
+/** The type that the name of an account tells. */
+export const typeCalled = (plain: string): AccountType | undefined => NAMED.find(([, words]) => words.test(plain))?.[0];
+
 /** The words of a name, in one grammatical case: "ذمم الموردين" and "الموردون". */
 export const plainName = (name: string): string => wordsOf(name).replace(/ين(?= |$)/g, 'ون');
 
@@ -28,17 +56,25 @@ export const namesOf = ({ ar, en }: Readonly<Account>): string[] =>
 
 export const ACCUMULATED = /(?:مجمع|مخصص).*هلاك|\bacc[a-z]* (?:dep|amort)|provision for dep/;
 
+/** A name whose words can be looked for in another one, in the singular or plural. */
+const asWords = (name: string): string => ` ${name.replace(/([a-z]{3})s(?= |$)/g, '$1')} `;
+
 /** Names differ in their additions: "Cash" and "Cash on hand". Vehicles and their depreciation stay two accounts. */
 export const isSimilar = (names: readonly string[], name: string): boolean =>
   name.length > 2 &&
-  names.some((own) => (own.includes(name) || name.includes(own)) && ACCUMULATED.test(own) === ACCUMULATED.test(name));
+  names.some((own) => {
+    const [here, there] = [asWords(own), asWords(name)];
+    return (here.includes(there) || there.includes(here)) && ACCUMULATED.test(own) === ACCUMULATED.test(name);
+  });
 
-export const LONG_TERM = /ثابت|غير متداول|طويل|fixed|non.?current|long.?term/;
+export const LONG_TERM = new RegExp(`ثابت|غير متداول|طويل|fixed|non.?current|long.?term|(?:^| )(?:${FIXED})(?= |$)`);
 export const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;
 
 const [CUSTOMER, SUPPLIER] = [/عملاء|عميل|زبائن|customer|client/, /مورد|supplier|vendor/];
 /** What customers have paid, or suppliers have got, before there was an invoice. */
 export const IN_ADVANCE = /مقدم|عربون|عرابين|تحت حساب|advance|deposit|prepa/;
+
+const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?مبيعات|\bvat\b|sales tax/;
 
 /**
  * What other programs call the accounts that the system posts to by itself. Money that was paid in advance is part of what
@@ -47,11 +83,19 @@ export const IN_ADVANCE = /مقدم|عربون|عرابين|تحت حساب|adva
 export const CALLED: readonly (readonly [role: string, type: AccountType, names: readonly RegExp[]])[] = [
   ['ar', 'liability', [CUSTOMER, IN_ADVANCE]],
   ['ap', 'asset', [SUPPLIER, IN_ADVANCE]],
-  ['ar', 'asset', [/\b(?:trade|accounts?|sundry) (?:receivable|debtor)s?\b|ذمم مدينه تجاريه|مدينون تجاريون/]],
-  ['ap', 'liability', [/\b(?:trade|accounts?|sundry) (?:payable|creditor)s?\b|ذمم دائنه تجاريه|دائنون تجاريون/]],
+  [
+    'ar',
+    'asset',
+    [/\b(?:trade|accounts?|sundry) (?:receivable|debtor)s?\b|ذمم مدينه تجاريه|مدينون تجاريون|^(?:customers|clients|debtors)$/],
+  ],
+  [
+    'ap',
+    'liability',
+    [/\b(?:trade|accounts?|sundry) (?:payable|creditor)s?\b|ذمم دائنه تجاريه|دائنون تجاريون|^(?:suppliers|vendors|creditors)$/],
+  ],
   ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit)).*(?:بضاعه|بضائع|مخزون|inventory|merchandise)/]],
-  ['vat_in', 'asset', [/قيمه مضافه|ض ?ق ?م|\bvat\b/, /مشتريات|مدخلات|input|purchase|recoverable/]],
-  ['vat_out', 'liability', [/قيمه مضافه|ض ?ق ?م|\bvat\b/, /مبيعات|مخرجات|output|sales/]],
+  ['vat_in', 'asset', [VAT, /مشتريات|مدخلات|input|purchase|recoverable/]],
+  ['vat_out', 'liability', [VAT, /مبيعات|مخرجات|output|sales/]],
   ['emp_adv', 'asset', [/سلف|advance|loan/, /موظف|عاملين|عاملون|staff|employee/]],
   ['retained', 'equity', [/ارباح (?:مرحله|محتجزه|مبقاه)|خسائر مرحله|retained|accumulated (?:profit|loss)/]],
   ['eosb', 'liability', [/نهايه خدمه|ترك خدمه|end of service|gratuity/]],

@@ -1,0 +1,103 @@
+import { S } from '../../../kernel/state.ts';
+import { acc } from '../../../ledger/lookups.ts';
+import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
+import type { Account, AccountType } from '../../../ledger/records.ts';
+import type { FileRow } from '../file/import-rows.ts';
+import { balanceOf, written } from './account-rows.ts';
+import type { AccountTree } from './account-tree.ts';
+import { ACCUMULATED, BESIDE, CALLED, CASH, isSimilar, LONG_TERM, namesOf, plainName, typeCalled } from './account-words.ts';
+import { assetHeaders, offeredAccounts, typeNamed } from './recognised-accounts.ts';
+
+/**
+ * Proposes an account for rows that were not recognised. Whatever is proposed has the type that the row has: one whose type
+ * doesn't follow from the file gets no proposal, and the user is asked what it is.
+ */
+export function accountProposals(
+  tree: AccountTree,
+  known: ReadonlyMap<FileRow, Readonly<Account> | undefined>,
+): (row: FileRow) => string {
+  const { lineage, groupOf } = tree;
+  const groups = assetHeaders();
+  const names = new Map(offeredAccounts().map((account) => [account, namesOf(account)]));
+  const parties = S.accounts.filter(({ role }) => role === 'ar' || role === 'ap');
+  const nameOf = (row: FileRow): string => plainName(written(row).name);
+
+  /** Where the recognised accounts of a group stand here, and their types by the first character of their codes. */
+  const places = new Map<string, string>();
+  const types = new Map<string, Set<AccountType>>();
+  for (const [row, account] of known) {
+    if (!account) continue;
+    const first = written(row).code.slice(0, 1);
+    types.set(first, (types.get(first) ?? new Set()).add(account.type));
+    const { parent } = account;
+    if (parent && groupOf(row) && !groups.has(parent) && !places.has(groupOf(row))) places.set(groupOf(row), parent);
+  }
+
+  // Some files have all balances without their sign.
+  const signs = new Set([...known.keys()].map((row) => Math.sign(balanceOf(row))));
+  /** Whether accounts of a type usually have their balance on the side of the row's. */
+  const isOnSide = (row: FileRow, type: AccountType): boolean =>
+    !(signs.has(1) && signs.has(-1)) || balanceOf(row) * (type === 'asset' || type === 'expense' ? 1 : -1) >= 0;
+
+  /** The type that the file names, or else the one that the name of the account and the accounts with similar codes agree on. */
+  const likelyType = (row: FileRow): AccountType | undefined => {
+    const type = typeNamed(row, tree);
+    if (type) return type;
+    const called = typeCalled(nameOf(row));
+    const [usual, other] = (tree.hasCodes && types.get(written(row).code.slice(0, 1))) || [];
+    const byCode = other ? undefined : usual;
+    if (called && byCode) return called === byCode ? called : undefined;
+    return byCode ?? (called && isOnSide(row, called) ? called : undefined);
+  };
+
+  /** The header below which an account that the chart lacks would be opened. */
+  function headerFor(row: FileRow, type: AccountType): string {
+    const place = places.get(groupOf(row));
+    if (place && acc(place)?.type === type) return place;
+    const words = [row, ...lineage(row)].map((at) => plainName(`${written(at).name} ${at.text('type')}`)).join(' ');
+    if (type === 'asset' && LONG_TERM.test(words)) return acc(S.assetCats[0]?.assetAcc)?.parent ?? '';
+    const [role, special, specialRole] = BESIDE[type];
+    const beside = special?.test(words) ? specialRole : role;
+    return S.accounts.find((account) => account.role === beside)?.parent ?? '';
+  }
+
+  function similarTo(row: FileRow): Readonly<Account> | undefined {
+    const [plain, type] = [nameOf(row), likelyType(row)];
+    if (!type || plain.length <= 3) return undefined;
+    const [similar, another] = [...names].flatMap(([account, own]) =>
+      account.type === type && isSimilar(own, plain) ? account : [],
+    );
+    return another ? undefined : similar;
+  }
+
+  /** For each account, the only row that it is proposed for. Otherwise, two bank accounts would become one. */
+  const closest = new Map<Readonly<Account> | undefined, FileRow>();
+  for (const [row, account] of known) if (account) closest.set(account, row);
+  for (const [row, account] of known) {
+    const similar = account ? undefined : similarTo(row);
+    if (similar && !closest.has(similar)) closest.set(similar, row);
+  }
+
+  return (row) => {
+    const [plain, type] = [nameOf(row), likelyType(row)];
+    // Some programs have an account for each customer, below one that is called so.
+    const above = lineage(row).map(nameOf);
+    const party = parties.find((account) =>
+      above.some((header) => !/ و/.test(header) && isSimilar(names.get(account) ?? [], header)),
+    );
+    if (party) return party.code;
+    const accumulated = ACCUMULATED.test(plain) && accumulatedHeader();
+    if (accumulated) return accumulated;
+    const called = CALLED.find(
+      ([, own, words]) => (type ? type === own : isOnSide(row, own)) && words.every((pattern) => pattern.test(plain)),
+    );
+    const used = called && [...names.keys()].find((account) => account.role === called[0]);
+    if (used) return used.code;
+    if (!type) return '';
+    const similar = similarTo(row);
+    if (similar && closest.get(similar) === row) return similar.code;
+    const header = headerFor(row, type);
+    const isCash = type === 'asset' && [plain, plainName(row.text('type')), ...above].some((text) => CASH.test(text));
+    return header && `+${header}${isCash ? '$' : ''}`;
+  };
+}
