@@ -242,7 +242,7 @@ test('accounts without codes get proposals of their own type, and those that not
     Capital: '3101',
   });
   completed(impRun({ ...pending, confirmed: true, choices: { 8: '+11$', 12: '+41' } }));
-  expect(financialPosition(TODAY)).toMatchObject({ totalAssets: 168_350, totalLiabilities: 18_250, unclosed: 50_100 });
+  expect(financialPosition(TODAY)).toMatchObject({ totalAssets: 168_350, totalLiabilities: 18_250, profit: 50_100 });
 });
 
 const WORKBOOK = [
