@@ -21,6 +21,7 @@ import { keep } from '../../src/kernel/atomic.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
 import { completed } from '../../src/kernel/steps.ts';
 import { addAsset } from '../../src/ledger/assets/assets.ts';
+import { bal } from '../../src/ledger/balances/balances.ts';
 import { addMonths, todayISO } from '../../src/ledger/dates.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
@@ -97,6 +98,9 @@ const CUSTOMERS = 'code,name,phone\nC-901,Maha,0550001202\n,Huda,0550001203';
 const SERVICES = 'name,type\nCutting,service\nPainting,service';
 const STORE_ORDERS = 'order,date,customer,phone,total\n7,2026-06-01,Sara,0550001201,115';
 const OLD_STOCK = 'code,name,type,opening_qty,opening_cost,warehouse\nTAPE,Tape,stock,5,10,WH-01';
+
+const OLD_BALANCES = 'account,debit,credit\n1102,100,\n3101,,100';
+const BROUGHT = 'Another user has imported the same balances at the same time. Import your file again: it shows what differs';
 
 const store = (id: string) => keep(S.items.find((item) => item.id === id) as Item);
 const receive = (item: string, billed?: () => string) => () =>
@@ -219,8 +223,10 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['repay an advance and cancel its payment', repay('E2', 300), () => cancelVoucher(S.vouchers.find(({ loan, amount }) => loan && amount === 300)?.id ?? ''), 'Repayments of Omar exceed what is left of the advances by 300.00'],
   ['settle two employees from one provision', settle('E3'), settle('E4'), 'The end-of-service provision was used or cancelled at the same time. Post the final settlement again'],
   ['record the same revenue of a project', adjustProject, adjustProject, 'This entry has already been made'],
-  ['import the same open invoices', importFile('openinv', OLD_INVOICES), importFile('openinv', OLD_INVOICES), 'This entry has already been made'],
-  ['import the same opening stock', importFile('items', OLD_STOCK), importFile('items', OLD_STOCK), 'This entry has already been made'],
+  ['import the open invoices of a supplier and its balance', importFile('openinv', OLD_INVOICES), importFile('openinv', 'type,party,date,amount\nsupplier,S-900,2026-06-01,210'), BROUGHT],
+  ['import the same opening stock, one with another quantity', importFile('items', OLD_STOCK), importFile('items', OLD_STOCK.replace('5,10', '20,10')), 'Another user has imported the opening stock of Tape in Main warehouse at the same time. Import your file again for the rest'],
+  ['import the same balances, one of them corrected', importFile('ob', OLD_BALANCES), importFile('ob', OLD_BALANCES.replace('1102,100', '1102,200')), BROUGHT],
+  ['import balances of different accounts', importFile('ob', 'account,debit\n1103,5'), importFile('ob', 'account,debit\n1201,5'), undefined],
   ['import the same customers', importFile('customers', CUSTOMERS), importFile('customers', CUSTOMERS), undefined],
   ['import the same services', importFile('items', SERVICES), importFile('items', SERVICES), undefined],
   ['import the same store orders', importFile('orders', STORE_ORDERS), importFile('orders', STORE_ORDERS), 'Order 7 has already been imported'],
@@ -234,6 +240,27 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   expect([checkBooks(first.books), first.books.leads, first.books.accounts.length]).toEqual([[], second.books.leads, second.books.accounts.length]);
   const names = [...first.books.contacts, ...first.books.items].map(({ ar }) => ar);
   expect(new Set(names).size).toBe(names.length);
+});
+
+test('details that two people import after the trial balance are taken out of it once', async () => {
+  const invoices = (...rows: string[]) => importFile('openinv', ['party,invoice_no,date,amount', ...rows].join('\n'));
+  first.work(importFile('ob', 'account,debit\n1103,900'));
+  for (const page of [first, second]) await page.exchange();
+  const receivable = first.work(() => bal('1103'));
+
+  first.work(invoices('C-900,A-1,2026-06-01,100'));
+  second.work(invoices('C-901,B-1,2026-06-01,200'));
+  for (const page of [first, second, first]) await page.exchange();
+  expect([first.lost, second.lost, first.work(() => bal('1103'))]).toEqual([[], [], receivable]);
+
+  first.work(invoices('C-900,A-2,2026-06-01,100'));
+  second.work(invoices('C-900,A-2,2026-06-01,150', 'C-901,B-2,2026-06-01,200'));
+  for (const page of [first, second, first]) await page.exchange();
+  expect(new Set(second.lost.splice(0).map(({ reason }) => reason?.en))).toEqual(new Set([BROUGHT]));
+  expect([first.work(() => bal('1103')), first.books.sales.map(({ ref }) => ref)]).toEqual([
+    receivable,
+    expect.not.arrayContaining(['B-2']),
+  ]);
 });
 
 test('unpaid leave can be recorded after the payroll, and the payroll posted again after it', async () => {

@@ -52,6 +52,8 @@ export const journalEntry = formOf<JournalEntry>()({
   once: maybe.text,
   allocates: z.array(text).nullish(),
   opening: maybe.flag,
+  brings: z.array(text).nullish(),
+  along: z.array(text).nullish(),
   deposit: maybe.flag,
   subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month, amt: amount })).nullish(),
 });

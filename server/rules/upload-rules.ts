@@ -61,14 +61,16 @@ const checkProgress: Check = ({ list, before, after }, { rights: { can } }) => {
 };
 
 /** What the entry of a document has. The journal gives entries further fields, which say what they are for. */
-const PLAIN: readonly string[] = 'id no date memo ref src status lines at reversedBy reversalOf once closes'.split(' ');
+const PLAIN: readonly string[] = 'id no date memo ref src status lines at reversedBy reversalOf once closes brings along'.split(
+  ' ',
+);
 
 /** Marks of entries that are prepared as drafts. */
 const DRAFTED = ['recur', 'revenue'];
 
 /**
  * Whether an entry can have its `once` mark: the mark begins with what the entry is for. Any other would keep somebody else
- * from posting the entry that it belongs to. Imports of opening balances pass over marks that are taken.
+ * from posting the entry that it belongs to. Pages of earlier releases mark imports of opening balances, too.
  */
 function mayMark(entry: JournalEntry): boolean {
   const { once = '', status, src, ref } = entry;

@@ -346,6 +346,10 @@ export interface JournalEntry extends Approvable {
   once?: string;
   /** The balances of another system, as they were imported. */
   opening?: boolean;
+  /** What an import brings with the entry: balances of accounts, a party or an asset, each with its number among the imports. */
+  brings?: string[];
+  /** Other entries of the same import: they are stored together, or none of them. */
+  along?: string[];
   /**
    * Whether the other system kept it apart from the invoices of the party, as a payment in advance, or among them, as a
    * credit note. So does the statement of financial position, until it is used.

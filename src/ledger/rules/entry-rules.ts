@@ -153,6 +153,11 @@ addUnique('once', { entries: ({ once }) => (once ? [once] : []) }, () => ({
   en: 'This entry has already been made',
 }));
 
+addUnique('brought', { entries: ({ brings = [] }) => brings }, () => ({
+  ar: 'استورد مستخدم آخر الأرصدة نفسها في الوقت نفسه. استورد ملفك مرة أخرى: يعرض ما يختلف فيه',
+  en: 'Another user has imported the same balances at the same time. Import your file again: it shows what differs',
+}));
+
 /** Whether the record must have the entry that belongs in the field. Undefined when it may have one. */
 function needsEntry(list: string, record: AnyRecord, field: string): boolean | undefined {
   const mustPost = collectionOf(list)?.mustPost as ((record: AnyRecord) => boolean) | undefined;

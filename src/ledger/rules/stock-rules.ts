@@ -5,6 +5,7 @@ import { documentOf, isReversal, REVERSAL } from '../posting/reversal.ts';
 import { comesIn } from '../posting/stock-entry.ts';
 import type { StockDoc, StockDocLine, StockMove } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
+import { addUnique } from './unique-keys.ts';
 
 /** Stock doesn't fall below zero, and stock moves match the stock documents. */
 
@@ -29,6 +30,22 @@ addBookRule('on hand', {
     };
   },
 });
+
+addUnique(
+  'opening stock',
+  {
+    stockDocs: ({ opening, status, wh, lines }) =>
+      opening && status !== 'cancelled' ? [...new Set(lines.map(({ item }) => joined(item, wh)))] : [],
+  },
+  (key, books) => {
+    const [itemId = '', whId = ''] = parted(key);
+    const [item, wh] = [books.find('items', itemId), books.find('warehouses', whId)];
+    return {
+      ar: `استورد مستخدم آخر المخزون الافتتاحي للصنف ${item?.ar} في ${wh?.ar} في الوقت نفسه. استورد ملفك مرة أخرى لما بقي منه`,
+      en: `Another user has imported the opening stock of ${item?.en || item?.ar} in ${wh?.en} at the same time. Import your file again for the rest`,
+    };
+  },
+);
 
 addBookRule('stock value', {
   touches: { moves: ({ item }) => [item] },

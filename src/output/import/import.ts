@@ -1,10 +1,7 @@
-import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { sum } from '../../ledger/money.ts';
-import type { JournalEntry } from '../../ledger/records.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import type { FileSheet } from '../workbooks/workbook-reader.ts';
 import { impMap, missing, type TableHead } from './file/import-columns.ts';
@@ -18,7 +15,7 @@ import { invoicesImport } from './kinds/import-invoices.ts';
 import { itemsImport } from './kinds/import-items.ts';
 import type { ImportChoices, ImportedRow, ImportTemplate } from './kinds/import-kind.ts';
 import { ordersImport } from './kinds/import-orders.ts';
-import { openingDay } from './kinds/opening-details.ts';
+import { markBrought, openingDay } from './kinds/opening-details.ts';
 
 /** Checks the rows of a file and imports the valid ones. */
 
@@ -194,22 +191,6 @@ export function* impCheck(pending: PendingImport): Generator<void, ImportRowResu
 
 export const impAllowed = (kind: string): boolean => can(templateOf(kind).right);
 
-/** Marks entries by date, party and amount: when two users import the same balances at the same moment, they count once. */
-function* markOnce(entries: readonly Readonly<JournalEntry>[]): Generator<void, void> {
-  const taken = new Set(S.entries.map(({ once }) => once));
-  /** How many entries of the file have the same reason: thousands of invoices may have the same amount. */
-  const marked = new Map<string, number>();
-  for (const entry of entries) {
-    yield;
-    const { date, lines } = entry;
-    const reason = ['opening', date, lines.find(({ ct }) => ct)?.ct, sum(lines, ({ dr }) => dr)].join(' ');
-    let nth = (marked.get(reason) ?? 0) + 1;
-    while (taken.has(`${reason} ${nth}`)) nth++;
-    marked.set(reason, nth);
-    keep(entry).once = `${reason} ${nth}`;
-  }
-}
-
 /**
  * Imports the valid rows and returns their number. Checks again, because the books may have changed since the
  * preview. It can be interrupted after each row, with `changeInSlices`.
@@ -223,7 +204,7 @@ export function* impRun(pending: PendingImport): Generator<void, number> {
     valid.flatMap(({ x }) => x ?? []),
     pending,
   );
-  if (!template.store) yield* markOnce(S.entries.slice(earlier));
+  if (!template.store) yield* markBrought(S.entries.slice(earlier));
   audit('import', template.en, `${valid.length} rows`);
   return valid.length;
 }

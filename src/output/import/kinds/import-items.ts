@@ -1,6 +1,5 @@
 import { append, keep } from '../../../kernel/atomic.ts';
 import { html } from '../../../kernel/html.ts';
-import { uid } from '../../../kernel/random.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, nm } from '../../../kernel/texts.ts';
 import { audit } from '../../../ledger/audit.ts';
@@ -58,7 +57,9 @@ function warehousesIn(rows: readonly FileRow[]): (name: string) => Readonly<Ware
     const names = { ar: name, en: name };
     const warehouse =
       added.get(name) ??
-      (unused && !added.size ? { ...unused, ...names } : { id: uid(), code: nextFree(), ...names, city: '', active: true });
+      (unused && !added.size
+        ? { ...unused, ...names }
+        : { id: importedId('warehouses', name), code: nextFree(), ...names, city: '', active: true });
     added.set(name, warehouse);
     return warehouse;
   }

@@ -1,8 +1,10 @@
 import { keep } from '../../../kernel/atomic.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L } from '../../../kernel/texts.ts';
+import { joined } from '../../../ledger/books.ts';
 import { acc, asset, entry, role } from '../../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../../ledger/money.ts';
+import { freeAfter } from '../../../ledger/numbers.ts';
 import { normLines, openDate, postDraft, saveJournalDraft } from '../../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../../ledger/records.ts';
 import { lineage } from '../../../shell/accounts/account-categories.ts';
@@ -33,13 +35,14 @@ export const sidesOf = (amount: number): Pick<JournalLine, 'dr' | 'cr'> => ({
   cr: Math.max(0, -amount),
 });
 
+type OpeningEntry = Pick<JournalEntry, 'date' | 'memo' | 'ref' | 'deposit' | 'along'> & {
+  lines: readonly Partial<JournalLine>[];
+};
+
 /** Posts balances of the earlier program, or files the request for their approval. */
-export function postOpening({
-  deposit,
-  ...entry
-}: Pick<JournalEntry, 'date' | 'memo' | 'ref' | 'deposit'> & { lines: readonly Partial<JournalLine>[] }) {
+export function postOpening({ deposit, along, ...entry }: OpeningEntry) {
   const draft = saveJournalDraft({ ...entry, lines: normLines(entry.lines) });
-  Object.assign(keep(draft), { opening: true, ...(deposit !== undefined && { deposit }) });
+  Object.assign(keep(draft), { opening: true, ...(deposit !== undefined && { deposit }), ...(along && { along }) });
   return gate('entries', draft, entry.memo, () => postDraft(draft.id));
 }
 
@@ -121,6 +124,7 @@ export function* withDetails(post: Generator<void, void>): Generator<void, void>
   const trial = openingEntry();
   const left = trial ? withoutDetails() : new Map<string, number>();
   const earlier = left.size ? broughtBalances() : left;
+  const known = S.entries.length;
   yield* post;
   const now = left.size ? broughtBalances() : left;
   const lines = [...left].flatMap(([code, balance]) => {
@@ -132,9 +136,39 @@ export function* withDetails(post: Generator<void, void>): Generator<void, void>
 
   const offset = { acc: role('opening'), amount: -sum(lines, ({ amount }) => amount) };
   postOpening({
+    along: S.entries.slice(known).map(({ id }) => id),
     date: openDate(trial.date),
     memo: L('أرصدة من ميزان المراجعة جاءت بتفاصيلها', 'Balances of the trial balance that came with their details'),
     ref: OPENING,
     lines: [...lines, offset].map(({ acc, amount }) => ({ acc, ...sidesOf(amount) })),
   });
+}
+
+/** What an entry brings balances of. Goods have a rule of their own. */
+function broughtBy({ src, lines }: Readonly<JournalEntry>): string[] {
+  const party = lines.find(({ ct }) => ct)?.ct;
+  const owned = asset(src?.id);
+  if (party || owned) return [party ?? joined(owned?.ar ?? '', owned?.date ?? '')];
+  const opening = role('opening');
+  return src?.t === 'stock' ? [] : lines.flatMap(({ acc }) => (acc === opening ? [] : acc));
+}
+
+/** Marks what imported entries bring: when two users import the same at the same moment, it counts once. */
+export function* markBrought(entries: readonly Readonly<JournalEntry>[]): Generator<void, void> {
+  const taken = new Set(S.entries.flatMap(({ brings = [] }) => brings));
+  const firsts = new Map<string, string>();
+  for (const entry of entries) {
+    yield;
+    if (entry.along) continue;
+    const [brings, along]: [string[], string[]] = [[], []];
+    for (const what of broughtBy(entry)) {
+      const first = firsts.get(what);
+      if (first) along.push(first);
+      else {
+        firsts.set(what, entry.id);
+        brings.push(joined(what, String(freeAfter(0, (nth) => !taken.has(joined(what, String(nth)))))));
+      }
+    }
+    Object.assign(keep(entry), brings.length > 0 && { brings }, along.length > 0 && { along });
+  }
 }
