@@ -382,9 +382,9 @@ export function changeStore(
       throw refusalOf(error, { latest: store, version }) ?? error;
     }
     const showsOther = Object.keys(next.users).some((id) => sightIn(stored, id) !== sightIn(next, id));
-    await note(tx, actsBetween(stored, next, store.users), showsOther);
     await keepEarlier(tx, tenant, version, stored);
     await tx.run`UPDATE tenant SET roles = ${cjs(rolesIn(next))}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;
+    await note(tx, actsBetween(stored, next, store.users), showsOther);
     for (const [id, user] of Object.entries(next.users)) {
       if (cjs(user) === cjs(stored.users[id])) continue;
       const { email, active, companies, ...names } = user;

@@ -77,6 +77,11 @@ const otherBooks = (): Refusal =>
     { code: 'replaced' },
   );
 
+/** What the trail tells of something that was done. */
+type Act = Pick<AuditRecord, 'act' | 'what' | 'ref'>;
+
+const recordsOf = (user: string, acts: readonly Act[]): AuditRecord[] => acts.map((act) => ({ at: nowISO(), user, ...act }));
+
 type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
 
 /** A starting page gets documents as long as they have no more characters together. */
@@ -457,6 +462,14 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
     }
   }
 
+  /** `showsOther` makes open pages fetch the books anew, as some users see more or less of them now. */
+  async function writeNote(tx: Queries, id: string, audit: AuditRecord[], showsOther = false): Promise<void> {
+    const row = await lock(tx, id);
+    const judged = await judgeOwn(storedBooks(tx, id, true), { records: [], members: [], audit, seq: {} });
+    await storeChanges(tx, row, judged, false);
+    if (showsOther) await tx.run`UPDATE company SET replaced = version WHERE id = ${id}`;
+  }
+
   return {
     checks,
     stored,
@@ -519,26 +532,29 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
         });
       }),
 
+    /** Records in a company's trail what somebody has done besides its books. */
+    note: (tx: Queries, id: string, user: string, ...acts: Act[]): Promise<void> => writeNote(tx, id, recordsOf(user, acts)),
     /**
-     * Records in the books of all companies of a subscriber what somebody has done to its users, roles or approval rules.
-     * `showsOther` makes open pages fetch the books anew, as some users see more or less of them now.
+     * The same for all companies of a subscriber, when its users, roles or approval rules have changed. The caller has
+     * changed the version of its store, and calls `writeNotes` after the transaction.
      */
-    async note(
-      tx: Queries,
-      tenant: string,
-      user: string,
-      acts: readonly Pick<AuditRecord, 'act' | 'what' | 'ref'>[],
-      showsOther = false,
-    ) {
-      const audit = acts.map((act): AuditRecord => ({ at: nowISO(), user, ...act }));
-      for (const { id } of await tx.all<{
-        id: string;
-      }>`SELECT id FROM company WHERE tenant = ${tenant} AND version > 0 ORDER BY id`) {
-        const row = await lock(tx, id);
-        const judged = await judgeOwn(storedBooks(tx, id, true), { records: [], members: [], audit, seq: {} });
-        await storeChanges(tx, row, judged, false);
-        if (showsOther) await tx.run`UPDATE company SET replaced = version WHERE id = ${id}`;
-      }
+    async noteInAll(tx: Queries, tenant: string, user: string, acts: readonly Act[], showsOther = false): Promise<void> {
+      await tx.run`INSERT INTO trail_note (company, version, audit, shows_other)
+        SELECT company.id, tenant.version, ${cjs(recordsOf(user, acts))}, CAST(${showsOther ? 1 : 0} AS INTEGER)
+        FROM company JOIN tenant ON tenant.id = tenant WHERE tenant = ${tenant} AND company.version > 0`;
+    },
+    /** Writes these records, each company in a transaction of its own: others can save in between. */
+    async writeNotes(tenant = ''): Promise<void> {
+      const notes = await db.all<{ company: string; version: number; audit: string; shows_other: 0 | 1 }>`
+        SELECT trail_note.* FROM trail_note JOIN company ON company.id = company
+        WHERE ${tenant} IN ('', tenant) ORDER BY trail_note.version, company`;
+      for (const { company, version, audit, shows_other } of notes)
+        await db.atomic(async (tx) => {
+          await tx.lock(company);
+          // Another server may have written it.
+          if (await tx.run`DELETE FROM trail_note WHERE company = ${company} AND version = ${version}`)
+            await writeNote(tx, company, JSON.parse(audit), shows_other === 1);
+        });
     },
 
     /** Adds a company without books; `begin` then stores them. */

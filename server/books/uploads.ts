@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { nowMs } from '../../src/kernel/clock.ts';
 import type { PlatformStore } from '../../src/kernel/state.ts';
 import type { AuditRecord } from '../../src/ledger/records.ts';
 import type { ApprovalRule, Role } from '../../src/tenancy/roles.rules.ts';
@@ -28,6 +29,8 @@ const LARGEST = { document: 100e6, patch: 10e6, fromReader: 1e6 };
 
 /** A restored backup of a large company takes a minute, on a slow server several. */
 const LONGEST_MS = 10 * 60_000;
+
+const HOUR = 3_600_000;
 
 /** The most members in a patch; a document has fewer than a hundred. */
 const MEMBERS = 200;
@@ -92,7 +95,7 @@ const versionsOf = (rows: readonly { id: string; version: number }[]): Record<st
   Object.fromEntries(rows.map(({ id, version }) => [id, version]));
 
 export function install(endpoint: Endpoint, server: Server): void {
-  const { db, companies } = server;
+  const { db, companies, schedule } = server;
 
   endpoint('GET /api/versions', { for: SIGNED_IN, right: null }, async ({ account }) => {
     const tenants = await tenantsFor(db, account);
@@ -114,9 +117,22 @@ export function install(endpoint: Endpoint, server: Server): void {
     return storeOf(db, id);
   });
 
-  endpoint('PUT /api/tenants/:id/store', { for: SIGNED_IN, right: null, most: 5e6, body: storeForm }, ({ account, body, id }) =>
-    changeStore(db, account, id, body, (tx, ...changes) => companies.note(tx, id, account.username, ...changes)),
+  endpoint(
+    'PUT /api/tenants/:id/store',
+    { for: SIGNED_IN, right: null, most: 5e6, body: storeForm },
+    async ({ account, body, id }) => {
+      const changed = await changeStore(db, account, id, body, (tx, ...changes) =>
+        companies.noteInAll(tx, id, account.username, ...changes),
+      );
+      await companies.writeNotes(id);
+      return changed;
+    },
   );
+  // What a server that was ended has left.
+  schedule.add('trail notes', async () => {
+    await companies.writeNotes();
+    return nowMs() + HOUR;
+  });
 
   endpoint('GET /api/companies/:id', { for: SIGNED_IN, right: 'open', company: (id) => id }, ({ account, id, c }) =>
     companies.present(id, sinceIn(c), async () => viewOf((await companyFor(db, await accountNow(db, account), id)).writer)),

@@ -363,6 +363,43 @@ UPDATE ${table} SET account = coalesce((
   .join('')}
 `);
   },
+  async (tx, execute) => {
+    await execute(`
+-- What was done to a subscriber's users and roles, for the audit trail of each company: \`writeNotes\` puts it there. The
+-- version is that of the subscriber's store.
+CREATE TABLE trail_note (
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  version INTEGER NOT NULL,
+  audit TEXT NOT NULL,
+  shows_other INTEGER NOT NULL,
+  PRIMARY KEY (company, version)
+);
+-- Adds up the waiting events without reading them.
+CREATE INDEX webhook_event_size ON webhook_event (webhook, (length(body)));
+`);
+    // Files about what employees are paid were not marked on entries and on papers for the bookkeeping service.
+    for (const { id, version } of await tx.all<{ id: string; version: number }>`SELECT id, version FROM company`) {
+      const recordOf = async (member: string, key: string) => {
+        const row = await tx.get<{ text: string }>`
+          SELECT text FROM record WHERE company = ${id} AND member = ${member} AND key = ${key}`;
+        return JSON.parse(row?.text || '{}');
+      };
+      const files = await tx.all<{ key: string; text: string }>`
+        SELECT key, text FROM record WHERE company = ${id} AND member = 'attachments' AND key <> '' AND text <> ''`;
+      let isChanged = false;
+      for (const { key, text } of files) {
+        const file = JSON.parse(text);
+        if (!file.ref || !['je', 'bkdoc'].includes(file.k)) continue;
+        const { src, kind } = await recordOf(file.k === 'je' ? 'entries' : 'bkDocs', file.ref);
+        if (kind !== 'payroll' && !['payroll', 'eos', 'settlement', 'claim'].includes(src?.t)) continue;
+        const marked = JSON.stringify({ ...file, staff: true });
+        await tx.run`UPDATE record SET text = ${marked}, version = ${version + 1}
+          WHERE company = ${id} AND member = 'attachments' AND key = ${key}`;
+        isChanged = true;
+      }
+      if (isChanged) await tx.run`UPDATE company SET version = ${version + 1} WHERE id = ${id}`;
+    }
+  },
 ];
 
 const FIRST = EARLIER.length + 1;

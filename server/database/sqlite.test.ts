@@ -7,10 +7,11 @@ import { nowISO } from '../../src/kernel/clock.ts';
 import { S, type User } from '../../src/kernel/state.ts';
 import { createApp } from '../app.ts';
 import { Page } from '../testing/page.ts';
-import { fill, type SignIn, TENANT, visitor } from '../testing/seed.ts';
+import { COMPANY, fill, type SignIn, TENANT, visitor } from '../testing/seed.ts';
 import { newStorage } from '../testing/testing.ts';
 import type { Queries } from './database.ts';
 import { openDatabase } from './open-database.ts';
+import { SCHEMA_VERSION } from './schema.ts';
 
 test('what has been answered is on the disk, also after a power cut', async () => {
   const { data } = await newStorage();
@@ -89,6 +90,7 @@ test('a database of an earlier release is brought up to date with everything in 
     INSERT INTO piece SELECT company, member, 0, text FROM record WHERE key = '' AND text <> '[]';
     INSERT INTO piece SELECT company, member, 0, '[' || string_agg(text, ',' ORDER BY place) FROM record WHERE key <> '' GROUP BY company, member;
     DROP TABLE record;
+    DROP TABLE trail_note;
     DROP TABLE total;
     DROP TABLE history;
     DROP TABLE attempt;
@@ -129,4 +131,33 @@ test('a database of an earlier release is brought up to date with everything in 
   page.work(() => Object.assign(S.itemCats[0] as object, { en: 'Other goods' }));
   expect(await page.send()).toEqual([200]);
   await app.close();
+});
+
+test('files of payrolls that an earlier release left open are marked', async () => {
+  const { data } = await newStorage();
+  const open = () => createApp({ data, hashCost: 2, twoStepOptional: true });
+  let app = await open();
+  await fill(app);
+  await app.close();
+  const database = new DatabaseSync(join(data, 'tarqel.db'));
+  const add = (member: string, key: string, record: object) =>
+    database.exec(
+      `INSERT INTO record SELECT '${COMPANY}', '${member}', '${key}', 0, version, '${JSON.stringify(record)}' FROM company`,
+    );
+  add('entries', 'E1', { src: { t: 'payroll' } });
+  add('entries', 'E2', { src: { t: 'sale' } });
+  add('bkDocs', 'B1', { kind: 'payroll' });
+  const files = {
+    F1: { k: 'je', ref: 'E1' },
+    F2: { k: 'je', ref: 'E2' },
+    F3: { k: 'bkdoc', ref: 'B1' },
+    F4: { k: 'je', ref: null },
+  };
+  for (const [id, file] of Object.entries(files)) add('attachments', id, file);
+  database.exec(`DROP TABLE trail_note; DROP INDEX webhook_event_size; PRAGMA user_version = ${SCHEMA_VERSION - 1}`);
+  app = await open();
+  await app.close();
+  const marked = `SELECT key FROM record JOIN company ON record.version = company.version WHERE text LIKE '%"staff":true%' ORDER BY key`;
+  expect(database.prepare(marked).all()).toEqual([{ key: 'F1' }, { key: 'F3' }]);
+  database.close();
 });

@@ -44,6 +44,7 @@ test('every table moves along and is in backups, or is known to be left out', as
   const notRestored = [
     'record',
     'total',
+    'trail_note',
     'history',
     'earlier',
     'upload',

@@ -12,6 +12,7 @@ export const TABLES = {
   company: ['id'],
   record: ['company', 'member', 'key'],
   total: ['company', 'name', 'key'],
+  trail_note: ['company', 'version'],
   history: ['company', 'member', 'key', 'until'],
   earlier: ['doc', 'member', 'until'],
   upload: ['company', 'id'],

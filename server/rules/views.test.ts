@@ -1,12 +1,16 @@
 import { expect, test } from 'vitest';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
+import { newLoan, payoutOf } from '../../src/hr/pay/advances.ts';
+import type { Loan } from '../../src/hr/records.rules.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
+import type { AnyRecord } from '../../src/ledger/books.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { todayISO } from '../../src/ledger/dates.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { role } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll, staffOf } from '../../src/ledger/payroll/payroll.ts';
-import type { Contact, PayrollRun } from '../../src/ledger/records.ts';
+import type { Account, Contact, Employee, PayrollRun } from '../../src/ledger/records.ts';
+import { saveClaim } from '../../src/management/claims/claims.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { install as attachments, linkTo } from '../../src/output/attachments/attachments.ts';
 import { approveRequest, type Filed, gate } from '../../src/tenancy/approvals/approvals.ts';
@@ -24,9 +28,11 @@ const server = await demo();
 const open = async (role: string): Promise<Page> =>
   new Page(await server.as(role), { id: role, username: server.signIn(role).username, role } as User).load();
 
-const SECRET = /SA0380|"basic":6000|"sick"|passport/;
+const SECRET = /SA0380|"basic":6000|"sick"|passport|surgery|taxi/;
 const file = { name: 'passport', type: 'x', size: 1, orig: 1, at: '', byName: '', note: '', thumb: '' };
 const fileOf = (id: string, k: string, by: string): Attachment => ({ ...file, id, k, by, ref: 'e1' });
+
+const isCost = ({ type, postable }: Account): boolean => type === 'expense' && !!postable;
 
 const admin = await open('admin');
 admin.work(() => {
@@ -40,6 +46,9 @@ admin.work(() => {
   Object.assign(S.employees[0] as object, { iban: 'SA0380' });
   recordLeave({ emp: 'e1', type: 'sick', from: '2026-05-03', to: '2026-05-04', note: '' });
   S.attachments.push(fileOf('Afile001', 'emp', 'admin'));
+  newLoan(S.employees[0] as Employee, 3000, 3, '2026-07', 'surgery');
+  const line = { date: '2026-06-01', desc: 'taxi', acc: S.accounts.find(isCost)?.code as string, amt: 80, vat: 0, proj: '' };
+  saveClaim('', { emp: 'e1', date: '2026-06-02', via: 'cur', note: '', lines: [line] }, 'draft');
 });
 expect(await admin.send()).toEqual([200]);
 
@@ -66,13 +75,41 @@ test.each([
   ]);
 });
 
-test('the salaries attached to a payment reach those who see or approve them, before and after the approval', async () => {
+const adminStore = async () => {
   const { store } = await admin.somebody.call('GET /api/tenants/:id/store', undefined, TENANT);
-  const shared = { users: store.users, roles: store.roles, approvalRules: store.approvalRules };
-  const atWork = async (role: string): Promise<Page> => {
-    const page = new Page(await server.as(role), store.users.find((user) => user.role === role) as User);
-    return Object.assign(page, { shared }).load();
-  };
+  return store;
+};
+
+/** A page with the users and approval rules of the subscriber, as it needs them to post. */
+async function atWork(role: string): Promise<Page> {
+  const { users, roles, approvalRules } = await adminStore();
+  const page = new Page(await server.as(role), users.find((user) => user.role === role) as User);
+  return Object.assign(page, { shared: { users, roles, approvalRules } }).load();
+}
+
+test('of a request to pay an employee, others see the number, the status and the day', async () => {
+  const accountant = await atWork('accountant');
+  const { loan, request } = accountant.work(() => {
+    const loan = S.loans[0] as Loan;
+    const payment = payoutOf(loan.id, role('bank'), todayISO());
+    return { loan, request: (gate('vouchers', payment, 'Salem', () => postVoucher(payment)) as Filed).pendingRequest };
+  });
+  expect(await accountant.send()).toEqual([200]);
+
+  const { books } = await open('sales');
+  const { id, no, type, by, at, status, roles } = request;
+  expect([books.loans, books.requests]).toEqual([[], [{ id, no, type, by, at, status, roles }]]);
+
+  // Those who pay see what it takes.
+  const cashier = viewOf({ id: '', username: '', role: { id: 'x', ar: '', en: '', perms: ['purch.post'] }, rules: [] });
+  const see = (list: string, record: object) => cashier?.get(list)?.(record as AnyRecord);
+  expect(see('requests', request)).toBe(request);
+  expect(see('loans', loan)).toMatchObject({ id: loan.id, amount: 3000 });
+  expect(see('loans', loan)).not.toHaveProperty('note');
+});
+
+test('the salaries attached to a payment reach those who see or approve them, before and after the approval', async () => {
+  const store = await adminStore();
   const accountant = await atWork('accountant');
   const content = new TextEncoder().encode('Salem 6000');
   expect((await accountant.somebody.ask('PUT', `/api/files/Afile002?company=${COMPANY}`, content)).status).toBe(200);
@@ -155,7 +192,7 @@ test('what an employee owes shows nothing else of the pay', () => {
 
 test('a user whose role shows more gets the books anew', async () => {
   const page = await open('sales');
-  const { store } = await admin.somebody.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const store = await adminStore();
   const users = store.users.map((user) => (user.username === 'sales' ? { ...user, role: 'hr' } : user));
   await admin.somebody.call('PUT /api/tenants/:id/store', { ...store, users }, TENANT);
   const reply = await page.somebody.call('GET /api/companies/:id', undefined, `${COMPANY}?since=${page.version}`);

@@ -1,6 +1,9 @@
+import type { Loan } from '../../src/hr/records.rules.ts';
 import type { AnyRecord } from '../../src/ledger/books.ts';
-import type { Employee, PayLine, PayrollRun } from '../../src/ledger/records.ts';
+import { ANY_MODULE, COLLECTIONS, type Collection } from '../../src/ledger/posting/collections.ts';
+import type { Employee, PayLine, PayrollRun, Voucher } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
+import type { ApprovalRequest } from '../../src/tenancy/approvals/requests.rules.ts';
 import type { View } from '../database/company-copies.ts';
 import { rightsOf, type Writer } from './rights.ts';
 
@@ -9,10 +12,17 @@ import { rightsOf, type Writer } from './rights.ts';
  * hashes all go through this table.
  */
 
-const nothing = (): undefined => undefined;
+type See = (record: AnyRecord) => AnyRecord | undefined;
 
-/** Fields of employees that other screens need. New fields are private by themselves. */
-const OPEN: readonly (keyof Employee)[] = [
+const nothing: See = () => undefined;
+
+/** Shows only some fields of a list's records. New fields are private by themselves. */
+const only =
+  <R>(...fields: readonly (keyof R & string)[]): See =>
+  (record) =>
+    Object.fromEntries(Object.entries(record).filter(([name]) => (fields as readonly string[]).includes(name)));
+
+const openEmployee = only<Employee>(
   'id',
   'code',
   'ar',
@@ -28,10 +38,27 @@ const OPEN: readonly (keyof Employee)[] = [
   'hire',
   'end',
   'accs',
-];
+);
 
-const openFields = (employee: AnyRecord): AnyRecord =>
-  Object.fromEntries(Object.entries(employee).filter(([name]) => (OPEN as readonly string[]).includes(name)));
+/** What paying an advance, or cancelling its payment, takes. */
+const openLoan = only<Loan>('id', 'no', 'emp', 'amount', 'date', 'status', 'disb', 'disbDate');
+
+const withoutNote: See = ({ note: _note, ...others }) => others as AnyRecord;
+
+/** What others see of requests to pay an advance, the expenses or the final settlement of an employee. */
+const openRequest = only<ApprovalRequest>(
+  'id',
+  'no',
+  'type',
+  'by',
+  'at',
+  'status',
+  'roles',
+  'decidedBy',
+  'decidedAt',
+  'result',
+  'people',
+);
 
 /**
  * Adds up the pay of all employees on one line. Negative net pay is on a second line, as it doesn't lower what the others are
@@ -52,47 +79,63 @@ function totals(lines: readonly PayLine[]): PayLine[] {
   return lines.length ? (sums as unknown as PayLine[]) : [];
 }
 
+const openRun = only<PayrollRun>('id', 'no', 'period', 'date', 'status', 'je', 'pending', 'approvedBy', 'gosiInv', 'wpsAt');
+
 /** Payrolls with their totals. Adding up thousands of lines takes a while, so it is remembered with the cached record. */
 const summaries = new WeakMap<AnyRecord, AnyRecord>();
 function summary(record: AnyRecord): AnyRecord {
   const known = summaries.get(record);
   if (known) return known;
-  const { items: _items, leaves: _leaves, known: _known, ...run } = record as unknown as PayrollRun;
-  const short = { ...run, lines: Array.isArray(run.lines) ? totals(run.lines) : [] } as unknown as AnyRecord;
+  const { lines } = record as unknown as PayrollRun;
+  const short = { ...openRun(record), lines: Array.isArray(lines) ? totals(lines) : [] };
   summaries.set(record, short);
   return short;
 }
 
 /** What employees' files belong to: contracts and identity papers, payslips, expense claims. */
 const PERSONAL = ['emp', 'payroll', 'claim'];
+/** What payments belong to, before and after their approval. */
+const PAYMENTS = ['request', 'voucher'];
 
-/** How much a user sees of employees: all, the files of payments to them, or neither. Approvers of payments need the files. */
+/** How much a user sees of employees: all, the advances and files of payments to them, or neither. */
 export function sightOf(writer: Pick<Writer, 'role' | 'rules'>): 'all' | 'payments' | 'none' {
   const { can, approves } = rightsOf(writer);
   if (can('hr.view') || can('setup.manage') || approves('hr')) return 'all';
-  return can('purch.post') || approves('purch') ? 'payments' : 'none';
+  const changesPayments = (['purch.post', 'purch.edit', 'purch.cancel'] as const).some(can);
+  return changesPayments || approves('purch') ? 'payments' : 'none';
+}
+
+/** Whether only human resources work with the records of a list. */
+function isOfStaff({ modules }: Collection): boolean {
+  const own = typeof modules === 'function' ? modules('', {}) : modules;
+  return own !== ANY_MODULE && own.every((module) => module.startsWith('hr'));
 }
 
 /** What a user sees of the records of some lists. Undefined for those who see everything. */
 export function viewOf(writer: Writer): View | undefined {
   const sight = sightOf(writer);
   if (sight === 'all') return undefined;
-  const openFile = (record: AnyRecord): AnyRecord | undefined => {
+  const paysStaff = sight === 'payments';
+  const seeFile: See = (record) => {
     const { k, by, staff } = record as unknown as Attachment;
-    const isOpen = !PERSONAL.includes(k) && (!staff || sight === 'payments');
+    const isOpen = !PERSONAL.includes(k) && (!staff || (paysStaff && PAYMENTS.includes(k)));
     return isOpen || by === writer.username ? record : undefined;
   };
-  return new Map(
-    Object.entries({
-      leaves: nothing,
-      attendance: nothing,
-      payItems: nothing,
-      hrReqs: nothing,
-      eosRuns: nothing,
-      settlements: nothing,
-      employees: openFields,
-      payrolls: summary,
-      attachments: openFile,
-    }),
-  );
+  const seeRequest: See = (record) => {
+    const { type, payload, by } = record as unknown as ApprovalRequest;
+    const { loan, spentBy } = (payload ?? {}) as Partial<Voucher>;
+    if (by === writer.id) return record;
+    // The note of a rejected payroll may name what somebody earns.
+    if (type === 'payroll') return record['note'] ? withoutNote(record) : record;
+    return (loan || spentBy) && !paysStaff ? openRequest(record) : record;
+  };
+  return new Map<string, See>([
+    // Lists of human resources are private unless they are named below.
+    ...COLLECTIONS.filter(isOfStaff).map(({ name }): [string, See] => [name, nothing]),
+    ['employees', openEmployee],
+    ['payrolls', summary],
+    ['loans', paysStaff ? openLoan : nothing],
+    ['requests', seeRequest],
+    ['attachments', seeFile],
+  ]);
 }

@@ -39,11 +39,14 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     const id = await db.atomic(async (tx) => {
       await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
       const id = await enter(tx);
-      await companies.note(tx, tenant, account.username, [{ act: 'create', what: 'user', ref: username.trim().toLowerCase() }]);
+      await companies.noteInAll(tx, tenant, account.username, [
+        { act: 'create', what: 'user', ref: username.trim().toLowerCase() },
+      ]);
       if (body.active) await platformChanged(tx);
       else await tx.run`UPDATE account SET active = 0 WHERE id = ${id}`;
       return id;
     });
+    await companies.writeNotes(tenant);
     const { store, version } = await storeOf(db, tenant);
     return { user: seenAccount((await accountById(db, id)) as Account), store, storeVersion: version };
   });

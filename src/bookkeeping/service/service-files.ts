@@ -1,6 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { attPanelReadOnly } from '../../output/attachments/attachment-panel.ts';
-import { ATT_KIND, attCanDelete } from '../../output/attachments/attachments.ts';
+import { ABOUT_PAY, ATT_KIND, attCanDelete } from '../../output/attachments/attachments.ts';
 import { BK_FILES } from '../records/records.rules.ts';
 import { bkSvc } from '../service-mode.ts';
 import { docById, docTitle, isOpenToClient } from './client-documents.ts';
@@ -26,6 +26,7 @@ export function install(): void {
     },
     open: 'bkdocview',
   };
+  ABOUT_PAY['bkdoc'] = (id) => docById(id)?.kind === 'payroll';
   ATT_KIND['bkfile'] = {
     ar: 'إقرار',
     en: 'Filing',

@@ -19,7 +19,7 @@ export interface Attachment {
   note: string;
   /** Thumbnail of an image, as a data URL. */
   thumb: string;
-  /** Attached to a payment to employees: it may list their salaries and bank accounts. */
+  /** Attached to what employees are paid: it may list their salaries and bank accounts. */
   staff?: true;
 }
 

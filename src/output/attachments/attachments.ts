@@ -146,12 +146,30 @@ export async function attStore(kind: string, chosen: File, note = ''): Promise<A
   return attachment;
 }
 
-/** The fields that link a file to a record. */
-export function linkTo(kind: string, ref: string | null): Pick<Attachment, 'k' | 'ref' | 'staff'> {
-  const payment = kind === 'request' ? request(ref ?? '')?.payload : kind === 'voucher' && voucher(ref ?? '');
-  const { payroll, gosiFor, loan, spentBy } = (payment || {}) as Partial<Voucher>;
-  return { k: kind, ref, ...((payroll || gosiFor || loan || spentBy) && { staff: true }) };
+function paysStaff(payment: unknown): boolean {
+  const { payroll, gosiFor, loan, spentBy } = (payment ?? {}) as Partial<Voucher>;
+  return !!(payroll || gosiFor || loan || spentBy);
 }
+
+/** The sources of entries about single employees: payrolls, provisions for end of service, final settlements, expense claims. */
+const OF_STAFF = ['payroll', 'eos', 'settlement', 'claim'];
+
+/** Tests by kind whether a record is about what employees are paid. Modules add their own. */
+export const ABOUT_PAY: Record<string, (id: string) => boolean> = {
+  request: (id) => paysStaff(request(id)?.payload),
+  voucher: (id) => paysStaff(voucher(id)),
+  je(id) {
+    const { t = '', id: source } = entry(id)?.src ?? {};
+    return OF_STAFF.includes(t) || (t === 'voucher' && paysStaff(voucher(source)));
+  },
+};
+
+/** The fields that link a file to a record. */
+export const linkTo = (kind: string, ref: string | null): Pick<Attachment, 'k' | 'ref' | 'staff'> => ({
+  k: kind,
+  ref,
+  ...(ref && ABOUT_PAY[kind]?.(ref) && { staff: true }),
+});
 
 /** Adds stored files to the books of a company, linked to a record. */
 export function attEnter(files: readonly Attachment[], company: string, kind: string, ref: string | null): void {

@@ -36,7 +36,7 @@ import {
   userName,
   withdrawRequest,
 } from './approvals.ts';
-import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
+import { type ApprovalRequest, isPrivate, RTYPES } from './requests.rules.ts';
 
 /** The inbox of approval requests. */
 
@@ -52,6 +52,9 @@ function decision({ status, decidedBy }: ApprovalRequest): Html {
   const [ar, en, badge] = DECISIONS[status];
   return html`${pill(badge, L(ar, en))}${status !== 'pending' && html`<span class="s">${userName(decidedBy)}</span>`}`;
 }
+
+const description = (request: ApprovalRequest): string =>
+  isPrivate(request) ? L('دفعة لموظف', 'Payment to an employee') : request.desc;
 
 /** What a request without a draft would post, in one line. */
 function payloadSummary({ type, payload }: ApprovalRequest): Html | false {
@@ -114,13 +117,13 @@ function inbox(): ViewResult {
           {
             h: L('الوصف', 'Description'),
             f: (request) => html`
-              ${request.desc}
+              ${description(request)}
               ${[payloadSummary(request), request.note && L('ملاحظة: ', 'Note: ') + request.note].map(
                 (text) => text && html`<span class="s">${text}</span>`,
               )}
             `,
           },
-          { h: L('المبلغ', 'Amount'), n: true, f: (request) => html`<b>${M(request.amount)}</b>` },
+          { h: L('المبلغ', 'Amount'), n: true, f: (request) => !isPrivate(request) && html`<b>${M(request.amount)}</b>` },
           { h: L('مقدم الطلب', 'Requested by'), f: (request) => userName(request.by) },
           { h: L('القرار', 'Decision'), f: decision },
         ],
@@ -181,7 +184,7 @@ function postingOf({ date, lines, closes, reversedOn, alloc = [] }: Posting, tit
 function postingPart(request: ApprovalRequest): Html | false {
   const { type, status } = request;
   const isSeen = type === 'payroll' ? maySeeSalaries(request) : canApprove(request) || can(`${RTYPES[type].module}.view`);
-  if (!isSeen || !['pending', 'approved'].includes(status)) return false;
+  if (!isSeen || isPrivate(request) || !['pending', 'approved'].includes(status)) return false;
   const title =
     status === 'pending' ? L('القيد الذي سيُرحّل', 'The entry that will be posted') : L('القيد المرحّل', 'The posted entry');
   try {
@@ -211,19 +214,22 @@ function requestView(id: string): void {
     body: html`
       <dl class="facts">
         ${fact(L('النوع', 'Type'), nm(RTYPES[asked.type]))}
-        ${fact(L('المبلغ', 'Amount'), html`${M(asked.amount)} ${cur()}`)}
+        ${!isPrivate(asked) && fact(L('المبلغ', 'Amount'), html`${M(asked.amount)} ${cur()}`)}
         ${fact(L('مقدم الطلب', 'Requested by'), userName(asked.by))}
         ${fact(L('وقت التقديم', 'Submitted'), stamp(asked.at))}
         ${fact(L('المخولون بالاعتماد', 'Approvers'), approvers ?? L('من يملك صلاحية الترحيل', 'Anyone with post permission'))}
-        ${fact(
-          L('السبب', 'Why'),
-          asked.reason === 'rule'
-            ? L('تجاوز حد قاعدة الاعتماد', 'Approval rule threshold')
-            : L('لا يملك المُنشئ صلاحية الترحيل', 'Requester cannot post'),
-        )}
+        ${
+          !isPrivate(asked) &&
+          fact(
+            L('السبب', 'Why'),
+            asked.reason === 'rule'
+              ? L('تجاوز حد قاعدة الاعتماد', 'Approval rule threshold')
+              : L('لا يملك المُنشئ صلاحية الترحيل', 'Requester cannot post'),
+          )
+        }
       </dl>
       <div class="row">
-        <b>${asked.desc}</b>
+        <b>${description(asked)}</b>
         ${openButton(asked)}
       </div>
       ${summary && html`<p>${summary}</p>`}

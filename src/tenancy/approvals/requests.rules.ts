@@ -5,7 +5,10 @@ import { ACCOUNTS_IN, NAMED, type Place } from '../../ledger/rules/references.ts
 import { type ApprovalRule, type ApprovalType, type Role, roleCan } from '../roles.rules.ts';
 import type { GatedList } from './needed-approval.rules.ts';
 
-/** Approval requests. Each company has its own; they are never deleted. */
+/**
+ * Approval requests. Each company has its own; they are never deleted. Of payments to an employee, most users get neither
+ * amount nor description nor payload, see `isPrivate`.
+ */
 export interface ApprovalRequest {
   id: string;
   no: string;
@@ -31,6 +34,9 @@ export interface ApprovalRequest {
   /** The names of the operator's people who have filed or decided it, by id: they are no users of the company. */
   people?: Record<string, Required<Named>>;
 }
+
+/** Whether the server keeps from this user whom the request would pay, how much and why. */
+export const isPrivate = (request: ApprovalRequest): boolean => !('amount' in request);
 
 declare module '../../kernel/state.ts' {
   interface CompanyData {
