@@ -14,6 +14,7 @@ import { install as assistantUse } from './assistant/assistant-use.ts';
 import { createContents } from './backup/awaited-files.ts';
 import { install as backups } from './backup/backups.ts';
 import { createOffsite } from './backup/offsite.ts';
+import { addressOf } from './base/addresses.ts';
 import { textOfReply } from './base/json.ts';
 import { createMail } from './base/mail.ts';
 import { createOutgoing } from './base/outgoing-requests.ts';
@@ -30,7 +31,7 @@ import { install as publicApi } from './connections/public-api.ts';
 import { install as webhooks } from './connections/webhooks.ts';
 import { LargeBooks } from './database/company-copies.ts';
 import { openDatabase } from './database/open-database.ts';
-import { endpoints, type Server } from './endpoint.ts';
+import { endpoints, requestTurn, type Server } from './endpoint.ts';
 import { createErrorLog, install as errorEndpoints } from './errors.ts';
 import { createLongRequests, type LongRequests } from './long-requests.ts';
 import { install as customerPortal, withoutPortalToken } from './portals/customer-portal.ts';
@@ -211,6 +212,7 @@ export async function createApp({
     // File names in /assets/ change with their content, so browsers keep these files. All others are revalidated.
     const onFound = (_file: string, c: { req: { path: string }; header(name: string, value: string): void }): void =>
       c.header('Cache-Control', c.req.path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache');
+    app.use((c, next) => requestTurn(addressOf(c, server.proxies), next));
     app.use(countVisits(server));
     if (site) serveSite(app, site, server.url);
     app.get('*', etag(), serveStatic({ root: page, precompressed: true, onFound }));

@@ -221,7 +221,7 @@ async function admit(
  * Keeps hundreds of requests of one subscriber or address from standing before everybody else's. Those that wait for others
  * go on without their place.
  */
-const requestTurn = createQueue({ atOnce: 50, perLane: 8, waiting: 5000, longest: 1000 });
+export const requestTurn = createQueue({ atOnce: 50, perLane: 8, waiting: 5000, longest: 1000 });
 
 /** Larger JSON bodies, in bytes, go to another process: here, they would hold up everybody for too long. */
 const QUICK = 400_000;
