@@ -1,4 +1,5 @@
 import { type ChildProcess, fork } from 'node:child_process';
+import { rmSync } from 'node:fs';
 import { basename } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
@@ -28,18 +29,27 @@ export function startProcess(file: string, work: object, megabytes?: number): Ch
   return child;
 }
 
+const WATCH = `
+const { rmSync } = require('node:fs');
+const { parent, file } = require('node:worker_threads').workerData;
+setInterval(() => {
+  if (process.ppid === parent) return;
+  if (file) rmSync(file, { force: true });
+  process.kill(process.pid, 'SIGKILL');
+}, 1000);`;
+
 /**
  * Ends this process when the one that has started it is gone, even while it stands still in a loop or a statement: it would
- * keep others from writing, and the port, for ever.
+ * keep others from writing, and the port, for ever. `file`, such as a socket, is deleted with the process.
  */
-export function endWithParent(): void {
-  const look = `process.ppid === ${process.ppid} || process.kill(process.pid, 'SIGKILL')`;
-  new Worker(`setInterval(() => ${look}, 1000)`, { eval: true, execArgv: [] }).unref();
+export function endWithParent(file?: string): void {
+  if (file) process.once('exit', () => rmSync(file, { force: true }));
+  new Worker(WATCH, { eval: true, execArgv: [], workerData: { parent: process.ppid, file } }).unref();
 }
 
 /** In such a process: gets the work. The process ends together with the server that has started it. */
-export function whenStarted<W>(run: (work: W) => Promise<void>): void {
-  endWithParent();
+export function whenStarted<W>(run: (work: W) => Promise<void>, file?: string): void {
+  endWithParent(file);
   for (const gone of ['disconnect', 'error']) process.once(gone, () => process.exit());
   process.once('message', (work) => run(work as W));
 }

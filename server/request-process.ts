@@ -13,12 +13,13 @@ import { whenStarted } from './own-process.ts';
 /** How long the last downloads may take when the process is no longer needed. */
 const DOWNLOAD_MS = 10 * 60_000;
 
+const name = `tarqel-${randomUUID()}`;
+const socket = platform() === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name);
+
 whenStarted(async (options: HelperOptions) => {
   const app = await createApp({ ...options, proxies: new BlockList(), isHelper: true });
   // Other users of the machine can't open the socket.
   process.umask(0o077);
-  const name = `tarqel-${randomUUID()}`;
-  const socket = platform() === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name);
   const server = createAdaptorServer({ fetch: app.fetch }) as Server;
   server.listen(socket, () => process.send?.({ socket }, undefined, undefined, () => {}));
   process.once('SIGTERM', () => {
@@ -27,4 +28,4 @@ whenStarted(async (options: HelperOptions) => {
     // Somebody may still be downloading an answer. A client that has stopped reading would keep the process for ever.
     setTimeout(() => server.closeAllConnections(), DOWNLOAD_MS);
   });
-});
+}, socket);
