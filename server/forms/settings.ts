@@ -43,7 +43,12 @@ const identity = formOf<CompanyIdentity>()({
   country: text,
 });
 
+/** As many as the screen with the tax codes can show. The rules search them for each line of a document. */
+const MOST_TAXES = 100;
 const taxCode = formOf<TaxCode>()({ code, ar: text, en: text, rate: percentage, buy: maybe.flag, rc: maybe.flag });
+const taxes = z.array(taxCode).refine((codes) => codes.length <= MOST_TAXES, {
+  params: { ar: `الحد الأقصى ${MOST_TAXES} رمز ضريبة`, en: `There can be at most ${MOST_TAXES} tax codes` },
+});
 
 const gosi = formOf<GosiSettings>()({
   saudiEe: percentage,
@@ -92,7 +97,7 @@ export const settings = formOf<CompanySettings>()({
   paymentTerms: days,
   costing: z.enum(['avg', 'fifo']).nullish(),
   onboardDone: flag.nullish(),
-  taxes: z.array(taxCode),
+  taxes,
   gosi,
   prefixes: z.record(text, text),
   vatCycle: z.enum(['m', 'q', 'q1', 'q2']).nullish(),

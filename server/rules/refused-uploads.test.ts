@@ -856,6 +856,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a bill with the id of an invoice, which its payment would settle', () => Object.assign(bill(300), { id: S.sales[0]?.id }), INVALID],
   ['store', 'a goods receipt with the id of the reversal of another one', () => receive((d, move) => { const id = `${S.stockDocs[0]?.id}:x`; for (const part of [d, S.entries.at(-1)?.src]) Object.assign(part as object, { id }); Object.assign(move, { doc: id, date: '2026-08-31' }); }), INVALID],
   ['sales', 'a customer with a name of 200,000 letters', () => S.contacts.push({ id: 'x', kind: 'customer', code: 'x', ar: 'x'.repeat(200_000), en: 'x' }), 'One of the texts is longer than 100,000 characters'],
+  ['admin', 'more tax codes than a screen can show', () => S.settings.taxes.push(...Array.from({ length: 100 }, (_, n) => ({ code: `T${n}`, ar: 'x', en: 'x', rate: 5 }))), 'There can be at most 100 tax codes'],
   ['admin', 'a member with an invented name', () => Object.assign(S, { notes: 'x' }), INVALID],
 ])('%s uploads %s', async (who, _, work, refusal) => {
   const page = await open(who);
