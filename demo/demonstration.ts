@@ -1,5 +1,6 @@
 import { createApp } from '../server/app.ts';
-import type { AppOptions } from '../server/settings.ts';
+import { openDatabase } from '../server/database/open-database.ts';
+import { type AppOptions, refuse } from '../server/settings.ts';
 import { Page } from '../server/testing/page.ts';
 import { COMPANY, fill, newTenant, type SignIn, TENANT, type Visitor, visitor } from '../server/testing/seed.ts';
 import { BANK } from '../src/assistant/demo-company/demo-documents.rules.ts';
@@ -267,8 +268,17 @@ async function portalAccounts(admin: Visitor, company: CompanyData, visit: () =>
   }
 }
 
-/** Fills an empty data folder with the whole demonstration and tells who can sign in. */
+/** Refuses a database in which there is anything: it may hold real books. A helper opens it without updating its tables. */
+async function checkEmpty(data: string, database: string): Promise<void> {
+  const db = await openDatabase(data, database, 'helper');
+  const table = await db.get`SELECT 1 FROM pg_tables WHERE schemaname NOT IN ('pg_catalog', 'information_schema')`;
+  await db.close();
+  if (table) refuse('The demonstration needs a new, empty database. The one in DATABASE_URL already has tables.');
+}
+
+/** Fills an empty data folder, or an empty database, with the whole demonstration and tells who can sign in. */
 export async function demonstrate(data: string, options: Partial<AppOptions> = {}): Promise<SignIn[]> {
+  if (options.database) await checkEmpty(data, options.database);
   const app = await createApp({ data, twoStepOptional: true, hashCost: 12, ...options });
   const visit = (): Visitor => visitor(app);
   try {

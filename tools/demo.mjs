@@ -17,7 +17,7 @@ for (const old of readdirSync('.out'))
 await build(folder);
 const load = (name) => import(pathToFileURL(`${folder}/dist-server/${name}.js`).href);
 const { demonstrate } = await load('demonstration');
-const signIns = await demonstrate(process.env.DATA);
+const signIns = await demonstrate(process.env.DATA, { database: process.env.DATABASE_URL });
 if (signIns.length) console.table(signIns);
 if (!process.env.AI_URL) {
   const { demoModel } = await load('stand-in-model');
