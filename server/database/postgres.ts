@@ -55,6 +55,8 @@ export async function openPostgres(url: string, user: DatabaseUser): Promise<Eng
     onnotice: false,
     // Each process of each server has as many.
     max: 6,
+    // After a restart of the database, the package would wait longer each time before it connects again. In seconds.
+    backoff: 0.2,
     // By default, statements are also sent on connections that are busy, and wait there for a slow one.
     max_pipeline: 1,
     types: { bigint: { to: 20, from: [20], parse: Number, serialize: String } },
