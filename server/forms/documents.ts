@@ -196,6 +196,7 @@ export const offset = formOf<Offset>()({
   from: text,
   doc: text,
   amt: notNegative,
+  with: maybe.text,
   until: maybe.day,
 });
 

@@ -536,6 +536,8 @@ export interface Offset {
   from: string;
   doc: string;
   amt: number;
+  /** The first of several amounts that were set against documents in one step: they are saved together or not at all. */
+  with?: string;
   /** The day on which the amount went back to the account. */
   until?: string;
 }

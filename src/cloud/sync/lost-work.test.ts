@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { S, setS } from '../../kernel/state.ts';
+import { setAgainst } from '../../ledger/documents/offsets.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
@@ -71,6 +72,19 @@ test('a scan that came too late for its count is named by its goods', () => {
   tellLost([{ changeset, reason: { ar: 'متأخرة', en: 'Too late' } } as unknown as Lost], openCompany());
   const [notice] = vi.mocked(announce).mock.lastCall ?? [];
   expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/Pipe × +3 .*Too late/);
+});
+
+test('amounts on account that were not set against an invoice are named with its number', () => {
+  const books = openCompany();
+  const { id } = issueSale(
+    saveSale({ ct: 'cust', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price: 500, tax: 'Z', acc: '4101' }] }).id,
+  );
+  for (const amount of [300, 200]) postVoucher({ kind: 'rcpt', ct: 'cust', date: '2026-07-01', method: '1102', amount });
+  setAgainst('cust', [{ doc: id, amt: 500 }]);
+  const changeset = { records: S.offsets.map((after) => ({ list: 'offsets', after })), members: [], audit: [] };
+  tellLost([{ changeset, reason: { ar: 'مستخدم', en: 'Used' } } as unknown as Lost], books);
+  const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/INV-00001 · Customer · +500\.00 .*Used/);
 });
 
 test("a lost invoice is named without its number when a colleague's invoice has it by now", () => {

@@ -4,7 +4,7 @@ import { replaceWords } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
 import { slot } from '../../kernel/slot.ts';
 import { listOf, S } from '../../kernel/state.ts';
-import { errMsg, L, type Named, nm, TErr } from '../../kernel/texts.ts';
+import { errMsg, L, type Named, nm, periodText, TErr } from '../../kernel/texts.ts';
 import { type AnyRecord, withSettings } from '../../ledger/books.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
@@ -54,16 +54,27 @@ function belongsTo(others: readonly RecordChange[], { after }: RecordChange): bo
   return others.some((other) => !other.before && !!other.after && owners.has(other.after['id']));
 }
 
+/** Amounts on account that were set against one document, as one amount. */
+function joinOffsets(changes: readonly RecordChange[]): RecordChange[] {
+  const isOffset = ({ list }: RecordChange): boolean => list === 'offsets';
+  return changes.flatMap((change) => {
+    if (!isOffset(change)) return change;
+    const parts = changes.filter((other) => isOffset(other) && other.after?.['doc'] === change.after?.['doc']);
+    const amt = sum(parts, ({ after }) => Number(after?.['amt']));
+    return change === parts[0] ? { ...change, after: { ...change.after, amt } } : [];
+  });
+}
+
 /** The documents to name: those that were created, deleted or changed their status; if there are none, the other records. */
 function documentsIn({ records }: Changeset): RecordChange[] {
-  const own = records.filter(({ list }) => !ALONG.includes(list));
+  const own = joinOffsets(records.filter(({ list }) => !ALONG.includes(list)));
   const documents = own.filter((change) => !belongsTo(own, change));
   const decided = documents.filter(({ before, after }) => !before || !after || before['status'] !== after['status']);
   return [decided, documents, records.filter(({ list }) => list === 'entries'), records].find((list) => list.length) ?? [];
 }
 
 function amountOf(list: string, record: AnyRecord): number | undefined {
-  const known = record['amount'] ?? record['total'] ?? record['net'];
+  const known = record['amount'] ?? record['total'] ?? record['net'] ?? record['amt'];
   if (typeof known === 'number') return known;
   if (list === 'sales' || list === 'bills') return docTotals(record as unknown as { lines: SaleLine[] }).total;
   if (list === 'payrolls') return payrollTotals(record as unknown as PayrollRun).net;
@@ -96,10 +107,14 @@ function newLines({ list, before, after }: RecordChange, books: CompanyData): st
   return listed(lineTexts(list === 'countScans' ? [after as Line] : (lines ?? []), books));
 }
 
-/** The number or code of a record, unless a colleague's record has it by now: the lost one would seem to be there. */
+/**
+ * The number or code of a record, unless a colleague's record has it by now: the lost one would seem to be there. An amount
+ * that was set against an invoice has the number of the invoice.
+ */
 function numberOf({ list, after, before }: RecordChange, books: CompanyData): unknown {
   const read = ({ no, code }: AnyRecord): unknown => no || code;
   const record = after ?? before ?? {};
+  if (list === 'offsets') return [...books.sales, ...books.bills].find(({ id }) => id === record['doc'])?.no;
   const present = S?.created === books.created ? S : books;
   const isTaken = listOf<AnyRecord>(present, list).some(
     (other) => other['id'] !== record['id'] && read(other) === read(record) && other['kind'] === record['kind'],
@@ -113,7 +128,9 @@ function describe(change: RecordChange, books: CompanyData): Html {
   const { contacts, employees } = books;
   const record = (after ?? before ?? {}) as AnyRecord & Named & Record<'ct' | 'emp' | (typeof NAMING)[number], string>;
   const party = [...contacts, ...employees].find(({ id }) => id === record.ct || id === record.emp);
-  const name = nm(record) || nm(party) || NAMING.map((field) => record[field]).find(Boolean);
+  const { from, to } = record as Partial<Record<'from' | 'to', string>>;
+  const name =
+    nm(record) || nm(party) || NAMING.map((field) => record[field]).find(Boolean) || (from && to && periodText(from, to));
   const amount = amountOf(list, record);
   const parts: Piece[] = [
     numberOf(change, books) as string,

@@ -70,6 +70,7 @@ export const setAgainst = operation('setAgainst', (ct: string, parts: readonly V
       fail(`المتاح على الحساب ${fmt(available)} فقط`, `Only ${fmt(available)} is on account`);
     const kind = contact(ct)?.kind === 'supplier' ? 'pay' : 'rcpt';
     const today = openDate(todayISO());
+    let first = '';
     for (const { doc, amt } of parts) {
       const document = kind === 'rcpt' ? sale(doc) : bill(doc);
       if (document?.ct !== ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
@@ -85,7 +86,9 @@ export const setAgainst = operation('setAgainst', (ct: string, parts: readonly V
         left = r2(left - used);
         // A receipt with a later date, such as that of a cheque, pays nothing before it.
         const date = credit.date > today ? credit.date : today;
-        append(S.offsets, { id: uid(), kind, ct, date, from: credit.from, doc, amt: used });
+        const id = uid();
+        append(S.offsets, { id, kind, ct, date, from: credit.from, doc, amt: used, ...(first && { with: first }) });
+        first ||= id;
         audit('offset', 'on account', `${credit.no} › ${document.no}`);
       }
     }
