@@ -24,15 +24,17 @@ import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { bal } from '../../src/ledger/balances/balances.ts';
 import { addMonths, todayISO } from '../../src/ledger/dates.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
+import { setAgainst } from '../../src/ledger/documents/offsets.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { employee, role } from '../../src/ledger/lookups.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { postDraft, postEntry } from '../../src/ledger/posting/posting.ts';
-import type { Contact, Employee, FixedAsset, Item, Project } from '../../src/ledger/records.ts';
+import type { Contact, Employee, FixedAsset, Item, Project, Sale } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { refusal } from '../../src/ledger/testing/testing.ts';
+import { settleVat } from '../../src/ledger/vat/vat.ts';
 import { adjustRevenue } from '../../src/management/projects/revenue-adjustment.ts';
 import { impRun, pendingImport } from '../../src/output/import/import.ts';
 import { bCSV } from '../../src/output/workbooks/table-file.ts';
@@ -82,6 +84,7 @@ const repay = (id: string, amount: number) => () =>
   postVoucher({ kind: 'rcpt', date: todayISO(), method: '1102', amount, counterAcc: employee(id)?.accs?.adv ?? '' });
 const settle = (emp: string) => () =>
   postSettlement(saveSettlement({ emp, date: '2022-06-30', reason: 'end', salDays: 0, add: 0, ded: 0 }).id);
+const quarter = (nth: 1 | 2) => () => (nth === 1 ? settleVat('2021-01-01', '2021-03-31') : settleVat('2021-04-01', '2021-06-30'));
 const unknownPay = (period: string): string =>
   `Unpaid leave or a pay item of Salem in ${period} was recorded and the payroll posted at the same time. Check both and try again`;
 
@@ -163,6 +166,7 @@ first.work(() => {
   addAsset({ ar: 'x', en: 'x', cat: 'EQP', date: todayISO(), cost: 9, life: 9, funding: 'cash', method: '1102' });
   startAudit('', '');
   const sold = [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: '4101' }];
+  for (const date of ['2021-02-01', '2021-05-01']) issueSale(saveSale({ ct: 'customer', date, lines: sold }).id);
   const invoice = issueSale(saveSale({ ct: 'customer', date: todayISO(), lines: sold }).id);
   issueSale(saveSale({ ...newCreditNoteFrom(invoice.id), date: todayISO() }).id);
   approveBill(
@@ -221,6 +225,7 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['delete a bonus and post its payroll', () => deletePayItem(S.payItems.find(({ period }) => period === '2026-07')?.id ?? ''), () => pay('2026-07'), 'A bonus or deduction in this payroll was deleted at the same time. Recalculate the payroll'],
   ['recover an advance by payroll and in cash', () => pay('2026-06'), repay('E1', 900), 'Repayments of Salem exceed what is left of the advances by 900.00'],
   ['repay an advance and cancel its payment', repay('E2', 300), () => cancelVoucher(S.vouchers.find(({ loan, amount }) => loan && amount === 300)?.id ?? ''), 'Repayments of Omar exceed what is left of the advances by 300.00'],
+  ['settle the VAT of different quarters', quarter(1), quarter(2), 'Another user settled VAT at the same moment. See the returns and settle what is left'],
   ['settle two employees from one provision', settle('E3'), settle('E4'), 'The end-of-service provision was used or cancelled at the same time. Post the final settlement again'],
   ['record the same revenue of a project', adjustProject, adjustProject, 'This entry has already been made'],
   ['import the open invoices of a supplier and its balance', importFile('openinv', OLD_INVOICES), importFile('openinv', 'type,party,date,amount\nsupplier,S-900,2026-06-01,210'), BROUGHT],
@@ -261,6 +266,25 @@ test('details that two people import after the trial balance are taken out of it
     receivable,
     expect.not.arrayContaining(['B-2']),
   ]);
+});
+
+test('of two people who use the same amounts on account, the second takes back all that was set against the invoice', async () => {
+  const [large, small] = first.work(() => {
+    S.contacts.push({ id: 'payer', kind: 'customer', code: 'C-902', ar: 'مسدد', en: 'Payer', active: true } as Contact);
+    for (const amount of [300, 200]) postVoucher({ kind: 'rcpt', ct: 'payer', date: todayISO(), method: '1102', amount });
+    return [500, 300].map((price) => {
+      const lines = [{ desc: 'x', qty: 1, price, tax: 'Z', acc: '4101' }];
+      return issueSale(saveSale({ ct: 'payer', date: todayISO(), lines }).id);
+    });
+  }) as [Sale, Sale];
+  for (const page of [first, second]) await page.exchange();
+
+  first.work(() => setAgainst('payer', [{ doc: small.id, amt: 300 }]));
+  second.work(() => setAgainst('payer', [{ doc: large.id, amt: 500 }]));
+  for (const page of [first, second, first]) await page.exchange();
+  const [lost, ...others] = second.lost.splice(0);
+  expect([lost?.changeset.records.map(({ after }) => after?.['amt']), others]).toEqual([[300, 200], []]);
+  expect(first.books.offsets.map(({ doc, amt }) => [doc, amt])).toEqual([[small.id, 300]]);
 });
 
 test('unpaid leave can be recorded after the payroll, and the payroll posted again after it', async () => {

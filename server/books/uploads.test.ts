@@ -228,7 +228,10 @@ describe('several people at once', () => {
     const [one, other] = [await open('admin'), await open('cfo')];
     for (const page of [one, other]) page.work(() => settleVat('2026-07-01', '2026-09-30'));
     expect(await one.send()).toEqual([200]);
-    expect(await other.send()).toEqual([422, 'VAT of this period is already settled']);
+    expect(await other.send()).toEqual([
+      422,
+      'Another user settled VAT at the same moment. See the returns and settle what is left',
+    ]);
   });
 
   test('open accounts at once, each under a code of its own', async () => {

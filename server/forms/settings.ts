@@ -7,6 +7,7 @@ import type {
   ComplianceSettings,
   GosiSettings,
   TaxCode,
+  VatCycleChange,
 } from '../../src/ledger/records.ts';
 import {
   amount,
@@ -89,6 +90,8 @@ const currency = formOf<Part<'fx'>['list'][number]>()({
   past: z.array(savedRate).optional(),
 });
 
+const vatCycle = z.enum(['m', 'b', 'q', 'q1', 'q2']);
+
 export const settings = formOf<CompanySettings>()({
   company: identity,
   currency: text,
@@ -100,7 +103,8 @@ export const settings = formOf<CompanySettings>()({
   taxes,
   gosi,
   prefixes: z.record(text, text),
-  vatCycle: z.enum(['m', 'q', 'q1', 'q2']).nullish(),
+  vatCycle: vatCycle.nullish(),
+  vatChanges: z.array(formOf<VatCycleChange>()({ from: day, cycle: vatCycle })).nullish(),
   comp: formOf<ComplianceSettings>()({
     vatFreq: z.enum(['q', 'm']).nullish(),
     target: z.union([percentage, z.literal('')]).nullish(),

@@ -1,15 +1,17 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, ltr } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances/balances.ts';
-import { CC, ctyP, taxOffice, vatCycle } from '../ledger/countries.ts';
-import { addDays, monLabel, todayISO, ymOf } from '../ledger/dates.ts';
+import { CC, ctyP, taxOffice } from '../ledger/countries.ts';
+import { addDays, todayISO } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
 import type { VatSettlement } from '../ledger/records.ts';
-import { settleVat, type VatPeriod, type VatReturnBoxes, vatBalances, vatReturn, vatReturns } from '../ledger/vat/vat.ts';
+import { settleVat, type VatBalances, type VatPeriod, type VatReturnBoxes, vatReturn, vatReturns } from '../ledger/vat/vat.ts';
 import {
   bookedPeriods,
   changeSince,
+  type DuePeriod,
+  monthsOf,
   periodsDue,
   settlementWith,
   vatOwed,
@@ -30,8 +32,8 @@ import { jeLink } from './lines/lines.ts';
 interface PeriodStates {
   /** What is still owed on each settlement, by its id. */
   owed: ReadonlyMap<string, number>;
-  /** The first days of the periods that have VAT to settle. */
-  due: ReadonlySet<string>;
+  /** The periods that have VAT to settle, by their first day. */
+  due: ReadonlyMap<string, DuePeriod>;
 }
 
 /** Whether a settlement is paid. A refund is, once it was received or has lowered later payments. */
@@ -60,17 +62,19 @@ const settledLater = ({ no }: Readonly<VatSettlement>): string => L(`سُوّي 
 
 const datesOf = ({ from, to }: VatPeriod): Html => dateRange(from, to);
 
-/** The months of a period: "Mar 2026", or "Jan – Mar 2026". */
-function monthsOf({ from, to }: VatPeriod): string {
-  const [first, last] = [ymOf(from), ymOf(to)];
-  if (first === last) return monLabel(last, true);
-  return `${monLabel(first, first.slice(0, 4) !== last.slice(0, 4))} – ${monLabel(last, true)}`;
-}
-
 const periodCell = (period: VatPeriod): Html => html`${monthsOf(period)}<span class="s">${datesOf(period)}</span>`;
 
+/** The net of the return, and what is settled with it when that includes amounts of earlier periods. */
+function netCell(period: VatPeriod, net: number, due: PeriodStates['due']): Html {
+  const settled = (vatSettlementOf(period) ?? due.get(period.from))?.net ?? net;
+  return html`
+    <b>${M(net)}</b>
+    ${settled !== net && html`<span class="s">${L('التسوية', 'Settlement')} ${M(settled)}</span>`}
+  `;
+}
+
 function periodTable(payable: number): Html {
-  const states = { owed: vatOwed(payable), due: new Set(periodsDue().map(({ from }) => from)) };
+  const states = { owed: vatOwed(payable), due: new Map(periodsDue().map((period) => [period.from, period])) };
   const periods = bookedPeriods();
   const returns = vatReturns(periods);
   const rows = periods.map((period, at) => ({ ...period, id: period.from, boxes: returns[at] as VatReturnBoxes }));
@@ -82,7 +86,7 @@ function periodTable(payable: number): Html {
       { h: L('الفترة', 'Period'), f: periodCell },
       { h: L('ضريبة المخرجات', 'Output VAT'), n: true, f: (row) => M(row.boxes.outTotal) },
       { h: L('ضريبة المدخلات', 'Input VAT'), n: true, f: (row) => M(row.boxes.inTotal) },
-      { h: L('الصافي', 'Net'), n: true, f: (row) => html`<b>${M(row.boxes.net)}</b>` },
+      { h: L('الصافي', 'Net'), n: true, f: (row) => netCell(row, row.boxes.net, states.due) },
       ...(ctyP().vatDue ? [{ h: L('آخر موعد', 'Due by'), f: (row: VatPeriod) => D(vatReturnDue(row.to)) }] : []),
       { h: L('الحالة', 'Status'), f: (row) => stateCell(row, row.boxes.net, states) },
     ],
@@ -105,9 +109,7 @@ function periodList(): ViewResult {
     body: html`
       <section class="panel">
         <header class="ph">
-          <h2>
-            ${vatCycle() === 'm' ? L('الإقرارات الشهرية', 'Monthly returns') : L('الإقرارات الربع سنوية', 'Quarterly returns')}
-          </h2>
+          <h2>${L('الإقرارات', 'Returns')}</h2>
           <small>
             ${L(`الرصيد الحالي المستحق ${taxOffice()}: `, `Current balance with ${taxOffice()}: `)}${M(payable)}
           </small>
@@ -207,7 +209,7 @@ function boxesTable(boxes: VatReturnBoxes): Html {
 }
 
 /** What a settlement posts. */
-const postedFacts = ({ out, inn, net }: ReturnType<typeof vatBalances>): Html => html`
+const postedFacts = ({ out, inn, net }: VatBalances): Html => html`
   <dl class="facts">
     ${fact(L('ضريبة المخرجات', 'Output VAT'), M(out))}
     ${fact(L('ضريبة المدخلات', 'Input VAT'), M(inn))}
@@ -216,11 +218,10 @@ const postedFacts = ({ out, inn, net }: ReturnType<typeof vatBalances>): Html =>
 `;
 
 /** What would be posted, with a word on the amounts that are not from this period. */
-function settlementPreview({ to }: VatPeriod, net: number): Html {
-  const balances = vatBalances(to);
-  const earlier = r2(balances.net - net);
+function settlementPreview(due: DuePeriod, net: number): Html {
+  const earlier = r2(due.net - net);
   return html`
-    ${postedFacts(balances)}
+    ${postedFacts(due)}
     ${
       earlier !== 0 &&
       html`
@@ -255,7 +256,7 @@ function changeNote(settlement: Readonly<VatSettlement>): Html | false {
   const change = changeSince(settlement);
   if (!change) return false;
   const { difference, paidWith } = change;
-  const months = monthsOf(paidWith);
+  const months = paidWith.map(monthsOf).join(L(' و', ' and '));
   return html`
     <p class="warn">
       ${L('تغيّر هذا الإقرار بعد تسويته بمقدار ', 'This return has changed since its settlement by ')}${M(difference)}${L(
@@ -293,7 +294,7 @@ function returnView(from: string): void {
   const period = vatPeriodOn(from);
   const settlement = vatSettlementOf(period);
   const later = settlement ? undefined : settlementWith(period);
-  const isDue = periodsDue().some((due) => due.from === period.from);
+  const due = periodsDue().find(({ from }) => from === period.from);
   const boxes = vatReturn(period.from, period.to);
   openModal({
     cls: 'mid',
@@ -302,12 +303,12 @@ function returnView(from: string): void {
       ${settlement && settledNote(settlement)}
       ${settlement && changeNote(settlement)}
       ${later && html`<p class="note">${settledLater(later)} · ${dateRange(later.from, later.to)}</p>`}
-      ${isDue && settlementPreview(period, boxes.net)}
+      ${due && settlementPreview(due, boxes.net)}
       ${boxesTable(boxes)}
-      ${isDue && settlementHint()}
+      ${due && settlementHint()}
     `,
     foot: html`
-      ${isDue && settleButton(period)}
+      ${due && settleButton(period)}
       ${settlement && payButton(settlement)}
       ${jeLink(settlement?.je)}
       <span class="sp"></span>

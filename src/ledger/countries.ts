@@ -45,7 +45,7 @@ export interface CountryProfile {
   city: Pair;
   /** When a VAT return is due: at the end of the next month, or so many days after the period. */
   vatDue: 'eom1' | 28 | 30 | null;
-  /** The periods for which VAT can be returned, the usual ones first. */
+  /** The periods for which VAT can be returned. The first ones are those of companies that haven't chosen any. */
   vatCycles: readonly VatCycle[];
   /** The annual tax return and the days it may take. */
   cit: readonly [name: Pair, days: number] | null;
@@ -231,7 +231,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
     ibanAr: 'الآيبان الأردني 30 خانة يبدأ بـ JO',
     city: ['عمّان', 'Amman'],
     vatDue: 'eom1',
-    vatCycles: ['q', 'm'],
+    vatCycles: ['q', 'b', 'm'],
     cit: INCOME_TAX,
     ss: {
       name: ['المؤسسة العامة للضمان الاجتماعي', 'Social Security Corporation'],
@@ -318,19 +318,6 @@ export function ibanValid(value: string | null | undefined, code: string = CC())
   return !plain || (profile(code)?.iban.test(plain) ?? true);
 }
 
-/** Settings in which earlier releases asked how often VAT is returned: those of deadlines, and of the bookkeeping service. */
-interface FormerCycle {
-  settings?: Pick<CompanyData['settings'], 'company' | 'vatCycle' | 'comp'>;
-  bkSet?: { vatFreq?: string };
-}
-
-/** For which periods a company returns its VAT: as its settings say, else as usual in its country. */
-export function vatCycle({ settings, bkSet }: FormerCycle = S): VatCycle {
-  const [usual = 'q', ...others] = ctyP(settings?.company?.country || 'SA').vatCycles;
-  const chosen = settings?.vatCycle ?? (bkSet?.vatFreq === 'm' ? 'm' : settings?.comp?.vatFreq);
-  return others.find((cycle) => cycle === chosen) ?? usual;
-}
-
 /** The account to which withheld income tax is owed, opened once. */
 function ensureIncomeTaxAccount(d: CompanyData, egypt: boolean): void {
   if (d.accounts.some((account) => account.role === 'itax_pay')) return;
@@ -361,6 +348,8 @@ export function ctyApply(d: CompanyData, code: string, o: { currency?: boolean }
     base: p.ss.base,
     bhEos: code === 'BH',
   };
+  // Companies of earlier releases return theirs for quarters until they change that.
+  if (code === 'JO' && !d.entries.length) settings.vatCycle = 'b';
   if (code === 'OM') settings.gosi.saving ??= { on: false, rate: 9, from: '' };
   if (code !== 'SA')
     for (const account of d.accounts.filter(({ en }) => en && /^GOSI| to ZATCA$/.test(en))) {

@@ -92,10 +92,16 @@ export interface HrSettings {
 }
 
 /**
- * The periods for which VAT is returned: months, or quarters that end in March, June, September and December. Those that
- * end a month after (`q1`) or two months after (`q2`) are assigned in the Emirates.
+ * The periods for which VAT is returned: months, two months each (`b`), or quarters that end in March, June, September and
+ * December. Quarters that end a month after (`q1`) or two months after (`q2`) are assigned in the Emirates.
  */
-export type VatCycle = 'm' | 'q' | 'q1' | 'q2';
+export type VatCycle = 'm' | 'b' | 'q' | 'q1' | 'q2';
+
+/** From a day on, VAT is returned for other periods. */
+export interface VatCycleChange {
+  from: string;
+  cycle: VatCycle;
+}
 
 export interface ComplianceSettings {
   /** What earlier releases had in place of `vatCycle`. */
@@ -116,8 +122,10 @@ export interface CompanySettings {
   taxes: TaxCode[];
   gosi: GosiSettings;
   prefixes: Record<string, string>;
-  /** Missing: as usual in the country. */
+  /** The first periods of the company. Missing: as usual in the country. */
   vatCycle?: VatCycle;
+  /** What has followed since. */
+  vatChanges?: VatCycleChange[];
   comp?: ComplianceSettings;
 }
 

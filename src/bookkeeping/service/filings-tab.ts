@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { ctyP, localTerms, vatCycle } from '../../ledger/countries.ts';
+import { ctyP, localTerms } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { cur, D, dateRange, fact, M } from '../../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
@@ -23,13 +23,12 @@ import { filingById, recordFiling, removeFiling } from './filings.ts';
 
 function deadlines(): Html {
   const { vatDue, cit } = ctyP();
-  const often = vatCycle() === 'm' ? L('شهرياً', 'monthly') : L('ربع سنوياً', 'quarterly');
   const limit =
     typeof vatDue === 'number'
       ? L(`خلال ${vatDue} يوماً من نهاية الفترة`, `within ${vatDue} days of the end of the period`)
-      : L('بنهاية الشهر التالي للفترة', 'by the end of the following month');
+      : L('بنهاية الشهر التالي للفترة', 'by the end of the month after the period');
   const duties = [
-    vatDue && L(`ضريبة القيمة المضافة ${often} ${limit}`, `VAT ${often} ${limit}`),
+    vatDue && L(`ضريبة القيمة المضافة ${limit}`, `VAT ${limit}`),
     L('التأمينات الاجتماعية يوم 15 من الشهر التالي', `${localTerms('GOSI')} by the 15th of the following month`),
     cit &&
       L(

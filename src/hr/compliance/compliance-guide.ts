@@ -18,16 +18,16 @@ const SAUDI: Text = [
 
 const GUIDES: Readonly<Record<string, Text>> = {
   OM: [
-    'مواعيد استرشادية: ضريبة القيمة المضافة ربع سنوية حتى نهاية الشهر التالي للربع (30 أبريل، 31 يوليو، 31 أكتوبر، 31 يناير)، واشتراكات صندوق الحماية الاجتماعية خلال أول 15 يوماً من الشهر التالي، وإقرار ضريبة الدخل خلال 4 أشهر من نهاية السنة. تبدأ الفوترة الإلكترونية «فوترة» لكبار المكلفين في أبريل 2027 ولبقية المسجلين في أكتوبر 2027.',
-    'Guide dates: VAT quarterly by the end of the month after the quarter (30 Apr, 31 Jul, 31 Oct, 31 Jan), Social Protection Fund contributions within the first 15 days of the next month, and the income tax return within 4 months of year end. Fawtara e-invoicing starts for large taxpayers in April 2027 and for all other registrants in October 2027.',
+    'مواعيد استرشادية: ضريبة القيمة المضافة ربع سنوية خلال 30 يوماً من نهاية الربع (30 أبريل، 30 يوليو، 30 أكتوبر، 30 يناير)، واشتراكات صندوق الحماية الاجتماعية خلال أول 15 يوماً من الشهر التالي، وإقرار ضريبة الدخل خلال 4 أشهر من نهاية السنة. تبدأ الفوترة الإلكترونية «فوترة» لكبار المكلفين في أبريل 2027 ولبقية المسجلين في أكتوبر 2027.',
+    'Guide dates: VAT quarterly within 30 days of the end of the quarter (30 Apr, 30 Jul, 30 Oct, 30 Jan), Social Protection Fund contributions within the first 15 days of the next month, and the income tax return within 4 months of year end. Fawtara e-invoicing starts for large taxpayers in April 2027 and for all other registrants in October 2027.',
   ],
   EG: [
     'مواعيد استرشادية: ضريبة القيمة المضافة شهرياً حتى نهاية الشهر التالي، والتأمينات الاجتماعية وضريبة كسب العمل شهرياً، وضريبة الدخل خلال 4 أشهر من نهاية السنة. الفاتورة والإيصال الإلكترونيان لدى مصلحة الضرائب إلزاميان ويحتاجان إلى ربط مستقل.',
     'Guide dates: VAT monthly by the end of the following month, social insurance and payroll tax monthly, and income tax within 4 months of year end. ETA e-invoices and e-receipts are mandatory and need a separate integration.',
   ],
   JO: [
-    'مواعيد استرشادية: إقرار ضريبة المبيعات حتى نهاية الشهر التالي للفترة، والضمان الاجتماعي وضريبة الرواتب شهرياً، وضريبة الدخل خلال 4 أشهر من نهاية السنة.',
-    'Guide dates: sales tax return by the end of the month after the period, social security and payroll tax monthly, and income tax within 4 months of year end.',
+    'مواعيد استرشادية: إقرار ضريبة المبيعات كل شهرين حتى نهاية الشهر التالي للفترة، والضمان الاجتماعي وضريبة الرواتب شهرياً، وضريبة الدخل خلال 4 أشهر من نهاية السنة.',
+    'Guide dates: sales tax return every two months by the end of the month after the period, social security and payroll tax monthly, and income tax within 4 months of year end.',
   ],
   BH: [
     'مواعيد استرشادية: ضريبة القيمة المضافة حتى نهاية الشهر التالي للفترة، والتأمين الاجتماعي شهرياً.',

@@ -28,7 +28,11 @@ addBookRule('period', {
     if (by <= 1) return undefined;
     const [list, period = ''] = parted(key);
     if (list === 'vatReturns')
-      return { ar: 'تمت تسوية ضريبة هذه الفترة من قبل', en: 'VAT of this period is already settled', by };
+      return {
+        ar: 'سوّى مستخدم آخر الضريبة في الوقت نفسه. راجع الإقرارات وسوِّ ما بقي منها',
+        en: 'Another user settled VAT at the same moment. See the returns and settle what is left',
+        by,
+      };
     return list === 'payrolls'
       ? { ar: `يوجد مسير لشهر ${period}`, en: `A payroll already exists for ${period}`, by }
       : { ar: `سبق تشغيل إهلاك شهر ${period}`, en: `Depreciation for ${period} has already been run`, by };

@@ -1,27 +1,21 @@
 import { type CompanyData, listOf, S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
-import { type BalanceMap, bal, balMap, balMaps, signed } from '../balances/balances.ts';
+import { type BalanceMap, bal, balMaps } from '../balances/balances.ts';
 import { firstDate } from '../balances/journal.ts';
-import { ctyP, vatCycle } from '../countries.ts';
+import { ctyP } from '../countries.ts';
 import { addDays, monLabel, monthEnd, todayISO, ymAdd, ymIdx, ymOf } from '../dates.ts';
-import { openBooks, role } from '../lookups.ts';
-import { r2 } from '../money.ts';
+import { entry, role } from '../lookups.ts';
+import { r2, sum } from '../money.ts';
 import { paidOf } from '../posting/dues.ts';
-import type { VatCycle, VatSettlement } from '../records.ts';
-import { type VatPeriod, vatReturn } from './vat.ts';
+import type { VatCycleChange, VatSettlement } from '../records.ts';
+import { type VatBalances, type VatPeriod, vatIn, vatReturn } from './vat.ts';
+import { calendarPeriod, vatCycles } from './vat-cycles.ts';
 
 /** The periods of the VAT return, their settlements and the amounts still to be paid. */
 
 /** The last day for the return of a period that ends on this day. */
 export const vatReturnDue = (to: string, { vatDue } = ctyP()): string =>
   typeof vatDue === 'number' ? addDays(to, vatDue) : monthEnd(ymAdd(ymOf(to), 1));
-
-/** The first month with which a quarter ends. */
-export const QUARTER_END: Readonly<Record<VatCycle, number>> = { q: 3, q1: 1, q2: 2, m: 0 };
-
-/** The last month of the period that holds a month. */
-const lastMonth = (month: string, cycle: VatCycle): string =>
-  cycle === 'm' ? month : ymAdd(month, (QUARTER_END[cycle] - Number(month.slice(5)) + 12) % 3);
 
 /** Nobody returns VAT for earlier days: the year is a typo. */
 const EARLIEST = '1900-01-01';
@@ -39,16 +33,33 @@ export function periodName(period: VatPeriod): string {
     : L(`الفترة المنتهية في ${ltr(to)}`, `the period ending ${to}`);
 }
 
-/** Returns a function that finds the period of a day. Settled periods keep their dates; the others end where these begin. */
+/** The months of a period: "Mar 2026", or "Jan – Mar 2026". */
+export function monthsOf({ from, to }: VatPeriod): string {
+  const [first, last] = [ymOf(from), ymOf(to)];
+  if (first === last) return monLabel(last, true);
+  return `${monLabel(first, first.slice(0, 4) !== last.slice(0, 4))} – ${monLabel(last, true)}`;
+}
+
+/** The periods that were settled, or whose return the bookkeeping service has recorded. */
+export const filedPeriods = (d: Readonly<CompanyData>): VatPeriod[] => [
+  ...listOf<VatSettlement>(d, 'vatReturns').filter(({ status }) => status === 'posted'),
+  ...listOf<VatPeriod & { kind: string }>(d, 'bkFilings').filter(({ kind }) => kind === 'vat'),
+];
+
+/** Returns a function that finds the period of a day. Filed periods keep their dates; the others end where these begin. */
 function periodFinder(d: Readonly<CompanyData>): (day: string) => VatPeriod {
-  const cycle = vatCycle(d);
-  const settled = listOf<VatSettlement>(d, 'vatReturns').filter(({ status }) => status === 'posted');
+  const cycles = vatCycles(d);
+  const filed = filedPeriods(d);
   return (day) => {
-    const own = settled.find(({ from, to }) => from <= day && to >= day);
+    const own = filed.find(({ from, to }) => from <= day && to >= day);
     if (own) return { from: own.from, to: own.to };
-    const month = lastMonth(ymOf(day), cycle);
-    const period = { from: `${ymAdd(month, cycle === 'm' ? 0 : -2)}-01`, to: monthEnd(month) };
-    for (const { from, to } of settled) {
+    const at = cycles.findLastIndex(({ from }) => from <= day);
+    const { from: first, cycle } = cycles[at] as VatCycleChange;
+    const period = calendarPeriod(day, cycle);
+    if (first > period.from) period.from = first;
+    const next = cycles[at + 1]?.from;
+    if (next && next <= period.to) period.to = addDays(next, -1);
+    for (const { from, to } of filed) {
       if (to < day && to >= period.from) period.from = addDays(to, 1);
       if (from > day && from <= period.to) period.to = addDays(from, -1);
     }
@@ -90,37 +101,47 @@ export const settlementWith = ({ to }: VatPeriod): VatSettlement | undefined =>
     .filter((settlement) => settlement.status === 'posted' && settlement.to >= to)
     .reduce<VatSettlement | undefined>((first, next) => (first && first.to <= next.to ? first : next), undefined);
 
+/** A period with what its settlement would post: the whole balances, including those of earlier periods. */
+export type DuePeriod = VatPeriod & VatBalances;
+
 /** The periods that ended before a day and have VAT to settle, the first one first. */
-export function periodsDue(before = todayISO()): VatPeriod[] {
+export function periodsDue(before = todayISO()): DuePeriod[] {
   const open = bookedPeriods().filter((period) => period.to < before && !settlementWith(period));
   const balances = balMaps(open.map(({ to }) => ({ to })));
-  const accounts = ['vat_out', 'vat_in'].map((name) => openBooks.role(name) ?? '');
-  const hasVat = (balance: BalanceMap | undefined): boolean => accounts.some((code) => signed(code, balance?.get(code)));
-  return open.filter((_, at) => hasVat(balances[at])).reverse();
+  return open
+    .map((period, at) => ({ ...period, ...vatIn(balances[at] as BalanceMap) }))
+    .filter(({ out, inn }) => out || inn)
+    .reverse();
 }
 
 interface LaterChange {
   /** The present net amount less the settled one. */
   difference: number;
-  /** The period with which the difference is settled. */
-  paidWith: VatPeriod;
+  /** The periods with which the difference is settled. */
+  paidWith: VatPeriod[];
 }
 
 /** By how much a period's return has changed since it was settled, if at all. */
 export function changeSince(
-  { from, to, filed }: Readonly<VatSettlement>,
+  { from, to, filed, je }: Readonly<VatSettlement>,
   now = vatReturn(from, to).net,
 ): LaterChange | undefined {
   const difference = filed === undefined ? 0 : r2(now - filed);
   if (!difference) return undefined;
-  const last =
-    S.vatReturns
-      .map((settlement) => settlement.to)
-      .sort()
-      .at(-1) ?? to;
-  const balances = balMap({ to: last });
-  const isOpen = ['vat_out', 'vat_in'].some((name) => signed(role(name), balances.get(role(name))));
-  return { difference, paidWith: vatPeriodOn(addDays(isOpen ? last : to, 1)) };
+  const postedAt = (id: string): string => entry(id)?.at ?? '';
+  const settlements = S.vatReturns.toSorted((a, b) => (a.to < b.to ? -1 : 1));
+  const next = vatPeriodOn(addDays(settlements.at(-1)?.to ?? to, 1));
+  const [output, input] = [role('vat_out'), role('vat_in')];
+  const settledAt = postedAt(je);
+  const paid = new Map<VatPeriod, number>();
+  for (const { status, date, at, src, lines } of S.entries) {
+    if (status !== 'posted' || date < from || date > to || at <= settledAt || src?.t === 'vat') continue;
+    // An entry is in the first settlement that was posted after it.
+    const period = settlements.find((later) => later.to > to && postedAt(later.je) >= at) ?? next;
+    const vat = sum(lines, ({ acc, dr, cr }) => (acc === output || acc === input ? cr - dr : 0));
+    paid.set(period, r2((paid.get(period) ?? 0) + vat));
+  }
+  return { difference, paidWith: [...paid].flatMap(([period, amount]) => (amount ? period : [])) };
 }
 
 /** The amount paid for a settlement. */

@@ -1,16 +1,28 @@
 import { beforeEach, expect, test } from 'vitest';
+import { setClock } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
 import { addAsset } from '../assets/assets.ts';
 import { bal } from '../balances/balances.ts';
-import { vatCycle } from '../countries.ts';
+import { ctyApply } from '../countries.ts';
 import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { postVoucher } from '../documents/vouchers.ts';
 import { reverseEntry } from '../posting/posting.ts';
-import type { Bill, Sale } from '../records.ts';
-import { ledgerOf, openCompany, post, refusal } from '../testing/testing.ts';
-import { settleVat, vatBalances, vatReturn } from './vat.ts';
-import { bookedPeriods, changeSince, periodsDue, settlementWith, vatOwed, vatPeriodOn, vatReturnDue } from './vat-periods.ts';
+import type { Bill, Sale, VatCycle, VatSettlement } from '../records.ts';
+import { ledgerOf, openCompany, post, refusal, TODAY } from '../testing/testing.ts';
+import { settleVat, vatReturn } from './vat.ts';
+import { changeVatCycle, firstReturns } from './vat-cycle-change.ts';
+import { vatCycles } from './vat-cycles.ts';
+import {
+  bookedPeriods,
+  changeSince,
+  periodsDue,
+  settlementWith,
+  vatOwed,
+  vatPeriodOn,
+  vatPeriods,
+  vatReturnDue,
+} from './vat-periods.ts';
 
 beforeEach(() => {
   openCompany();
@@ -110,18 +122,29 @@ test('a settlement empties the tax accounts into what is owed, quarter by quarte
   expect([bal('2102'), bal('1104'), bal('2103')]).toEqual([0, 0, 76.5]);
 });
 
-test('a quarter that changes after its settlement names the one that pays the difference', () => {
+test('a quarter that changes after its settlement names the returns that hold the difference', () => {
+  let seconds = 0;
+  setClock(() => Date.parse(`${TODAY}T12:00:00Z`) + 1000 * seconds++);
+  const changed = (settlement: VatSettlement) => {
+    const { difference, paidWith = [] } = changeSince(settlement) ?? {};
+    return [difference, ...paidWith.map(({ from }) => from)];
+  };
   sell('2026-02-01', { S: 1000 });
   const first = settleVat(...Q1);
   expect(changeSince(first)).toBeUndefined();
+  sell('2026-05-01', { S: 100 });
+  const second = settleVat(...Q2);
+  // Too late for the second quarter as well: the third holds it, before its settlement and after.
   sell('2026-03-01', { S: 10 });
-  const change = { difference: 1.5, paidWith: { from: Q2[0], to: Q2[1] } };
-  expect(changeSince(first)).toEqual(change);
-  settleVat(...Q2);
-  expect(changeSince(first)).toEqual(change);
-  // Too late for the second quarter as well.
+  expect(changed(first)).toEqual([1.5, '2026-07-01']);
+  settleVat('2026-07-01', '2026-09-30');
+  expect(changed(first)).toEqual([1.5, '2026-07-01']);
   buy('2026-03-02', { S: 100 });
-  expect(changeSince(first)).toEqual({ difference: -13.5, paidWith: { from: '2026-07-01', to: '2026-09-30' } });
+  buy('2026-05-02', { S: 200 });
+  expect([changed(first), changed(second)]).toEqual([
+    [-13.5, '2026-07-01', '2026-10-01'],
+    [-30, '2026-10-01'],
+  ]);
 });
 
 test('the first quarter with VAT is due, and a later settlement includes it', () => {
@@ -129,7 +152,7 @@ test('the first quarter with VAT is due, and a later settlement includes it', ()
   post('2025-11-01', '1102', '4101', 50);
   expect(due()).toEqual([]);
   sell('2026-02-01', { S: 1000 });
-  expect([due(), vatBalances(Q2[1]).net, vatReturn(...Q2).net]).toEqual([[Q1[0], Q2[0]], 150, 0]);
+  expect([due(), periodsDue()[1]?.net, vatReturn(...Q2).net]).toEqual([[Q1[0], Q2[0]], 150, 0]);
   const settlement = settleVat(...Q2);
   const [first, second, third] = [Q1[0], Q2[0], '2026-07-01'].map((from) => settlementWith(vatPeriodOn(from)));
   expect([due(), first, second, third]).toEqual([[], settlement, settlement, undefined]);
@@ -152,11 +175,14 @@ test.each([
 });
 
 test('what earlier releases asked elsewhere still counts until the period is chosen again', () => {
+  const first = () => vatCycles()[0]?.cycle;
   S.settings.comp = { vatFreq: 'm' };
-  expect(vatCycle()).toBe('m');
+  expect(first()).toBe('m');
   S.settings.vatCycle = 'q';
-  expect(vatCycle()).toBe('q');
-  expect(vatCycle({ settings: { company: S.settings.company }, bkSet: { vatFreq: 'm' } })).toBe('m');
+  expect(first()).toBe('q');
+  S.settings = { ...S.settings, vatCycle: undefined, comp: undefined };
+  S.bkSet = { vatFreq: 'm', fyEnd: '12-31', wht: false, since: '' };
+  expect(first()).toBe('m');
 });
 
 test('settled periods stay as they were when the company returns its VAT in others', () => {
@@ -172,7 +198,67 @@ test('settled periods stay as they were when the company returns its VAT in othe
   ]);
   expect(periodsDue()).toEqual([]);
   sell('2026-04-01', { S: 100 });
-  expect(periodsDue()).toEqual([{ from: '2026-04-01', to: '2026-04-30' }]);
+  expect(periodsDue()).toEqual([{ from: '2026-04-01', to: '2026-04-30', out: 15, inn: 0, net: 15 }]);
+});
+
+const listed = () => bookedPeriods().map(({ from, to }) => `${from} ${to}`);
+const offered = (cycle: VatCycle) => firstReturns(cycle).map(({ from, to }) => `${from} ${to}`);
+
+test('from a day on, the company returns its VAT for months, and later for quarters again', () => {
+  sell('2025-11-01', { S: 100 });
+  settleVat('2025-10-01', '2025-12-31');
+  // The bookkeeping service has filed a quarter that nobody has settled.
+  Object.assign(S, { bkFilings: [{ id: 'vat-2026-Q1', kind: 'vat', from: Q1[0], to: Q1[1] }] });
+  const quarters = ['2026-07-01 2026-09-30', '2026-04-01 2026-06-30', '2026-01-01 2026-03-31', '2025-10-01 2025-12-31'];
+  expect([listed(), offered('m').slice(0, 2)]).toEqual([quarters, ['2026-04-01 2026-04-30', '2026-07-01 2026-07-31']]);
+
+  changeVatCycle('m', '2026-10-01');
+  expect([listed(), vatPeriodOn('2026-09-30').to, vatPeriodOn('2026-10-05').to]).toEqual([quarters, '2026-09-30', '2026-10-31']);
+  // It hasn't begun, so the next choice replaces it.
+  changeVatCycle('m', '2026-07-01');
+  expect(listed()).toEqual(['2026-07-01 2026-07-31', ...quarters.slice(1)]);
+  expect(S.settings.vatChanges).toEqual([{ from: '2026-07-01', cycle: 'm' }]);
+
+  // A quarter begins where a month and a quarter do.
+  expect(offered('q').slice(0, 3)).toEqual(['2026-04-01 2026-06-30', '2026-07-01 2026-09-30', '2026-10-01 2026-12-31']);
+  changeVatCycle('q', '2026-10-01');
+  expect([vatPeriodOn('2026-09-30').from, vatPeriodOn('2026-10-01').to]).toEqual(['2026-09-01', '2026-12-31']);
+  changeVatCycle('q', '2026-07-01');
+  expect([listed(), S.settings.vatChanges]).toEqual([quarters, []]);
+});
+
+test('a return that is filed, or that another one includes, keeps its period', () => {
+  sell('2026-02-01', { S: 100 });
+  settleVat(...Q2);
+  const refused = 'Choose the first return for the new periods';
+  for (const from of ['', Q1[0], Q2[0], '2026-08-01']) expect(refusal(() => changeVatCycle('m', from))).toBe(refused);
+  expect(refusal(() => changeVatCycle('q', '2026-07-01'))).toBe('VAT is already returned for these periods');
+  // A colleague changes the period while this one is settled.
+  changeVatCycle('m', '2026-07-01');
+  sell('2026-07-10', { S: 100 });
+  settleVat('2026-07-01', '2026-09-30');
+  expect([vatPeriodOn('2026-08-15').to, vatPeriodOn('2026-10-15').to]).toEqual(['2026-09-30', '2026-10-31']);
+});
+
+test('where the new quarters never begin with an old one, the first return is shorter', () => {
+  S.settings.company.country = 'AE';
+  expect(offered('q1').slice(0, 2)).toEqual(['2026-07-01 2026-07-31', '2026-10-01 2026-10-31']);
+  changeVatCycle('q1', '2026-10-01');
+  const periods = vatPeriods('2026-09-01', '2026-11-01').map(({ from, to }) => `${from} ${to}`);
+  expect(periods).toEqual(['2026-07-01 2026-09-30', '2026-10-01 2026-10-31', '2026-11-01 2027-01-31']);
+});
+
+test('new companies in Jordan return two months; earlier ones go on with quarters until they change that', () => {
+  S.settings.company.country = 'JO';
+  post('2026-06-01', '1102', '4101', 50);
+  ctyApply(S, 'JO');
+  expect(listed()).toEqual(['2026-07-01 2026-09-30', '2026-04-01 2026-06-30']);
+  changeVatCycle('b', '2026-07-01');
+  expect(listed()).toEqual(['2026-07-01 2026-08-31', '2026-04-01 2026-06-30']);
+
+  openCompany((d) => ctyApply(d, 'JO'));
+  const { from, to } = vatPeriodOn('2026-10-10');
+  expect([from, to, vatReturnDue(to)]).toEqual(['2026-09-01', '2026-10-31', '2026-11-30']);
 });
 
 test('a refund is outstanding until it is received', () => {

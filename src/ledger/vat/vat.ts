@@ -4,7 +4,7 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, periodText } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
-import { balMap, eachLine, signed } from '../balances/balances.ts';
+import { type BalanceMap, balMap, eachLine, signed } from '../balances/balances.ts';
 import { countedOn } from '../balances/period-count.ts';
 import { openBooks, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
@@ -145,10 +145,14 @@ export function vatReturns(periods: readonly VatPeriod[]): VatReturnBoxes[] {
 /** The VAT return of a period. */
 export const vatReturn = (from: string, to: string): VatReturnBoxes => vatReturns([{ from, to }])[0] as VatReturnBoxes;
 
-/** The amounts that a settlement at the end of a day clears: the whole balances, including those of earlier periods. */
-export function vatBalances(to: string): Pick<VatSettlement, 'out' | 'inn' | 'net'> {
-  const balances = balMap({ to });
-  const balance = (name: string): number => signed(role(name), balances.get(role(name)));
+export type VatBalances = Pick<VatSettlement, 'out' | 'inn' | 'net'>;
+
+/** What is on the tax accounts. */
+export function vatIn(balances: BalanceMap): VatBalances {
+  const balance = (name: string): number => {
+    const account = openBooks.role(name) ?? '';
+    return signed(account, balances.get(account));
+  };
   const [out, inn] = [balance('vat_out'), balance('vat_in')];
   return { out, inn, net: r2(out - inn) };
 }
@@ -163,7 +167,7 @@ export const settleVat = operation(
         fail('توجد تسوية لفترة متداخلة', 'A settlement already exists for an overlapping period');
       // A later settlement includes these balances.
       if (posted.some((settlement) => settlement.to > to)) fail('توجد تسوية لفترة لاحقة', 'A later period is already settled');
-      const settled = vatBalances(to);
+      const settled = vatIn(balMap({ to }));
       if (!settled.out && !settled.inn) fail('لا توجد أرصدة ضريبة للتسوية', 'No VAT balances to settle');
       const no = nextNo('vat');
       const last = posted.reduce<VatSettlement | undefined>(

@@ -2,12 +2,11 @@ import { keep } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
-import { CC, ctyP, vatCheck, vatCycle, vatNumber } from '../../ledger/countries.ts';
-import { isYearlyDay, monLabel, todayISO, ymAdd } from '../../ledger/dates.ts';
+import { CC, ctyP, vatCheck, vatNumber } from '../../ledger/countries.ts';
+import { isYearlyDay, todayISO } from '../../ledger/dates.ts';
 import { draftsThrough, lockThrough, unlockPeriods } from '../../ledger/posting/period-lock.ts';
-import type { CompanyIdentity, VatCycle } from '../../ledger/records.ts';
+import type { CompanyIdentity } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
-import { QUARTER_END } from '../../ledger/vat/vat-periods.ts';
 import { confirmed } from '../dialog.ts';
 import { fld, inCell, inp, sel, v, vn } from '../fields.ts';
 import { finish } from '../guard.ts';
@@ -16,6 +15,7 @@ import { ctyOpts, hasPosted } from '../master-data/countries.ts';
 import { ACT } from '../registries.ts';
 import { tbl } from '../tables/tables.ts';
 import { addSection, button, changeSettings, hint, row } from './settings.ts';
+import { cycleSection, install as installCycle } from './vat-cycle-settings.ts';
 
 /** The settings of the company: identity, fiscal year, taxes, social insurance, numbering. */
 
@@ -165,40 +165,6 @@ const unlock = (): unknown => finish(unlockPeriods, L('تم فتح الفترا�
 
 // Taxes
 
-/** The months with which the quarters of a cycle end. */
-const quarterEnds = (cycle: VatCycle): string =>
-  [0, 3, 6, 9].map((months) => monLabel(ymAdd('2026-01', QUARTER_END[cycle] - 1 + months))).join(L('، ', ', '));
-
-function cycleName(cycle: VatCycle): string {
-  const isSaudi = CC() === 'SA';
-  if (cycle === 'm')
-    return L('شهرية', 'Monthly') + (isSaudi ? L(' (توريدات فوق 40 مليون ريال)', ' (supplies over SAR 40m)') : '');
-  const limit = isSaudi ? L(' (توريدات حتى 40 مليون ريال)', ' (supplies up to SAR 40m)') : '';
-  const isAssigned = ctyP().vatCycles.includes('q1');
-  return L('ربع سنوية', 'Quarterly') + (isAssigned ? L(' تنتهي في ', ', ending in ') + quarterEnds(cycle) : limit);
-}
-
-/** Asks for the return period where the country has several. */
-const cycleField = (): Html | false => {
-  const cycles = ctyP().vatCycles;
-  return (
-    cycles.length > 1 &&
-    html`
-      <div class="fgrid">
-        ${fld(
-          L('فترة إقرار ضريبة القيمة المضافة', 'VAT return period'),
-          sel(
-            't_cycle',
-            cycles.map((cycle) => [cycle, cycleName(cycle)]),
-            vatCycle(),
-          ),
-          'span2',
-        )}
-      </div>
-    `
-  );
-};
-
 const taxSection = (): Html => html`
   ${tbl(
     [
@@ -213,7 +179,6 @@ const taxSection = (): Html => html`
     ],
     S.settings.taxes,
   )}
-  ${cycleField()}
   ${row(
     button('settaxes', SAVE(), 'primary'),
     ['SA', 'AE'].includes(CC()) && [
@@ -225,6 +190,7 @@ const taxSection = (): Html => html`
     'تغيير النسبة يؤثر على المستندات الجديدة والمسودات فقط. المستندات الصادرة تحتفظ بقيمها المرحّلة.',
     'A rate change affects new documents and drafts only. Issued documents keep their posted amounts.',
   )}
+  ${cycleSection()}
 `;
 
 const saveTaxes = (): void =>
@@ -235,8 +201,6 @@ const saveTaxes = (): void =>
       Object.assign(keep(tax), { ar: v(`t_ar_${tax.code}`), en: v(`t_en_${tax.code}`) });
       if (tax.code === 'S') tax.rate = rate;
     }
-    const cycle = ctyP().vatCycles.find((offered) => offered === v('t_cycle'));
-    if (cycle) keep(S.settings).vatCycle = cycle;
   });
 
 /** Sets the standard rate, the country and, while nothing is posted, the currency; nothing else of the country profile. */
@@ -388,6 +352,7 @@ const saveNumbers = (): void =>
   });
 
 export function install(): void {
+  installCycle();
   ACT.add('setup.manage', {
     setcompany: saveCompany,
     setfiscal: saveFiscal,
