@@ -558,6 +558,7 @@ const writeOffValue = () => {
 const NO_RIGHT = 'You do not have permission for this action';
 const FROZEN = 'Posted entries cannot be edited';
 const LASTING = 'A posted document cannot be changed or deleted';
+const IN_USE = 'This account is in use';
 const SYSTEM = 'System accounts stay as they are. Only their names can be changed';
 const INVALID = 'The data sent is not valid. Check it and try again';
 const UNAPPROVED = 'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval';
@@ -753,10 +754,11 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'an expense that offsets opening balances', () => Object.assign(acc('5202') as Account, { role: 'opening' }), SYSTEM],
   ['accountant', 'the account of all customers as one that is closed', () => Object.assign(acc('1103') as Account, { active: false }), SYSTEM],
   ['accountant', 'the bank as an account without money', () => Object.assign(acc('1102') as Account, { cash: false }), SYSTEM],
-  ['accountant', 'a second bank account as one without money, though it has paid', () => Object.assign(acc('1110') as Account, { cash: false }), 'so it stays a cash/bank account'],
+  ['accountant', 'a second bank account as one without money, though it has paid', () => Object.assign(acc('1110') as Account, { cash: false }), IN_USE],
   ['accountant', 'an expense account as a cash box, where receipts write off debts', () => S.accounts.push({ ...(acc('5202') as Account), code: '5299', role: null, cash: true }), 'A cash account must be an asset'],
-  ['accountant', 'the bank that has paid among the debts', () => Object.assign(acc('1110') as Account, { type: 'liability' }), "so its type can't change"],
-  ['accountant', 'all expenses among the assets', () => Object.assign(acc('52') as Account, { parent: '1' }), 'is not of the type of its header'],
+  ['accountant', 'the bank that has paid among the debts', () => Object.assign(acc('1110') as Account, { type: 'liability' }), IN_USE],
+  ['accountant', 'all expenses among the assets', () => Object.assign(acc('52') as Account, { parent: '1' }), IN_USE],
+  ['sales', 'a new revenue account among the assets', () => S.accounts.push({ ...(acc('4101') as Account), code: '9100', role: null, parent: '11' }), 'is not of the type of its parent'],
   ['cfo', 'the chart without the bank charges', () => S.accounts.splice(S.accounts.findIndex(({ role }) => role === 'bank_chg'), 1), SYSTEM],
   ['hr', 'an expense as the advance account of an employee', () => Object.assign(S.employees[0]?.accs as object, { adv: '5202' }), 'Account 5202 does not belong to this employee'],
   ['hr', 'another advance account for somebody with a debt', () => { S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999' }); Object.assign(S.employees[1]?.accs as object, { adv: '1999' }); }, 'does not belong to this employee'],

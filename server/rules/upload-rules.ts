@@ -15,6 +15,7 @@ import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-account
 import { openDate } from '../../src/ledger/posting/posting.ts';
 import { isReversal } from '../../src/ledger/posting/reversal.ts';
 import type {
+  Account,
   Bill,
   CategoryConversion,
   DepRun,
@@ -25,6 +26,7 @@ import type {
   StockMove,
   VatSettlement,
 } from '../../src/ledger/records.ts';
+import { changesNature, NATURE_STAYS } from '../../src/ledger/rules/account-rules.ts';
 import { onAccountBy } from '../../src/ledger/rules/period-rules.ts';
 import { isTakenBack, RECEIVED } from '../../src/ledger/rules/settlement-rules.ts';
 import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
@@ -140,7 +142,7 @@ const checkClosingMark: Check = ({ list, before, after }, { lock, rights: { can 
  * Rules find accounts by their system role, and approvals depend on it: the account that has one keeps it, its place in the
  * chart, and whether anything can be posted there.
  */
-const checkAccount: Check = ({ list, before, after }, { booksBefore, booksAfter, rights }) => {
+const checkAccount: Check = ({ list, before, after }, { booksBefore, rights }) => {
   if (list !== 'accounts') return;
   if (after?.['role'] && (after['emp'] || after['fa'])) throw notYours();
   // Every role creates the system accounts that its documents need, and everybody posts to them.
@@ -154,16 +156,7 @@ const checkAccount: Check = ({ list, before, after }, { booksBefore, booksAfter,
       'حسابات النظام تبقى كما هي، ولا يتغير منها إلا الاسم',
       'System accounts stay as they are. Only their names can be changed',
     );
-  const code = String(before['code']);
-  if (after && !keeps('type') && (booksBefore.sum('postings', code) || booksBefore.sum('accounts below', code)))
-    fail(
-      `على الحساب ${code} قيود أو حسابات فرعية، فلا يتغير نوعه`,
-      `Account ${code} has entries or accounts below it, so its type can't change`,
-    );
-  const header = booksAfter.find('accounts', String(after?.['parent']));
-  // Statements add up the accounts of a type from the top of the chart.
-  if (after && !keeps('parent') && header && header.type !== after['type'])
-    fail(`الحساب ${code} ليس من نوع حسابه الرئيسي`, `Account ${code} is not of the type of its header`);
+  if (after && changesNature(before as unknown as Account, after as unknown as Account, booksBefore)) fail(...NATURE_STAYS);
   // The accounts of single employees and assets are opened for them. Human resources and purchasing keep these accounts.
   const isForOther = !['emp', 'empKind', 'fa'].every(keeps);
   if (after && (isForOther || (!['type', 'cash', 'faCat'].every(keeps) && !rights.worksIn(['gl'])))) throw notYours();

@@ -1,4 +1,5 @@
 /** Registers all rules of the ledger. */
+import './account-rules.ts';
 import './asset-rules.ts';
 import './cash-rules.ts';
 import './entry-rules.ts';

@@ -49,8 +49,12 @@ test('an account is refused where it would break the chart', () => {
 test('an account takes the type of its header; what carries entries stays in its place, a system account changes its names alone', () => {
   expect(saveAccount(input({ code: '5299', parent: '52' }))).toMatchObject({ code: '5299', type: 'expense', role: null });
   expect(saveAccount(edited('5299', { parent: '22' }), '5299')).toMatchObject({ parent: '22', type: 'liability' });
-  S.entries.push({ lines: [{ acc: '5299' }] } as (typeof S.entries)[number]);
-  expect(saveAccount(edited('5299', { parent: '11', en: 'Renamed' }), '5299')).toMatchObject({ parent: '22', en: 'Renamed' });
+  saveAccount(input({ code: '1199', cash: true }));
+  for (const code of ['5299', '1199'])
+    S.entries.push({ status: 'posted', date: '2026-01-01', lines: [{ acc: code }] } as (typeof S.entries)[number]);
+  for (const [code, changes] of [['5299', { parent: '11' }] as const, ['1199', { cash: false }] as const])
+    expect(refusal(() => saveAccount(edited(code, changes), code))).toContain('This account is in use');
+  expect(saveAccount(edited('5299', { en: 'Renamed' }), '5299')).toMatchObject({ parent: '22', en: 'Renamed' });
   const debtors = { ...acc('1103') };
   expect(saveAccount(edited('1103', { parent: '12', cash: true, en: 'Debtors' }), '1103')).toEqual({ ...debtors, en: 'Debtors' });
 });

@@ -5,13 +5,14 @@ import { audit } from '../../ledger/audit.ts';
 import { acc, children, descendants, openBooks } from '../../ledger/lookups.ts';
 import { isCounted, nextFree } from '../../ledger/numbers.ts';
 import type { Account } from '../../ledger/records.ts';
+import { changesNature, NATURE_STAYS } from '../../ledger/rules/account-rules.ts';
 import { CASH_STAYS } from '../../ledger/rules/cash-rules.ts';
 import { accountUsed } from '../../ledger/rules/references.ts';
 import { checkStockAccount } from '../../ledger/stock/stock-accounts.ts';
 
 /** Creating, changing and deleting accounts. */
 
-/** Accounts with entries or children keep their parent, level and type. */
+/** Accounts in use or with children keep their level, and are deactivated instead of deleted. */
 export const isFixed = (code: string): boolean => accountUsed(code) || children(code).length > 0;
 
 /** The proposed code of a new account below a header: the next one that is free. */
@@ -55,12 +56,10 @@ export function saveAccount(input: AccountInput, code?: string): Account {
     fail('لا يمكن تغيير مستوى حساب مستخدم أو له حسابات فرعية', 'Cannot change the level of a used account or one with children');
   if (parent && (parent === account.code || descendants(account.code).includes(parent)))
     fail('لا يمكن جعل الحساب تابعاً لنفسه', 'An account cannot be its own parent');
-  Object.assign(
-    keep(account),
-    { ar, en },
-    !account.role && { postable, cash, active },
-    !account.role && !fixed && { parent, type },
-  );
+  // The header decides on the type when it is chosen.
+  const place = header && header.code === account.parent ? {} : { parent, type };
+  if (!account.role && changesNature(account, { ...account, cash, ...place }, openBooks)) fail(...NATURE_STAYS);
+  Object.assign(keep(account), { ar, en }, !account.role && { postable, cash, active, ...place });
   audit('edit', 'account', account.code);
   return account;
 }
