@@ -30,7 +30,7 @@ export const accountList = (accounts: (account: Account) => boolean): ChoiceList
 });
 
 const coded = (record: Parameters<typeof codeAndName>[0] | undefined): string | undefined => record && codeAndName(record);
-const taxLabel = (code: string): string => `${nm(tax(code))} (${tax(code).rate}%)`;
+export const taxLabel = (code: string, rate = tax(code).rate): string => `${nm(tax(code))} (${rate}%)`;
 
 export const CHOICES: Record<string, ChoiceList> = {
   items: { all: () => OPT.items(), count: () => S.items.length, label: (id) => coded(item(id)) },
@@ -47,13 +47,21 @@ export const CHOICES: Record<string, ChoiceList> = {
   assetCats: { all: () => OPT.cats(), label: (id) => coded(assetCat(id)) },
 };
 
+interface ChoiceField {
+  id?: string;
+  on?: string;
+  /** An option that has another label in this list alone. */
+  own?: readonly [value: string, label: string] | undefined;
+}
+
 /** A choice list over one of `CHOICES`; only the chosen option is drawn until it is used. */
-export function lazySel({ id, on }: { id?: string; on?: string }, list: string, value = '', placeholder?: string): Html {
-  const label = value ? (CHOICES[list]?.label(value) ?? value) : (placeholder ?? '');
+export function lazySel({ id, on, own }: ChoiceField, list: string, value = '', placeholder?: string): Html {
+  const named = own?.[0] === value ? own[1] : CHOICES[list]?.label(value);
+  const label = value ? (named ?? value) : (placeholder ?? '');
   return html`
     <select
       class="in"${id && html` id="${id}"`}${on && html` data-on="${on}"`}
-      data-list="${list}"${placeholder !== undefined && html` data-ph="${placeholder}"`}${cellName()}
+      data-list="${list}"${placeholder !== undefined && html` data-ph="${placeholder}"`}${own && html` data-own="${own[0]}" data-own-label="${own[1]}"`}${cellName()}
     >
       <option value="${value}" selected>${label}</option>
     </select>
@@ -93,11 +101,11 @@ export function isSearched(list: HTMLSelectElement): boolean {
 
 /** Everything that a list offers, whether it is filled or not. */
 export function offeredBy(list: HTMLSelectElement): Option[] {
-  const { list: name = '', ph } = list.dataset;
+  const { list: name = '', ph, own, ownLabel = '' } = list.dataset;
   const source = CHOICES[name];
   if (!source) return [...list.options].map(({ value, text }) => [value, text]);
   const { value } = list;
-  const all = source.all();
+  const all = source.all().map((option): Option => (option[0] === own ? [own, ownLabel] : option));
   if (value && !all.some(([key]) => String(key) === value)) all.unshift([value, source.label(value) ?? value]);
   return ph === undefined ? all : [['', ph], ...all];
 }

@@ -101,6 +101,29 @@ describe('the filing calendar', () => {
     ]);
   });
 
+  test('keeps the filings of quarters when the company goes on with months', () => {
+    const quarters = [
+      { id: 'vat-2025-Q1', kind: 'vat', from: '2025-01-01', to: '2025-03-31', status: 'submitted' },
+      { id: 'vat-2025-Q2', kind: 'vat', from: '2025-04-01', to: '2025-06-30', status: 'submitted' },
+    ];
+    const listed = (vatChanges: object[]) => {
+      const settings = { company: { country: 'SA' }, vatChanges };
+      const doc = books({ settings, bkFilings: quarters, bkSet: { since: '2025-04-01' } });
+      return BK.schedule(doc, ['vat'], '2025-08-10').map(({ id, due, status, overdue }) => [id, due, status, overdue]);
+    };
+    const filed = [
+      ['vat-2025-Q1', '2025-04-30', 'submitted', false],
+      ['vat-2025-Q2', '2025-07-31', 'submitted', false],
+    ];
+    const months = [
+      ['vat-2025-07', '2025-08-31', 'pending', false],
+      ['vat-2025-08', '2025-09-30', 'upcoming', false],
+    ];
+    expect(listed([{ from: '2025-07-01', cycle: 'm' }])).toEqual([...filed, ...months]);
+    // A colleague has recorded a quarter at the moment of the change.
+    expect(listed([{ from: '2025-04-01', cycle: 'm' }])).toEqual([...filed, ...months]);
+  });
+
   test('names the settlement of a period', () => {
     const vatReturns = [{ id: 'v1', no: 'VAT-1', status: 'posted', from: '2025-04-01', to: '2025-06-30' }];
     const rows = BK.schedule(books({ bkSet: { since: '2025-05-01' }, vatReturns }), ['vat'], '2025-07-20');

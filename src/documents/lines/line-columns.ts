@@ -8,7 +8,7 @@ import { type CountedLine, docTotals, lineCalc } from '../../ledger/posting/line
 import type { DocTotals, KeptRate } from '../../ledger/records.ts';
 import { itemQty } from '../../ledger/stock/stock.ts';
 import { Q } from '../../shell/cells.ts';
-import { lazySel } from '../../shell/choices.ts';
+import { lazySel, taxLabel } from '../../shell/choices.ts';
 import { inp } from '../../shell/fields.ts';
 
 /** The columns of the line grid, each with the control of its cells. */
@@ -138,7 +138,12 @@ export const LH: Record<string, LineColumn> = {
   tax: {
     h: ['الضريبة', 'Tax'],
     w: '16.5%',
-    cell: (line, at) => lazySel(at.field('tax'), isSale(at) ? 'taxes' : 'buyTaxes', line.tax),
+    cell(line, at) {
+      const { rate, rateTax } = line;
+      // A credit note has the rate of its invoice.
+      const own = rateTax && rate !== undefined ? ([rateTax, taxLabel(rateTax, rate)] as const) : undefined;
+      return lazySel({ ...at.field('tax'), own }, isSale(at) ? 'taxes' : 'buyTaxes', line.tax);
+    },
   },
   acc: {
     h: ['الحساب', 'Account'],

@@ -22,7 +22,7 @@ import { halfUnit, r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { ComplianceSettings, PayrollRun } from '../../ledger/records.ts';
-import { monthsIn, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
+import { monthsIn, settlementWith, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import * as HC from '../hc.rules.ts';
 import { documentName, hrAlerts } from '../module-kit.ts';
 import type { CustomObligation } from './obligations.rules.ts';
@@ -69,7 +69,7 @@ function vatReturns(today: string): Candidate[] {
   if (!(vat > 0) || !vatDue) return [];
   const month = ymOf(today);
   return vatPeriods(`${ymAdd(month, -3)}-01`, `${ymAdd(month, 4)}-01`).map((period) => {
-    const { from, to } = period;
+    const { to } = period;
     const name = monLabel(to, true);
     const titles: Readonly<Record<number, readonly [string, string]>> = {
       1: [`لشهر ${name}`, `for ${name}`],
@@ -82,7 +82,7 @@ function vatReturns(today: string): Candidate[] {
       t: L(`إقرار ضريبة القيمة المضافة ${ar}`, `VAT return ${en}`),
       due: vatReturnDue(to),
       go: 'vat',
-      auto: S.vatReturns.some((settled) => settled.status === 'posted' && settled.from <= from && settled.to >= to),
+      auto: !!settlementWith(period),
     };
   });
 }

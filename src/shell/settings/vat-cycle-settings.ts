@@ -40,10 +40,13 @@ export function cycleSection(): Html | false {
   if (ctyP().vatCycles.length < 2) return false;
   const cycles = vatCycles();
   const present = cycles.findLastIndex(({ from }) => from <= todayISO());
+  const names = cycles
+    .slice(present)
+    .map(({ from, cycle }, at) => (at ? L(`من ${ltr(from)}: `, `from ${from}: `) : '') + cycleName(cycle));
   return html`
     <div class="sec"><b>${L('فترة إقرار ضريبة القيمة المضافة', 'VAT return period')}</b></div>
     <div class="row">
-      ${cycles.slice(present).map(({ from, cycle }, at) => html`<span>${at > 0 && L(`من ${ltr(from)}: `, `From ${from}: `)}${cycleName(cycle)}</span>`)}
+      <span>${names.join(L('؛ ', '; '))}</span>
       ${button('setcycle', L('تغيير الفترة', 'Change period'))}
     </div>
   `;

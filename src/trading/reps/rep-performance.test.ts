@@ -1,15 +1,20 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { keep } from '../../kernel/atomic.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import type { Sale, Voucher } from '../../ledger/records.ts';
 import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { REP } from '../../reports/catalogue.ts';
+import { REPCH } from '../../reports/report-charts.ts';
 import { addDemoReps } from './demo-reps.rules.ts';
 import { type Basis, performanceIn } from './rep-performance.ts';
-import { behindTarget } from './rep-report.ts';
+import { behindTarget, install } from './rep-report.ts';
 import type { SalesRep } from './sales-reps.rules.ts';
 import { repInUse } from './sales-reps.ts';
 import { copyTargets, monthsOfYear, repTarget, setTarget, spreadTarget, targetFor } from './sales-targets.ts';
+
+install();
 
 const person = (id: string, comm = 0): SalesRep => ({
   id,
@@ -110,6 +115,19 @@ describe('targets', () => {
     setTarget('R1', '2026-02', 0);
     expect(S.repTargets?.['R1']).not.toHaveProperty('2026-02');
   });
+});
+
+test('a deactivated representative is in the report and its charts while there are sales or receipts', () => {
+  const invoice = issue(1000, { rep: 'R2' });
+  receive(invoice, 1150, '2026-08-05');
+  keep(S.reps[1] as SalesRep).active = false;
+  const named = (from: string, to: string) =>
+    [REP['reps']?.({ from, to }).body, REPCH['reps']?.({ from, to })].map((part) => String(part).includes('Rep R2'));
+  expect([named('2026-07-01', '2026-07-31'), named('2026-08-01', '2026-08-31'), named('2026-09-01', '2026-09-30')]).toEqual([
+    [true, true],
+    [true, true],
+    [false, false],
+  ]);
 });
 
 test('the alert names who is behind the pace of the month, from the tenth on', () => {

@@ -14,7 +14,7 @@ import { tbl } from '../../shell/tables/tables.ts';
 import { pbar } from '../progress.ts';
 import { type Basis, chosenBasis, performanceIn, type RepPerformance } from './rep-performance.ts';
 import type { SalesRep } from './sales-reps.rules.ts';
-import { activeReps, saleRep } from './sales-reps.ts';
+import { activeReps } from './sales-reps.ts';
 import { repTarget } from './sales-targets.ts';
 
 /** The performance report of sales representatives, its charts, and the alert for those behind their target. */
@@ -24,12 +24,17 @@ interface Row extends RepPerformance {
   rep?: SalesRep;
 }
 
-/** The active representatives and those with sales in the period, the highest achievement first. */
-function rowsOf({ from, to }: DatedOptions, performanceOf: (id: string) => RepPerformance): Row[] {
-  const selling = new Set(S.sales.filter(({ date }) => date >= from && date <= to).map(saleRep));
+/** The active representatives, and others who have sold or collected something in the period. */
+const repsIn = (performanceOf: (id: string) => RepPerformance): SalesRep[] =>
+  S.reps.filter(({ id, active }) => {
+    const { n, sales, collGross } = performanceOf(id);
+    return active !== false || n > 0 || sales !== 0 || collGross !== 0;
+  });
+
+/** What each has achieved, the highest achievement first. */
+function rowsOf(performanceOf: (id: string) => RepPerformance): Row[] {
   const percentage = ({ pct }: Row): number => pct ?? Number.NEGATIVE_INFINITY;
-  return S.reps
-    .filter(({ id, active }) => active !== false || selling.has(id))
+  return repsIn(performanceOf)
     .map((rep) => ({ ...performanceOf(rep.id), rep }))
     .sort((a, b) => (percentage(a) === percentage(b) ? b.ach - a.ach : percentage(b) - percentage(a)));
 }
@@ -129,7 +134,7 @@ function repsReport(options: DatedOptions): ReportResult {
   const basis = chosenBasis();
   UI.repOpt.basis = basis;
   const performanceOf = performanceIn(options.from, options.to, basis);
-  const rows = rowsOf(options, performanceOf);
+  const rows = rowsOf(performanceOf);
   const basisName =
     basis === 'coll'
       ? L('على أساس التحصيل قبل الضريبة', 'Collections basis, excl. VAT')
@@ -216,7 +221,7 @@ function teamChart(reps: readonly SalesRep[], options: DatedOptions): Html {
 }
 
 function repCharts(options: DatedOptions): Html | undefined {
-  const reps = activeReps();
+  const reps = repsIn(performanceIn(options.from, options.to));
   return reps.length ? html`<div class="charts">${repChart(reps, options)}${teamChart(reps, options)}</div>` : undefined;
 }
 

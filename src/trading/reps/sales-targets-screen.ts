@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { CO_ID } from '../../kernel/state.ts';
 import { counted, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { monLabel, todayISO } from '../../ledger/dates.ts';
+import { isMonth, monLabel, todayISO } from '../../ledger/dates.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { figure, inCell, inp, vn } from '../../shell/fields.ts';
@@ -63,6 +63,17 @@ const repRow = (record: SalesRep, year: string): Html => html`
   </tr>
 `;
 
+/** The target of all active representatives for a month, or for a year. */
+const teamTarget = (period: string): string =>
+  fmt(
+    sum(activeReps(), ({ id }) => (isMonth(period) ? repTarget(id, period) : yearTarget(id, period))),
+    0,
+  );
+
+const totalCell = (period: string, label: string): Html => html`
+  <td class="n" data-label="${label}"><span class="num" id="tgt_${period}">${teamTarget(period)}</span></td>
+`;
+
 function grid(reps: readonly SalesRep[], year: string): Html {
   const months = monthsOfYear(year);
   return html`
@@ -79,22 +90,8 @@ function grid(reps: readonly SalesRep[], year: string): Html {
         <tfoot>
           <tr>
             <td class="k1">${L('الإجمالي', 'Total')}</td>
-            ${months.map(
-              (ym) => html`
-                <td class="n" data-label="${monLabel(ym)}">
-                  ${M(
-                    sum(reps, ({ id }) => repTarget(id, ym)),
-                    0,
-                  )}
-                </td>
-              `,
-            )}
-            <td class="n" data-label="${L('السنة', 'Year')}">
-              ${M(
-                sum(reps, ({ id }) => yearTarget(id, year)),
-                0,
-              )}
-            </td>
+            ${months.map((ym) => totalCell(ym, monLabel(ym)))}
+            ${totalCell(year, L('السنة', 'Year'))}
           </tr>
         </tfoot>
       </table>
@@ -163,8 +160,16 @@ function targetTyped({ value }: Field, place: string, event: string): void {
   const amount = r2(figure(value));
   if (event !== 'input' || !mayEdit() || amount === repTarget(id, ym)) return;
   guard(() => setTarget(id, ym, amount));
-  const total = document.getElementById(`tgt_${id}`);
-  if (total) total.textContent = fmt(yearTarget(id, ym.slice(0, 4)), 0);
+  const year = ym.slice(0, 4);
+  const totals = [
+    [id, fmt(yearTarget(id, year), 0)],
+    [ym, teamTarget(ym)],
+    [year, teamTarget(year)],
+  ];
+  for (const [of, text = ''] of totals) {
+    const total = document.getElementById(`tgt_${of}`);
+    if (total) total.textContent = text;
+  }
   auditLater(id, ym);
 }
 
