@@ -76,6 +76,8 @@ test('a company moves in from the files of its previous software', async ({ page
   await preview.getByLabel('The prices in the file include VAT').uncheck();
   await expect(preview.getByRole('row', { name: 'Pipe 4" white' })).toContainText('115.00132.25');
   await preview.getByLabel('The prices in the file include VAT').check();
+  // No file says of which day its balances are: it is asked once.
+  await preview.getByLabel('Opening stock date').fill('2026-11-30');
   await accept(2);
   await upload('openinv', 'lists.xlsx', lists);
   await accept(1);

@@ -20,14 +20,31 @@ function figureText(value: unknown): string {
 /** Only the digits and separators of a figure. The points in "ر.س" belong to the currency. */
 const figureOf = (text: string): string => text.replace(/\p{L}\s*[.,]?|[^\d.,]/gu, '');
 
-/** A figure in which the sign before the last digits can't separate thousands: 1.234,56 or 0,125 or 1234,567. */
-const DECIMAL_COMMA = /\.\d+,\d*$|^(?:0|\d{4,}),\d{3}$/;
-const DECIMAL_POINT = /,\d+\.\d*$|^\d*\.(?!\d{3}$)\d*$|^(?:0|\d{4,})?\.\d{3}$/;
+/** A figure in which the sign before the last digits can't separate thousands: 1.234,56 or 0,125 or 1234,5. */
+const DECIMAL_COMMA = /\.\d+,\d*$|^0,\d{3}$|^\d{4,},\d+$/;
+/** The same with a point, or with several commas. */
+const DECIMAL_POINT = /,\d+\.\d*$|^\d*\.(?!\d{3}$)\d*$|^(?:0|\d{4,})?\.\d{3}$|,\d+,/;
+/** One whose comma can separate either. */
+const EITHER = /^[1-9]\d{0,2},\d{3}$/;
 
-/** Whether all commas of a column separate decimals: beside 0,125 also the one in 1,250. */
+const figuresIn = (cells: readonly unknown[]): string[] =>
+  cells.map((cell) => (typeof cell === 'string' ? figureOf(figureText(cell)) : ''));
+
+/** Whether all commas of a column or table separate decimals: beside 0,125 also the one in 1,250. */
 export function hasDecimalCommas(cells: readonly unknown[]): boolean {
-  const figures = cells.map((cell) => (typeof cell === 'string' ? figureOf(figureText(cell)) : ''));
+  const figures = figuresIn(cells);
   return figures.some((figure) => DECIMAL_COMMA.test(figure)) && !figures.some((figure) => DECIMAL_POINT.test(figure));
+}
+
+/**
+ * A figure such as 142,375 in a table that doesn't tell what its commas separate: all its figures are like it, or others have
+ * a decimal comma, which may just be typed by hand.
+ */
+export function unclearComma(cells: readonly unknown[]): string | undefined {
+  const figures = figuresIn(cells).filter((figure) => /[1-9]/.test(figure));
+  if (figures.some((figure) => DECIMAL_COMMA.test(figure) || DECIMAL_POINT.test(figure))) return undefined;
+  const isOpen = figures.every((figure) => EITHER.test(figure)) || figures.some((figure) => /,\d\d?$/.test(figure));
+  return isOpen ? figures.find((figure) => EITHER.test(figure)) : undefined;
 }
 
 /** A figure in the form that `parseFloat` reads. A comma that can't separate thousands separates decimals. */

@@ -210,8 +210,97 @@ Printed by admin,,,Page 1 of 1`,
     'Order ID,Date,Total\n1,01/05/2026,"1,150.00"\n2,01/25/2026,SAR 23/-\nTotal,,"1,173.00"',
     ['1 2026-01-05 1150', '2 2026-01-25 23', '- Totals row'],
   ],
+  [
+    'one with the movement of a month beside that of the year',
+    'ob',
+    BALANCE,
+    'Code,Name,Debit,Credit,YTD Debit,YTD Credit\n1101,Cash on hand,7,,130,\n3101,Share capital,,,,130',
+    ['1101 130 0', '3101 0 130'],
+  ],
+  [
+    'the same in other words',
+    'ob',
+    BALANCE,
+    'Code,Name,Debit - Month,Credit - Month,Debit - Year to date,Credit - Year to date\n1101,Cash on hand,7,,130,\n3101,Share capital,,,,130',
+    ['1101 130 0', '3101 0 130'],
+  ],
+  [
+    'one whose names have no title',
+    'ob',
+    BALANCE,
+    'Code,,Debit,Credit\n1201,Cash on hand,130,\n1102,Share capital,,130',
+    ['1101 130 0', '3101 0 130'],
+  ],
+  [
+    'goods of which one column tells that all commas are decimal ones',
+    'items',
+    ['qty', 'ucost', 'warn'],
+    'Code;Name;Qty;Cost;Value\nA;Saffron;142,375;4,850;690,519\nB;Cumin;2,500;0,750;1,875\nC;Mint;2,500;3,000;9,000',
+    [`142.375 ${690.519 / 142.375} `, '2.5 0.75 ', '2.5 3 Quantity × cost is 7.50, but the file says 9.00'],
+  ],
+  [
+    'customers with titles that are written together',
+    'customers',
+    ['ar', 'email'],
+    '*ContactName,EmailAddress,FirstName\nGulf Co,a@gulf.example,Sara',
+    ['Gulf Co a@gulf.example'],
+  ],
+  ['customers beside their contact persons', 'customers', ['ar'], 'Full name,Customer full name\nSara,Gulf Co', ['Gulf Co']],
 ])('%s', (_, kind, fields, text, rows) => {
   expect(outcomes(pendingImport(kind, '', [sheet('', text)]), ...fields)).toEqual(rows);
+});
+
+test.each([
+  ['ميزان المراجعة في 31/12/2025', '2025-12-31'],
+  ['جرد المخزون بتاريخ ٣٠/٠٤/٢٠٢٦', '2026-04-30'],
+  ['Trial balance 31/12/2025', '2025-12-31'],
+  ['Trial balance from 01/01/2026 to 05/31/2026 · Printed on 02/06/2026', '2026-05-31'],
+  ['ميزان المراجعة لشهر ديسمبر 2025', '2025-12-31'],
+  ['Balances at the 30th April 2026', '2026-04-30'],
+  ['Trial balance of the Gulf Company', ''],
+])('the day of the balances in "%s" is %s', (heading, day) => {
+  expect(pendingImport('ob', '', [sheet('', `${heading}\n\nCode,Name,Debit,Credit\n1101,Cash,5,`)]).date).toBe(day);
+});
+
+/** Some customers and suppliers, one of them both. */
+function openParties(): void {
+  const names = (kind: string, ...list: string[]) =>
+    completed(impRun(pendingImport(kind, '', [sheet('', `Name\n${list.join('\n')}`)])));
+  names('customers', 'Sara Trading', 'Omar Foods');
+  names('suppliers', 'Omar Foods', 'Nile Paper');
+}
+
+test.each<[what: string, file: string, rows: string[]]>([
+  [
+    'invoices grouped by customer, without a column for the name',
+    `Date,Type,Num,Due date,Open balance
+Sara Trading
+20/05/2026,Invoice,1,,100
+21/05/2026,Invoice,2,,50
+Total for Sara Trading,,,,150
+Omar Foods,,,,70
+22/05/2026,Invoice,3,,70
+Total,,,,220`,
+    ['- Heading or note', 'false 100', 'false 50', '- Totals row', '- Heading or note', 'false 70', '- Totals row'],
+  ],
+  [
+    'bills and invoices of a party that is both',
+    'Name,Type,No,Date,Amount\nOmar Foods,Bill,1,20/05/2026,100\nOmar Foods,Invoice,2,20/05/2026,50',
+    ['true 100', 'false 50'],
+  ],
+  [
+    'bills beside a supplier',
+    'Name,No,Date,Amount\nOmar Foods,1,20/05/2026,100\nNile Paper,2,20/05/2026,50',
+    ['true 100', 'true 50'],
+  ],
+  [
+    'documents of a party that is both, when nothing tells their side',
+    'Name,No,Date,Amount\nOmar Foods,1,20/05/2026,100',
+    ['- Owed by a customer, or to a supplier?'],
+  ],
+])('%s', (_, text, rows) => {
+  openParties();
+  expect(outcomes(pendingImport('openinv', '', [sheet('', text)]), 'supplier', 'amt')).toEqual(rows);
 });
 
 test('accounts without codes get proposals of their own type, and those that nothing tells get none', () => {
@@ -241,7 +330,7 @@ test('accounts without codes get proposals of their own type, and those that not
     Sundries: undefined,
     Capital: '3101',
   });
-  completed(impRun({ ...pending, confirmed: true, choices: { 8: '+11$', 12: '+41' } }));
+  completed(impRun({ ...pending, date: TODAY, confirmed: true, choices: { 8: '+11$', 12: '+41' } }));
   expect(financialPosition(TODAY)).toMatchObject({ totalAssets: 168_350, totalLiabilities: 18_250, profit: 50_100 });
 });
 
@@ -267,7 +356,7 @@ const TRIAL = `رقم الحساب,اسم الحساب,افتتاحي مدين,�
 
 test('a company moves in from a workbook and a trial balance without a correction by hand', () => {
   const run = (kind: string, file: readonly FileSheet[], at?: number): string[] => {
-    const pending = pendingImport(kind, '', file, at);
+    const pending = pendingImport(kind, '', file, at, TODAY);
     const errors = outcomes(pending).filter((outcome) => outcome.startsWith('!'));
     completed(impRun(pending));
     return errors;
@@ -291,7 +380,7 @@ test('a company moves in from a workbook and a trial balance without a correctio
 
 test('details whose balance has come with the trial balance are only imported by somebody who may post its change', () => {
   completed(impRun(pendingImport('customers', '', WORKBOOK)));
-  completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)])));
+  completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)], 0, TODAY)));
   as('accountant');
   const reason = /^! Would count twice: its balance is in opening entry JV-00001/;
   expect(outcomes(pendingImport('openinv', '', WORKBOOK))[0]).toMatch(reason);

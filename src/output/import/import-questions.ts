@@ -1,14 +1,43 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { counted, L, nm } from '../../kernel/texts.ts';
+import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import type { Account } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { fld, type Option, sel } from '../../shell/fields.ts';
+import { pfDate } from '../forms/form.ts';
 import { everydayKinds } from './accounts/account-choices.ts';
 import type { FileRow } from './file/import-rows.ts';
+import type { Unclear } from './file/written-style.ts';
+import { bDate } from './file/written-values.rules.ts';
 import type { ImportRowResult, PendingImport } from './import.ts';
 
-/** The questions that the preview asks about accounts of a file that were not recognised. */
+/** The questions that the preview asks: about the file as a whole, and about accounts that were not recognised. */
+
+/** Whether figures or dates can be read in two ways, and nobody has said in which. */
+export const isUnclear = ({ written }: PendingImport, { comma, day }: Unclear): boolean =>
+  (!!comma && written.decimalCommas === undefined) || (!!day && !written.order);
+
+const asked = (sample: string, control: Html): Html =>
+  fld(L(`ماذا يعني ${ltr(sample)} في هذا الملف؟`, `What does ${sample} mean in this file?`), control, '', true);
+
+/** Asks about figures and dates that can be read in two ways. */
+export function questionsAboutFile({ written }: PendingImport, { comma = '', day = '' }: Unclear): Html | false {
+  if (!comma && !day) return false;
+  const [before = '', after = ''] = comma.split(',');
+  const commas: Option[] = [
+    [',', L(`${before} وكسر: ${ltr(`${before}.${after}`)}`, `${before} and a fraction: ${before}.${after}`)],
+    ['.', L(`${before} ألفاً و${after}`, `${before} thousand and ${after}`)],
+  ];
+  const sign = written.decimalCommas === undefined ? '' : written.decimalCommas ? ',' : '.';
+  const days = (['dmy', 'mdy'] as const).map((order): Option => [order, pfDate(bDate(day, order) ?? '')]);
+  const ph = L('اختر', 'Choose');
+  return html`
+    <div class="fgrid">
+      ${comma && asked(comma, sel('im_comma', commas, sign, { ph, on: 'imcomma' }))}
+      ${day && asked(day, sel('im_order', days, written.order, { ph, on: 'imorder' }))}
+    </div>
+  `;
+}
 
 /** The accounts that documents post to by themselves, by role. Kept under another name as well, their balances would be split. */
 const SYSTEM = ['ar', 'ap', 'inventory', 'cash', 'bank', 'vat_in', 'vat_out'];

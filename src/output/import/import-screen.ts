@@ -18,9 +18,13 @@ import { fitTables } from '../../shell/tables/fitting.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { chooser } from '../attachments/attachment-panel.ts';
 import { argb, BRAND_DEF } from '../branding.ts';
+import { pfDate } from '../forms/form.ts';
 import { bReadFile, TABLE_FILES } from '../workbooks/table-file.ts';
 import { loadWorkbookLibrary, workbookFile } from '../workbooks/workbook.ts';
 import { type ImportColumn, wordsOf } from './file/import-columns.ts';
+import type { FileRow } from './file/import-rows.ts';
+import type { Unclear, WrittenStyle } from './file/written-style.ts';
+import type { DateOrder } from './file/written-values.rules.ts';
 import {
   IMP,
   type ImportRowResult,
@@ -29,12 +33,14 @@ import {
   impRun,
   isValid,
   likelierKind,
+  needsDay,
   type PendingImport,
   pendingImport,
+  styleOf,
   templateOf,
   withColumn,
 } from './import.ts';
-import { ABSENT, questionsAbout } from './import-questions.ts';
+import { ABSENT, isUnclear, questionsAbout, questionsAboutFile } from './import-questions.ts';
 import type { ImportedRow, ImportTemplate } from './kinds/import-kind.ts';
 import { storeRate } from './kinds/import-orders.ts';
 
@@ -118,13 +124,12 @@ async function saveTemplate(kind: string): Promise<void> {
 async function upload(kind: string, file: File): Promise<void> {
   try {
     // Files of one takeover are of the same day, and only some of them name it.
-    const pending = pendingImport(kind, file.name, await bReadFile(file), undefined, UI.imp?.date);
-    if (pending.hdr < 0) {
-      const list = pending.miss.map(nm).join(L('، ', ', '));
-      toast(L(`أعمدة ناقصة: ${list}. استخدم النموذج`, `Missing columns: ${list}. Use the template`), true);
+    const pending = pendingImport(kind, file.name, await bReadFile(file), undefined, UI.imp?.date || undefined);
+    if (!pending.rows.length) {
+      toast(L('الملف فارغ', 'The file is empty'), true);
       return;
     }
-    openPreview(pending, await resultsOf(pending));
+    openPreview(pending, await checked(pending));
   } catch (error) {
     tell(error);
   }
@@ -133,6 +138,9 @@ async function upload(kind: string, file: File): Promise<void> {
 /** The text of a cell; numbers and codes are isolated as left-to-right. */
 const cellOf = (text: string): Piece =>
   /^\S*\d\S*$/.test(text) && !/[\u0600-\u06FF]/.test(text) ? html`<span class="num">${text}</span>` : text;
+
+/** A date as it was read, with its month in words. */
+const dayOf = (row: FileRow, key: string): string => (row.date(key) ? pfDate(row.date(key)) : row.text(key));
 
 /** What stands in a choice without a value. A list that always has one needs no such entry. */
 function placeholderOf({ list, value, proposal, hint, isOpen }: NonNullable<ImportedRow['choice']>): string | undefined {
@@ -179,6 +187,8 @@ const orderOptions = ({ acc, issue, single }: PendingImport): Html => html`
   </p>
 `;
 
+const lacksDay = (pending: PendingImport): boolean => needsDay(pending) && !pending.date;
+
 /** The options of the import. */
 function optionsOf(pending: PendingImport): Html {
   const { k, sheets, sheet, map, date, gross } = pending;
@@ -186,12 +196,27 @@ function optionsOf(pending: PendingImport): Html {
   const filled = sheets.flatMap(({ name, rows }, at): Option[] => (rows.length ? [[at, name]] : []));
   const fields = [
     filled.length > 1 && fld(L('ورقة العمل', 'Sheet'), sel('im_sheet', filled, sheet, { on: 'imsheet' })),
-    caption && map['date'] === undefined && fld(L(...caption), inp('im_date', date, { type: 'date', on: 'imdate' }), '', true),
+    caption &&
+      needsDay(pending) &&
+      fld(
+        html`${L(...caption)}${date && html` <b>${pfDate(date)}</b>`}`,
+        inp('im_date', date, { type: 'date', on: 'imdate' }),
+        '',
+        true,
+      ),
     map['price'] !== undefined &&
       beside?.() &&
       chk('im_gross', gross, L('أسعار الملف شاملة الضريبة', 'The prices in the file include VAT'), { on: 'imgross' }),
   ].filter(Boolean);
   return html`
+    ${
+      lacksDay(pending) &&
+      html`
+        <p class="warn" role="alert">
+          ${L('لا يذكر الملف يوم هذه الأرصدة. أي يوم هو؟', 'The file doesn’t say of which day these balances are. Which day is it?')}
+        </p>
+      `
+    }
     ${fields.length > 0 && html`<div class="fgrid">${fields}</div>`}
     ${store && orderOptions(pending)}
   `;
@@ -214,20 +239,47 @@ function leftOut({ k, titles, map, rows, hdr }: PendingImport): Html | false {
   );
 }
 
-/** Which column of the file is read for each column of the import; to be corrected where a title was not recognised. */
-function columnPanel({ k, titles, map, miss }: PendingImport): Html {
-  const choices = titles.flatMap((title, at): Option[] => (title ? [[at, title]] : []));
+/** The columns of the file. One without a title is known by its letter and its first value. */
+function fileColumns({ titles, rows, hdr }: PendingImport): Option[] {
+  const below = rows.slice(hdr + 1);
+  const width = below.reduce((widest, { length }) => Math.max(widest, length), titles.length);
+  return Array.from({ length: width }, (_, at) => at).flatMap((at): Option[] => {
+    if (titles[at]) return [[at, titles[at]]];
+    const first = below.find((row) => String(row[at] ?? '').trim())?.[at];
+    const letter = (at >= 26 ? String.fromCharCode(64 + Math.floor(at / 26)) : '') + String.fromCharCode(65 + (at % 26));
+    return first === undefined ? [] : [[at, `${letter}: ${isolated(String(first))}`]];
+  });
+}
+
+/** The columns that somebody has to choose, and why. */
+function missingColumns({ miss, unclear }: PendingImport): Html | false {
+  if (!miss.length) return false;
+  const several = unclear.length > 0 && miss.every(({ key }) => unclear.some((column) => column.key === key));
+  const names = (several ? unclear : miss).map(nm).join(L('، ', ', '));
   return html`
-    ${
-      miss.length > 0 &&
-      html`
-        <p class="warn" role="alert">
-          ${L('أعمدة ناقصة: ', 'Missing columns: ')}${miss.map(nm).join(L('، ', ', '))}.
-          ${L('اخترها من أعمدة الملف، أو استخدم النموذج.', 'Choose them from the columns of the file, or use the template.')}
-        </p>
-      `
-    }
-    <details class="fold"${miss.length > 0 && html` open`}>
+    <p class="warn" role="alert">
+      ${
+        several
+          ? L(
+              `في الملف أكثر من عمود يصلح لـ: ${names}. اختر ما فيه أرصدة اليوم المطلوب، لا حركة الشهر.`,
+              `Several columns of the file could be: ${names}. Choose those with the balances of the day, not the movement of a month.`,
+            )
+          : L(
+              `أعمدة ناقصة: ${names}. اخترها من أعمدة الملف، أو استخدم النموذج.`,
+              `Missing columns: ${names}. Choose them from the columns of the file, or use the template.`,
+            )
+      }
+    </p>
+  `;
+}
+
+/** Which column of the file is read for each column of the import; to be corrected where a title was not recognised. */
+function columnPanel(pending: PendingImport): Html {
+  const { k, map, miss } = pending;
+  const choices = fileColumns(pending);
+  return html`
+    ${missingColumns(pending)}
+    <details class="fold" id="im_columns" data-keep="open"${miss.length > 0 && html` open`}>
       <summary>${L('ربط الأعمدة', 'Map the columns')}</summary>
       <div class="fgrid map">
         ${shownColumns(k).map((column) =>
@@ -269,7 +321,7 @@ function resultTable({ k, map, titles }: PendingImport, results: readonly Import
     if (map[column.key] === undefined) return [];
     const shown: TableColumn<ImportRowResult> = column.n
       ? { h: head(column), n: true, f: (result) => figure(column, result) }
-      : { h: head(column), f: ({ row }) => cellOf(row.text(column.key)) };
+      : { h: head(column), f: ({ row }) => cellOf(column.day ? dayOf(row, column.key) : row.text(column.key)) };
     const choice = { h: chosen && L(...chosen), f: choiceOf };
     if (column.key === named && chosen && results.some(({ x }) => x?.choice)) return [shown, choice];
     if (column.key !== beside?.key) return [shown];
@@ -294,7 +346,19 @@ interface Preview {
   foot: Html;
 }
 
-function previewOf(pending: PendingImport, results: readonly ImportRowResult[]): Preview {
+/** The rows of a file, and what is unclear about it as a whole. Without an answer to that, no row is read. */
+interface Checked {
+  unclear: Unclear;
+  results: readonly ImportRowResult[];
+}
+
+async function checked(pending: PendingImport): Promise<Checked> {
+  const { unclear } = await inSlices(styleOf(pending));
+  const isOpen = pending.miss.length > 0 || isUnclear(pending, unclear);
+  return { unclear, results: isOpen ? [] : await inSlices(impCheck(pending)) };
+}
+
+function previewOf(pending: PendingImport, { unclear, results }: Checked): Preview {
   const valid = results.filter(isValid);
   const wrong = results.filter((result) => result.err).length;
   const open = results.filter(({ x }) => x?.choice?.isOpen).length;
@@ -319,6 +383,7 @@ function previewOf(pending: PendingImport, results: readonly ImportRowResult[]):
         ])
       }
       ${optionsOf(pending)}
+      ${questionsAboutFile(pending, unclear)}
       ${questionsAbout(pending, results)}
       ${templateOf(pending.k).compared?.(results.flatMap(({ x, err }) => (x && !err ? x : [])))}
       ${valid.length > 0 && templateOf(pending.k).totals?.(valid.flatMap(({ x }) => x ?? []))}
@@ -326,19 +391,18 @@ function previewOf(pending: PendingImport, results: readonly ImportRowResult[]):
       ${leftOut(pending)}
       ${results.length > 0 && resultTable(pending, results)}
     `,
-    foot: valid.length
-      ? html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`
-      : NONE,
+    foot: !valid.length
+      ? NONE
+      : lacksDay(pending)
+        ? html`<span class="hint">${L('أدخل التاريخ أولاً', 'Enter the date first')}</span>`
+        : html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`,
   };
 }
 
-const resultsOf = async (pending: PendingImport): Promise<ImportRowResult[]> =>
-  pending.miss.length ? [] : inSlices(impCheck(pending));
-
 /** Shows the result for each row before importing. */
-function openPreview(pending: PendingImport, results: readonly ImportRowResult[]): void {
+function openPreview(pending: PendingImport, read: Checked): void {
   UI.imp = pending;
-  const { body, foot } = previewOf(pending, results);
+  const { body, foot } = previewOf(pending, read);
   openModal({
     cls: 'wide',
     title: html`${L('استيراد', 'Import')}: ${nm(templateOf(pending.k))} · <bdi>${pending.name}</bdi>`,
@@ -355,14 +419,16 @@ function openPreview(pending: PendingImport, results: readonly ImportRowResult[]
 async function change(pending: PendingImport): Promise<void> {
   UI.imp = pending;
   redraw('im_foot', NONE);
-  const results = await resultsOf(pending);
+  const read = await checked(pending);
   // Another choice was made meanwhile.
   if (UI.imp !== pending) return;
-  const { body, foot } = previewOf(pending, results);
+  const { body, foot } = previewOf(pending, read);
   redraw('im_body', body);
   redraw('im_foot', foot);
   fitTables();
 }
+
+const rewrite = (written: WrittenStyle): unknown => UI.imp && change({ ...UI.imp, written: { ...UI.imp.written, ...written } });
 
 async function runImport(button: HTMLElement): Promise<void> {
   const pending = UI.imp;
@@ -400,8 +466,14 @@ export function install(): void {
       // Allows choosing the same file again.
       field.value = '';
     },
-    imdate(field) {
-      if (UI.imp) UI.imp.date = field.value;
+    imdate(field, _argument, event) {
+      if (event === 'change' && UI.imp) void change({ ...UI.imp, date: field.value });
+    },
+    imcomma(field, _argument, event) {
+      if (event === 'change' && field.value) rewrite({ decimalCommas: field.value === ',' });
+    },
+    imorder(field, _argument, event) {
+      if (event === 'change' && field.value) rewrite({ order: field.value as DateOrder });
     },
     imsheet(field, _argument, event) {
       if (event !== 'change' || !UI.imp) return;

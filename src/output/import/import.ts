@@ -1,12 +1,14 @@
 import { S } from '../../kernel/state.ts';
 import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { todayISO } from '../../ledger/dates.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
-import type { FileSheet } from '../workbooks/workbook-reader.ts';
-import { impMap, missing, type TableHead } from './file/import-columns.ts';
+import type { CellContent, FileSheet } from '../workbooks/workbook-reader.ts';
+import { withGroupNames } from './file/grouped-rows.ts';
+import { headingDay } from './file/heading-day.ts';
+import { type ColumnMap, impMap, missing, type TableHead } from './file/import-columns.ts';
 import { type FileRow, tableRows } from './file/import-rows.ts';
-import { bDate, bNorm } from './file/written-values.rules.ts';
+import { type FileStyle, writtenStyle } from './file/written-style.ts';
+import { bNorm } from './file/written-values.rules.ts';
 import { assetsImport } from './kinds/import-assets.ts';
 import { balancesImport } from './kinds/import-balances.ts';
 import { chartImport } from './kinds/import-chart.ts';
@@ -41,7 +43,7 @@ export interface PendingImport extends ImportChoices, TableHead {
   sheets: readonly FileSheet[];
   /** The position of the sheet that is read. */
   sheet: number;
-  rows: FileSheet['rows'];
+  rows: readonly (readonly CellContent[])[];
   /** The accounts of the system that the file doesn't have. */
   absent: readonly string[];
 }
@@ -101,26 +103,19 @@ export function likelierKind({ k, sheets, sheet, map }: PendingImport): ImportTe
 const includesVat = (title = ''): boolean =>
   /شامل|incl|with vat|gross/i.test(title) && !/غير شامل|قبل|excl|before|without/i.test(title);
 
-/** The day of the balances, if a heading above the table names it: "as of 31/12/2025", "حتى تاريخ 31/05/2026". */
-function dayOf(headings = ''): string | undefined {
-  const ends = headings.matchAll(
-    /(?:كما في|حتى|إلى|الى|\bas (?:of|at|on)|\bto|\bended|\buntil)(?:[\s:]*(?:(?:ال)?تاريخ|يوم|date))?[\s:]*(.{6,20})/gi,
-  );
-  return [...ends].map(([, written]) => bDate(written)).find(Boolean) ?? undefined;
-}
-
 /** A file of which one sheet will be read: the chosen one, or the one whose columns fit best. */
 export function pendingImport(
   k: string,
   name: string,
   sheets: readonly FileSheet[],
   sheet = bestSheet(sheets, k),
-  date = openingDay() ?? todayISO(),
+  date = openingDay() ?? '',
 ): PendingImport {
   const table = sheets[sheet] ?? { name: '', rows: [] };
   const head = impMap(table.rows, templateOf(k));
   const about = aboutOf(table, head);
-  return {
+  const [title = '', headings = '', titles = ''] = about;
+  const pending = {
     ...head,
     k,
     name,
@@ -128,23 +123,45 @@ export function pendingImport(
     sheet,
     rows: table.rows,
     about: [...about, name],
-    date: dayOf(about[1]) ?? date,
+    date: headingDay([headings, titles, title]) ?? date,
     acc: '',
     issue: true,
     single: false,
     choices: {},
+    written: {},
     confirmed: false,
     absent: [],
     gross: includesVat(head.titles[head.map['price'] ?? -1]),
   };
+  return withColumns(pending, head.map);
+}
+
+/** Reads these columns of the file. */
+function withColumns(pending: PendingImport, columns: ColumnMap): PendingImport {
+  const { k, sheets, sheet, hdr } = pending;
+  const table = { rows: sheets[sheet]?.rows ?? [], hdr, map: columns };
+  const { rows, map } = templateOf(k).cols.some(({ key }) => key === 'party') ? withGroupNames(table) : table;
+  return { ...pending, rows, map, miss: missing(map, templateOf(k)) };
 }
 
 /** Reads another column of the file, by its position, for a column of the import; none when the text is empty. */
 export function withColumn(pending: PendingImport, key: string, position: string): PendingImport {
   const { [key]: _, ...others } = pending.map;
   const free = Object.entries(others).filter(([, at]) => String(at) !== position);
-  const map = Object.fromEntries([...free, ...(position ? [[key, Number(position)] as const] : [])]);
-  return { ...pending, map, miss: missing(map, templateOf(pending.k)) };
+  return withColumns(pending, Object.fromEntries([...free, ...(position ? [[key, Number(position)] as const] : [])]));
+}
+
+/** Whether the import needs the day of the balances, and no column has it. */
+export function needsDay({ k, map }: PendingImport): boolean {
+  const { date, dateFor } = templateOf(k);
+  return !!date && map['date'] === undefined && (!dateFor || map[dateFor] !== undefined);
+}
+
+/** How the file writes figures and dates, and what only the user can tell about it. */
+export function* styleOf({ k, rows, hdr, map, about, date, written }: PendingImport): Generator<void, FileStyle> {
+  const { cols } = templateOf(k);
+  const style = yield* writtenStyle({ rows, hdr, map, cols, headings: about.join(' '), until: date });
+  return { ...style, ...written };
 }
 
 /** The result for a row; `i` is its number in the file, from 1. */
@@ -160,11 +177,13 @@ export const isValid = ({ x, err }: ImportRowResult): boolean => !err && !x?.ski
 /** Checks all rows below the titles. Changes nothing. It can be interrupted after each row. */
 export function* impCheck(pending: PendingImport): Generator<void, ImportRowResult[]> {
   const { cols, check } = templateOf(pending.k);
+  const { unclear: _, ...style } = yield* styleOf(pending);
   const needed = cols.filter(({ key, required, usual }) => required || (usual && pending.map[key] !== undefined));
   const data = yield* tableRows(
     pending.rows,
     pending,
     needed.map(({ key }) => key),
+    style,
   );
   yield;
   const checkRow = check(

@@ -24,8 +24,8 @@ export const NAME_TITLES = ['ledger', 'ledger name', 'a/c name', 'acct name', 'a
 
 /** The columns of a trial balance that hold the closing balances. */
 export const BALANCE_COLUMNS: readonly ImportColumn[] = [
-  { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true },
-  { key: 'credit', ar: 'دائن', en: 'Credit', n: 'amount', closing: true },
+  { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true, pair: 'credit' },
+  { key: 'credit', ar: 'دائن', en: 'Credit', n: 'amount', closing: true, pair: 'debit' },
   { key: 'balance', ar: 'الرصيد', en: 'Balance', n: 'amount', closing: true, insteadOf: ['debit', 'credit'], extra: true },
 ];
 

@@ -13,10 +13,14 @@ export interface ImportColumn {
   usual?: boolean;
   /** Holds figures. */
   n?: 'amount' | 'quantity';
+  /** Holds days: any, or none after the day of the import. */
+  day?: 'any' | 'past';
   /** Of several balances in a row, the latest one counts: not the opening one, and not the movement. */
   closing?: boolean;
   /** Holds in one column what these hold. Only the later balances are read. */
   insteadOf?: readonly string[];
+  /** The column without which it can't be read: credits beside debits. When a file has several such pairs, the user says which. */
+  pair?: string;
   /** The column that is read instead when a table lacks this one. Its names may begin with codes. */
   fallback?: string;
   /** Read when a file has it, but not part of the template. */
@@ -49,6 +53,8 @@ export interface TableHead {
   titles: readonly string[];
   /** The missing columns that the import needs. */
   miss: readonly ImportColumn[];
+  /** Those that several columns of the table could be. */
+  unclear: readonly ImportColumn[];
 }
 
 /** A title without case, spelling variants, punctuation and articles. */
@@ -69,8 +75,11 @@ interface Title {
 
 const LANGUAGES = { ar: /\b(ar|arabic)\b|ب?(ال)?عربيه?(?= |$|\))/, en: /\b(en|english)\b|ب?(ال)?ان[جكق]ليزيه?(?= |$|\))/ };
 
+/** Titles that are written together: "InvoiceNumber", "VATNumber". */
+const apart = (title: string): string => title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2})/g, '$1$2 ');
+
 function titleOf(cell: CellContent): Title {
-  const whole = wordsOf(cell);
+  const whole = wordsOf(apart(String(cell)));
   const named = (['ar', 'en'] as const).filter((language) => LANGUAGES[language].test(whole));
   const text = named
     .reduce((left, language) => left.replace(LANGUAGES[language], ''), whole)
@@ -91,7 +100,8 @@ const CLEAR = new Set(
     .map(wordsOf),
 );
 
-const isDate = (text: string): boolean => /date|تاريخ/.test(text);
+/** "Year to date" is no date. */
+const isDate = (text: string): boolean => /date|تاريخ/.test(text.replace(/to date|تاريخه/, ''));
 
 /** How a title may name a column, best first. A similar title must contain a known one: a clear word, or several words. */
 const MATCHES: readonly ((title: Title, known: string) => boolean)[] = [
@@ -104,10 +114,13 @@ const MATCHES: readonly ((title: Title, known: string) => boolean)[] = [
     ` ${text} `.includes(` ${known} `),
 ];
 
-/** How late the balance in a column is, by its title: closing, balance, unnamed, opening, movement. */
+/** How late the balance in a column is, by its title: closing, balance or the whole year, unnamed, opening, movement. */
 const AGES: readonly (readonly [title: RegExp, age: number])[] = [
+  [/سابق|previous|prior|\blast (?:year|month)/, 1],
   [/ختام|اخر|نهايه|نهائي|closing|ending|\bend\b|final/, 4],
-  [/افتتاح|اول|بدايه|سابق|opening|begin|previous|brought/, 1],
+  [/تراكمي|حتي تاريخ|منذ|(?:من|خلال) (?:اول|بدايه) سنه|\bytd\b|to date|cumulative|\byear\b/, 3],
+  [/شهر|\bmonth|\bmtd\b|\bptd\b/, 0],
+  [/افتتاح|اول|بدايه|opening|begin|brought/, 1],
   [/رصيد|ارصده|صافي|متبقي|balance|\bnet\b|\bdue\b|on hand|open amount|outstanding|remaining/, 3],
   [/حرك|خلال|مجموع|مجاميع|اجمالي|movement|transaction|activity|period|change|total/, 0],
 ];
@@ -168,6 +181,21 @@ function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[], know
   return map;
 }
 
+/** The columns of pairs that other titles name as well as the one that was taken. */
+function unclearColumns(
+  titles: readonly Title[],
+  map: ColumnMap,
+  cols: readonly ImportColumn[],
+  known: KnownTitles,
+): ImportColumn[] {
+  return cols.filter(({ key, pair }) => {
+    const taken = titles[map[key] ?? -1];
+    const names = known.get(key) ?? [];
+    const isNamed = (title: Title): boolean => MATCHES.some((matches) => names.some((name) => matches(title, name)));
+    return !!pair && !!taken && titles.some((title) => title !== taken && ageOf(title) === ageOf(taken) && isNamed(title));
+  });
+}
+
 /** How many rows may lie above the titles of a table. */
 const HEAD_ROWS = 40;
 
@@ -197,14 +225,39 @@ function titlesAt(rows: readonly (readonly CellContent[])[], at: number): { titl
 
 /** The columns that the import needs and a table lacks. */
 export function missing(map: ColumnMap, { cols, oneOf = [] }: Sought): ImportColumn[] {
-  const isThere = (key: string): boolean => map[key] !== undefined;
-  return cols.filter(({ key, required }) => !isThere(key) && (!!required || (oneOf[0] === key && !oneOf.some(isThere))));
+  const isThere = (key = ''): boolean => map[key] !== undefined;
+  return cols.filter(
+    ({ key, required, pair, aside }) =>
+      !isThere(key) && (!!required || (!aside && isThere(pair)) || (oneOf[0] === key && !oneOf.some(isThere))),
+  );
 }
+
+/** The names of records in a column without a title: the only one of texts, when no other column holds names. */
+function untitledNames(
+  rows: readonly (readonly CellContent[])[],
+  { hdr, map, titles }: Pick<TableHead, 'hdr' | 'map' | 'titles'>,
+  { cols }: Sought,
+): ColumnMap {
+  const key = ['ar', 'party'].find((name) => cols.some((column) => column.key === name));
+  const below = rows.slice(hdr + 1).filter((row) => row.filter((cell) => cell !== '').length > 1);
+  const isOfTexts = (at = -1): boolean => 2 * below.filter((row) => isText(row[at] ?? '')).length > below.length;
+  const width = Math.max(0, ...below.slice(0, HEAD_ROWS).map((row) => row.length));
+  const [untitled, another] = Array.from({ length: width }, (_, at) => at).filter((at) => !titles[at] && isOfTexts(at));
+  const isFree = key && map[key] === undefined && !isOfTexts(map['code']);
+  return isFree && untitled !== undefined && another === undefined ? { ...map, [key]: untitled } : map;
+}
+
+/** The first row that can only hold titles, in a table whose titles are all unknown. */
+const likelyTitles = (rows: readonly (readonly CellContent[])[]): number =>
+  rows.slice(0, HEAD_ROWS).findIndex((row) => {
+    const filled = row.filter((cell) => cell !== '');
+    return filled.length > 1 && filled.every(isText);
+  });
 
 /** Finds the titles of a table among its first rows: the row that names most columns. */
 export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
   const known = knownTitles(sought);
-  let best: Omit<TableHead, 'miss'> = { hdr: -1, map: {}, titles: [] };
+  let best: Pick<TableHead, 'hdr' | 'map' | 'titles'> = { hdr: -1, map: {}, titles: [] };
   rows.slice(0, HEAD_ROWS).forEach((_, hdr) => {
     const { titles, isGrouped } = titlesAt(rows, hdr);
     const map = columnsIn(titles.map(titleOf), sought.cols, known);
@@ -212,5 +265,12 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
     // Titles in two rows end with the second one, even when the first names all columns.
     if (more > 0 || (more === 0 && isGrouped && best.hdr === hdr - 1)) best = { hdr, map, titles };
   });
-  return { ...best, miss: missing(best.map, sought) };
+  if (best.hdr < 0) {
+    const hdr = likelyTitles(rows);
+    best = { hdr, map: {}, titles: hdr < 0 ? [] : titlesAt(rows, hdr).titles };
+  }
+  const unclear = unclearColumns(best.titles.map(titleOf), best.map, sought.cols, known);
+  const named = Object.fromEntries(Object.entries(best.map).filter(([key]) => !unclear.some((column) => column.key === key)));
+  const map = untitledNames(rows, { ...best, map: named }, sought);
+  return { ...best, map, unclear, miss: missing(map, sought) };
 }

@@ -8,15 +8,13 @@ import { openBooks } from '../../../ledger/lookups.ts';
 import { checkAmount } from '../../../ledger/values.ts';
 import type { CellContent } from '../../workbooks/workbook-reader.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
-import { bDate, bDigits, bNorm, bTime, type DateOrder, dateOrder } from './written-values.rules.ts';
+import type { WrittenStyle } from './written-style.ts';
+import { bDate, bDigits, bNorm, bTime, dateOrder } from './written-values.rules.ts';
 
 /** Reads the rows of an imported table by column. */
 
 /** How the figures and dates of a column are written. */
-interface ColumnStyle {
-  decimalCommas: boolean;
-  order: DateOrder;
-}
+type ColumnStyle = Required<WrittenStyle>;
 
 /** What people write into a cell that has no value. */
 const NOTHING = /^(?:[-–—]+|n\/?a|null|none|لا ?يوجد)$/i;
@@ -129,19 +127,21 @@ function holdsTotals(cells: readonly CellContent[], row: FileRow, map: ColumnMap
 
 /**
  * The rows below the titles. Some hold no record: totals, headings, footers, and titles that are repeated on every page.
+ * What isn't known of the style of the file is decided for each column.
  * It can be interrupted after each row.
  */
 export function* tableRows(
   rows: readonly (readonly CellContent[])[],
   { hdr, map }: { hdr: number; map: ColumnMap },
   required: readonly string[],
+  style: WrittenStyle = {},
 ): Generator<void, TableRow[]> {
   const below = rows.slice(hdr + 1);
   const styles: Record<string, ColumnStyle> = {};
   for (const [key, at] of Object.entries(map)) {
     yield;
     const cells = below.map((row) => row[at]);
-    styles[key] = { decimalCommas: hasDecimalCommas(cells), order: dateOrder(cells) };
+    styles[key] = { decimalCommas: hasDecimalCommas(cells), order: dateOrder(cells), ...style };
   }
   const titles = rows[hdr] ?? [];
   const found: TableRow[] = [];

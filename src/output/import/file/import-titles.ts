@@ -22,7 +22,7 @@ export const TITLES: Record<string, readonly string[]> = {
   ],
   ar: [
     ...['name_ar', 'اسم #', '# name', 'اسم', 'name', 'اسم الشركة', 'company name', '#', 'company', 'الشركة'],
-    ...['full name', 'الاسم الكامل', 'display name', 'party name', "party's name", 'particulars'],
+    ...['# full name', 'full name', 'الاسم الكامل', 'display name', 'party name', "party's name", 'particulars', 'contact name'],
   ],
   en: ['name_en', 'اسم #', '# name', 'اسم', 'name'],
   type: ['النوع', 'type', 'نوع #', '# type'],
@@ -34,7 +34,7 @@ export const TITLES: Record<string, readonly string[]> = {
   balance: [
     ...['الرصيد', 'balance', 'صافي الرصيد', 'net balance', 'net', 'closing balance', 'ending balance', 'الرصيد الختامي'],
     ...['final balance', 'الرصيد النهائي', 'رصيد آخر المدة', 'رصيد نهاية المدة', 'رصيد آخر الفترة', 'رصيد نهاية الفترة'],
-    ...['current balance', 'الرصيد الحالي', 'closing'],
+    ...['current balance', 'الرصيد الحالي', 'closing', 'year to date', 'ytd'],
   ],
   vat: [
     'الرقم الضريبي',
@@ -157,6 +157,7 @@ export const TITLES: Record<string, readonly string[]> = {
     '# name',
     'party name',
     "party's name",
+    'contact name',
     '#',
     'الطرف',
     'رمز',

@@ -24,7 +24,7 @@ export function codeAndName(text: string): { code: string; name: string } | unde
 }
 
 /** The number of a month name; 0 when unknown. */
-const monthOf = (word = ''): number =>
+export const monthOf = (word = ''): number =>
   MONTHS_EN.findIndex((name) => bNorm(name) === bNorm(word).slice(0, 3)) + 1 ||
   MONTHS_AR.findIndex((name) => bNorm(name) === bNorm(word)) + 1;
 
@@ -34,14 +34,31 @@ const serialDay = (days: number): Date => new Date(Math.floor(days - 25_569) * 8
 
 export type DateOrder = 'dmy' | 'mdy';
 
-/** The order of day and month in a column: the month comes first when the second figure is the day in one of its dates. */
-export function dateOrder(cells: readonly unknown[]): DateOrder {
-  const dates = cells.flatMap((cell) => {
-    const [, first, second] = /^(\d\d?)[-/.](\d\d?)[-/.]\d{2,4}/.exec(typeof cell === 'string' ? dateText(cell) : '') ?? [];
-    return first && second ? [[Number(first), Number(second)] as const] : [];
-  });
-  return dates.some(([, second]) => second > 12) && dates.every(([first]) => first <= 12) ? 'mdy' : 'dmy';
+/** Day and month in the order in which a date has them. */
+const figuresOf = (cell: unknown): [first: number, second: number] | undefined => {
+  const [, first, second] = /^(\d\d?)[-/.](\d\d?)[-/.]\d{2,4}/.exec(typeof cell === 'string' ? dateText(cell) : '') ?? [];
+  return first && second ? [Number(first), Number(second)] : undefined;
+};
+
+/** The orders of day and month in which all these dates exist. */
+export function possibleOrders(cells: readonly unknown[]): DateOrder[] {
+  const dates = cells.flatMap((cell) => [figuresOf(cell) ?? []]).filter((figures) => figures.length);
+  return (['dmy', 'mdy'] as const).filter((order) =>
+    dates.every(([first = 0, second = 0]) => (order === 'dmy' ? second : first) <= 12),
+  );
 }
+
+/** Whether a date is another day when its month comes first. */
+export const hasTwoReadings = (cell: unknown): boolean => {
+  const [first = 0, second = 0] = figuresOf(cell) ?? [];
+  return first !== second && first <= 12 && second <= 12;
+};
+
+/** The order of day and month in a column: the month comes first when only then all dates exist. */
+export const dateOrder = (cells: readonly unknown[]): DateOrder => {
+  const [order = 'dmy', other] = possibleOrders(cells);
+  return other ? 'dmy' : order;
+};
 
 /** Year, month and day in a text, by the first format that matches. */
 function dateParts(text: string, order: DateOrder): [year: string, month: string | number, day: string] | undefined {

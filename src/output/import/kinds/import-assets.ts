@@ -76,12 +76,13 @@ export const assetsImport = importTemplate<OwnedAsset>({
   ],
   right: 'assets.create',
   date: ['مجمع الإهلاك محسوب حتى', 'Depreciated up to'],
+  dateFor: 'accum',
   nouns: ['أصل', 'asset'],
   cols: [
     { key: 'ar', ar: 'اسم الأصل', en: 'Asset name', required: true, titles: ['الوصف', 'description', 'البيان'] },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
     { key: 'cat', ar: 'الفئة', en: 'Category' },
-    { key: 'bought', ar: 'تاريخ الشراء', en: 'Acquisition date', required: true },
+    { key: 'bought', ar: 'تاريخ الشراء', en: 'Acquisition date', required: true, day: 'past' },
     {
       key: 'cost',
       ar: 'التكلفة',

@@ -10,6 +10,8 @@ import { fmt, fmtRate, halfUnit, r2, sum } from '../../../ledger/money.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
 import type { Contact } from '../../../ledger/records.ts';
 import { cur, M } from '../../../shell/cells.ts';
+import { CHOICES } from '../../../shell/choices.ts';
+import type { Option } from '../../../shell/fields.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
 import { wordsOf } from '../file/import-columns.ts';
@@ -17,7 +19,7 @@ import type { FileRow } from '../file/import-rows.ts';
 import { currencyCalled } from '../file/written-currencies.ts';
 import { bNorm, codeAndName } from '../file/written-values.rules.ts';
 import { contactsOf } from './import-contacts.ts';
-import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
+import { eachRow, type ImportChoices, type ImportedRow, importTemplate } from './import-kind.ts';
 import { detailsCheck, postOpening, withDetails } from './opening-details.ts';
 
 interface OpenInvoice extends ImportedRow {
@@ -110,13 +112,54 @@ function currencyReader(rows: readonly FileRow[], title?: string): (row: FileRow
   };
 }
 
+type Side = Contact['kind'];
+
 const SUPPLIERS = /مورد|supplier|vendor/i;
 const CUSTOMERS = /عميل|عملاء|زبون|زبائن|customer|client/i;
 
-/** Whether a list that doesn't say it in each row is one of suppliers, by the first text that names only one side. */
-function isOfSuppliers(about: readonly string[]): boolean | undefined {
-  const telling = about.find((text) => SUPPLIERS.test(text) !== CUSTOMERS.test(text));
-  return telling === undefined ? undefined : SUPPLIERS.test(telling);
+/** What tells suppliers from customers: the names for them, or else those of their documents. */
+const SIDES: readonly (readonly [suppliers: RegExp, customers: RegExp])[] = [
+  [SUPPLIERS, CUSTOMERS],
+  [/مشتريات|شراء|purchase|payable|\bbills?\b(?! to)/i, /مبيعات|\bsales?\b|receivable/i],
+];
+
+/** The side that the first of these texts names that names only one. */
+function sideNamed(...texts: readonly string[]): Side | undefined {
+  for (const [suppliers, customers] of SIDES) {
+    const telling = texts.find((text) => suppliers.test(text) !== customers.test(text));
+    if (telling !== undefined) return suppliers.test(telling) ? 'supplier' : 'customer';
+  }
+  return undefined;
+}
+
+/** What a row is when the file doesn't tell and its party is both a customer and a supplier. */
+const sideChoices = (): Option[] => [
+  ['customer', L('على عميل', 'A customer owes it')],
+  ['supplier', L('لمورد', 'A supplier is owed it')],
+];
+CHOICES['invoiceSides'] = { all: sideChoices, label: (side) => sideChoices().find(([value]) => value === side)?.[1] };
+
+/** Tells whether each row is of a customer or a supplier; nothing when only the user knows. */
+function sideReader(
+  rows: readonly FileRow[],
+  { about, choices }: ImportChoices,
+  parties: Readonly<Record<Side, (text: string) => string | undefined>>,
+): (row: FileRow) => Side | undefined {
+  const types = [...new Set(rows.map((row) => row.text('kind')))];
+  // "Invoice" is that of a customer where others are called "Bill".
+  const hasBills = types.some((type) => sideNamed(type) === 'supplier');
+  const sides = new Map(types.map((type) => [type, sideNamed(type) ?? (hasBills && /invoice|فاتور/i.test(type) && 'customer')]));
+  const listed = sideNamed(...about);
+  const known = (row: FileRow): Side[] => (['customer', 'supplier'] as const).filter((side) => parties[side](row.text('party')));
+  const [others, more] = new Set(rows.map(known).flatMap(([side, both]) => (side && !both ? side : [])));
+  // One answer counts for all rows that need it.
+  const [answer] = Object.values(choices) as Side[];
+  return (row) => {
+    const told = sides.get(row.text('kind')) || listed;
+    if (told) return told;
+    const [own, both] = known(row);
+    return both ? ((choices[row.i] as Side | undefined) ?? answer ?? (more ? undefined : others)) : (own ?? 'customer');
+  };
 }
 
 /** Whether the list holds what was paid in advance, by the name of its sheet or file or a heading. */
@@ -198,8 +241,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       titles: ['رقم الحساب', 'account code', 'account no'],
     },
     { key: 'no', ar: 'رقم الفاتورة', en: 'Invoice number' },
-    { key: 'date', ar: 'التاريخ', en: 'Date' },
-    { key: 'due', ar: 'الاستحقاق', en: 'Due date' },
+    { key: 'date', ar: 'التاريخ', en: 'Date', day: 'past' },
+    { key: 'due', ar: 'الاستحقاق', en: 'Due date', day: 'any' },
     { key: 'amt', ar: 'المبلغ المتبقي', en: 'Open amount', required: true, n: 'amount', closing: true },
     { key: 'cur', ar: 'العملة', en: 'Currency', extra: true },
     { key: 'rate', ar: 'سعر الصرف', en: 'Exchange rate', extra: true },
@@ -209,11 +252,12 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     ['عميل', 'C-101', 'INV-2291', '2026-11-02', '2026-12-02', '18400'],
     ['مورد', 'S-101', 'NR/774', '2026-11-18', '2027-01-02', '9200'],
   ],
+  chosen: ['النوع', 'Type'],
   check(rows, choices) {
     const parties = { customer: partiesByName('customer'), supplier: partiesByName('supplier') };
     const imported = { customer: importedBefore(false), supplier: importedBefore(true) };
     const seen = new Set<string>();
-    const ofSuppliers = isOfSuppliers(choices.about);
+    const sideOf = sideReader(rows, choices, parties);
     const isAdvances = isOfAdvances(choices.about);
     // The type may be that of the document instead: "Invoice", "Credit note", "Receipt".
     const namesParties = rows.some((row) => [SUPPLIERS, CUSTOMERS].some((side) => side.test(row.text('kind'))));
@@ -222,10 +266,9 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const checkOpening = detailsCheck();
     return (row) => {
       const [party, no] = [row.code('party'), row.code('no')];
-      const isSupplier = namesParties
-        ? SUPPLIERS.test(row.text('kind'))
-        : (ofSuppliers ?? (!parties.customer(party) && !!parties.supplier(party)));
-      const kind = isSupplier ? 'supplier' : 'customer';
+      const side = sideOf(row);
+      const isSupplier = side === 'supplier';
+      const kind = side ?? 'customer';
       const written = row.amount('amt');
       const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
       const document = namesParties ? '' : wordsOf(row.text('kind'));
@@ -244,7 +287,13 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         (isSupplier
           ? fail(`المورد غير موجود: ${party}`, `Supplier not found: ${party}`)
           : fail(`العميل غير موجود: ${party}`, `Customer not found: ${party}`));
-      if (!date) fail('التاريخ غير صحيح', 'Invalid date');
+      if (!side)
+        return {
+          ...{ supplier: false, ct, no, date, due: date, amt },
+          choice: { list: 'invoiceSides', value: '', isOpen: true },
+          skip: L('على عميل أم لمورد؟', 'Owed by a customer, or to a supplier?'),
+        };
+      if (!date && row.has('date')) fail('التاريخ غير صحيح', 'Invalid date');
       if (!amount) fail('أدخل المبلغ المتبقي', 'Enter the open amount');
       checkOpening(isSupplier ? 'ap' : 'ar');
       const { invoices, balances, whole } = imported[kind];
@@ -272,6 +321,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         amt: rest,
         ...(amt < 0 && isApart !== undefined && { deposit: isApart }),
         ...(foreign && !came && { foreign }),
+        ...(choices.choices[row.i] && { choice: { list: 'invoiceSides', value: side } }),
         ...((came ? Math.abs(rest) <= halfUnit() : invoices.has(invoice)) && { skip: L('مستوردة من قبل', 'Already imported') }),
         ...(no && whole.has(ct) && { skip: L('رصيده مستورد كله من قبل', 'Their whole balance is already imported') }),
         ...(warn.length && { warn: warn.join(' · ') }),

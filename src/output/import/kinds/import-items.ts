@@ -5,7 +5,7 @@ import { fail, L, nm } from '../../../kernel/texts.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
 import { role } from '../../../ledger/lookups.ts';
-import { r2, r4, sum } from '../../../ledger/money.ts';
+import { fmt, halfUnit, r2, r4, sum } from '../../../ledger/money.ts';
 import { nextCode } from '../../../ledger/numbers.ts';
 import { checkDate } from '../../../ledger/posting/posting.ts';
 import type { Item, StockDocLine, Warehouse } from '../../../ledger/records.ts';
@@ -100,6 +100,22 @@ function unitCost(row: FileRow, qty: number): number {
   return exact > 0 && (!cost || Math.abs(exact - cost) < 0.01) ? exact : cost;
 }
 
+/** What a row says when its value isn't that of its quantity and cost: one of them was read or written wrongly. */
+function valueCheck(row: FileRow, qty: number, ucost: number): string | false {
+  const value = row.amount('value') ?? 0;
+  // Costs are rounded in most lists.
+  const isSame = Math.abs(value - qty * ucost) <= halfUnit() + Math.abs(qty) * 0.005;
+  return (
+    !!qty &&
+    !!value &&
+    !isSame &&
+    L(
+      `الكمية × التكلفة = ${fmt(qty * ucost)}، والقيمة في الملف ${fmt(value)}`,
+      `Quantity × cost is ${fmt(qty * ucost)}, but the file says ${fmt(value)}`,
+    )
+  );
+}
+
 /** The price before VAT. */
 const netPrice = (price: number, gross: boolean): number => (gross ? r4(price / (1 + tax('S').rate / 100)) : price);
 
@@ -171,6 +187,7 @@ export const itemsImport = importTemplate<NewItem>({
     'stock item',
   ],
   date: ['تاريخ المخزون الافتتاحي', 'Opening stock date'],
+  dateFor: 'qty',
   cols: [
     { key: 'code', ar: 'الرمز', en: 'Code', usual: true, titles: ['stock code'] },
     {
@@ -200,7 +217,7 @@ export const itemsImport = importTemplate<NewItem>({
     { key: 'value', ar: 'قيمة المخزون', en: 'Stock value', n: 'amount', extra: true },
     { key: 'wh', ar: 'المستودع', en: 'Warehouse' },
     { key: 'lot', ar: 'التشغيلة', en: 'Lot' },
-    { key: 'exp', ar: 'الانتهاء', en: 'Expiry' },
+    { key: 'exp', ar: 'الانتهاء', en: 'Expiry', day: 'any' },
   ],
   elsewhere: [[/اعاده طلب|حد ادني|reorder|minimum|\bmin\b/, 'يُكتب في بطاقة الصنف', 'enter it on the item card']],
   beside() {
@@ -286,6 +303,7 @@ export const itemsImport = importTemplate<NewItem>({
           !byCodeOrName([warehouse], store) &&
           L(`مستودع غير معروف: ${store}، يُستخدم ${nm(warehouse)}`, `Unknown warehouse ${store}: takes ${nm(warehouse)}`),
         isFirst && !row.text('type') && type === 'service' && L('خدمة', 'Service'),
+        valueCheck(row, qty, ucost),
         qty && !ucost && L('كمية بلا تكلفة', 'Quantity without a cost'),
         !qty && row.amount('value') && L('قيمة بلا كمية', 'Value without a quantity'),
         !known &&

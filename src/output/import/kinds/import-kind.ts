@@ -3,6 +3,7 @@ import { TErr } from '../../../kernel/texts.ts';
 import type { Right } from '../../../ledger/rights.ts';
 import type { ImportColumn, Sought, TableHead } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
+import type { WrittenStyle } from '../file/written-style.ts';
 
 /** A valid row. */
 export interface ImportedRow {
@@ -41,6 +42,8 @@ export interface ImportChoices {
   choices: Readonly<Record<number, string>>;
   /** Whether the proposals for all other rows were accepted. */
   confirmed: boolean;
+  /** How the file writes figures and dates, where it could be read in two ways and the user has said it. */
+  written: WrittenStyle;
   /** What stands around the rows, from the closest: the name of the sheet, headings, titles, the name of the file. */
   about: readonly string[];
   /** The number of the posted entry. */
@@ -62,6 +65,8 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   ex: readonly (readonly string[])[];
   /** The caption of the date field, if the kind needs a date. */
   date?: readonly [ar: string, en: string];
+  /** The column without which no date is needed. */
+  dateFor?: string;
   /** Set for store orders, which have further options. */
   store?: boolean;
   /** What the column is called in which the user chooses for single rows. */

@@ -72,10 +72,10 @@ export const ordersImport = importTemplate<Order>({
   store: true,
   cols: [
     { key: 'order', ar: 'رقم الطلب', en: 'order', required: true },
-    { key: 'date', ar: 'التاريخ', en: 'date', required: true },
+    { key: 'date', ar: 'التاريخ', en: 'date', required: true, day: 'past' },
     { key: 'name', ar: 'اسم العميل', en: 'customer' },
     { key: 'phone', ar: 'الجوال', en: 'phone' },
-    { key: 'total', ar: 'الإجمالي شامل الضريبة', en: 'total', required: true },
+    { key: 'total', ar: 'الإجمالي شامل الضريبة', en: 'total', required: true, n: 'amount' },
     { key: 'status', ar: 'الحالة', en: 'status' },
   ],
   ex: [

@@ -1,0 +1,54 @@
+import type { CellContent } from '../../workbooks/workbook-reader.ts';
+import { type ColumnMap, wordsOf } from './import-columns.ts';
+import { bDate } from './written-values.rules.ts';
+
+/**
+ * Lists of invoices that are grouped by customer or supplier have the name in a row of its own, above the invoices. Each
+ * invoice gets the name, in the column for it.
+ */
+
+interface Table {
+  rows: readonly (readonly CellContent[])[];
+  hdr: number;
+  map: ColumnMap;
+}
+
+const textIn = (cell: CellContent | undefined): string => String(cell ?? '').trim();
+
+/** Texts that are no names: totals, and what stands at the foot of a page. */
+const NO_NAME = /^(?:(?:grand |sub ?)?totals?|printed|generated|page|user)\b|^(?:اجمالي|مجموع|صفحه|طبع|مستخدم)/;
+/** What stands before a name: "Customer: ". */
+const LABEL = /^[^:\d]{2,25}:\s*/;
+
+/** What stands in a row beside its amount, unless it is an invoice. */
+function headingIn(row: readonly CellContent[], { amt = -1, date, due }: ColumnMap): string {
+  const texts = row.flatMap((cell, at) => (at === amt ? [] : textIn(cell) || []));
+  const text = texts.join(' ');
+  if (!texts.length || texts.length > 2 || !/\p{L}/u.test(text) || texts.some((cell) => bDate(cell))) return '';
+  // Beside an amount, a name is the heading of a group with its total, and a code the number of an invoice without a date.
+  const isInvoice = textIn(row[amt]) && ((date ?? due) === undefined || /^\S*\d\S*$/.test(text));
+  return isInvoice ? '' : text;
+}
+
+/** The table with the names of its groups beside their invoices; unchanged when the invoices name their party themselves. */
+export function withGroupNames({ rows, hdr, map }: Table): Pick<Table, 'rows' | 'map'> {
+  const at = map['party'] ?? rows.reduce((widest, { length }) => Math.max(widest, length), 0);
+  const isInvoice = (row: readonly CellContent[]): boolean => !!textIn(row[map['amt'] ?? -1]) && !headingIn(row, map);
+  const invoices = rows.slice(hdr + 1).filter(isInvoice);
+  if (!invoices.length || invoices.some((row) => textIn(row[at]))) return { rows, map };
+
+  let group = '';
+  const named = rows.map((row, i) => {
+    if (i <= hdr) return row;
+    const heading = headingIn(row, map);
+    if (heading) {
+      if (!NO_NAME.test(wordsOf(heading))) group = heading.replace(LABEL, '');
+      // Without its total, which is no invoice.
+      return [heading];
+    }
+    return group && isInvoice(row)
+      ? Array.from({ length: Math.max(row.length, at + 1) }, (_, i) => (i === at ? group : (row[i] ?? '')))
+      : row;
+  });
+  return group ? { rows: named, map: { ...map, party: at } } : { rows, map };
+}

@@ -1,0 +1,39 @@
+import { addDays, monthEnd, todayISO } from '../../../ledger/dates.ts';
+import { bDate, bDigits, monthOf } from './written-values.rules.ts';
+
+/** Finds the day of the balances in the headings of a file: "Trial balance 31/12/2025", "as of 31 December 2025". */
+
+const DAY = /\d{4}[-/.]\d\d?[-/.]\d\d?|\d\d?[-/.]\d\d?[-/.]\d{2,4}/;
+const WORD = /[a-z\u0600-\u06FF]{3,}/;
+/** Days, and months with their year: "31 December 2025", "December 31, 2025", "December 2025". */
+const WRITTEN = new RegExp(
+  `${DAY.source}|(?:\\d\\d?(?:st|nd|rd|th)?[\\s-]+)?${WORD.source}[\\s,-]+(?:\\d\\d?(?:st|nd|rd|th)?,?\\s+)?\\d{4}(?![-/.\\d])`,
+  'gi',
+);
+/** What stands before the day on which a file was made. */
+const MADE = /(?:print|generated|exported|created|\brun\b|طباع|طبع|استخراج|إصدار|اصدار)[^\d]{0,25}$/i;
+
+/** The day that a text names, or the last one of its month. */
+function dayIn(text: string): string | null {
+  const plain = text.replace(/(\d)(?:st|nd|rd|th)/i, '$1');
+  const [, month, year] = /^(\S+?)[\s,-]+(\d{4})$/.exec(plain) ?? [];
+  const number = monthOf(month);
+  if (year && number) return monthEnd(`${year}-${String(number).padStart(2, '0')}`);
+  return bDate(plain) ?? bDate(plain, 'mdy');
+}
+
+/** The latest day in the first of these texts that has one: a period ends with it. A day that has not come is none. */
+export function headingDay(texts: readonly string[]): string | undefined {
+  const tomorrow = addDays(todayISO(), 1);
+  for (const text of texts.map(bDigits)) {
+    const days = [...text.matchAll(WRITTEN)].flatMap(({ 0: written, index }) =>
+      MADE.test(text.slice(0, index)) ? [] : (dayIn(written) ?? []),
+    );
+    const last = days
+      .filter((day) => day < tomorrow)
+      .sort()
+      .at(-1);
+    if (last) return last;
+  }
+  return undefined;
+}
