@@ -30,7 +30,7 @@ export interface DayFigures {
   ncl: number;
   cash: number;
   inv: number;
-  /** What customers owe and suppliers are owed, as the ledger has it: less payments in advance. */
+  /** What customers owe and suppliers are owed. Payments in advance don't lower it: they are on the other side. */
   ar: number;
   ap: number;
   /** Prepaid expenses, deposits and payments in advance to suppliers. */
@@ -110,8 +110,8 @@ function dayFigures(map: BalanceMap, advances: Readonly<Advances>): DayFigures {
     ncl: of('22'),
     cash: cashBal(map),
     inv: sum(invAccounts(), of),
-    ar: rb('ar', map),
-    ap: rb('ap', map),
+    ar: rb('ar', position),
+    ap: rb('ap', position),
     prep: r2(of('1105') + of('1106') + advances.toSuppliers),
     fa: of('12'),
   };

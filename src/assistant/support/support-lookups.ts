@@ -10,6 +10,7 @@ import { halfUnit } from '../../ledger/money.ts';
 import { vatPeriodOn, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { alertsList } from '../../reports/dashboards/alerts.ts';
 import { cat18 } from '../../reports/reports/profit-category.ts';
+import { dayFiguresOn } from '../../reports/snapshot.ts';
 import { go } from '../../shell/frame.ts';
 import { act } from '../../shell/registries.ts';
 import { ROUTES } from '../../shell/routes.ts';
@@ -98,6 +99,7 @@ export function accountInfo({ query }: Input): ToolResult {
     system_role: role || null,
     active: active !== false,
     balance: bal(code),
+    ...((role === 'ar' || role === 'ap') && { without_payments_in_advance: dayFiguresOn([todayISO()])[0][role] }),
     parent: parent || null,
     ...((type === 'revenue' || type === 'expense') && { ifrs18: cat18(account) }),
   };

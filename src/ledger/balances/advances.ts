@@ -4,15 +4,16 @@ import { addDays } from '../dates.ts';
 import { acc, openBooks, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { creditedBy, isInForce, offsetsFrom } from '../posting/on-account.ts';
-import { type BalanceMap, contactBals, rollUp } from './balances.ts';
-import { add, openingEntries } from './journal.ts';
+import { type BalanceMap, partyTotals, rollUp } from './balances.ts';
+import { add, openingEntries, type Totals } from './journal.ts';
 import { onAccountOn } from './party-accounts.ts';
 import { AFTER_ALL, reversedOn } from './past-balances.ts';
 
 /**
  * Payments in advance, as a statement of financial position shows them. The ledger has them on the accounts of customers and
- * suppliers, where they lower what others owe or are owed. The statement doesn't set off one party against another: a
- * customer's credit balance is a liability, a supplier's debit balance an asset.
+ * suppliers, where they lower what others owe or are owed. The statement doesn't set off one party against another: a credit
+ * balance on receivables is a liability, a debit balance on payables an asset. Each of the two accounts is looked at by
+ * itself, as manual entries can put a customer on payables or a supplier on receivables.
  *
  * What the same party has on account does lower its invoices, as in ageing and reminders: most of it is receipts that nobody
  * has matched yet, and they would inflate both sides. Credits of an earlier system stay where it had them until they are used:
@@ -35,10 +36,8 @@ export const ADVANCES: readonly AdvanceLine[] = [
   { key: 'toSuppliers', ar: 'دفعات مقدمة للموردين', en: 'Payments in advance to suppliers', within: 'ap', beside: 'ar' },
 ];
 
-type PartyBalances = ReadonlyMap<string, number>;
-
 /** What an earlier system kept apart, or else among the invoices, and is still there at the end of a day, by party. */
-function depositsOn(date: string, balances: PartyBalances, isApart: boolean): PartyBalances {
+function depositsOn(date: string, balanceOf: (ct: string) => number, isApart: boolean): ReadonlyMap<string, number> {
   const left = new Map<string, number>();
   for (const entry of openingEntries()) {
     if (entry.deposit !== isApart || entry.date > date || (reversedOn(entry.id) ?? AFTER_ALL) <= date) continue;
@@ -47,7 +46,7 @@ function depositsOn(date: string, balances: PartyBalances, isApart: boolean): Pa
     left.set(ct, r2((left.get(ct) ?? 0) + creditedBy(entry, ct, openBooks) - used));
   }
   // A deposit may have been paid back, too.
-  for (const [ct, amount] of left) left.set(ct, Math.min(amount, onAccountOn(ct, date, balances.get(ct) ?? 0)));
+  for (const [ct, amount] of left) left.set(ct, Math.min(amount, onAccountOn(ct, date, balanceOf(ct))));
   return left;
 }
 
@@ -57,16 +56,21 @@ export function advancesOn(
   without: ReadonlySet<string> = new Set(),
 ): (date: string) => Readonly<Advances> {
   const suppliers = new Set(S.contacts.filter(({ kind }) => kind === 'supplier').map(({ id }) => id));
-  const balances = new Map<string, number>();
+  const balances: Totals = new Map();
+  /** That of a customer on receivables, of a supplier on payables: where the balances of an earlier system are, too. */
+  const balanceOf = (ct: string): number => r2(balances.get(ct)?.[suppliers.has(ct) ? 'cr' : 'dr'] ?? 0);
   const found = new Map<string, Advances>();
   let from = '';
   for (const date of [...new Set(dates)].sort()) {
-    for (const [ct, moved] of contactBals({ from, to: date })) balances.set(ct, r2((balances.get(ct) ?? 0) + moved));
-    const [apart, among] = [depositsOn(date, balances, true), depositsOn(date, balances, false)];
+    for (const [ct, { dr, cr }] of partyTotals({ from, to: date })) add(balances, ct, dr, cr);
+    const [apart, among] = [depositsOn(date, balanceOf, true), depositsOn(date, balanceOf, false)];
+    const inAdvance = (ct: string, balance: number, isOwn: boolean): number =>
+      isOwn ? Math.max(0, -balance - (among.get(ct) ?? 0), apart.get(ct) ?? 0) : Math.max(0, -balance);
     const advances = { fromCustomers: 0, toSuppliers: 0 };
-    for (const [ct, balance] of balances) {
-      const amount = Math.max(-balance - (among.get(ct) ?? 0), apart.get(ct) ?? 0);
-      if (amount > 0 && !without.has(ct)) advances[suppliers.has(ct) ? 'toSuppliers' : 'fromCustomers'] += amount;
+    for (const [ct, { dr, cr }] of balances) {
+      if (without.has(ct)) continue;
+      advances.fromCustomers += inAdvance(ct, dr, !suppliers.has(ct));
+      advances.toSuppliers += inAdvance(ct, cr, suppliers.has(ct));
     }
     found.set(date, { fromCustomers: r2(advances.fromCustomers), toSuppliers: r2(advances.toSuppliers) });
     from = addDays(date, 1);

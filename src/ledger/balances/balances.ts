@@ -126,28 +126,32 @@ export function profitFor(o: LedgerFilter | BalanceMap = {}): { rev: number; exp
   return { rev, exp, net: r2(rev - exp) };
 }
 
-/** Adds up the lines on the accounts of customers and suppliers by party. */
+/** Adds up the lines of customers and suppliers by party: those on receivables as debits, those on payables as credits. */
 function partyLines(): AddLines {
   const [receivables, payables] = [role('ar'), role('ap')];
   return (totals, lines) => {
     let isOfParty = false;
     for (const { ct, acc, dr, cr } of lines) {
       if (!ct || (acc !== receivables && acc !== payables)) continue;
-      add(totals, ct, dr, cr);
+      if (acc === receivables) add(totals, ct, dr - cr, 0);
+      else add(totals, ct, 0, cr - dr);
       isOfParty = true;
     }
     return isOfParty;
   };
 }
 
+/** The balances of all parties by their id, on receivables as `dr` and on payables as `cr`, each on its normal side. */
+export const partyTotals = (period: JournalPeriod = {}): Totals =>
+  isDrawing ? journalTotals('contacts', partyLines)(period, true) : entryTotals(period, partyLines());
+
 /**
  * The balances of customers and suppliers, by their id. Positive when the customer owes the company, or the company the
- * supplier.
+ * supplier. What a party has on the other account, by a manual entry, counts as well.
  */
 export function contactBals(period: JournalPeriod = {}): Map<string, number> {
-  const totals = isDrawing ? journalTotals('contacts', partyLines)(period, true) : entryTotals(period, partyLines());
   const suppliers = new Set(S.contacts.filter((contact) => contact.kind === 'supplier').map((contact) => contact.id));
-  return new Map([...totals].map(([ct, { dr, cr }]) => [ct, r2(suppliers.has(ct) ? cr - dr : dr - cr)]));
+  return new Map([...partyTotals(period)].map(([ct, { dr, cr }]) => [ct, r2(suppliers.has(ct) ? cr - dr : dr - cr)]));
 }
 
 /** The balance of a customer or a supplier, see `contactBals`. */

@@ -1,7 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, daysText, L, nm } from '../../kernel/texts.ts';
-import { balMap } from '../../ledger/balances/balances.ts';
 import { dueOf, owedBills } from '../../ledger/balances/party-accounts.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { addDays, daysBetween } from '../../ledger/dates.ts';
@@ -13,7 +12,7 @@ import { cur, D, M } from '../../shell/cells.ts';
 import { hbars } from '../../shell/charts.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { aging, owing } from '../periods.ts';
-import { rb } from '../snapshot.ts';
+import { dayFiguresOn } from '../snapshot.ts';
 import { type Counted, dxDocs, overTime, totalsBy, vAmt } from './centre-documents.ts';
 import type { DashContext } from './dashboard-context.ts';
 import { type DashTabResult, DX } from './dashboard-tabs.ts';
@@ -124,7 +123,7 @@ function purchasesTab(context: DashContext): DashTabResult {
       {
         ic: 'truck',
         k: L('ذمم الموردين', 'Payables'),
-        v: M(rb('ap', balMap({ to })), 0),
+        v: M(dayFiguresOn([to])[0].ap, 0),
         d: asOf(to),
         attr: rp('aging', { kind: 'ap', to }),
       },

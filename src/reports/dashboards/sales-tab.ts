@@ -1,7 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, daysText, invoicesText, L, nm } from '../../kernel/texts.ts';
-import { balMap } from '../../ledger/balances/balances.ts';
 import { dueOf, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { acc, contact, item } from '../../ledger/lookups.ts';
@@ -13,7 +12,7 @@ import { cur, docNo, M } from '../../shell/cells.ts';
 import { type BarRow, type ChartPart, donut, hbars, largestParts } from '../../shell/charts.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { aging, overdueIn, owing } from '../periods.ts';
-import { rb } from '../snapshot.ts';
+import { dayFiguresOn } from '../snapshot.ts';
 import { type Counted, dxDocs, isWithin, overTime, totalsBy, vAmt } from './centre-documents.ts';
 import type { DashContext } from './dashboard-context.ts';
 import { type DashTabResult, DX } from './dashboard-tabs.ts';
@@ -91,7 +90,7 @@ function salesTab(context: DashContext): DashTabResult {
   const sales = overTime(issued, ({ whole }) => whole, netOf, context);
   const receipts = S.vouchers.filter(({ kind }) => kind === 'rcpt');
   const collections = overTime(receipts, (receipt) => receipt, vAmt, context);
-  const receivables = rb('ar', balMap({ to }));
+  const [{ ar: receivables }] = dayFiguresOn([to]);
   const rows = owing(aging('ar', to));
   const overdue = overdueIn(rows);
   const lines = largestParts(salesByLine(here));

@@ -1,11 +1,42 @@
-import { html } from '../../kernel/html.ts';
+import { type Html, html } from '../../kernel/html.ts';
 import { documentsText, L, nm } from '../../kernel/texts.ts';
-import { contact } from '../../ledger/lookups.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { contact, role } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
 import { afterAccount, M } from '../../shell/cells.ts';
 import { seg } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { type DatedOptions, dateBar, dayText, REP, type ReportResult, reportData } from '../catalogue.ts';
 import { AGE_B, type AgingRow, aging, agingSum } from '../periods.ts';
+import { dayFiguresOn } from '../snapshot.ts';
+import { amountLine, statement } from './statement.ts';
+
+/** Leads from the total of the list to the amount in the balance sheet, where payments in advance are on the other side. */
+function toPosition(kind: 'ar' | 'ap', to: string, total: number): Html | false {
+  const shown = dayFiguresOn([to])[0][kind];
+  if (shown === total) return false;
+  const booked = bal(role(kind), { to });
+  const others = r2(booked - total);
+  const [advances, name] =
+    kind === 'ar'
+      ? [
+          L('دفعات مقدمة من العملاء، ضمن الالتزامات', 'Advances from customers, among the liabilities'),
+          L('ذمم العملاء', 'Receivables'),
+        ]
+      : [
+          L('دفعات مقدمة للموردين، ضمن الأصول', 'Payments in advance to suppliers, among the assets'),
+          L('ذمم الموردين', 'Payables'),
+        ];
+  return statement(
+    [L('من الإجمالي إلى قائمة المركز المالي', 'From the total to the balance sheet'), L('المبلغ', 'Amount')],
+    [
+      amountLine(L('الإجمالي أعلاه', 'Total above'), total),
+      ...(others ? [amountLine(L('قيود يدوية لا تظهر أعلاه', 'Manual entries that are not listed above'), others)] : []),
+      amountLine(advances, r2(shown - booked)),
+      amountLine(name + L(' في قائمة المركز المالي', ' in the balance sheet'), shown, { cls: 'tot' }),
+    ],
+  );
+}
 
 function agingReport(options: DatedOptions): ReportResult {
   const kind = options.kind === 'ap' ? 'ap' : 'ar';
@@ -54,6 +85,7 @@ function agingReport(options: DatedOptions): ReportResult {
           'Ages are counted from the due date. Payments in advance are taken off what was due first, and the total is the balance in the books.',
         )}
       </p>
+      ${toPosition(kind, options.to, agingSum(rows, 'total'))}
     `,
     csv: reportData(`aging-${kind}.csv`, rows, {
       party: name,

@@ -7,11 +7,13 @@ import { openCompany, post } from '../../ledger/testing/testing.ts';
 import { REP, repDates } from '../catalogue.ts';
 import { finSnap } from '../snapshot.ts';
 import { shown } from '../testing.ts';
+import { install as aging } from './aging.ts';
 import { financialPosition, install } from './position.ts';
 import { profitStatement } from './profit.ts';
 import { trialBalance } from './trial-balance.ts';
 
 install();
+aging();
 
 const EMPTY = [
   'Line | Amount',
@@ -78,7 +80,7 @@ test('payments in advance stand on their own side, beside what the ledger has', 
     'Total Non-current liabilities | 0.00',
     'Total liabilities | 250.00',
   ]);
-  expect(finSnap('2026-01-01', '2026-01-31').c).toMatchObject({ ta: 1150, ca: 1150, tl: 250, cl: 250, ar: 650, prep: 40 });
+  expect(finSnap('2026-01-01', '2026-01-31').c).toMatchObject({ ta: 1150, ca: 1150, tl: 250, cl: 250, ar: 900, ap: 0, prep: 40 });
   expect(REP['bs']?.(repDates({ to: '2026-01-31' })).csv?.rows.slice(1)).toEqual([
     ['1103', 'Accounts receivable', 900],
     ['', 'Payments in advance to suppliers', 40],
@@ -86,6 +88,31 @@ test('payments in advance stand on their own side, beside what the ledger has', 
     ['', 'Current year profit', 900],
     ['', 'Prior years', 0],
   ]);
+  expect(shown('aging', { to: '2026-01-31' }).slice(-5)).toEqual([
+    'Total | 0.00 | 900.00 | 0.00 | 0.00 | 0.00 | (250.00) | 650.00',
+    'From the total to the balance sheet | Amount',
+    'Total above | 650.00',
+    'Advances from customers, among the liabilities | 250.00',
+    'Receivables in the balance sheet | 900.00',
+  ]);
+});
+
+test('a customer on payables and a supplier on receivables stay there, and no advance comes of it', () => {
+  openCompany();
+  const owe = (dr: string, cr: string, amount: number, ct: string) =>
+    postEntry({
+      date: '2026-01-10',
+      lines: [
+        { acc: dr, dr: amount, ...(dr !== '5202' && { ct }) },
+        { acc: cr, cr: amount, ...(cr !== '4101' && { ct }) },
+      ],
+    });
+  owe('1103', '4101', 1000, 'cust');
+  owe('5202', '2101', 8000, 'cust');
+  owe('1103', '4101', 70, 'sup');
+  owe('5202', '2101', 20, 'sup');
+  const { ta, tl, ar, ap } = finSnap('2026-01-01', '2026-01-31').c;
+  expect({ ta, tl, ar, ap }).toEqual({ ta: 1070, tl: 8020, ar: 1070, ap: 8020 });
 });
 
 test.each([

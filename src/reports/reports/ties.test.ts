@@ -3,10 +3,12 @@ import { demoCompany } from '../../assistant/demo-company/demo-company.rules.ts'
 import { seeded } from '../../kernel/random.ts';
 import { S, setS } from '../../kernel/state.ts';
 import { TErr } from '../../kernel/texts.ts';
-import { balMap, invGL, profitFor, signed, typeTotal } from '../../ledger/balances/balances.ts';
+import { balMap, eachLine, invGL, profitFor, signed, typeTotal } from '../../ledger/balances/balances.ts';
 import { generalLedger } from '../../ledger/balances/general-ledger.ts';
 import { addDays, fyStartFor } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
+import { postEntry } from '../../ledger/posting/posting.ts';
+import type { JournalLine } from '../../ledger/records.ts';
 import { inTransit } from '../../ledger/stock/awaited-goods.ts';
 import { anything, openBusyCompany } from '../../ledger/testing/random-operations.ts';
 import { post } from '../../ledger/testing/testing.ts';
@@ -39,8 +41,18 @@ function differences(from: string, to: string): Record<string, number> {
   const snapshot = finSnap(from, to);
   const parties = (kind: string): number =>
     sum(S.contacts, (party) => (party.kind === kind ? statementRows(party.id, from, to).close : 0));
-  // Credit balances of customers and debit balances of suppliers stand on the other side of the statement.
-  const advances = sum(S.contacts, (party) => Math.max(0, -statementRows(party.id, from, to).close));
+  // Credit balances on receivables and debit balances on payables stand on the other side of the statement.
+  const inAdvance = (role: string, side: 1 | -1): number => {
+    const balances = new Map<string, number>();
+    const account = S.accounts.find((account) => account.role === role)?.code;
+    const count = ({ acc, ct, dr, cr }: JournalLine) => {
+      if (acc === account) balances.set(ct, (balances.get(ct) ?? 0) + side * (dr - cr));
+    };
+    eachLine(count, { to });
+    return sum([...balances.values()], (balance) => Math.max(0, -balance));
+  };
+  const [fromCustomers, toSuppliers] = [inAdvance('ar', 1), inAdvance('ap', -1)];
+  const advances = r2(fromCustomers + toSuppliers);
   const found = {
     'trial balance, opening': total('openDr') - total('openCr'),
     'trial balance, movement': total('dr') - total('cr'),
@@ -62,9 +74,10 @@ function differences(from: string, to: string): Record<string, number> {
     'ratios, profit': snapshot.net - profit,
     'ratios, assets': snapshot.c.ta - position.totalAssets,
     'ratios, equity': snapshot.c.eq - position.totalEquity,
+    'ratios, receivables': snapshot.c.ar - of('ar') - fromCustomers,
+    'ratios, payables': snapshot.c.ap - of('ap') - toSuppliers,
     'ledgers of all accounts': sum([...generalLedger({ from, to }).values()], (ledger) => ledger.close),
-    customers: parties('customer') - of('ar'),
-    suppliers: parties('supplier') - of('ap'),
+    'customers and suppliers': parties('customer') - parties('supplier') - of('ar') + of('ap'),
     stock: sum(stockByCategory(to), (group) => sum(group.stock, (row) => row.value)) - invGL({ to }) + inTransit(to),
     // Final settlements add the pay for leave that was left.
     payroll:
@@ -73,6 +86,18 @@ function differences(from: string, to: string): Record<string, number> {
       sum(['5101', '5201'], (code) => signed(code, moved.get(code))),
   };
   return Object.fromEntries(Object.entries(found).filter(([, difference]) => r2(difference) !== 0));
+}
+
+/** A manual entry that puts a customer on payables or a supplier on receivables, or takes them off again. */
+function onOtherAccount(random: () => number): void {
+  const [dr, cr] = random() < 0.5 ? ['dr', 'cr'] : ['cr', 'dr'];
+  const [acc, ct] = random() < 0.5 ? ['2101', 'cust'] : ['1103', 'sup'];
+  const amount = Math.ceil(random() * 500);
+  const lines = [
+    { acc, ct, [dr]: amount },
+    { acc: '1102', [cr]: amount },
+  ];
+  postEntry({ date: addDays('2026-01-01', Math.floor(random() * 190)), lines });
 }
 
 test.each([
@@ -91,7 +116,8 @@ test.each([
   });
   for (let step = 0; step < 500; step++)
     try {
-      anything(random)();
+      if (random() < 0.02) onOtherAccount(random);
+      else anything(random)();
     } catch (error) {
       if (!(error instanceof TErr)) throw error;
     }
@@ -107,8 +133,8 @@ test.each([
   // What parties owe after the amounts on account equals the control accounts.
   const end = '2027-01-01';
   const control = (code: string): number => signed(code, balMap().get(code));
-  expect(agingSum(aging('ar', end), 'total')).toBeCloseTo(control('1103'), 3);
-  expect(agingSum(aging('ap', end), 'total')).toBeCloseTo(control('2101'), 3);
+  const owed = (kind: 'ar' | 'ap'): number => agingSum(aging(kind, end), 'total');
+  expect(owed('ar') - owed('ap')).toBeCloseTo(control('1103') - control('2101'), 3);
 });
 
 test.each([
