@@ -40,7 +40,7 @@ const openEmployee = only<Employee>(
   'accs',
 );
 
-/** What paying an advance, or cancelling its payment, takes. */
+/** What paying an advance takes. */
 const openLoan = only<Loan>('id', 'no', 'emp', 'amount', 'date', 'status', 'disb', 'disbDate');
 
 const withoutNote: See = ({ note: _note, ...others }) => others as AnyRecord;
@@ -101,8 +101,7 @@ const PAYMENTS = ['request', 'voucher'];
 export function sightOf(writer: Pick<Writer, 'role' | 'rules'>): 'all' | 'payments' | 'none' {
   const { can, approves } = rightsOf(writer);
   if (can('hr.view') || can('setup.manage') || approves('hr')) return 'all';
-  const changesPayments = (['purch.post', 'purch.edit', 'purch.cancel'] as const).some(can);
-  return changesPayments || approves('purch') ? 'payments' : 'none';
+  return can('purch.post') || approves('purch') ? 'payments' : 'none';
 }
 
 /** Whether only human resources work with the records of a list. */
