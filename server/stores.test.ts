@@ -88,6 +88,23 @@ test.each<[what: string, change: (store: TenantStore) => unknown, text: string]>
   expect(await load()).toEqual(before);
 });
 
+test('a role has only rights that exist, and changes to a version that is no longer kept are refused', async () => {
+  const before = await load();
+  const added = { id: 'r2', ar: 'دور', en: 'Role', perms: ['sales.view', 'sales.all'] };
+  expect(await send(changed(before, (store) => store.roles.push(added as TenantStore['roles'][number])))).toEqual([200]);
+  const rename = async (en: string) => {
+    const sent = changed(await load(), (store) => Object.assign(store.roles.at(-1) as object, { en }));
+    return (await send(sent))[0];
+  };
+  expect((await load()).store.roles.at(-1)).toMatchObject({ perms: ['sales.view'] });
+  for (let n = 0; n < 51; n++) expect(await rename(`Role ${n}`)).toBe(200);
+  const late = changed(before, (store) => store.roles.pop());
+  expect(await send(late)).toEqual([409, 'Somebody else has changed users or roles']);
+  // What was changed is in the trail of the company.
+  const { data } = await admin.call('GET /api/companies/:id', undefined, COMPANY);
+  expect(data?.audit.filter(({ what, ref }) => what === 'role' && ref === 'r2')).toHaveLength(52);
+});
+
 test('one active administrator stays, and who is deactivated is out at once', async () => {
   const without = changed(await load(), (store) => Object.assign(user(store, 'admin'), { active: false }));
   expect(await send(without, operator)).toEqual([422, 'At least one active administrator must remain']);

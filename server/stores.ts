@@ -6,7 +6,7 @@ import type { PortalAccount } from '../src/hr/portal/portal-calls.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import type { PlatformStore, TenantRecord, TenantStore, User } from '../src/kernel/state.ts';
 import type { AuditRecord } from '../src/ledger/records.ts';
-import type { Right } from '../src/ledger/rights.ts';
+import { isRight, type Right } from '../src/ledger/rights.ts';
 import type { PlatformBilling } from '../src/platform/billing/billing.rules.ts';
 import type { ApprovalRule, Role } from '../src/tenancy/roles.rules.ts';
 import { JsonText } from './base/json.ts';
@@ -26,6 +26,7 @@ interface TenantRow {
   rules: string;
   version: number;
   two_step: 0 | 1;
+  trial: 0 | 1;
 }
 
 interface CompanyRow {
@@ -35,6 +36,8 @@ interface CompanyRow {
 }
 
 const LOG_LONGEST = 2000;
+/** The number of past versions of a subscriber's store that are kept for merging. */
+const KEPT = 50;
 
 /** Makes all pages reload the operator's store. */
 export const platformChanged = async (tx: Queries): Promise<void> => {
@@ -49,7 +52,14 @@ export async function platformRow(db: Queries): Promise<{ version: number; data:
 }
 
 /** The columns of a subscriber that lists need. Roles and rules are much longer than the rest. */
-type ListedTenant = Pick<TenantRow, 'id' | 'record' | 'version'>;
+type ListedTenant = Pick<TenantRow, 'id' | 'record' | 'version' | 'trial'>;
+
+/** The record of a subscriber, without its companies. */
+export const recordIn = ({ id, record, trial }: Pick<TenantRow, 'id' | 'record' | 'trial'>): Omit<TenantRecord, 'companies'> => ({
+  id,
+  ...JSON.parse(record),
+  ...(trial && { trial: true }),
+});
 
 /** The records of subscribers with their companies. */
 export async function recordsOf(db: Queries, tenants: readonly ListedTenant[]): Promise<TenantRecord[]> {
@@ -58,10 +68,9 @@ export async function recordsOf(db: Queries, tenants: readonly ListedTenant[]): 
     (id) => db.all`SELECT id, ar, en, created, tenant FROM company WHERE tenant = ${id} ORDER BY place, id`,
     () => db.all`SELECT id, ar, en, created, tenant FROM company ORDER BY place, id`,
   );
-  return tenants.map(({ id, record }) => ({
-    id,
-    ...JSON.parse(record),
-    companies: (companies.get(id) ?? []).map(({ tenant: _tenant, ...company }) => company),
+  return tenants.map((tenant) => ({
+    ...recordIn(tenant),
+    companies: (companies.get(tenant.id) ?? []).map(({ tenant: _tenant, ...company }) => company),
   }));
 }
 
@@ -87,8 +96,8 @@ async function inTenants<T extends { tenant: string }>(
  */
 export async function tenantsFor(db: Queries, { id, kind, tenant }: Account): Promise<ListedTenant[]> {
   if (kind !== 'owner' && kind !== 'staff')
-    return db.all<ListedTenant>`SELECT id, record, version FROM tenant WHERE id = ${tenant}`;
-  const rows = await db.all<ListedTenant>`SELECT id, record, version FROM tenant ORDER BY place, id`;
+    return db.all<ListedTenant>`SELECT id, record, version, trial FROM tenant WHERE id = ${tenant}`;
+  const rows = await db.all<ListedTenant>`SELECT id, record, version, trial FROM tenant ORDER BY place, id`;
   return kind === 'staff' ? rows.filter((row) => isServedBy(JSON.parse(row.record), id)) : rows;
 }
 
@@ -174,7 +183,7 @@ export function changePlatform(db: Database, account: Account, sent: PlatformUpl
     }
     await Promise.all(
       tenants.map(
-        ({ id, companies: _companies, users: _users, ...record }) =>
+        ({ id, companies: _companies, users: _users, trial: _trial, ...record }) =>
           tx.run`UPDATE tenant SET record = ${cjs(record)} WHERE id = ${id}`,
       ),
     );
@@ -314,9 +323,13 @@ interface Changeable {
   users: Record<string, Omit<UserFields, 'id' | 'lastCo' | 'companies'> & { companies: string }>;
 }
 
+/** Rights that an earlier release had are left out. */
 const changeable = ({ roles, approvalRules, users }: Pick<StoreUpload, 'roles' | 'approvalRules' | 'users'>): Changeable => ({
   roles: Object.fromEntries(
-    roles.map((role) => [role.id, { ...role, perms: Object.fromEntries(role.perms.map((right) => [right, true])) }]),
+    roles.map((role) => [
+      role.id,
+      { ...role, perms: Object.fromEntries(role.perms.filter(isRight).map((right) => [right, true])) },
+    ]),
   ),
   approvalRules,
   users: Object.fromEntries(
@@ -369,6 +382,12 @@ export function changeStore(
     const { store, version } = await storeOf(tx, tenant);
     if (!may) return { store, version };
     const stored = changeable(store);
+    if ((sent.version ?? version) <= (await lastForgotten(tx, tenant)))
+      throw new Refusal(409, 'غيّر مستخدم آخر المستخدمين أو الأدوار', 'Somebody else has changed users or roles', {
+        code: 'conflict',
+        latest: store,
+        version,
+      });
     const earlier = await tx.get<{ text: string }>`
       SELECT text FROM earlier WHERE doc = ${tenant} AND until >= ${sent.version ?? version} ORDER BY until LIMIT 1`;
     const base: Changeable = earlier ? JSON.parse(earlier.text) : stored;
@@ -402,7 +421,15 @@ export function changeStore(
 /** Keeps a version of the store, so that changes by pages that still have it can be merged. */
 const keepEarlier = async (tx: Queries, tenant: string, version: number, stored: Changeable): Promise<void> => {
   await tx.run`INSERT INTO earlier (doc, member, until, text) VALUES (${tenant}, '', ${version}, ${cjs(stored)})`;
+  await tx.run`DELETE FROM earlier WHERE doc = ${tenant} AND until < ${await lastForgotten(tx, tenant)}`;
 };
+
+/** The latest version that can't be merged any more. Its row stays, to tell that. */
+async function lastForgotten(tx: Queries, tenant: string): Promise<number> {
+  const row = await tx.get<{ until: number }>`
+    SELECT until FROM earlier WHERE doc = ${tenant} ORDER BY until DESC LIMIT 1 OFFSET ${KEPT}`;
+  return row?.until ?? -1;
+}
 
 /** Changes the e-mail address of a user at the user's own request. */
 export const changeEmail = (db: Database, { id, tenant }: Account, email: string): Promise<void> =>

@@ -1,7 +1,9 @@
+import { isTrial } from '../../src/tenancy/company-limit.rules.ts';
 import { isAllowed } from '../base/limits.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Server, SIGNED_IN } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
+import { recordIn, tenantRow } from '../stores.ts';
 import { createModel, type Model, type ModelSettings } from './model.ts';
 
 /** The AI model as the endpoints use it, with limits that keep the operator's costs in bounds. */
@@ -23,14 +25,6 @@ const trialUsedUp = (): Refusal =>
     'You have reached the AI limit of the free trial for today. Try again tomorrow',
   );
 
-/** Whether a subscriber has signed up and pays nothing yet. */
-async function isTrial(db: Queries, tenant: string): Promise<boolean> {
-  const row = await db.get<{ record: string }>`SELECT record FROM tenant WHERE id = ${tenant} AND trial = 1`;
-  if (!row) return false;
-  const { price, bkPlan } = JSON.parse(row.record) as { price?: number; bkPlan?: string };
-  return !price && !bkPlan;
-}
-
 export function createAi(db: Queries, settings: ModelSettings | undefined) {
   return {
     on: !!settings,
@@ -38,7 +32,7 @@ export function createAi(db: Queries, settings: ModelSettings | undefined) {
     forSubscriber: (tenant: string, address: string): Model =>
       createModel(settings, {
         async admit() {
-          if (await isTrial(db, tenant))
+          if (isTrial(recordIn(await tenantRow(db, tenant))))
             for (const whose of [tenant, address]) if (!(await isAllowed(db, 'ai of trials', whose))) throw trialUsedUp();
           if (!(await isAllowed(db, 'ai of subscriber', tenant))) throw usedUp();
         },

@@ -2,7 +2,9 @@ import { z } from 'zod';
 import { nowMs } from '../../src/kernel/clock.ts';
 import type { PlatformStore } from '../../src/kernel/state.ts';
 import type { AuditRecord } from '../../src/ledger/records.ts';
+import { checkCompanies } from '../../src/tenancy/company-limit.rules.ts';
 import type { ApprovalRule, Role } from '../../src/tenancy/roles.rules.ts';
+import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN, sinceIn, text, versionForm } from '../endpoint.ts';
 import { partOf } from '../forms/form.ts';
 import { companyForm, counters } from '../forms/index.ts';
@@ -17,7 +19,9 @@ import {
   companyFor,
   findCompany,
   platformFor,
+  recordIn,
   storeOf,
+  tenantRow,
   tenantsFor,
   writerIn,
 } from '../stores.ts';
@@ -61,9 +65,12 @@ const head = {
 };
 const uploadForm = z.union([z.object({ ...head, patch: patchForm, expectHash: text }), z.object({ ...head, data: companyForm })]);
 
+/** More roles than a subscriber needs. */
+const ROLES = 500;
+
 /** Pages send back what is stored, also roles and rules of earlier releases, which may lack other fields. */
 const storeForm = z.object({
-  roles: z.array(partOf<Role>({ id: text, perms: z.array(text) })),
+  roles: z.array(partOf<Role>({ id: text, perms: z.array(text) })).max(ROLES),
   approvalRules: z.array(partOf<ApprovalRule>({ type: text, roles: z.array(text) })),
   users: z.array(
     z.looseObject({
@@ -119,7 +126,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint(
     'PUT /api/tenants/:id/store',
-    { for: SIGNED_IN, right: null, most: 5e6, body: storeForm },
+    { for: SIGNED_IN, right: null, most: 1e6, body: storeForm },
     async ({ account, body, id }) => {
       const changed = await changeStore(db, account, id, body, (tx, ...changes) =>
         companies.noteInAll(tx, id, account.username, ...changes),
@@ -152,6 +159,12 @@ export function install(endpoint: Endpoint, server: Server): void {
     return worksAtAll ? LARGEST.patch : LARGEST.fromReader;
   }
 
+  async function checkNumber(tx: Queries, tenant: string): Promise<void> {
+    await tx.lock(tenant, 'tenant');
+    const row = await tx.get<{ present: number }>`SELECT count(*) AS present FROM company WHERE tenant = ${tenant}`;
+    checkCompanies(recordIn(await tenantRow(tx, tenant)), row?.present ?? 0);
+  }
+
   // Each record that is sent takes a right of its own.
   const upload = {
     for: SIGNED_IN,
@@ -173,6 +186,7 @@ export function install(endpoint: Endpoint, server: Server): void {
       // The id is new: add a company to the subscriber.
       const writer = await writerIn(tx, account, tenant);
       if (!mayDo(writer, 'users.manage')) throw notYours();
+      if (!writer.operator) await checkNumber(tx, tenant);
       await companies.enter(tx, id, tenant);
       return writer;
     }),

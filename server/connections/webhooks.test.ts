@@ -8,7 +8,7 @@ import { setClock } from '../../src/kernel/clock.ts';
 import type { User } from '../../src/kernel/state.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
-import { NO_KEY } from '../../src/platform/developers/developers.rules.ts';
+import { NO_KEY, TOO_MANY } from '../../src/platform/developers/developers.rules.ts';
 import { createOutgoing, isPublicAddress } from '../base/outgoing-requests.ts';
 import { COMPANY } from '../testing/seed.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
@@ -130,6 +130,27 @@ test('a subscriber with more slow webhooks than get events at once keeps none of
   await server.restart();
   await vi.waitFor(() => expect(events()).toContain('theirs'), 10_000);
   expect(events().indexOf('theirs')).toBeLessThan(2 * ids.length);
+});
+
+test('when too many events wait, the webhook is switched off and they are deleted', async () => {
+  const small = await demo({ webhooksAnywhere: true, space: 1e6 });
+  const owner = await small.as('admin');
+  status = 500;
+  await owner.call('POST /api/webhooks', { company, url, events: ['contact.created'], password: 'tarqel2026' });
+  const work = await new SyncedPage(owner, { id: 'admin', username: 'admin' } as User).load();
+  const add = async (from: number) => {
+    const codes = Array.from({ length: 40 }, (_, n) => `C-${from + n}`);
+    work.work(() =>
+      work.books.contacts.push(...codes.map((code) => ({ id: code, kind: 'customer' as const, code, ar: code, en: '' }))),
+    );
+    await work.exchange();
+    const { hooks } = await (await owner.ask('GET', `/api/devkeys?company=${company}`)).json();
+    return hooks[0];
+  };
+  expect(await add(100)).toMatchObject({ active: true });
+  expect(await add(200)).toMatchObject({ active: false, last_status: TOO_MANY });
+  const { data } = await owner.call('GET /api/companies/:id', undefined, company);
+  expect(data?.contacts).toHaveLength(80);
 });
 
 test('webhooks reach public addresses alone, whatever a name leads to when they are sent', async () => {

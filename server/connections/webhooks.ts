@@ -6,9 +6,11 @@ import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { uid } from '../../src/kernel/random.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import { type Books, withSettings } from '../../src/ledger/books.ts';
-import { NO_KEY, WEBHOOK_EVENTS, type WebhookEvent } from '../../src/platform/developers/developers.rules.ts';
+import { NO_KEY, TOO_MANY, WEBHOOK_EVENTS, type WebhookEvent } from '../../src/platform/developers/developers.rules.ts';
+import { SPACE } from '../books/space.ts';
 import { StoredBooks } from '../books/stored-books.ts';
 import { inBatches } from '../database/batches.ts';
+import type { Queries } from '../database/database.ts';
 import { type Endpoint, NOT_STAFF, type Server, text } from '../endpoint.ts';
 import { checkPassword } from '../sign-in/own-account.ts';
 import { billOut, contactOut, invoiceOut, voucherOut } from './public-records.ts';
@@ -26,6 +28,8 @@ const PATIENCE = 1440 * MINUTE;
 /** The number of webhooks that get events at the same time. */
 const AT_ONCE = 50;
 const MOST_HOOKS = 20;
+/** The part of a subscriber's space that waiting events may take: by default, 100,000 invoices. */
+const FOR_EVENTS = 0.01;
 
 type Out = (record: never, books: Books) => object;
 
@@ -47,7 +51,7 @@ interface Hook {
 }
 
 export function install(endpoint: Endpoint, server: Server): void {
-  const { db, companies, schedule, secrets, outgoing } = server;
+  const { db, companies, schedule, secrets, outgoing, space = SPACE } = server;
 
   companies.stored.add('webhooks', async ({ id: company, changes, version, tx, written }) => {
     const events = changes.flatMap((change) => {
@@ -74,6 +78,8 @@ export function install(endpoint: Endpoint, server: Server): void {
     const rows = taken.map(({ event }, n) => {
       return [event, n, JSON.stringify({ id: uid(), event, company, at: nowISO(), data: data[n] })] as const;
     });
+    const size = rows.reduce((sum, [, , body]) => sum + body.length, 0);
+    if (await isTooMuch(tx, company, size * hooks.length)) return giveUp(tx, company);
     await inBatches(
       rows,
       (batch) => tx.run`
@@ -83,6 +89,27 @@ export function install(endpoint: Endpoint, server: Server): void {
     );
     tx.afterCommit(() => void schedule.look(JOB));
   });
+
+  /** Whether so many more bytes leave too many for the webhooks of the company's subscriber. */
+  async function isTooMuch(tx: Queries, company: string, more: number): Promise<boolean> {
+    const waiting = await tx.get<{ size: number | null }>`
+      SELECT sum(octet_length(body)) AS size FROM company AS own JOIN company ON company.tenant = own.tenant
+      JOIN webhook ON webhook.company = company.id JOIN webhook_event ON webhook_event.webhook = webhook.id
+      WHERE own.id = ${company}`;
+    return (waiting?.size ?? 0) + more > space * FOR_EVENTS;
+  }
+
+  /** Switches off the webhooks of the subscriber for which events wait, and those of the company. */
+  async function giveUp(tx: Queries, company: string): Promise<void> {
+    const hooks = await tx.all<{ id: string }>`
+      SELECT webhook.id FROM company AS own JOIN company ON company.tenant = own.tenant
+      JOIN webhook ON webhook.company = company.id
+      WHERE own.id = ${company} AND webhook.active = 1 AND (company.id = own.id OR EXISTS (SELECT 1 FROM webhook_event WHERE webhook = webhook.id))`;
+    for (const { id } of hooks) {
+      await tx.run`UPDATE webhook SET active = 0, last_status = ${TOO_MANY}, last_at = ${nowISO()} WHERE id = ${id}`;
+      await tx.run`DELETE FROM webhook_event WHERE webhook = ${id}`;
+    }
+  }
 
   /** Sends the oldest event of a webhook. */
   async function sendNext({ id, company, url, secret, failing }: Hook): Promise<void> {

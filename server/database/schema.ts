@@ -375,7 +375,7 @@ CREATE TABLE trail_note (
   PRIMARY KEY (company, version)
 );
 -- Adds up the waiting events without reading them.
-CREATE INDEX webhook_event_size ON webhook_event (webhook, (length(body)));
+CREATE INDEX webhook_event_size ON webhook_event (webhook, (octet_length(body)));
 `);
     // Files about what employees are paid were not marked on entries and on papers for the bookkeeping service.
     for (const { id, version } of await tx.all<{ id: string; version: number }>`SELECT id, version FROM company`) {

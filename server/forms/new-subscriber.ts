@@ -22,7 +22,7 @@ export const approvalRule = formOf<ApprovalRule>()({
   roles: z.array(text),
 });
 
-export const tenantRecord = formOf<Omit<TenantRecord, 'users'>>()({
+export const tenantRecord = formOf<Omit<TenantRecord, 'users' | 'trial'>>()({
   id: text,
   code: text,
   ar: text,

@@ -43,6 +43,18 @@ test('a company signs itself up and its administrator works at once', async () =
   ]);
 });
 
+test('a free trial has up to five companies, and more when the operator adds them', async () => {
+  const visitor = server.visitor();
+  const { boot } = await visitor.call('POST /api/signup', request({ email: 'trial@example.com' }));
+  const tenant = boot.plat.tenants[0]?.id as string;
+  const { data } = request();
+  const add = (somebody: typeof visitor, id: string) =>
+    told(somebody.ask('PUT', `/api/companies/${id}`, { version: 0, tenant, data }));
+  for (let n = 2; n <= 5; n++) expect(await add(visitor, `Ctrial${n}`)).toEqual([200]);
+  expect(await add(visitor, 'Ctrial6')).toEqual([422, expect.stringContaining('up to 5 companies')]);
+  expect(await add(await server.as('operator'), 'Ctrial6')).toEqual([200]);
+});
+
 test('an e-mail address that has an account, weak passwords and books with entries are refused', async () => {
   expect(await signUp({ email: 'admin@example.com' })).toEqual([422, 'This email is linked to another user']);
   expect(await signUp({ email: 'a@b.example', password: 'short' })).toEqual([422, expect.stringContaining('8 characters')]);

@@ -8,8 +8,6 @@ import { activeAdmin, openAsSupport } from '../tenancy/support.ts';
 
 declare module '../kernel/state.ts' {
   interface TenantRecord {
-    /** The monthly fee; undefined when none was entered. */
-    price?: number;
     /** The subscriber may change its line of business and modules. */
     allowModules?: boolean;
   }

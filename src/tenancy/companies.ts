@@ -19,6 +19,7 @@ import { ctyOpts } from '../shell/master-data/countries.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables/tables.ts';
+import { checkCompanies } from './company-limit.rules.ts';
 import { EDITION } from './edition.ts';
 import type { TenantCompany } from './records.ts';
 import { can } from './rights.ts';
@@ -169,6 +170,7 @@ function createCompany(): void {
   const tenant = TREC as TenantRecord;
   const names = { ar: v('nc_ar'), en: v('nc_en') };
   if (!names.ar) fail('اسم الشركة مطلوب', 'Company name is required');
+  if (!SUPPORT) checkCompanies(tenant, tenant.companies.length);
   const identity = { ...names, vat: vatNumber(v('nc_vat')), cr: v('nc_cr'), country: v('nc_cty') };
   vatCheck(identity.vat, identity.country);
   const d = newBooks(identity);

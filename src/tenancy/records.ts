@@ -71,6 +71,10 @@ declare module '../kernel/state.ts' {
     notes: string;
     /** The operator's own books. */
     internal?: boolean;
+    /** The monthly fee; undefined when none was entered. */
+    price?: number;
+    /** Has signed up for a free trial. Only the server sets it. */
+    trial?: true;
   }
   interface TenantStore {
     users: User[];

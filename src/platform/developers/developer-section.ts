@@ -15,7 +15,7 @@ import { button } from '../../shell/settings/settings.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { withPassword } from '../../tenancy/own-password.ts';
 import { api } from '../../tenancy/server-calls.ts';
-import { type ApiKey, type DeveloperLists, NO_KEY, WEBHOOK_EVENTS, type Webhook } from './developers.rules.ts';
+import { type ApiKey, type DeveloperLists, NO_KEY, TOO_MANY, WEBHOOK_EVENTS, type Webhook } from './developers.rules.ts';
 
 declare module '../../kernel/state.ts' {
   interface UiState {
@@ -87,10 +87,17 @@ function lastDelivery({ last_status, last_at, active }: Webhook): Html {
       !active &&
       html`
         <div class="bad">
-          ${L(
-            'أُوقف لأنه لم يستقبل شيئاً ليوم كامل. احذفه وأضفه من جديد',
-            'Switched off: nothing got through for a day. Delete it and add it again',
-          )}
+          ${
+            last_status === TOO_MANY
+              ? L(
+                  'أُوقف لأن أحداثاً كثيرة جداً كانت بانتظار الإرسال. احذفه وأضفه من جديد',
+                  'Switched off: too many events were waiting to be sent. Delete it and add it again',
+                )
+              : L(
+                  'أُوقف لأنه لم يستقبل شيئاً ليوم كامل. احذفه وأضفه من جديد',
+                  'Switched off: nothing got through for a day. Delete it and add it again',
+                )
+          }
         </div>
       `
     }

@@ -23,12 +23,15 @@ export interface Webhook {
   /** The status that the last delivery got, or the code of a network error; empty before the first one. */
   last_status: string;
   last_at: string;
-  /** False once it has been switched off because nothing got through for a day. */
+  /** False once it has been switched off because nothing got through for a day, or too many events were waiting. */
   active: boolean;
 }
 
 /** The status of a webhook whose secret the server can't decrypt any more. */
 export const NO_KEY = 'NO_KEY';
+
+/** The status of a webhook that was switched off because too many events were waiting. */
+export const TOO_MANY = 'TOO_MANY';
 
 export interface DeveloperLists {
   keys: ApiKey[];
