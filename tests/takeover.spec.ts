@@ -45,6 +45,7 @@ test('a company moves in from another program, and is asked once what its accoun
     '1,537,928.201,537,928.200.00✓',
   );
   await expect(preview).toContainText('يبقى على حساب الأرصدة الافتتاحية: 0.00');
+  await expect(preview).toContainText('إجمالي الأصول21,663,003.37ربح السنة2,245,511.64');
   await accept();
 
   await page.goto('/local.html#reports');

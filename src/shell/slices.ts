@@ -1,4 +1,4 @@
-import { keep, onKeep, type Recorded, recorded } from '../kernel/atomic.ts';
+import { keep, onKeep, type Recorded, recorded, tryOut } from '../kernel/atomic.ts';
 import { CO_ID, GATE, S } from '../kernel/state.ts';
 import { completed } from '../kernel/steps.ts';
 import { fail } from '../kernel/texts.ts';
@@ -57,7 +57,7 @@ export async function readInSlices<R>(work: () => Generator<void, R>): Promise<R
 /** Longer, because each slice repeats the changes of those before it. */
 const CHANGE_SLICE_MS = 50;
 
-type LargeChange<R> = [button: HTMLElement, work: () => Generator<void, R>, make: (change: () => R) => unknown];
+type LargeChange<R> = [work: () => Generator<void, R>, make: (change: () => R) => unknown];
 
 /**
  * Makes a large change of the books, all of it or nothing. It is worked out in slices, each of which takes its changes
@@ -66,13 +66,25 @@ type LargeChange<R> = [button: HTMLElement, work: () => Generator<void, R>, make
  * raises why it is refused: call that in `guard`. When the button is gone or another company is open, nothing happens:
  * until the end, the dialog counts as unsaved input, so that nobody leaves it without being warned.
  */
-export async function changeInSlices<R>(...[button, work, make]: LargeChange<R>): Promise<void> {
+export async function changeInSlices<R>(button: HTMLElement, ...change: LargeChange<R>): Promise<void> {
   const dialog = button.closest<HTMLElement>('.ov');
   if (dialog) dialog.dataset['typed'] = '';
-  await prepare(button, work, make).finally(() => delete dialog?.dataset['typed']);
+  await prepare(() => button.isConnected, ...change).finally(() => delete dialog?.dataset['typed']);
 }
 
-async function prepare<R>(...[button, work, make]: LargeChange<R>): Promise<void> {
+/**
+ * Works out a large change like `changeInSlices` only to see its result: the books stay as they are. Raises why the change is
+ * refused. When another company was opened, or `isWanted` says no, the result is undefined.
+ */
+export async function tryInSlices<R>(isWanted: () => boolean, work: () => Generator<void, R>): Promise<R | undefined> {
+  let result: R | undefined;
+  await prepare(isWanted, work, (change) => {
+    result = tryOut(change, (value) => value);
+  });
+  return result;
+}
+
+async function prepare<R>(isWanted: () => boolean, ...[work, make]: LargeChange<R>): Promise<void> {
   const company = CO_ID;
   let steps = work();
   let starts = 1;
@@ -102,7 +114,7 @@ async function prepare<R>(...[button, work, make]: LargeChange<R>): Promise<void
     }
     const [books, before] = [S, changes];
     await pause();
-    if (!button.isConnected || CO_ID !== company) return;
+    if (!isWanted() || CO_ID !== company) return;
     if (S === books && changes === before) continue;
     steps = work();
     starts++;

@@ -15,6 +15,7 @@ import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
 import { impMap } from './file/import-columns.ts';
 import { type ImportRowResult, impCheck, impRun, type PendingImport, pendingImport, templateOf } from './import.ts';
+import { resultPanel } from './import-result.ts';
 
 beforeEach(() => {
   openCompany((d) => {
@@ -198,6 +199,26 @@ test('posts opening balances as one entry, with the difference in opening equity
     500,
     'draft',
   ]);
+});
+
+const TRIAL = `${BALANCES}1102,700,\n1103,300,\n2101,,250\n4101,,900\n5202,150,`;
+const FIGURES = 'Cash and bank700.00Customers owe300.00Suppliers are owed250.00Total assets1,000.00Profit of the year750.00';
+
+test.each<[what: string, user: string, kind: string, text: string, says: string]>([
+  ['a trial balance', 'admin', 'ob', TRIAL, FIGURES],
+  ['one that will await its approval', 'accountant', 'ob', TRIAL, FIGURES],
+  ['one without results', 'admin', 'ob', TRIAL.replace('4101', '3101').replace('5202', '1201'), 'The profit is zero'],
+  ['a chart with balances', 'admin', 'coa', `code,name,debit,credit\n1102,Bank,60,\n4199,Hire revenue,,60`, 'year60.00'],
+  ['open invoices', 'admin', 'openinv', `${INVOICES}customer,C-001,1,2026-01-05,,100`, 'owe100.00Suppliers are owed0.00'],
+  ['balances in a locked period', 'admin', 'ob', TRIAL, `The period is locked through ${TODAY}`],
+])('before the import of %s, the preview says what the books will say', async (what, user, kind, text, says) => {
+  as(user);
+  if (what.includes('locked')) S.settings.lockDate = TODAY;
+  const before = JSON.stringify(S);
+  const pending = file(kind, text, { confirmed: true });
+  const panel = String(await resultPanel(pending, check(pending), () => true));
+  expect(panel.replace(/<[^>]*>/g, '')).toContain(says);
+  expect(JSON.stringify(S)).toBe(before);
 });
 
 test('generated codes are higher than all codes in the file, including skipped rows', () => {

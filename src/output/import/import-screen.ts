@@ -41,6 +41,7 @@ import {
   withColumn,
 } from './import.ts';
 import { ABSENT, isUnclear, questionsAbout, questionsAboutFile } from './import-questions.ts';
+import { resultPanel } from './import-result.ts';
 import type { ImportedRow, ImportTemplate } from './kinds/import-kind.ts';
 import { storeRate } from './kinds/import-orders.ts';
 
@@ -346,19 +347,25 @@ interface Preview {
   foot: Html;
 }
 
-/** The rows of a file, and what is unclear about it as a whole. Without an answer to that, no row is read. */
+/**
+ * The rows of a file with what the books will say, and what is unclear about it as a whole. Without an answer to that, no row
+ * is read.
+ */
 interface Checked {
   unclear: Unclear;
   results: readonly ImportRowResult[];
+  result: Html | false;
 }
 
-async function checked(pending: PendingImport): Promise<Checked> {
+/** Checks a file. `isWanted` says whether somebody still waits for it. */
+async function checked(pending: PendingImport, isWanted = () => true): Promise<Checked> {
   const { unclear } = await inSlices(styleOf(pending));
   const isOpen = pending.miss.length > 0 || isUnclear(pending, unclear);
-  return { unclear, results: isOpen ? [] : await inSlices(impCheck(pending)) };
+  const results = isOpen ? [] : await inSlices(impCheck(pending));
+  return { unclear, results, result: await resultPanel(pending, results, isWanted) };
 }
 
-function previewOf(pending: PendingImport, { unclear, results }: Checked): Preview {
+function previewOf(pending: PendingImport, { unclear, results, result }: Checked): Preview {
   const valid = results.filter(isValid);
   const wrong = results.filter((result) => result.err).length;
   const open = results.filter(({ x }) => x?.choice?.isOpen).length;
@@ -385,6 +392,7 @@ function previewOf(pending: PendingImport, { unclear, results }: Checked): Previ
       ${optionsOf(pending)}
       ${questionsAboutFile(pending, unclear)}
       ${questionsAbout(pending, results)}
+      ${result}
       ${templateOf(pending.k).compared?.(results.flatMap(({ x, err }) => (x && !err ? x : [])))}
       ${valid.length > 0 && templateOf(pending.k).totals?.(valid.flatMap(({ x }) => x ?? []))}
       ${columnPanel(pending)}
@@ -419,9 +427,10 @@ function openPreview(pending: PendingImport, read: Checked): void {
 async function change(pending: PendingImport): Promise<void> {
   UI.imp = pending;
   redraw('im_foot', NONE);
-  const read = await checked(pending);
+  const isWanted = (): boolean => UI.imp === pending;
+  const read = await checked(pending, isWanted);
   // Another choice was made meanwhile.
-  if (UI.imp !== pending) return;
+  if (!isWanted()) return;
   const { body, foot } = previewOf(pending, read);
   redraw('im_body', body);
   redraw('im_foot', foot);

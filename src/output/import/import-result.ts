@@ -1,0 +1,86 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { counted, errMsg, L, TErr } from '../../kernel/texts.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { postDraft } from '../../ledger/posting/posting.ts';
+import { kpis, M } from '../../shell/cells.ts';
+import { inSlices, tryInSlices } from '../../shell/slices.ts';
+import { type ImportRowResult, impRun, isValid, type PendingImport, pendingImport, styleOf } from './import.ts';
+import { isUnclear } from './import-questions.ts';
+import { compareFigures, takeoverFigures } from './takeover-figures.ts';
+
+/** What the books will say after an import, before anything is posted. */
+
+/** The imports after which the books have the balances of the file. That of a chart may be a trial balance. */
+async function importsOf(pending: PendingImport): Promise<PendingImport[]> {
+  const { k, name, sheets, sheet, confirmed, written } = pending;
+  if (k !== 'coa') return ['ob', 'openinv'].includes(k) ? [pending] : [];
+  const balances = { ...pendingImport('ob', name, sheets, sheet), confirmed, written };
+  const { unclear } = await inSlices(styleOf(balances));
+  return balances.miss.length || isUnclear(balances, unclear) ? [] : [pending, balances];
+}
+
+function* figuresAfter(imports: readonly PendingImport[]): Generator<void, ReturnType<typeof takeoverFigures>> {
+  const known = S.entries.length;
+  // Nothing is imported before the date is entered, but the figures are hardly others.
+  const date = imports.at(-1)?.date || todayISO();
+  for (const pending of imports) yield* impRun({ ...pending, date });
+  // Balances of users who may not post them await their approval.
+  for (const { id, status } of S.entries.slice(known)) if (status === 'draft') postDraft(id);
+  yield;
+  return takeoverFigures(date);
+}
+
+/** Imports the file, reads the balance sheet and takes the import back. `isWanted` says whether somebody still waits for it. */
+export async function resultPanel(
+  pending: PendingImport,
+  results: readonly ImportRowResult[],
+  isWanted: () => boolean,
+): Promise<Html | false> {
+  const imports = results.some(isValid) ? await importsOf(pending) : [];
+  if (!imports.length) return false;
+  try {
+    const books = await tryInSlices(isWanted, () => figuresAfter(imports));
+    if (!books) return false;
+    const open = results.filter(({ x }) => x?.choice?.isOpen).length;
+    return html`
+      <section class="panel">
+        <header class="ph">
+          <h2>${L('ما ستقوله دفاترك بعد الاستيراد', 'What your books will say after the import')}</h2>
+          <small>
+            ${
+              open
+                ? counted(
+                    open,
+                    [
+                      'دون حساب ينتظر اختيارك',
+                      'دون حسابين ينتظران اختيارك',
+                      'دون # حسابات تنتظر اختيارك',
+                      'دون # حساباً تنتظر اختيارك',
+                    ],
+                    ['Without 1 account that waits for your choice', 'Without # accounts that wait for your choice'],
+                  )
+                : compareFigures()
+            }
+          </small>
+        </header>
+        ${kpis(books.figures.map(([name, amount]) => [name, M(amount)]))}
+        ${
+          !open &&
+          books.profit === 0 &&
+          html`
+            <p class="warn">
+              ${L(
+                'الربح صفر: لا إيرادات ولا مصروفات بين هذه الأرصدة. هذا صحيح بعد إقفال السنة مباشرة فقط.',
+                'The profit is zero: these balances have neither income nor expenses. That is right only just after the end of a year.',
+              )}
+            </p>
+          `
+        }
+      </section>
+    `;
+  } catch (error) {
+    if (!(error instanceof TErr)) throw error;
+    return html`<p class="warn">${errMsg(error)}</p>`;
+  }
+}
