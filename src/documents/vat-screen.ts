@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, ltr } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances/balances.ts';
 import { CC, ctyP, taxOffice } from '../ledger/countries.ts';
-import { addDays, todayISO } from '../ledger/dates.ts';
+import { addDays, NO_END, todayISO } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
 import type { VatSettlement } from '../ledger/records.ts';
@@ -32,7 +32,7 @@ import { jeLink } from './lines/lines.ts';
 interface PeriodStates {
   /** What is still owed on each settlement, by its id. */
   owed: ReadonlyMap<string, number>;
-  /** The periods that have VAT to settle, by their first day. */
+  /** The periods that have VAT to settle, also the one in progress, by their first day. */
   due: ReadonlyMap<string, DuePeriod>;
 }
 
@@ -74,7 +74,7 @@ function netCell(period: VatPeriod, net: number, due: PeriodStates['due']): Html
 }
 
 function periodTable(payable: number): Html {
-  const states = { owed: vatOwed(payable), due: new Map(periodsDue().map((period) => [period.from, period])) };
+  const states = { owed: vatOwed(payable), due: new Map(periodsDue(NO_END).map((period) => [period.from, period])) };
   const periods = bookedPeriods();
   const returns = vatReturns(periods);
   const rows = periods.map((period, at) => ({ ...period, id: period.from, boxes: returns[at] as VatReturnBoxes }));
@@ -86,7 +86,12 @@ function periodTable(payable: number): Html {
       { h: L('الفترة', 'Period'), f: periodCell },
       { h: L('ضريبة المخرجات', 'Output VAT'), n: true, f: (row) => M(row.boxes.outTotal) },
       { h: L('ضريبة المدخلات', 'Input VAT'), n: true, f: (row) => M(row.boxes.inTotal) },
-      { h: L('الصافي', 'Net'), n: true, f: (row) => netCell(row, row.boxes.net, states.due) },
+      {
+        h: L('الصافي', 'Net'),
+        n: true,
+        f: (row) => netCell(row, row.boxes.net, states.due),
+        value: (row) => row.boxes.net,
+      },
       ...(ctyP().vatDue ? [{ h: L('آخر موعد', 'Due by'), f: (row: VatPeriod) => D(vatReturnDue(row.to)) }] : []),
       { h: L('الحالة', 'Status'), f: (row) => stateCell(row, row.boxes.net, states) },
     ],
