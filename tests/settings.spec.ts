@@ -20,6 +20,22 @@ test('changing the country changes currency, decimals, taxes and social insuranc
   await expect(page.locator('tr[data-id="1101"] .n')).toHaveText('0.000');
 });
 
+test('the company goes on with monthly VAT returns, from the return that it chooses', async ({ page }) => {
+  await page.clock.setFixedTime('2026-11-10T08:00:00Z');
+  await openBooks(page, 'setup');
+  await page.getByRole('button', { name: 'Taxes' }).click();
+  await page.getByRole('button', { name: 'Change period' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.locator('#vc_cycle').selectOption({ label: 'Monthly (supplies over SAR 40m)' });
+  await dialog.getByRole('button', { name: 'Save' }).click();
+  await expect(page.getByRole('alert')).toHaveText('Choose the first return for the new periods');
+  await page.getByLabel('First return').selectOption({ label: 'Jan 2027, due by 2027-02-28' });
+  await dialog.getByRole('button', { name: 'Save' }).click();
+  await expect(page.getByRole('main')).toContainText('Quarterly; from 2027-01-01: Monthly');
+  await page.goto('/local.html#vat');
+  await expect(page.locator('#view tbody tr')).toContainText(['Oct – Dec 2026']);
+});
+
 test('a backup restores its books; starting over and demo data leave users and roles unchanged', async ({ page }) => {
   const restore = async (file: string | { name: string; mimeType: string; buffer: Buffer }) => {
     await page.getByLabel('Backup file').setInputFiles(file);

@@ -4,9 +4,10 @@ import { L, ltr } from '../../kernel/texts.ts';
 import { CC, ctyP } from '../../ledger/countries.ts';
 import { monLabel, todayISO, ymAdd } from '../../ledger/dates.ts';
 import type { VatCycle } from '../../ledger/records.ts';
+import type { VatPeriod } from '../../ledger/vat/vat.ts';
 import { changeVatCycle, firstReturns } from '../../ledger/vat/vat-cycle-change.ts';
 import { CYCLES, vatCycles } from '../../ledger/vat/vat-cycles.ts';
-import { monthsOf } from '../../ledger/vat/vat-periods.ts';
+import { monthsOf, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { closeButton, openModal } from '../dialog.ts';
 import { fld, sel, v } from '../fields.ts';
 import { finish } from '../guard.ts';
@@ -52,15 +53,16 @@ export function cycleSection(): Html | false {
   `;
 }
 
+/** A return that is overdue from the start shows that by its date. */
+function returnOption(period: VatPeriod): readonly [from: string, name: string] {
+  const due = vatReturnDue(period.to);
+  return [period.from, monthsOf(period) + L(`، آخر موعد ${ltr(due)}`, `, due by ${due}`)];
+}
+
 const firstReturnField = (cycle: VatCycle): Html =>
   fld(
     L('أول إقرار للفترة الجديدة', 'First return for the new period'),
-    sel(
-      'vc_from',
-      firstReturns(cycle).map((period) => [period.from, monthsOf(period)]),
-      '',
-      { ph: L('اختر', 'Choose') },
-    ),
+    sel('vc_from', firstReturns(cycle).map(returnOption), '', { ph: L('اختر', 'Choose') }),
     '',
     true,
   );
