@@ -66,7 +66,9 @@ test('balances of another program that do not agree with their details', () => {
     expect.stringContaining('details-ar: Their balances 0.00 · account 700.00'),
     expect.stringContaining('details-ap: Their balances 0.00 · account 60.00'),
     'details-fa: cost: register 0.00 · accounts 90.00',
+    expect.stringContaining('Customers owe 700.00 · Suppliers are owed 60.00 · Total assets 790.00 · Profit of the year 0.00.'),
   ]);
+  expect(closeFindings('2026-05').map(({ id }) => id)).not.toContain('takeover');
 });
 
 test('drafts of earlier months count, and the worst comes first', () => {

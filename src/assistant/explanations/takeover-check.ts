@@ -1,10 +1,12 @@
 import { S } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { L, ltr } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
+import { ymAdd, ymOf } from '../../ledger/dates.ts';
 import { accLabel, descendants, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
 import type { JournalLine } from '../../ledger/records.ts';
+import { compareFigures, takeoverFigures } from '../../output/import/takeover-figures.ts';
 import { assetRegister } from '../../reports/reports/asset-register.ts';
 import { cur } from '../../shell/cells.ts';
 import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
@@ -101,4 +103,25 @@ function leftOver(end: string): CloseFinding[] {
   ];
 }
 
-export const takeover = ({ end }: { end: string }): CloseFinding[] => [...leftOver(end), ...parties(end), ...fixedAssets(end)];
+/** What the books said on the day of the trial balance, in the reviews of its month and the next. */
+function result(month: string): CloseFinding[] {
+  const { date = '' } = S.entries.findLast(isTrialBalance) ?? {};
+  if (!date || ![ymOf(date), ymAdd(ymOf(date), 1)].includes(month)) return [];
+  const { figures, profit } = takeoverFigures(date);
+  return [
+    {
+      id: 'takeover',
+      sev: profit ? 'info' : 'warn',
+      t: L(`أرصدة البرنامج السابق في ${ltr(date)}`, `Balances of the earlier program at ${date}`),
+      d: `${figures.map(([name, amount]) => `${name} ${fmt(amount)}`).join(' · ')}. ${compareFigures()}`,
+      go: 'reports',
+    },
+  ];
+}
+
+export const takeover = ({ month, end }: { month: string; end: string }): CloseFinding[] => [
+  ...leftOver(end),
+  ...parties(end),
+  ...fixedAssets(end),
+  ...result(month),
+];
