@@ -9,12 +9,15 @@ import { VIEWS } from '../shell/registries.ts';
 import { plainText } from '../shell/tables/tables.ts';
 import { REP, type ReportOptions, repDates } from './catalogue.ts';
 
-/** How long the page takes to draw a screen after another entry was posted: the median in milliseconds. */
-export const redrawing = (route: string): Promise<number> =>
+/** How long the page takes for a part of a screen after another entry was posted: the median in milliseconds. */
+export const reading = (part: () => unknown): Promise<number> =>
   median(15, () => {
     append(S.entries, { ...(S.entries.at(-1) as JournalEntry), id: uid() });
-    readingOnce(() => VIEWS.get(route)?.());
+    readingOnce(part);
   });
+
+/** The same for a whole screen. */
+export const redrawing = (route: string): Promise<number> => reading(() => VIEWS.get(route)?.());
 
 /** The table rows and notes of a report as text, cells separated by "|". */
 export function shown(id: string, options: ReportOptions = {}): string[] {

@@ -131,10 +131,13 @@ function partyLines(): AddLines {
   const [receivables, payables] = [role('ar'), role('ap')];
   return (totals, lines) => {
     let isOfParty = false;
-    for (const { ct, acc, dr, cr } of lines) {
-      if (!ct || (acc !== receivables && acc !== payables)) continue;
+    for (const line of lines) {
+      // Most lines belong to no party.
+      if (!line.ct) continue;
+      const { ct, acc, dr, cr } = line;
       if (acc === receivables) add(totals, ct, dr - cr, 0);
-      else add(totals, ct, 0, cr - dr);
+      else if (acc === payables) add(totals, ct, 0, cr - dr);
+      else continue;
       isOfParty = true;
     }
     return isOfParty;
