@@ -1,5 +1,5 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { CURU } from '../../kernel/state.ts';
+import { CURU, UI } from '../../kernel/state.ts';
 import { obGreetNow } from '../../platform/sign-up/new-company.ts';
 import { refresh } from '../../shell/frame.ts';
 import { later } from '../../shell/on-demand.ts';
@@ -30,24 +30,26 @@ function isWaiting(): boolean {
   }
 }
 
+/** Whether the dashboard is shown and nothing lies over it: the greeting must not cover a screen on which somebody works. */
+const isFree = (): boolean => !!CURU && !!chat() && UI.route === 'dash' && !document.querySelector('.ov');
+
 function greet(): void {
+  if (!isWaiting() || !isFree()) return;
   try {
     sessionStorage.removeItem(FLAG);
   } catch {}
   if (chat()?.answers())
     void later(
       () => import('./getting-started-card.ts'),
-      ({ greeting }) => chat()?.greet(greeting()),
+      ({ greeting }) => isFree() && chat()?.greet(greeting()),
     )();
 }
 
-/** Greets after a reload, too: as soon as somebody has signed in and nothing lies over the page. */
+/** Greets as soon as it doesn't disturb, also after a reload. */
 function greetWhenReady(): void {
   const timer = setInterval(() => {
-    const isBusy = !CURU || !chat() || !!document.querySelector('.ov');
-    if (isWaiting() && isBusy) return;
-    clearInterval(timer);
-    if (isWaiting()) setTimeout(greet, 600);
+    greet();
+    if (!isWaiting()) clearInterval(timer);
   }, 700);
 }
 
@@ -58,7 +60,6 @@ export function install(): void {
     if (!drawCard) void loadCard();
     return { ...view, body: html`${drawCard?.()}${view.body}` };
   });
-  // The greeting was asked for twice when the timer has come first; it is given once.
   obGreetNow.wrap('first steps', () => greet);
   if (typeof sessionStorage !== 'undefined') greetWhenReady();
 }
