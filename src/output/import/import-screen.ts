@@ -124,8 +124,10 @@ async function saveTemplate(kind: string): Promise<void> {
 
 async function upload(kind: string, file: File): Promise<void> {
   try {
-    // Files of one takeover are of the same day, and only some of them name it.
-    const pending = pendingImport(kind, file.name, await bReadFile(file), undefined, UI.imp?.date || undefined);
+    // Files of one takeover are of the same day and written alike, and only some of them tell it.
+    const { unclear: _, ...written } = UI.imp ? await inSlices(styleOf(UI.imp)) : { unclear: {} };
+    const read = pendingImport(kind, file.name, await bReadFile(file), undefined, UI.imp?.date || undefined);
+    const pending = { ...read, written };
     if (!pending.rows.length) {
       toast(L('الملف فارغ', 'The file is empty'), true);
       return;
@@ -309,7 +311,7 @@ function resultTable({ k, map, titles }: PendingImport, results: readonly Import
   const beside = besideOf?.();
   const head = (column: ImportColumn): Html => {
     const title = titles[map[column.key] ?? -1] ?? '';
-    return html`${nm(column)}${wordsOf(title) !== wordsOf(nm(column)) && html` <span class="s">(${title})</span>`}`;
+    return html`${nm(column)}${title && wordsOf(title) !== wordsOf(nm(column)) && html` <span class="s">(${title})</span>`}`;
   };
   /** The figure that will be stored, or the one of a row that has an error. */
   const figure = ({ key, n }: ImportColumn, { x, row }: ImportRowResult): Piece => {

@@ -161,7 +161,7 @@ export function needsDay({ k, map }: PendingImport): boolean {
 export function* styleOf({ k, rows, hdr, map, about, date, written }: PendingImport): Generator<void, FileStyle> {
   const { cols } = templateOf(k);
   const style = yield* writtenStyle({ rows, hdr, map, cols, headings: about.join(' '), until: date });
-  return { ...style, ...written };
+  return { ...written, ...style };
 }
 
 /** The result for a row; `i` is its number in the file, from 1. */

@@ -18,7 +18,7 @@ export const typesNamed = (text: string): AccountType[] =>
 
 /** What a company uses for years. */
 const FIXED =
-  'اثاث|معدات|الات|ماكينات|سيارات?|مركبات|شاحنات?|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر|vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|buildings?|land|computers?|leasehold improvements?|property';
+  'اثاث|معدات|اجهزه|الات|ماكينات|سيار(?:ه|ات)|مركبات|شاحن(?:ه|ات)|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر|vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|buildings?|land|computers?|leasehold improvements?|property';
 
 /**
  * What single accounts are called, by type. The first that fits counts: salaries payable are owed, the hire of a car is an
@@ -30,7 +30,7 @@ const NAMED: readonly (readonly [AccountType, RegExp])[] = [
   ['revenue', /ايراد|دخل|income|revenue/],
   [
     'expense',
-    /مصروف|مصاريف|تكلفه|رواتب|مرتبات|اجور|ايجار|كهرباء|وقود|صيانه|تامين |دعايه|اعلان|عموله|عمولات|رسوم|اهلاك|expense|cost of|salar|wages|\brent|electric|water|utilit|fuel|petrol|repair|maintenance|insurance|advertis|marketing|commission|charges|\bfees|depreciation|travel|telephone|internet|stationery|purchases/,
+    /مصروف|مصاريف|تكلفه|رواتب|مرتبات|اجور|ايجار|كهرباء|وقود|صيانه|تامين |دعايه|اعلان|عموله|عمولات|رسوم|اهلاك|expense|cost of|salar|wages|\brent|electric|water|utilit|fuel|petrol|repair|maintenance|insurance|advertis|marketing|commission|charges|purchases|مشتريات|\bfees|depreciation|travel|telephone|internet|stationery/,
   ],
   ['revenue', /مبيعات|\bsales\b/],
   ['equity', /راس ?ال?مال|مسحوبات|احتياطي|ارباح|capital|drawings|reserve|retained|equity/],
@@ -40,6 +40,9 @@ const NAMED: readonly (readonly [AccountType, RegExp])[] = [
   ],
   ['liability', /(?:^| )(?:موردون|suppliers|vendors)(?= |$)/],
 ];
+
+/** Accounts whose balance is usually on the other side than that of their type: what reduces sales, purchases or capital. */
+export const REDUCING = /مردودات|مرتجع|خصم|مسحوبات|خسائر مرحله|returns?\b|discount|drawings|dividends|accumulated loss/;
 
 /** The type that the name of an account tells. */
 export const typeCalled = (plain: string): AccountType | undefined => NAMED.find(([, words]) => words.test(plain))?.[0];
@@ -86,12 +89,16 @@ export const CALLED: readonly (readonly [role: string, type: AccountType, names:
   [
     'ar',
     'asset',
-    [/\b(?:trade|accounts?|sundry) (?:receivable|debtor)s?\b|ذمم مدينه تجاريه|مدينون تجاريون|^(?:customers|clients|debtors)$/],
+    [
+      /\b(?:trade|accounts?|sundry) (?:receivable|debtor)s?\b|ذمم مدينه تجاريه|مدينون تجاريون|^(?:customers|clients|debtors|زبائن|مدينون)$/,
+    ],
   ],
   [
     'ap',
     'liability',
-    [/\b(?:trade|accounts?|sundry) (?:payable|creditor)s?\b|ذمم دائنه تجاريه|دائنون تجاريون|^(?:suppliers|vendors|creditors)$/],
+    [
+      /\b(?:trade|accounts?|sundry) (?:payable|creditor)s?\b|ذمم دائنه تجاريه|دائنون تجاريون|^(?:suppliers|vendors|creditors|دائنون)$/,
+    ],
   ],
   ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit)).*(?:بضاعه|بضائع|مخزون|inventory|merchandise)/]],
   ['vat_in', 'asset', [VAT, /مشتريات|مدخلات|input|purchase|recoverable/]],

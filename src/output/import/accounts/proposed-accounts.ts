@@ -5,7 +5,18 @@ import type { Account, AccountType } from '../../../ledger/records.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import { balanceOf, written } from './account-rows.ts';
 import type { AccountTree } from './account-tree.ts';
-import { ACCUMULATED, BESIDE, CALLED, CASH, isSimilar, LONG_TERM, namesOf, plainName, typeCalled } from './account-words.ts';
+import {
+  ACCUMULATED,
+  BESIDE,
+  CALLED,
+  CASH,
+  isSimilar,
+  LONG_TERM,
+  namesOf,
+  plainName,
+  REDUCING,
+  typeCalled,
+} from './account-words.ts';
 import { assetHeaders, offeredAccounts, typeNamed } from './recognised-accounts.ts';
 
 /**
@@ -37,7 +48,9 @@ export function accountProposals(
   const signs = new Set([...known.keys()].map((row) => Math.sign(balanceOf(row))));
   /** Whether accounts of a type usually have their balance on the side of the row's. */
   const isOnSide = (row: FileRow, type: AccountType): boolean =>
-    !(signs.has(1) && signs.has(-1)) || balanceOf(row) * (type === 'asset' || type === 'expense' ? 1 : -1) >= 0;
+    !(signs.has(1) && signs.has(-1)) ||
+    REDUCING.test(nameOf(row)) ||
+    balanceOf(row) * (type === 'asset' || type === 'expense' ? 1 : -1) >= 0;
 
   /** The type that the file names, or else the one that the name of the account and the accounts with similar codes agree on. */
   const likelyType = (row: FileRow): AccountType | undefined => {

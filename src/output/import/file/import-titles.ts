@@ -22,7 +22,17 @@ export const TITLES: Record<string, readonly string[]> = {
   ],
   ar: [
     ...['name_ar', 'اسم #', '# name', 'اسم', 'name', 'اسم الشركة', 'company name', '#', 'company', 'الشركة'],
-    ...['# full name', 'full name', 'الاسم الكامل', 'display name', 'party name', "party's name", 'particulars', 'contact name'],
+    ...[
+      '# full name',
+      'اسم # الكامل',
+      'full name',
+      'الاسم الكامل',
+      'display name',
+      'party name',
+      "party's name",
+      'particulars',
+      'contact name',
+    ],
   ],
   en: ['name_en', 'اسم #', '# name', 'اسم', 'name'],
   type: ['النوع', 'type', 'نوع #', '# type'],

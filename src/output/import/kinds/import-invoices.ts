@@ -306,6 +306,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const warn = [
         // The same invoice may be listed in two parts, so this is only a warning.
         repeated && L('مكرر في الملف', 'Repeated in the file'),
+        !!choices.date && date > choices.date && L('بعد يوم الأرصدة', 'After the day of the balances'),
         !isBalance && !no && L('بلا رقم', 'Without a number'),
         rest < 0 && (isSupplier ? L('رصيد لنا', 'A balance in our favour') : L('رصيد له', 'A balance in their favour')),
         came !== 0 && L(`دون ${fmt(came)} استُوردت من قبل`, `Without ${fmt(came)} that came before`),
