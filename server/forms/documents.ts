@@ -45,7 +45,7 @@ export const journalEntry = formOf<JournalEntry>()({
   at: moment,
   reversedBy: maybe.text,
   reversalOf: maybe.text,
-  closes: maybe.day,
+  closes: z.union([blank.day, z.literal(false)]).nullish(),
   payrollMonth: maybe.month,
   revenueOf: maybe.text,
   autoRev: maybe.flag,

@@ -343,10 +343,10 @@ export interface JournalEntry extends Approvable {
   reversedBy?: string;
   reversalOf?: string;
   /**
-   * The last day of the year that the entry closes; empty when somebody has said that it closes none. A reversal has that of
+   * The last day of the year that the entry closes; false when somebody has said that it closes none. A reversal has that of
    * the entry that it reverses.
    */
-  closes?: string;
+  closes?: string | false;
   /**
    * Identifies the reason of the entry, such as a month of a schedule. There can be only one posted entry for each,
    * even if two people post at the same time.

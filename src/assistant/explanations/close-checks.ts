@@ -2,9 +2,9 @@ import { S } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals, invGL } from '../../ledger/balances/balances.ts';
-import { unmarkedClosings, yearClosedBy } from '../../ledger/balances/open-results.ts';
+import { unansweredClosings } from '../../ledger/balances/open-results.ts';
 import { ctyP } from '../../ledger/countries.ts';
-import { addDays, daysBetween, fyStartFor, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { addDays, daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { referenceOf } from '../../ledger/documents/bills.ts';
 import { acc, accLabel, contact, item, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, SAME_QTY, sum } from '../../ledger/money.ts';
@@ -41,7 +41,7 @@ export interface CloseFinding {
   go: string;
   f?: readonly [list: string, value: string];
   /** An entry of which somebody has to say whether it closes a year, and the year that it probably closes. */
-  closing?: { entry: string; day: string };
+  closing?: Readonly<JournalEntry>;
 }
 
 /** The supplier bills that are not void, with what the checks ask about them again and again. */
@@ -532,18 +532,16 @@ function vatSettlement({ end }: CloseBooks): CloseFinding[] {
   ];
 }
 
-/** Without the mark, entries of earlier releases that close a year count as costs, or as revenue that was taken back. */
-function unmarked({ end }: CloseBooks): CloseFinding[] {
-  const entries = unmarkedClosings(fyStartFor(addDays(fyStartFor(end), -1)), end);
-  return entries.map((entry) => ({
+/** An entry that closes a year counts as costs, or as revenue that was taken back, until somebody says so. */
+const closingsOfYears = ({ end }: CloseBooks): CloseFinding[] =>
+  unansweredClosings(end).map((entry) => ({
     id: `closing-${entry.no}`,
     sev: 'warn',
     t: L(`هل يُقفل القيد ${ltr(entry.no)} سنة مالية؟`, `Does entry ${entry.no} close a year?`),
     d: [ltr(entry.date), money(sum(entry.lines, ({ dr }) => dr)), entry.memo].filter(Boolean).join(' · '),
     go: 'journal',
-    closing: { entry: entry.id, day: yearClosedBy(entry, entries).day },
+    closing: entry,
   }));
-}
 
 const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   duplicates,
@@ -562,7 +560,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   negativeStock,
   unapplied,
   vatSettlement,
-  unmarked,
+  closingsOfYears,
 ];
 
 const ORDER: readonly Severity[] = ['bad', 'warn', 'info'];

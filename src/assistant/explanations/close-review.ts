@@ -1,3 +1,4 @@
+import { answerButtons } from '../../documents/journal/closing-mark.ts';
 import { aiPost, aiStatus } from '../../intake/ai/ai.ts';
 import { nowMs } from '../../kernel/clock.ts';
 import { type Html, html } from '../../kernel/html.ts';
@@ -34,17 +35,8 @@ const LEVELS: Readonly<Record<Severity, { icon: string; cls: string; tag: () => 
 const opens = ({ go, f, closing }: CloseFinding): Html | false =>
   canRoute(go) &&
   (closing
-    ? html` data-a="jeview" data-id="${closing.entry}"`
+    ? html` data-a="jeview" data-id="${closing.id}"`
     : html` data-a="alertgo" data-r="${go}"${f && html` data-f="${f.join('|')}"`}`);
-
-const closingChoice = ({ entry, day }: NonNullable<CloseFinding['closing']>): Html => html`
-  <div class="row">
-    <button class="btn sm" data-a="jecloses" data-id="${entry}" data-v="${day}">
-      ${L('يُقفل السنة المنتهية في', 'Closes the year ending')} <span class="num">${day}</span>
-    </button>
-    <button class="btn sm" data-a="jecloses" data-id="${entry}">${L('لا', 'No')}</button>
-  </div>
-`;
 
 const findingRow = (finding: CloseFinding): Html => {
   const { icon, cls, tag } = LEVELS[finding.sev];
@@ -53,7 +45,7 @@ const findingRow = (finding: CloseFinding): Html => {
       ${ico(icon, 17)}
       <b>${opener(opens(finding), finding.t)}</b>
       <small>${finding.d}</small>
-      ${finding.closing && closingChoice(finding.closing)}
+      ${finding.closing && html`<div class="row">${answerButtons(finding.closing)}</div>`}
       <span class="tag">${tag()}</span>
     </li>
   `;

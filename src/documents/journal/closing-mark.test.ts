@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S, setCURU } from '../../kernel/state.ts';
 import { profitFor } from '../../ledger/balances/balances.ts';
-import { unmarkedClosings, yearClosedBy } from '../../ledger/balances/open-results.ts';
+import { mayCloseYear, unansweredClosings } from '../../ledger/balances/open-results.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { newUser, openCompany, refusal } from '../../ledger/testing/testing.ts';
@@ -29,39 +29,38 @@ beforeEach(() => {
   move('2026-01-10', { 1102: 15, 4101: -20, 5202: 5 });
 });
 
-test.each<[what: string, date: string, amounts: Amounts, year: string, empties: boolean]>([
-  ['all results', Y2025, OF_2025, Y2025, true],
-  ['all results, in the next year', '2026-03-20', OF_2025, Y2025, true],
-  ['revenue alone', '2026-03-20', { 4101: 1000, 3103: -1000 }, Y2025, false],
-  ['a part of the results', Y2026, { 4101: 20, 3103: -20 }, Y2026, false],
-  ['two years at once', Y2026, { 4101: 1020, 5202: -305, 3103: -715 }, Y2026, true],
-  ['rent of last year that is corrected', '2026-03-20', { 3103: 50, 5202: -50 }, Y2025, false],
-])('the editor offers the mark for an entry with %s', (_, date, amounts, day, empties) => {
-  expect(yearClosedBy({ date, lines: linesOf(amounts) })).toEqual({ day, empties });
+const asks = (date: string, amounts: Amounts): boolean => mayCloseYear({ date, lines: linesOf(amounts) });
+
+test.each<[what: string, date: string, amounts: Amounts, isAsked: boolean]>([
+  ['all results', Y2025, OF_2025, true],
+  ['revenue alone, days later', '2026-01-05', { 4101: 1000, 3103: -1000 }, true],
+  ['costs alone, to the partners', '2026-01-05', { 3104: 300, 5202: -300 }, true],
+  ['all results and zakat', Y2025, { 4101: 1000, 5202: -300, 2105: -20, 3103: -680 }, true],
+  ['sales returns, which are revenue with a debit balance', Y2025, { 3104: 40, 4103: -40 }, true],
+  ['the revenue of a year, to a partner who is a creditor', Y2025, { 4101: 1000, 2108: -1000 }, true],
+  ['its costs but for halalas, days later', '2026-01-05', { 2108: 299.5, 5202: -299.5 }, true],
+  ['deferred revenue', Y2025, { 4101: 400, 2108: -400 }, false],
+  ['accrued rent', Y2025, { 5202: 300, 2108: -300 }, false],
+  ['accrued rent that is reversed', '2026-01-01', { 2108: 100, 5202: -100 }, false],
+  ['rent that a partner has paid', '2026-03-20', { 5202: 50, 3104: -50 }, false],
+  ['rent that belongs to another account', Y2025, { 5203: 50, 5202: -50 }, false],
+  ['balances from before the start', Y2025, { 1102: 900, 5202: 300, 4101: -500, 3103: -700 }, false],
+])('an entry with %s', (_, date, amounts, isAsked) => {
+  expect(asks(date, amounts)).toBe(isAsked);
 });
 
-test('a month that is closed belongs to its own year', () => {
-  move('2026-01-02', OF_2025, Y2025);
-  expect(yearClosedBy({ date: '2026-01-31', lines: linesOf({ 4101: 20, 5202: -5, 3103: -15 }) })).toEqual({
-    day: Y2026,
-    empties: true,
-  });
-  expect(yearClosedBy({ date: '2026-01-31', lines: linesOf({ 4101: 9, 3103: -9 }) }).day).toBe(Y2026);
-});
-
-test('entries of earlier releases close a year once somebody says so', () => {
+test('entries that nobody was asked about close a year once somebody says so', () => {
   const entries = [
     move('2026-03-20', { 4101: 1000, 3103: -1000 }),
     move('2026-03-20', { 3103: 300, 5202: -300 }),
     move('2026-04-01', { 3103: 50, 5202: -50 }),
   ];
-  // Costs that a partner has paid.
-  move('2026-04-01', { 5202: 9, 3104: -9 });
-  expect(unmarkedClosings('2025-01-01', Y2026)).toEqual(entries);
-  expect(entries.map((entry) => yearClosedBy(entry, entries).day)).toEqual([Y2025, Y2025, Y2025]);
-  expect(profits()).toEqual([700, 15 - 700 + 50 - 9]);
-  for (const [at, { id }] of entries.entries()) markClosing(id, at < 2 ? Y2025 : '');
-  expect([profits(), unmarkedClosings('2025-01-01', Y2026)]).toEqual([[700, 15 + 50 - 9], []]);
+  // The answer that earlier releases stored without a question.
+  for (const entry of entries) entry.closes = '';
+  expect(unansweredClosings(Y2026)).toEqual(entries);
+  expect(profits()).toEqual([700, 15 - 700 + 50]);
+  for (const [at, { id }] of entries.entries()) markClosing(id, at < 2 && Y2025);
+  expect([profits(), unansweredClosings(Y2026)]).toEqual([[700, 15 + 50], []]);
   expect(S.audit.at(-1)).toMatchObject({ what: 'year-end closing', ref: `${entries[2]?.no} —` });
 });
 

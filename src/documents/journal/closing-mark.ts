@@ -3,68 +3,111 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, ltr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { closableYears, yearClosedBy } from '../../ledger/balances/open-results.ts';
-import { isDay } from '../../ledger/dates.ts';
+import { closableYears, mayCloseYear } from '../../ledger/balances/open-results.ts';
 import { entry, openBooks } from '../../ledger/lookups.ts';
-import { CLOSING_MARK, canClose, closesText } from '../../ledger/posting/closings.ts';
+import { CLOSING_MARK, canClose, closesText, isAnswered } from '../../ledger/posting/closings.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
 import { checkClosing } from '../../ledger/posting/posting.ts';
-import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
-import { D } from '../../shell/cells.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { askWith } from '../../shell/dialog.ts';
-import { chk, ticked } from '../../shell/fields.ts';
+import { fld, type Option, sel, v } from '../../shell/fields.ts';
 import { can } from '../../tenancy/rights.ts';
 
-/** The mark of entries that close a year, in the editor and on posted entries. */
+/** The question whether an entry closes a year, in the editor and on posted entries, and its answer. */
 
 const FIELD = 'j_closes';
 
-type Edited = { date: string; lines: JournalLine[]; closes?: string | undefined };
+type Answered = Pick<JournalEntry, 'date' | 'lines' | 'closes'> & Partial<JournalEntry>;
 
-const mayClose = ({ date, lines }: Edited): boolean => isDay(date) && canClose(lines, openBooks);
+const question = (): string => L('هل يُقفل هذا القيد سنة مالية؟', 'Does this entry close a year?');
 
-/** The tick in the editor. It is set for a new entry that empties the results accounts. */
-export function closingField(edited: Edited): Html | false {
-  if (!mayClose(edited)) return false;
-  const { day, empties } = yearClosedBy(edited);
-  return chk(FIELD, edited.closes === undefined ? empties : !!edited.closes, closesText(day));
+/** The value of the answer "No" in the field and on buttons. */
+const NO = 'none';
+
+const answers = (date: string): Option[] => [
+  ...closableYears(date).map((end): Option => [end, L(`نعم، السنة المنتهية في ${ltr(end)}`, `Yes, the year ending ${end}`)]),
+  [NO, L('لا، يسجّل إيرادات أو مصروفات أو يصحّحها', 'No, it records or corrects revenue or costs')],
+];
+
+/** What an answer stands for; undefined without one. */
+export const answerOf = (value: string | undefined): JournalEntry['closes'] => (value === NO ? false : value || undefined);
+
+/** Whether an entry is asked. Recurring ones bring an answer, whatever their lines. */
+const isAsked = (edited: Answered): boolean => mayCloseYear(edited) || (!!edited.closes && canClose(edited.lines, openBooks));
+
+/** The question in the editor. */
+export function closingField(edited: Answered): Html | false {
+  if (!isAsked(edited)) return false;
+  const { date, lines, closes } = edited;
+  return html`
+    <div class="fgrid">
+      ${fld(question(), sel(FIELD, answers(date), closes === false ? NO : closes, { ph: L('اختر', 'Choose') }), 'span2', true)}
+    </div>
+    ${
+      !canClose(lines, openBooks) &&
+      html`
+        <p class="hint">
+          ${L(
+            'إذا كان يُقفل سنة فسجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل. لو أجبت «لا» لصارت نتيجة السنة صفراً في قائمة الدخل.',
+            'If it closes a year, post zakat, taxes, cash, stock, customers and suppliers in an entry of their own. With “No”, the income statement of the year would show 0.',
+          )}
+        </p>
+      `
+    }
+  `;
 }
 
-/** The year that the edited entry closes, as the tick says. */
-export const closedYear = (edited: Edited): string => (mayClose(edited) && ticked(FIELD) ? yearClosedBy(edited).day : '');
+/** The answer in the editor. An entry that isn't asked has none. */
+export const editedAnswer = (edited: Answered): JournalEntry['closes'] => (isAsked(edited) ? answerOf(v(FIELD)) : undefined);
+
+/** Refuses to post an entry that has to say whether it closes a year and doesn't, or that can't close one. */
+export function checkAnswer(posted: Answered): void {
+  if (posted.closes) checkClosing(posted.lines);
+  if (!isAnswered(posted.closes) && mayCloseYear(posted))
+    fail(
+      'هل يُقفل هذا القيد سنة مالية؟ أجب أسفل سطوره قبل الترحيل',
+      'Does this entry close a year? Answer below its lines before you post it',
+    );
+}
 
 /** What the mark of an entry says, for those who read or approve it. */
 export function closingNote({ closes, reversalOf }: Pick<JournalEntry, 'closes' | 'reversalOf'>): Html | false {
   const reopened = entry(reversalOf)?.closes;
   if (reopened)
     return html`<p class="note">${L(`يعيد فتح السنة المنتهية في ${ltr(reopened)}`, `Reopens the year ending ${reopened}`)}</p>`;
-  return !!closes && html`<p class="note">${closesText(closes)}</p>`;
+  return isAnswered(closes) && html`<p class="note">${closesText(closes)}</p>`;
 }
 
-/** The button that sets or removes the mark of a posted entry. */
-export function closingButton(posted: Readonly<JournalEntry>): Html | false {
-  const { id, status, closes, reversalOf, lines } = posted;
-  if (status !== 'posted' || reversalOf || !isManual(posted) || !canClose(lines, openBooks)) return false;
-  return closes
-    ? html`<button class="btn" data-a="jecloses" data-id="${id}">${L('لا يُقفل سنة', 'Closes no year')}</button>`
-    : html`<button class="btn" data-a="jeclosesask" data-id="${id}">${L('يُقفل سنة', 'Closes a year')}</button>`;
-}
+/** The button that asks again about a posted entry. */
+export const closingButton = (posted: Readonly<JournalEntry>): Html | false =>
+  posted.status === 'posted' &&
+  !posted.reversalOf &&
+  isManual(posted) &&
+  isAsked(posted) &&
+  html`
+    <button class="btn" data-a="jeclosesask" data-id="${posted.id}">
+      ${isAnswered(posted.closes) ? L('تغيير إقفال السنة', 'Change the year it closes') : L('هل يُقفل سنة؟', 'Does it close a year?')}
+    </button>
+  `;
 
-export const askClosedYear = ({ id, date }: Readonly<JournalEntry>): void =>
+/** The answers for a posted entry. */
+export const answerButtons = ({ id, date }: Readonly<JournalEntry>): Html => html`
+  ${answers(date).map(
+    ([value, text]) => html`<button class="btn sm" data-a="jecloses" data-id="${id}" data-v="${value}">${text}</button>`,
+  )}
+`;
+
+export const askClosedYear = (posted: Readonly<JournalEntry>): void =>
   askWith(html`
-    <span>${L('أي سنة يُقفل هذا القيد؟', 'Which year does this entry close?')}</span>
-    ${closableYears(date).map(
-      (day) => html`
-        <button class="btn sm" data-a="jecloses" data-id="${id}" data-v="${day}">${L('المنتهية في', 'Ending')} ${D(day)}</button>
-      `,
-    )}
+    <span>${question()}</span>
+    ${answerButtons(posted)}
   `);
 
-/** Says which year a posted entry closes; without a day none. No amount changes, but the reports of its period do. */
-export function markClosing(id: string, day: string): void {
+/** Says which year a posted entry closes, if any. No amount changes, but the reports of its period do. */
+export function markClosing(id: string, closes: JournalEntry['closes']): void {
   const marked = entry(id);
   if (marked?.status !== 'posted' || marked.reversalOf || !isManual(marked)) fail('القيد غير موجود', 'Entry not found');
-  if (day) checkClosing(marked.lines);
+  if (closes) checkClosing(marked.lines);
   const lock = S.settings.lockDate;
   if (marked.date <= (lock || '') && !can('setup.manage'))
     fail(
@@ -74,6 +117,6 @@ export function markClosing(id: string, day: string): void {
 
   // Cached balances are read again only when the list has changed.
   keep(S.entries);
-  keep(marked).closes = day;
-  audit('edit', CLOSING_MARK, `${marked.no} ${day || '—'}`);
+  Object.assign(keep(marked), { closes });
+  audit('edit', CLOSING_MARK, `${marked.no} ${closes || '—'}`);
 }

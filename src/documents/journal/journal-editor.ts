@@ -15,17 +15,17 @@ import { cleanLines, linesBox } from '../lines/lines.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';
 import { linesAmount, vlSync } from '../vouchers/voucher-lines.ts';
 import { isReceipt } from '../vouchers/voucher-names.ts';
-import { closedYear, closingField } from './closing-mark.ts';
+import { checkAnswer, closingField, editedAnswer } from './closing-mark.ts';
 
 /** The editor of manual journal entries. */
 
 declare module '../../kernel/state.ts' {
   interface EditedDocument {
-    closes?: string;
+    closes?: JournalEntry['closes'];
   }
 }
 
-/** The place of the tick below the lines. */
+/** The place of the question below the lines. */
 const CLOSING = 'jclosing';
 
 type Draft = Pick<JournalEntry, 'date' | 'memo' | 'lines'> & Partial<JournalEntry>;
@@ -84,8 +84,10 @@ export function enterTransfer(): void {
 }
 
 /** Posts a draft, or files the request for it. */
-export const postEntryDraft = (draft: Readonly<JournalEntry>): unknown =>
-  gate('entries', draft, draft.memo, () => postDraft(draft.id));
+export function postEntryDraft(draft: Readonly<JournalEntry>): unknown {
+  checkAnswer(draft);
+  return gate('entries', draft, draft.memo, () => postDraft(draft.id));
+}
 
 const editedLines = (): JournalLine[] =>
   cleanLines('jv').map((line) => ({
@@ -98,7 +100,7 @@ const editedLines = (): JournalLine[] =>
     note: line.note ?? '',
   }));
 
-/** Offers the tick again when a line or the date has changed. */
+/** Asks whether the entry closes a year as soon as its lines and its date may do so. */
 export function redrawClosing(): void {
   const { lk, closes } = DOC ?? {};
   if (lk === 'jv') redraw(CLOSING, html`${closingField({ date: v('j_date'), lines: editedLines(), closes })}`);
@@ -109,12 +111,12 @@ export function saveEdited(andPost: boolean): void {
   const save = (): JournalEntry => {
     const [date, memo, lines] = [v('j_date'), v('j_memo'), editedLines()];
     if (!memo) fail('البيان مطلوب', 'Description is required');
+    const closes = editedAnswer({ date, lines, closes: DOC?.closes });
     if (andPost) {
       checkDate(date);
       normLines(lines);
+      checkAnswer({ date, lines, closes });
     }
-    // Without a tick, a draft leaves the question open: its lines may still change.
-    const closes = closedYear({ date, lines }) || (andPost ? '' : undefined);
     return saveJournalDraft({ ...(id && { id }), date, ref: v('j_ref'), memo, lines, closes });
   };
   finishDraft('je', save, andPost ? [postEntryDraft, L('تم ترحيل القيد', 'Entry posted')] : undefined);

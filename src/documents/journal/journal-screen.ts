@@ -8,7 +8,7 @@ import { fld, inp, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { toOpen } from '../places.ts';
-import { askClosedYear, markClosing } from './closing-mark.ts';
+import { answerOf, askClosedYear, markClosing } from './closing-mark.ts';
 import { enterOpening, enterTransfer, jeEditor, postEntryDraft, redrawClosing, saveEdited } from './journal-editor.ts';
 import { journalList } from './journal-list.ts';
 import { entryView } from './journal-view.ts';
@@ -45,7 +45,7 @@ export function install(): void {
       const closing = entry(idOf(element));
       if (closing) askClosedYear(closing);
     },
-    jecloses: (element) => finish(() => markClosing(idOf(element), element.dataset['v'] ?? ''), L('تم الحفظ', 'Saved')),
+    jecloses: (element) => finish(() => markClosing(idOf(element), answerOf(element.dataset['v'])), L('تم الحفظ', 'Saved')),
   });
   ON.add({ jedate: (_field, _argument, kind) => kind === 'change' && redrawClosing() });
   ON.wrap('ln', 'year-end closing', (earlier) => (field, argument, kind) => {

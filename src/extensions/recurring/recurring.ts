@@ -3,6 +3,7 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
+import { mayCloseYear } from '../../ledger/balances/open-results.ts';
 import { fyEndFor, monLabel, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
@@ -74,7 +75,7 @@ export function deleteRecurring(id: string): void {
 
 /**
  * Makes the entry of a template for a date. It is a draft in any case where the user may not post it without an approval,
- * and where it lacks the name of a customer or supplier.
+ * where it lacks the name of a customer or supplier, and where nobody has said whether it closes a year.
  */
 function make(template: Template, date: string): JournalEntry {
   const { id, code, auto, done, closes } = template;
@@ -86,7 +87,8 @@ function make(template: Template, date: string): JournalEntry {
     lines,
     ...(closes && { closes: fyEndFor(date) }),
   };
-  const mayPost = can('gl.post') && !isOnParties(lines, openBooks) && mayPay(lines, openBooks, poster());
+  const isWhole = !isOnParties(lines, openBooks) && (closes || !mayCloseYear(entry));
+  const mayPost = can('gl.post') && isWhole && mayPay(lines, openBooks, poster());
   const made = auto && mayPost ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
   keep(made).once = `recur ${id} ${date} ${done + 1}`;
   keep(template as RecurringEntry).done = done + 1;

@@ -1,12 +1,13 @@
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { addDays, fyEndFor, fyStartFor } from '../dates.ts';
+import { addDays, fyEndFor, fyStartFor, isDay } from '../dates.ts';
 import { openBooks } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
-import { canClose, isResult } from '../posting/closings.ts';
+import { canClose, isAnswered, isResult, takenFromResults } from '../posting/closings.ts';
 import { isManual } from '../posting/collections.ts';
-import type { JournalEntry, LineInput } from '../records.ts';
+import type { Account, JournalEntry, LineInput } from '../records.ts';
 import { type BalanceMap, balMaps, profitFor } from './balances.ts';
-import { add, closings } from './journal.ts';
+import { closings } from './journal.ts';
 import { reversedOn } from './past-balances.ts';
 
 /** Results that are not closed to equity yet, and the entries that close them. */
@@ -65,59 +66,71 @@ export function openResults(to: string): { profit: number; former: number } {
   return { profit: r2(all - former), former };
 }
 
-/** Whether an entry takes revenue or costs away. One that adds to them, such as rent that a partner has paid, closes no year. */
-const takesResults = ({ lines }: Readonly<JournalEntry>): boolean =>
-  lines.some(({ acc, dr, cr }) => {
-    const type = openBooks.find('accounts', acc)?.type;
-    return (type === 'revenue' && dr > 0) || (type === 'expense' && cr > 0);
+/** The years that an entry may close: the one that ends on its date, else the last one and the present one. */
+export function closableYears(date: string): string[] {
+  const end = fyEndFor(date);
+  return end === date ? [end] : [addDays(fyStartFor(date), -1), end];
+}
+
+/** The results of a year up to a day: what was posted, and what closings have left of it. */
+const resultsUpTo = readOnce((to = '') => {
+  const [from, end] = [fyStartFor(to), fyEndFor(to)];
+  return balMaps([
+    { from, to },
+    { from, to, closing: ({ date }, closed) => closed === end && (to === end || date <= to) },
+  ]);
+});
+
+type Asked = { date: string; lines: readonly LineInput[]; status?: JournalEntry['status'] };
+
+/**
+ * Whether an entry leaves nothing but halalas of a year's revenue, or of its costs; in the course of the year, of both. An
+ * income summary has no results of its own, and may hold those of other accounts.
+ */
+function emptiesYear({ date, lines, status }: Asked, end: string): boolean {
+  const to = earlier(date, end);
+  const [posted, open] = resultsUpTo(to);
+  // Once a year is closed, nothing is left beside any of its entries.
+  const left = status === 'posted' ? posted : open;
+  const change = (code: string): number => sum(lines, ({ acc, dr = 0, cr = 0 }) => (acc === code ? dr - cr : 0));
+  const before = (map: BalanceMap, code: string): number =>
+    r2((map.get(code)?.dr ?? 0) - (map.get(code)?.cr ?? 0) - (status === 'posted' && date === to ? change(code) : 0));
+  const isEmptied = ({ code }: Account): boolean => Math.abs(before(left, code) + change(code)) < 1;
+  const emptied = (['revenue', 'expense'] as const).filter((type) => {
+    const accounts = S.accounts.filter((account) => account.postable && account.type === type);
+    return (
+      accounts.some((account) => change(account.code) && isEmptied(account)) &&
+      accounts.every((account) => isEmptied(account) || !before(posted, account.code))
+    );
   });
-
-/** The posted entries that may close a year while nobody has said whether they do, such as those of earlier releases. */
-export const unmarkedClosings = (from: string, to: string): Readonly<JournalEntry>[] =>
-  S.entries.filter(
-    (entry) =>
-      entry.status === 'posted' &&
-      entry.date >= from &&
-      entry.date <= to &&
-      entry.closes === undefined &&
-      !entry.reversalOf &&
-      !entry.opening &&
-      isManual(entry) &&
-      takesResults(entry) &&
-      canClose(entry.lines, openBooks),
-  );
-
-/** The ends of the years that an entry may close: the one in which it lies, and the one before. */
-export const closableYears = (date: string): [present: string, last: string] => [fyEndFor(date), addDays(fyStartFor(date), -1)];
-
-/** What an entry leaves on the results accounts of a year, and what it takes from them. */
-interface Taking {
-  day: string;
-  left: number;
-  taken: number;
+  return emptied.length > (date < end ? 1 : 0);
 }
 
 /**
- * The year that an entry closes by its lines, and whether it empties the results accounts: the year that ends on its date, else
- * the one of which it takes more away. `uncounted` are posted entries that are left out of the balances.
+ * Whether somebody has to say if an entry closes a year: it takes revenue or costs to equity, or adds to them on the last day
+ * of a year or against retained earnings. Entries to the account of a partner look like deferred revenue or prepaid costs,
+ * unless they empty a year.
  */
-export function yearClosedBy(
-  { date, lines }: { date: string; lines: readonly LineInput[] },
-  uncounted: readonly Readonly<JournalEntry>[] = [],
-): { day: string; empties: boolean } {
-  const results = S.accounts.filter((account) => account.postable && isResult(account));
-  const leftOn = (map: BalanceMap): number =>
-    sum(results, ({ code }) => Math.abs((map.get(code)?.dr ?? 0) - (map.get(code)?.cr ?? 0)));
-  const years = closableYears(date).map((day) => ({ day, to: earlier(date, day) }));
-  const balances = balMaps(years.map(({ day, to }) => ({ to, closing: (_, closed) => closed <= day })));
-  const [present, last] = years.map(({ day, to }, at) => {
-    const map = balances[at] as BalanceMap;
-    for (const entry of uncounted) if (entry.date <= to) for (const { acc, dr, cr } of entry.lines) add(map, acc, cr, dr);
-    const before = leftOn(map);
-    for (const { acc, dr = 0, cr = 0 } of lines) add(map, acc, dr, cr);
-    const left = leftOn(map);
-    return { day, left, taken: r2(before - left) };
-  }) as [Taking, Taking];
-  const { day, left } = present.day === date || present.taken > last.taken ? present : last;
-  return { day, empties: !left };
+export function mayCloseYear(asked: Asked): boolean {
+  const { date, lines } = asked;
+  if (!isDay(date)) return false;
+  const accounts = lines.flatMap(({ acc }) => openBooks.find('accounts', acc) ?? []);
+  const taken = takenFromResults(lines, openBooks);
+  if (!accounts.some(({ type }) => type === 'equity'))
+    return canClose(lines, openBooks) && closableYears(date).some((end) => emptiesYear(asked, end));
+  if (taken > 0) return true;
+  return canClose(lines, openBooks) && (fyEndFor(date) === date || accounts.some(({ role }) => role === 'retained'));
 }
+
+/** The posted entries of which nobody has said yet whether they close a year. */
+export const unansweredClosings = (to: string): Readonly<JournalEntry>[] =>
+  S.entries.filter(
+    (entry) =>
+      entry.status === 'posted' &&
+      entry.date <= to &&
+      !isAnswered(entry.closes) &&
+      !entry.reversalOf &&
+      !entry.opening &&
+      isManual(entry) &&
+      mayCloseYear(entry),
+  );

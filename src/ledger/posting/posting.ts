@@ -150,7 +150,7 @@ export interface JournalDraftInput {
   memo?: string;
   ref?: string;
   lines: JournalLine[];
-  closes?: string | undefined;
+  closes?: JournalEntry['closes'];
 }
 
 /** Saves a manual entry as a draft. It may be incomplete; posting validates it. */

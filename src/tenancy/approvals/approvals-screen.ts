@@ -5,7 +5,7 @@ import { errMsg, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import type { VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { accLabel, bill, contact, sale, wh } from '../../ledger/lookups.ts';
-import { closesText } from '../../ledger/posting/closings.ts';
+import { closesText, isAnswered } from '../../ledger/posting/closings.ts';
 import type { StockInput } from '../../ledger/stock/stock.ts';
 import { entryLines } from '../../shell/accounts/entry-lines.ts';
 import { cur, D, fact, goodsText, M, pill, stamp } from '../../shell/cells.ts';
@@ -174,7 +174,7 @@ function postingOf({ date, lines, closes, reversedOn, alloc = [] }: Posting, tit
   return html`
     <p><b>${title}</b> · ${D(date)}</p>
     ${entryLines(lines)}
-    ${!!closes && html`<p class="note">${closesText(closes)}</p>`}
+    ${isAnswered(closes) && html`<p class="note">${closesText(closes)}</p>`}
     ${settled.length > 0 && html`<p>${L('يسدد: ', 'Settles: ')}${html.join(settled, L('، ', ', '))}</p>`}
     ${reversedOn && html`<p class="note">${L('يُعكس هذا القيد بتاريخ', 'This entry is reversed on')} ${D(reversedOn)}</p>`}
   `;

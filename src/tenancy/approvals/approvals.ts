@@ -16,7 +16,7 @@ import { postPayroll } from '../../ledger/payroll/payroll.ts';
 import { gateOf } from '../../ledger/posting/collections.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import { postDraft } from '../../ledger/posting/posting.ts';
-import type { Approvable, JournalLine, Voucher, VoucherAlloc } from '../../ledger/records.ts';
+import type { Approvable, JournalEntry, JournalLine, Voucher, VoucherAlloc } from '../../ledger/records.ts';
 import { checkStockInput, expectedLines, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { checkAmount } from '../../ledger/values.ts';
 import { can, roleOf, withoutRight } from '../rights.ts';
@@ -211,8 +211,8 @@ export interface Posting {
   lines: readonly JournalLine[];
   /** The date of the entry's reversal: an accrual is posted together with it. */
   reversedOn?: string;
-  /** The last day of the year that the entry closes. */
-  closes?: string;
+  /** Whether the entry closes a year. */
+  closes?: JournalEntry['closes'];
   /** What a receipt or payment settles. */
   alloc?: VoucherAlloc[];
 }
