@@ -1,5 +1,6 @@
 import { redraw } from '../../kernel/morph.ts';
-import { L } from '../../kernel/texts.ts';
+import { S } from '../../kernel/state.ts';
+import { L, ltr } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { payrollRun } from '../../ledger/lookups.ts';
 import {
@@ -11,6 +12,7 @@ import {
   preparingPayroll,
 } from '../../ledger/payroll/payroll.ts';
 import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
+import type { PayrollRun } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
 import { ask } from '../../shell/dialog.ts';
 import { figure, v } from '../../shell/fields.ts';
@@ -42,6 +44,20 @@ async function postRun(id: string): Promise<void> {
   if (guard(post, L('تم ترحيل المسير', 'Payroll posted'))) await showRun(id);
 }
 
+/** A run of a locked month is reversed on the first open day, but a new one would belong to the month itself. */
+function cancelQuestion({ period, date }: Readonly<PayrollRun>): string {
+  const { lockDate } = S.settings;
+  if (date > lockDate)
+    return L(
+      'سيُعكس قيد الرواتب، ويُعد مسير جديد لهذا الشهر. متابعة؟',
+      'The payroll entry will be reversed, and the month needs a new run. Continue?',
+    );
+  return L(
+    `${monLabel(period, true)} ضمن الفترة المقفلة حتى ${ltr(lockDate)}: يمكن إلغاء المسير، لكن لا يُرحّل مسير جديد لهذا الشهر قبل فتح الفترة من الإعدادات. متابعة؟`,
+    `${monLabel(period, true)} is in the period locked through ${lockDate}: the payroll can be cancelled, but not run again before the period is unlocked in Settings. Continue?`,
+  );
+}
+
 /** A deduction is saved as it is typed, and the pay follows. */
 function deductionChanged(field: Field, argument: string): void {
   const [runId = '', employee = ''] = argument.split('.');
@@ -67,16 +83,10 @@ export function install(): void {
   });
   ACT.add('hr.cancel', {
     prdel: (element) => finish(() => deletePayroll(idOf(element)), L('تم الحذف', 'Deleted')),
-    prcancelask: (element) =>
-      ask(
-        L(
-          'سيُعكس قيد الرواتب، ويُعد مسير جديد لهذا الشهر. متابعة؟',
-          'The payroll entry will be reversed, and the month needs a new run. Continue?',
-        ),
-        'prcancel',
-        idOf(element),
-        L('نعم، ألغِ المسير', 'Yes, cancel'),
-      ),
+    prcancelask(element) {
+      const run = payrollRun(idOf(element));
+      if (run) ask(cancelQuestion(run), 'prcancel', run.id, L('نعم، ألغِ المسير', 'Yes, cancel'));
+    },
     prcancel: (element) => finish(() => cancelPayroll(idOf(element)), L('تم إلغاء المسير', 'Payroll cancelled')),
   });
 }

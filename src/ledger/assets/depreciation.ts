@@ -9,7 +9,6 @@ import { openBooks } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { depreciationLines } from '../posting/asset-entry.ts';
-import { checkRunAgain } from '../posting/period-lock.ts';
 import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import type { DepRun, FixedAsset } from '../records.ts';
 import { accumDep, depMap } from './assets.ts';
@@ -101,11 +100,19 @@ export const runDepreciation = operation('runDepreciation', (ym: string): DepRun
   });
 });
 
-/** Cancels the latest run, unless a later disposal depends on it. */
+/**
+ * Cancels the latest run, unless a later disposal depends on it. It isn't reversed in a later month, as its own has to be run
+ * again: that takes an open period.
+ */
 export const cancelLastDep = operation('cancelLastDep', (): void => {
   const run = lastDepRun();
   if (!run) fail('لا توجد دورة إهلاك', 'No depreciation run to cancel');
-  checkRunAgain(run, 'الإهلاك', 'depreciation');
+  const { lockDate } = S.settings;
+  if (run.date <= lockDate)
+    fail(
+      `${monLabel(run.period, true)} ضمن الفترة المقفلة حتى ${ltr(lockDate)}. افتح الفترة من الإعدادات أولاً، ثم ألغِ الإهلاك وأعد تشغيله`,
+      `${monLabel(run.period, true)} is in the period locked through ${lockDate}. Unlock it in Settings first, then cancel the depreciation and run it again`,
+    );
   const gone = S.assets.find(
     ({ id, status, dispDate = '' }) =>
       status === 'disposed' && (ymOf(dispDate) > run.period || run.lines.some((line) => line.asset === id)),

@@ -162,9 +162,6 @@ describe('a payroll run', () => {
       'Payroll is not a draft',
       'Only drafts can be deleted',
     ]);
-    S.settings.lockDate = '2026-06-30';
-    expect(refusal(() => cancelPayroll(run.id))).toContain('then cancel the payroll and run it again');
-    S.settings.lockDate = '';
     cancelPayroll(run.id);
     deletePayroll(preparePayroll('2026-06').id);
     expect(S.payrolls).toEqual([run]);

@@ -14,7 +14,6 @@ import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { paidOf } from '../posting/dues.ts';
 import { advanceAccount, payrollLines } from '../posting/payroll-entry.ts';
-import { checkRunAgain } from '../posting/period-lock.ts';
 import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../records.ts';
 import { payTax } from './income-tax.ts';
@@ -249,7 +248,6 @@ export const cancelPayroll = operation('cancelPayroll', (id: string): void => {
       'لا يمكن إلغاء مسير عليه مدفوعات. ألغِ سند الصرف أولاً',
       'Cannot cancel a payroll with payments. Cancel the payment voucher first',
     );
-  checkRunAgain(run, 'المسير', 'payroll');
   if (run.je) reverseEntry(run.je, run.date, L('إلغاء ', 'Cancel ') + run.no);
   keep(run).status = 'cancelled';
   audit('cancel', 'payroll', run.no);
