@@ -6,6 +6,7 @@ import type { CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
 import { BOOK_RULES, type BookRule, type Broken, checksFor, judge } from '../../src/ledger/rules/book-rules.ts';
 import { misshapen } from '../forms/index.ts';
 import { Refusal, refusalOf } from '../refusals.ts';
+import { inTwoSteps } from '../rules/cancelled-documents.ts';
 import { rightsOf, type Writer, withoutCompletions } from '../rules/rights.ts';
 import { checkTrail, withWholeTrail } from '../rules/trail-rules.ts';
 import { notPermitted, type Refused, refusedChange } from '../rules/upload-rules.ts';
@@ -74,6 +75,43 @@ async function brokenRules(books: StoredBooks, { records }: Changeset): Promise<
   return [...refused.values()];
 }
 
+/**
+ * Whether a document has kept a limit while it was posted. The other changes to the same may have come later: of two payments
+ * of one bill, the first was cancelled before the second was posted. So those that exceed the limit further don't count.
+ */
+function keptLimit(books: Books, { rule, key, by = 0, changes }: Broken, document: RecordChange): boolean {
+  const { check } = BOOK_RULES.get(rule) as BookRule;
+  const faultWithout = (others: readonly RecordChange[]) => check(key, withChanges(books, reversed(others)));
+  const others = (changes as RecordChange[]).filter((change) => change !== document);
+  const later = others.filter((change) => {
+    const fault = faultWithout([change]);
+    return !fault || (fault.by ?? 0) < by;
+  });
+  return !faultWithout(later);
+}
+
+/** Checks documents that arrive cancelled as if the page had uploaded them posted, and then cancelled them. */
+async function judgeCancelled(books: StoredBooks, changes: Changeset, writer: Writer): Promise<void> {
+  const steps = inTwoSteps(changes.records);
+  if (!steps) return;
+  const { first, posted, cancellations } = steps;
+  const between = (): Books => booksAfter(books, { ...changes, records: first });
+  const check = (records: RecordChange[], from: Books, to: Books): Refused[] =>
+    notPermitted({ ...changes, records, members: [] }, from, to, writer, () => books.moves());
+  const approvals = changes.records.filter(({ list }) => list === 'requests');
+  refuse(await books.ask(() => check([...posted, ...approvals], books, between())));
+  refuse(await books.ask(() => check(cancellations, between(), booksAfter(books, changes))));
+
+  const limits = await books.ask(() => checksFor(books, first as Change[], ({ whilePosted }) => !!whilePosted));
+  const broken = (await books.askEach(limits)).filter((rule) => rule !== undefined);
+  for (const rule of broken) {
+    const own = (rule.changes as RecordChange[]).filter((change) => posted.has(change));
+    const isOver = (change: RecordChange): boolean => !keptLimit(between(), rule, change);
+    const faulty = await books.ask(() => withSettings(books.settings, () => own.filter(isOver)));
+    refuse(faulty.map((change) => refusedChange(change, new Refusal(422, rule.ar, rule.en))));
+  }
+}
+
 export interface Judged {
   /** The changes to store. */
   changes: Changeset;
@@ -120,6 +158,7 @@ export async function judgeUpload(books: StoredBooks, sent: Changeset, writer: W
   const adapted = await adapt(books, kept);
   const changes = withWholeTrail(adapted.changes, writer);
   refuse(await books.ask(() => notPermitted(changes, books, booksAfter(books, changes), writer, () => books.moves())));
+  await judgeCancelled(books, changes, writer);
   await books.ask(() => checkTrail(changes, books, writer));
   return judgeLast(books, { ...adapted, changes });
 }

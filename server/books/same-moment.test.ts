@@ -31,6 +31,7 @@ import { employee, role } from '../../src/ledger/lookups.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { postDraft, postEntry } from '../../src/ledger/posting/posting.ts';
 import type { Contact, Employee, FixedAsset, Item, Project, Sale } from '../../src/ledger/records.ts';
+import { NATURE_STAYS } from '../../src/ledger/rules/account-rules.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { refusal } from '../../src/ledger/testing/testing.ts';
@@ -207,7 +208,7 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['check in one member', visit, visit, 'This member checked in a few minutes ago'],
   ['close an audit and scan an asset', () => closeAudit(auditId(), false), () => recordAsset(auditId(), S.assets[0] as FixedAsset, ''), 'An asset was scanned at the moment the audit was closed. Check the audit and try again'],
   ['open an account below one that is deleted', () => removeAccount('591'), () => saveHeader('5911', '591'), "Account 591 has accounts below it: it can't be deleted or take entries"],
-  ['put two accounts below each other', () => saveHeader('592', '593', '592'), () => saveHeader('593', '592', '593'), 'Another user has moved records at the same time: 593 would be below itself'],
+  ['put two accounts below each other', () => saveHeader('592', '593', '592'), () => saveHeader('593', '592', '593'), NATURE_STAYS[1]],
   ['use an account that is deleted', () => removeAccount('5999'), () => saveBill({ ct: 'sup', date: todayISO(), lines: [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: '5999' }] }), 'The account was deleted, but other records use it'],
   ['receive an item and make it a service', receive('I1'), () => { store('I1').type = 'service'; }, "Pipe is in stock, so it can't be a service"],
   ['receive an item and move it to a category with another account', receive('I2'), () => { store('I2').cat = 'OTHER'; }, 'The item has stock on account 1108, and the new category uses another account'],

@@ -21,7 +21,7 @@ import {
 } from '../../src/tenancy/approvals/requests.rules.ts';
 import { notYours } from '../refusals.ts';
 import { type Check, type Context, ungatedOwners } from './check.ts';
-import { isAccountant, modulesOf } from './rights.ts';
+import { isAccountant, mayCorrect, modulesOf } from './rights.ts';
 
 /** Checks approvals: a record that an approval rule covers can only be posted by approving a request for it. */
 
@@ -249,6 +249,8 @@ export const checkRequest: Check = ({ list, before, after }, context) => {
   const { list: requested } = RTYPES[request.type];
   const change = { list: requested, after: request.payload as AnyRecord };
   if (!old && request.payload && !rights.worksIn(modulesOf(change, collectionOf(requested) as Collection))) throw notYours();
+  const corrected = (request.payload as AnyRecord | null)?.['id'];
+  if (!old && corrected && !mayCorrect(booksAfter.find(requested, String(corrected)), rights)) throw notYours();
   const isOver = ['rejected', 'withdrawn'].includes(request.status);
   if (!old && !isOver && !describes(request, context))
     fail(

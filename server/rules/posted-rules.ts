@@ -9,7 +9,8 @@ import type { JournalEntry, Voucher } from '../../src/ledger/records.ts';
 
 /** Posted documents can't be changed, and entries have to match their documents. */
 
-const isOver = (record: AnyRecord | undefined): boolean => !record || ['cancelled', 'void'].includes(String(record['status']));
+export const isOver = (record: AnyRecord | undefined): boolean =>
+  !record || ['cancelled', 'void'].includes(String(record['status']));
 
 /** Whether the change deletes or cancels a record. */
 export const isCancellation = (before: AnyRecord | undefined, after: AnyRecord | undefined): boolean =>

@@ -230,6 +230,19 @@ function convertFrom(assetAcc: string): void {
   });
   S.conversions.push({ ...conversion, je });
 }
+/** Turns an expense into an asset, as if a new category had moved it there from accounts of its own. */
+function convertExpense(): void {
+  const [category] = S.assetCats as [AssetCategory];
+  const accounts = { assetAcc: '1297', accAcc: '1298' };
+  for (const code of Object.values(accounts)) S.accounts.push({ ...(acc('1201') as Account), code, postable: true, fa: 'x' });
+  S.assetCats.push({ ...category, id: 'x', code: 'x', perAsset: true, ...accounts });
+  const { je: _je, src: _src, ...car } = S.assets.find(({ status }) => status === 'active') as FixedAsset;
+  S.assets.push({ ...car, id: 'x', code: 'FA-9', cat: 'x', cost: 9000, funding: 'none', ...accounts } as FixedAsset);
+  const lines = [{ asset: 'x', cost: 9000, accum: 0 }];
+  const conversion = { id: 'x', cat: 'x', date, assetAcc: '5202', accAcc: '5202', lines, je: '' };
+  const entry = { date, src: { t: 'faconv', id: 'x' }, lines: conversionLines(conversion, openBooks) };
+  S.conversions.push({ ...conversion, je: postEntry(entry).id });
+}
 /** Depreciates a car by half of its cost in a month, though it lasts for five years. */
 function depreciateByHalf(): void {
   const car = S.assets.find(({ status }) => status === 'active') as FixedAsset;
@@ -350,6 +363,14 @@ function deliverWorthless(): void {
   const { qty = 0, value = 0 } = stockMap().get('PIPE') ?? {};
   adjustValue(value, '', 'PIPE');
   postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty }] });
+}
+/** Gives value to pipes while a transfer has taken all of them out of one warehouse and not yet brought them into the other. */
+function revalueOnTheWay(): void {
+  const { qty = 0 } = stockMap().get('PIPE') ?? {};
+  const { id } = postStockDoc({ kind: 'trn', date, wh: 'WH-01', wh2: 'WH-02', lines: [{ item: 'PIPE', qty }] });
+  adjustValue(-50_000, '', 'PIPE');
+  const last = S.moves.findIndex(({ doc, qty }) => doc === id && qty > 0);
+  S.moves.push(...S.moves.splice(last, 1));
 }
 /** Pays rent in two entries that look like the opening balance of a supplier. */
 function payAsOpening(): void {
@@ -548,6 +569,8 @@ const setAgainst =
     const from = S.vouchers.find(({ ct }) => ct === 'cust')?.id ?? '';
     S.offsets.push({ id: 'o', kind: 'rcpt', ct: 'cust', date, from, doc: S.sales[0]?.id ?? '', amt: 30, ...more });
   };
+/** The lines of an invoice for 100 million units. */
+const manyAt = (price: number) => [{ desc: 'x', qty: 1e8, price, tax: 'Z', acc: '4101' }];
 const paid = () => S.vouchers.find(({ kind }) => kind === 'pay') as Voucher;
 /** Takes the value of one pipe out of the books, but no pipe. */
 const writeOffValue = () => {
@@ -633,6 +656,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
   ['store', 'a write-off for no production order', () => postStockDoc(adjustment(-9, { mfg: 'x' })), UNAPPROVED],
   ['store', 'the value of goods in stock', writeOffValue, UNAPPROVED],
+  ['store', 'value for goods that are on their way to another warehouse', revalueOnTheWay, UNAPPROVED],
   ['store', 'what an employee owes as the value of goods that nobody has', () => { adjustValue(-500, advanceAccountOf(1)); adjustValue(500, '5202'); }, UNAPPROVED],
   ['cfo', 'a payment of 9,000 that is raised to 50,000', () => editVoucher(paid().id, payment(50_000)), UNAPPROVED],
   ['cfo', 'an own payment of 9,000 that is raised at once', () => editVoucher(postVoucher(payment(9000)).id, payment(50_000)), UNAPPROVED],
@@ -675,6 +699,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     approveThen('payroll', ({ lines }: PayrollRun) => Object.assign(lines[0] as PayLine, { basic: 1, housing: 5999 })),
     OTHER,
   ],
+  ['accountant', 'a request that would replace a posted payment', () => fileAs({ payload: { ...payment(9000), id: paid().id } })(), NO_RIGHT],
   ['sales', 'a request for a payment', () => S.requests.push({ ...requestFor('pay'), id: 'x', no: 'APR-9', by: CURU?.id ?? '' }), NO_RIGHT],
   ['accountant', 'a request that hides the fee', fileAs({ amount: 9000 }), UNTRUE],
   ['accountant', 'a request for a receipt that pays', fileAs({ type: 'rcpt' }), UNTRUE],
@@ -745,6 +770,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'pipes that are found among the materials of a frame', makeAndFind, UNAPPROVED],
   ['store', 'a frame that is worth less than its pipes', makeCheap, 'does not receive its product at what it cost'],
   ['accountant', 'an asset on an expense account', () => Object.assign(S.assets[1] as FixedAsset, { assetAcc: '5202' }), NO_RIGHT],
+  ['accountant', 'rent as an asset, by the conversion of an invented category', convertExpense, 'Convert it again'],
   ['accountant', 'the accounts of an asset, moved from what an employee owes', () => convertFrom(advanceAccountOf(1)), 'Convert it again'],
   ['store', 'goods that the bank pays', takeGoodsFromBank, 'Only receipts and payments move money'],
   ['sales', 'the bank statement without its lines', () => { S.bankLines = []; }, NO_RIGHT],
@@ -805,6 +831,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a payment to a supplier that settles the invoice of a customer', () => { const { id } = issueSale(invoice(10).id); postVoucher(payment(10)).alloc = [{ doc: id, amt: 10 }]; }, 'settles a document of another party'],
   ['accountant', 'a receipt of 10 that settles 20 and takes 10 back from another invoice', () => { const { id } = issueSale(invoice(10).id); receipt(10).alloc = [{ doc: S.sales[0]?.id ?? '', amt: 20 }, { doc: id, amt: -10 }]; }, "This figure can't be negative"],
   ['store', 'a delivery to a supplier', () => Object.assign(postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] }), { ct: 'sup' }), 'that this field does not offer'],
+  ['accountant', 'an invoice of 90,000 dollars that is posted as 1,000 riyals, with a quantity of 100 million', () => issueSale(Object.assign(invoice(1), { lines: manyAt(0.00001), fc: { cur: 'USD', rate: 3.75, lines: manyAt(0.0009) } }).id), 'in its currency is not what was posted'],
+  ['sales', 'a draft that uses up the numbers of others', () => Object.assign(invoice(10), { no: 'INV-00099' }), INVALID],
   ['accountant', 'an invoice of 9,000 dollars that is posted as 10 riyals', () => Object.assign(issueSale(invoice(10).id), { fc: { cur: 'USD', rate: 3.75, lines: invoice(9000).lines } }), 'in its currency is not what was posted'],
   ['accountant', 'a bill from which tax is withheld at no rate', () => rewrite(approveBill(bill(70).id), { wht: 20 }), 'is not that of its lines'],
   ['accountant', 'a payment that stays on its account', () => rewrite(postVoucher(payment(10, { ct: '', counterAcc: '5202' })), { counterAcc: '1102' }), 'cannot be the same cash account'],

@@ -103,6 +103,10 @@ export function permittedBooks(stored: Readonly<CompanyData>, sent: CompanyData,
   return cjs(settings) === cjs(sent.settings) ? sent : { ...sent, settings };
 }
 
+/** Whether somebody may correct a posted record. Only receipts and payments can be corrected. */
+export const mayCorrect = (record: AnyRecord | undefined, { can }: Rights): boolean =>
+  (record?.['kind'] === 'pay' && can('purch.edit')) || (record?.['kind'] === 'rcpt' && can('sales.edit'));
+
 const MOVED = { fields: ['perAsset', 'assetAcc', 'accAcc'], modules: ['gl'] } as const;
 
 /**

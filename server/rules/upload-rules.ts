@@ -2,6 +2,7 @@ import type { RefusedRecord } from '../../src/cloud/contract.ts';
 import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
+import { REGISTER_TOLERANCE } from '../../src/ledger/assets/asset-category.ts';
 import { depFor } from '../../src/ledger/assets/depreciation.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName, NOTHING, withSettings } from '../../src/ledger/books.ts';
 import { EMP_ACC, ROLE_TYPES } from '../../src/ledger/chart.ts';
@@ -13,7 +14,7 @@ import { COLLECTIONS, collectionOf, gateOf, isManual, isPosted, MANUAL } from '.
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import { openDate } from '../../src/ledger/posting/posting.ts';
-import { isReversal } from '../../src/ledger/posting/reversal.ts';
+import { documentOf, isReversal } from '../../src/ledger/posting/reversal.ts';
 import type {
   Account,
   Bill,
@@ -29,7 +30,9 @@ import type {
 import { changesNature, NATURE_STAYS } from '../../src/ledger/rules/account-rules.ts';
 import { onAccountBy } from '../../src/ledger/rules/period-rules.ts';
 import { isTakenBack, RECEIVED } from '../../src/ledger/rules/settlement-rules.ts';
+import { VALUE_ROUNDING } from '../../src/ledger/rules/stock-rules.ts';
 import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
+import { averageOf } from '../../src/ledger/stock/issue-value.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { checkPayment } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
@@ -38,7 +41,7 @@ import { badRequest, notYours } from '../refusals.ts';
 import { approvalOf, approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
 import { type Check, type Context, ungatedOwners } from './check.ts';
 import { checkLasting } from './posted-rules.ts';
-import { type Rights, rightsOf, uncovered, type Writer } from './rights.ts';
+import { mayCorrect, type Rights, rightsOf, uncovered, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
 
 /** Checks each changed record of an upload: the writer's rights, and what may still change about posted records. */
@@ -240,8 +243,13 @@ const checkSettlement: Check = ({ list, before, after }, { booksBefore, booksAft
     );
 };
 
-/** A category moves the assets that it has, from the accounts that it had. */
+/** Whether all assets have left an account: only differences that the register doesn't have stay there. */
+const isLeft = (account: string, books: Books): boolean => Math.abs(books.sum('credit balance', account)) <= REGISTER_TOLERANCE;
+
+/** A category moves all assets that it has, from the accounts that it had. */
 const checkConversion: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if (list === 'accounts' && after?.['converted'] && !before?.['converted'] && !isLeft(String(after['code']), booksAfter))
+    throw badRequest();
   if (list !== 'conversions' || before || !after) return;
   const { cat, lines, assetAcc, accAcc } = after as unknown as CategoryConversion;
   const category = booksBefore.find('assetCats', cat);
@@ -251,7 +259,8 @@ const checkConversion: Check = ({ list, before, after }, { booksBefore, booksAft
     const posted = [booksBefore, booksAfter].map((books) => books.sum('depreciation', id)) as [number, number];
     return asset?.cat === cat && cost === asset.cost && isBetween(accum - asset.openAccum, posted);
   });
-  if (!isTrue || (category && (category.assetAcc !== assetAcc || category.accAcc !== accAcc)))
+  const isSame = !category || (category.assetAcc === assetAcc && category.accAcc === accAcc);
+  if (!isTrue || !isSame || ![assetAcc, accAcc].every((account) => isLeft(account, booksAfter)))
     fail(
       'تغيّرت أصول الفئة أو حساباتها في الوقت نفسه. حوّلها من جديد',
       'The assets of the category or its accounts have changed at the same moment. Convert it again',
@@ -321,12 +330,19 @@ const checkId: Check = ({ list, before, after }, { booksAfter }) => {
   if ((other && booksAfter.find(other, id)) || (collectionOf(list)?.moves && isReversal(id))) throw badRequest();
 };
 
+/** Their drafts have no number: it would use up those of others. */
+const NUMBERED_WHEN_POSTED = ['sales', 'bills', 'entries', 'payrolls', 'prodOrders', 'settlements'];
+
 /** What is posted has a number. The tax authority also knows an invoice by its count and id, unless it is an opening one. */
 const checkNumber: Check = ({ list, before, after }) => {
-  if (!after || !gateOf(list, after) || !isPosted(list, after) || isPosted(list, before)) return;
+  if (!after || !gateOf(list, after) || isPosted(list, before)) return;
   const { numbered = 'id' } = collectionOf(list) ?? {};
-  const needed = [numbered, ...(list === 'sales' && !after['opening'] ? ['icv', 'uuid'] : [])];
-  if (!needed.every((field) => after[field])) throw badRequest();
+  const counted = list === 'sales' ? ['icv', 'uuid'] : [];
+  if (isPosted(list, after)) {
+    const needed = [numbered, ...(after['opening'] ? [] : counted)];
+    if (!needed.every((field) => after[field])) throw badRequest();
+  } else if (NUMBERED_WHEN_POSTED.includes(list) && [numbered, ...counted].some((field) => after[field] && !before?.[field]))
+    throw badRequest();
 };
 
 /** Cash accounts are assets: on an expense account, a receipt would write off what a customer owes. */
@@ -399,16 +415,29 @@ const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
   }
 };
 
+/** The last day on which something can be taken back. Devices may be ahead of the server by some hours. */
+const lastDay = (): string => addDays(openDate(todayISO()), 1);
+
+/** A document is cancelled today, or on its own day if that is later. Until then, reports would count it. */
+const checkCancelDay: Check = ({ list, before, after }, { booksAfter }) => {
+  if (before || !after || !(after['reversalOf'] || (list === 'moves' && isReversal(String(after['doc']))))) return;
+  const reversed = booksAfter.find('entries', String(after['reversalOf'] ?? ''));
+  if (reversed && isManual(reversed)) return;
+  const id = documentOf(String(after['doc'] ?? ''));
+  const document = reversed ?? booksAfter.find('stockDocs', id) ?? booksAfter.find('landed', id);
+  const date = String(after['date']);
+  if (document && date > document.date && date > lastDay())
+    fail('تاريخ الإلغاء لا يكون بعد اليوم', 'A document cannot be cancelled on a later day than today');
+};
+
 /** An amount on account is taken back today, or with the receipt that brought it: before a later day, it could be used twice. */
 const checkOffset: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
-  if (list !== 'offsets' || String(after?.['until'] ?? '') <= addDays(openDate(todayISO()), 1)) return;
+  if (list !== 'offsets' || String(after?.['until'] ?? '') <= lastDay()) return;
   if (!collectionOf(list)?.follows?.(before as never, after as never, booksBefore, booksAfter)) throw badRequest();
 };
 
-const checkDocument: Check = (change, context) => {
-  const right = `${change.before?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit` as const;
-  checkLasting(change, context.booksBefore, context.rights.can(right) || !!approvalOf(change, context));
-};
+const checkDocument: Check = (change, context) =>
+  checkLasting(change, context.booksBefore, mayCorrect(change.before, context.rights) || !!approvalOf(change, context));
 
 const checkService: Check = (change, { booksBefore, writer }) => guardRecord(change, booksBefore, writer);
 
@@ -440,6 +469,7 @@ const CHECKS: readonly Check[] = [
   checkCash,
   checkFile,
   checkBilled,
+  checkCancelDay,
   checkOffset,
   checkRequest,
   checkApprover,
@@ -469,18 +499,31 @@ function lowestLock({ audit }: Changeset, booksBefore: Books, booksAfter: Books,
   return [...dates, ...moves.map(({ act, ref }) => (act === 'lock' ? (ref ?? '') : ''))].sort()[0] as string;
 }
 
-/** Goes through the moves in their order: later ones may take out goods that an adjustment has made worthless. */
+/**
+ * Goes through the moves in their order. A cancellation can leave value without goods, or goods with a negative value: only
+ * the adjustment that then brings them back to their average cost belongs to it.
+ */
 function differencesIn(changes: readonly RecordChange[], books: Books): Context['differences'] {
   const moves = changes.flatMap(({ list, before, after }) =>
     list === 'moves' && !before ? [after as unknown as StockMove] : [],
   );
   const adjusted = new Set(moves.flatMap(({ item, qty }) => (qty ? [] : [item])));
   const stock = new Map([...adjusted].map((id) => [id, { qty: books.sum('quantity', id), value: books.sum('value', id) }]));
+  /** The last cancellation of each item, and the average cost before it. */
+  const cancelled = new Map<string, { doc: string; average: number }>();
   const differences = new Set<string>();
   for (const { doc, item, qty, value } of moves) {
     const present = stock.get(item);
     if (!present) continue;
-    if (!qty && (present.qty <= SAME_QTY || present.value < 0)) differences.add(joined(doc, item));
+    const last = cancelled.get(item);
+    if (isReversal(doc)) {
+      if (last?.doc !== doc) cancelled.set(item, { doc, average: averageOf(books.find('items', item), present) });
+    } else if (last) {
+      const worth = present.qty > SAME_QTY ? present.qty * last.average : 0;
+      const isLeft = present.qty <= SAME_QTY || present.value < 0;
+      if (!qty && isLeft && Math.abs(present.value + value - worth) <= VALUE_ROUNDING) differences.add(joined(doc, item));
+      cancelled.delete(item);
+    }
     present.qty += qty;
     present.value += value;
   }

@@ -1,8 +1,9 @@
 import { fail } from '../../kernel/texts.ts';
 import { type Books, type Change, keyIn, withChanges, withSettings } from '../../ledger/books.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
+import { REVERSAL } from '../../ledger/posting/reversal.ts';
 import { countedValue, stockLines } from '../../ledger/posting/stock-entry.ts';
-import type { JournalLine, LineInput, StockDoc, StockMove } from '../../ledger/records.ts';
+import type { JournalEntry, JournalLine, LineInput, StockDoc, StockMove } from '../../ledger/records.ts';
 import type { OnHand } from '../../ledger/stock/fifo.ts';
 import { issueValue } from '../../ledger/stock/issue-value.ts';
 import type { Changeset } from './changesets.rules.ts';
@@ -114,16 +115,23 @@ export const recost = (changes: Changeset, books: Books, stored: () => readonly 
       group.push(move);
     }
     const later = withChanges(books, changes.records as Change[]);
+    const reversals = new Map(added<JournalEntry>('entries').map(({ id, reversalOf = '' }) => [reversalOf, id]));
     const revised = new Map<string, object>();
     const stock = new Stock(books, stored);
     for (const [id, moves] of groups) {
       const document = documents.get(id);
-      const isIssue = document?.status === 'posted' && moves.some(({ qty }) => qty < 0);
+      const isIssue = document && moves.some(({ qty }) => qty < 0);
       const now = isIssue ? valuedNow(document, moves, stock.copy(), later) : undefined;
-      for (const move of now?.moves ?? moves) stock.add(move);
+      for (const move of now?.moves ?? moves.map((move) => (revised.get(move.id) as StockMove | undefined) ?? move))
+        stock.add(move);
       if (!now) continue;
       for (const record of [now.document, ...now.moves]) revised.set(record.id, record);
       if (document?.je) revised.set(document.je, { lines: now.lines });
+      // A document that is cancelled already takes the same values back.
+      for (const [n, move] of (groups.get(id + REVERSAL) ?? []).entries())
+        revised.set(move.id, { ...move, value: -(now.moves[n]?.value ?? 0) });
+      const reversal = document?.je && reversals.get(document.je);
+      if (reversal) revised.set(reversal, { lines: now.lines.map((line) => ({ ...line, dr: line.cr, cr: line.dr })) });
     }
     if (!revised.size) return changes;
 

@@ -15,14 +15,14 @@ import type { AssetCategory, CategoryConversion, JournalEntry } from '../records
 import { accumDep, depMap } from './assets.ts';
 
 /** Tolerated difference between the register and the books. It stays on the old account. */
-const TOLERANCE = 0.05;
+export const REGISTER_TOLERANCE = 0.05;
 
 /** Refuses if the balances of the category's two accounts differ from the register. */
 function checkBalances(cat: AssetCategory, date: string, cost: number, accum: number): void {
   const map = balMap({ to: date });
   const debit = (code: string): number => r2((map.get(code)?.dr ?? 0) - (map.get(code)?.cr ?? 0));
   const check = (code: string, balance: number, register: number, ar: string, en: string): void => {
-    if (r2(Math.abs(balance - register)) <= TOLERANCE) return;
+    if (r2(Math.abs(balance - register)) <= REGISTER_TOLERANCE) return;
     const account = `${accLabel(code)} (${fmt(balance)})`;
     fail(
       `رصيد حساب ${account} لا يساوي ${ar} (${fmt(register)}). سوِّ الفرق أولاً`,

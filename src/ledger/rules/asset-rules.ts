@@ -13,6 +13,7 @@ addSum('depreciation', {
 });
 
 addBookRule('asset', {
+  whilePosted: true,
   touches: {
     assets: ({ id }) => [id],
     depRuns: ({ lines }) => lines.map((line) => line.asset),

@@ -14,6 +14,8 @@ export interface BookRule {
    * checked, but not whole documents.
    */
   changesOnly?: true;
+  /** For limits that a document has kept while it was posted, also when it was cancelled before it reached the server. */
+  whilePosted?: true;
 }
 
 export interface Wrong {
@@ -45,7 +47,11 @@ export const judge = (books: Books, changes: readonly Change[]): Broken[] =>
   checksFor(books, changes).flatMap((check) => check() ?? []);
 
 /** A check for each rule and key that the changes touch. It returns the rule if they would break it. */
-export const checksFor = (books: Books, changes: readonly Change[]): (() => Broken | undefined)[] =>
+export const checksFor = (
+  books: Books,
+  changes: readonly Change[],
+  isAsked: (rule: BookRule) => boolean = () => true,
+): (() => Broken | undefined)[] =>
   withSettings(books.settings, () => {
     const later = withChanges(books, changes);
     /** For each rule, the keys that the changes touch. */
@@ -60,13 +66,15 @@ export const checksFor = (books: Books, changes: readonly Change[]): (() => Brok
       }
     }
     const checks: (() => Broken | undefined)[] = [];
-    for (const [rule, { check }] of BOOK_RULES) {
-      for (const [key, causes] of touched.get(rule) ?? []) {
+    for (const [name, rule] of BOOK_RULES) {
+      if (!isAsked(rule)) continue;
+      const { check } = rule;
+      for (const [key, causes] of touched.get(name) ?? []) {
         checks.push(() => {
           const wrong = withSettings(books.settings, () => check(key, later));
           const earlier = wrong && withSettings(books.settings, () => check(key, books));
           if (!wrong || (earlier && !((wrong.by ?? 0) > (earlier.by ?? 0)))) return undefined;
-          return { ...wrong, rule, key, changes: [...causes] };
+          return { ...wrong, rule: name, key, changes: [...causes] };
         });
       }
     }

@@ -257,19 +257,22 @@ addBookRule('derived', {
   },
 });
 
+/** How far a line may be from that in the document's currency: its price is rounded to four places when it is converted. */
+const roundingOf = ({ qty }: CountedLine): number => 0.03 + Number(qty) * 0.0001;
+
 /** How far the total in the money of the books is from the lines in the document's currency, beyond the rounding of prices. */
 function offRate({ fc, lines }: Readonly<Sale | Bill>): number {
   if (!fc) return 0;
   const entered = fc.lines as CountedLine[];
   const booked = entered.map((line) => ({ ...line, price: Number(line.price) * fc.rate }));
-  const rounding = sum(lines, ({ qty }) => (1 + qty) * 0.01);
   const difference = Math.abs(docTotals({ lines: booked }).total - docTotals({ lines }).total);
   // The lines are kept as they were typed, so a price may not be a number.
-  return difference >= 0 ? Math.max(0, difference - rounding) : Number.POSITIVE_INFINITY;
+  return difference >= 0 ? Math.max(0, difference - sum(lines, roundingOf)) : Number.POSITIVE_INFINITY;
 }
 
 /** What a customer reads on an invoice in dollars is what the books have. Credit notes are in the currency of the books. */
 addBookRule('currency', {
+  whilePosted: true,
   changesOnly: true,
   touches: {
     sales: ({ id, kind }) => (kind === 'inv' ? [joined('sales', id)] : []),

@@ -79,7 +79,8 @@ offer({ in: ['itemCats', 'invAcc'], of: 'accounts', fits: holdsGoods });
 offer({ in: ['itemCats', 'cogsAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' });
 offer({ in: ['itemCats', 'revAcc'], of: 'accounts', fits: ({ type }) => type === 'revenue' });
 offer({ in: ['itemCats', 'adjAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' || type === 'revenue' });
-for (const field of ['assetAcc', 'accAcc']) offer({ in: ['assetCats', field], of: 'accounts', fits: holdsGoods });
+for (const list of ['assetCats', 'conversions'] as const)
+  for (const field of ['assetAcc', 'accAcc']) offer({ in: [list, field], of: 'accounts', fits: holdsGoods });
 offer({ in: ['assetCats', 'expAcc'], of: 'accounts', fits: ({ type }) => type === 'expense' });
 
 /** The tax codes of an invoice or a bill that its lines don't offer, as some are for purchases only, or whose rate they don't keep. */

@@ -33,6 +33,7 @@ const cancelledAndPaid = (no: string): Pick<Wrong, 'ar' | 'en'> => ({
 });
 
 addBookRule('open', {
+  whilePosted: true,
   touches: {
     sales: ({ id, orig }) => [id, ...(orig ? [orig] : [])],
     bills: ({ id }) => [id],
@@ -54,6 +55,7 @@ addBookRule('open', {
 
 /** The delivery of an invoice that comes to nothing would count as invoiced. */
 addBookRule('amount', {
+  whilePosted: true,
   changesOnly: true,
   touches: {
     sales: ({ id, status }) => (status === 'issued' ? [id] : []),
@@ -69,6 +71,7 @@ addBookRule('amount', {
 
 /** A voucher settles documents of its own party, up to its amount. */
 addBookRule('allocation', {
+  whilePosted: true,
   touches: { vouchers: ({ id }) => [id] },
   check(id, books) {
     const voucher = books.find('vouchers', id);
@@ -126,6 +129,7 @@ addSum('foreign documents', {
 });
 
 addBookRule('exchange difference', {
+  whilePosted: true,
   touches: { vouchers: ({ id, fxAdj }) => (fxAdj ? [id] : []) },
   check(id, books) {
     const voucher = books.find('vouchers', id);
@@ -135,6 +139,7 @@ addBookRule('exchange difference', {
 });
 
 addBookRule('counter account', {
+  whilePosted: true,
   touches: { vouchers: ({ id }) => [id] },
   check(id, books) {
     const voucher = books.find('vouchers', id);
@@ -145,6 +150,7 @@ addBookRule('counter account', {
 });
 
 addBookRule('fee', {
+  whilePosted: true,
   touches: { vouchers: ({ id }) => [id] },
   check(id, books) {
     const voucher = books.find('vouchers', id);
@@ -164,6 +170,7 @@ function overpaid(key: string, books: Books): number {
 
 /** Salaries, social insurance and VAT are paid up to what is owed. */
 addBookRule('due', {
+  whilePosted: true,
   touches: {
     vouchers: ({ spentBy: _, ...voucher }) => duesOf(voucher).map(([due, id]) => joined(due, id)),
     payrolls: ({ id }) => [joined('payroll', id), joined('gosiFor', id)],

@@ -10,13 +10,14 @@ import { addUnique } from './unique-keys.ts';
 /** Stock doesn't fall below zero, and stock moves match the stock documents. */
 
 /** The value that may remain without quantity, from rounding, when a document is cancelled while others issue its goods. */
-const ROUNDING = 0.05;
+export const VALUE_ROUNDING = 0.05;
 
 addSum('on hand', { moves: ({ item, wh, qty }) => [[joined(item, wh), qty]] });
 addSum('quantity', { moves: ({ item, qty }) => [[item, qty]] });
 addSum('value', { moves: ({ item, value }) => [[item, value]] });
 
 addBookRule('on hand', {
+  whilePosted: true,
   touches: { moves: ({ item, wh }) => [joined(item, wh)] },
   check(key, books) {
     const qty = books.sum('on hand', key);
@@ -52,7 +53,7 @@ addBookRule('stock value', {
   check(id, books) {
     const value = books.sum('value', id);
     const by = books.sum('quantity', id) > SAME_QTY ? -value : Math.abs(value);
-    if (by <= ROUNDING) return undefined;
+    if (by <= VALUE_ROUNDING) return undefined;
     const item = books.find('items', id);
     return {
       ar: `حرّك مستخدم آخر الصنف ${item?.ar || id} في الوقت نفسه فتغيّرت قيمة مخزونه. أعد العملية`,

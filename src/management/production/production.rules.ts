@@ -142,6 +142,7 @@ function isReceived({ item, qty, total = 0, rcv = '' }: Readonly<ProductionOrder
 
 /** A produced order has the two stock documents that it names, and no others, and the cost of its materials. A cancelled one has none. */
 addBookRule('production', {
+  whilePosted: true,
   touches: {
     prodOrders: ({ id }) => [id],
     stockDocs: ({ mfg }) => (mfg ? [mfg] : []),

@@ -4,7 +4,7 @@ import { S, UI } from '../../kernel/state.ts';
 import { errMsg, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import type { VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { accLabel, bill, contact, sale, wh } from '../../ledger/lookups.ts';
+import { accLabel, bill, contact, sale, voucher, wh } from '../../ledger/lookups.ts';
 import { closesText, isAnswered } from '../../ledger/posting/closings.ts';
 import type { StockInput } from '../../ledger/stock/stock.ts';
 import { entryLines } from '../../shell/accounts/entry-lines.ts';
@@ -56,12 +56,24 @@ function decision({ status, decidedBy }: ApprovalRequest): Html {
 const description = (request: ApprovalRequest): string =>
   isPrivate(request) ? L('دفعة لموظف', 'Payment to an employee') : request.desc;
 
+/** Whom a receipt or payment is from or to. */
+const partyOf = ({ ct, counterAcc = '' }: VoucherInput): string => nm(contact(ct)) || accLabel(counterAcc);
+
+/** The posted receipt or payment that a correction replaces. */
+function replacedText({ payload, status }: ApprovalRequest): Html | false {
+  const replaced = status !== 'approved' && voucher((payload as Partial<VoucherInput> | null)?.id);
+  if (!replaced) return false;
+  const { no, kind, amount } = replaced;
+  const to = kind === 'pay' ? L('إلى', 'to') : L('من', 'from');
+  return html`${L('يحل محل', 'Replaces')} <span class="num">${no}</span>${L('،', ',')} ${M(amount)} ${to} ${partyOf(replaced)}`;
+}
+
 /** What a request without a draft would post, in one line. */
 function payloadSummary({ type, payload }: ApprovalRequest): Html | false {
   if (!payload) return false;
   if (type === 'pay' || type === 'rcpt') {
-    const { ct, counterAcc = '', method, amount, fee, memo } = payload as VoucherInput;
-    const party = nm(contact(ct)) || accLabel(counterAcc);
+    const { method, amount, fee, memo } = payload as VoucherInput;
+    const party = partyOf(payload as VoucherInput);
     const bankFee = fee ? [html`${L('رسوم بنكية', 'bank fee')} ${M(fee)}`] : [];
     return html.join([party, accLabel(method), M(amount), ...bankFee, ...(memo ? [memo] : [])], ' · ');
   }
@@ -118,7 +130,7 @@ function inbox(): ViewResult {
             h: L('الوصف', 'Description'),
             f: (request) => html`
               ${description(request)}
-              ${[payloadSummary(request), request.note && L('ملاحظة: ', 'Note: ') + request.note].map(
+              ${[payloadSummary(request), replacedText(request), request.note && L('ملاحظة: ', 'Note: ') + request.note].map(
                 (text) => text && html`<span class="s">${text}</span>`,
               )}
             `,
@@ -203,6 +215,7 @@ function requestView(id: string): void {
   const own = asked.by === ownId();
   const decides = canApprove(asked);
   const summary = payloadSummary(asked);
+  const replaced = replacedText(asked);
   const approvers = asked.roles?.map((role) => nm(S.roles.find(({ id }) => id === role)) || role).join(L('، ', ', '));
   const button = (action: string, classes: string, label: string): Html =>
     html`<button class="btn ${classes}" data-a="${action}" data-id="${id}">${label}</button>`;
@@ -233,6 +246,7 @@ function requestView(id: string): void {
         ${openButton(asked)}
       </div>
       ${summary && html`<p>${summary}</p>`}
+      ${replaced && html`<p class="warn">${replaced}</p>`}
       ${postingPart(asked)}
       ${decides && fld(L('ملاحظة (مطلوبة عند الرفض)', 'Note (required to reject)'), area('ap_note'))}
       ${

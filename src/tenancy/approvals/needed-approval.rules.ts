@@ -136,8 +136,8 @@ type Flow = Pick<Voucher, 'kind' | 'method' | 'ct' | 'lines' | 'counterAcc' | 'a
 
 /** The direction in which a voucher moves money, between which accounts or parties, and the amounts. */
 const flowOf = ({ kind, method, ct, lines, counterAcc, amount, fee, fxAdj }: Flow): string => {
-  const others = ct || !lines?.length ? [[ct || counterAcc, r2(amount)]] : lines.map(({ acc, amt }) => [acc, r2(amt)]);
-  return JSON.stringify([kind, method, r2(fee ?? 0), r2(fxAdj ?? 0), ...others]);
+  const accounts = ct ? [] : lines?.length ? lines.map(({ acc, amt }) => [acc, r2(amt)]) : [[counterAcc, r2(amount)]];
+  return JSON.stringify([kind, method, r2(fee ?? 0), r2(fxAdj ?? 0), ct ? [ct, r2(amount)] : '', accounts]);
 };
 
 /**

@@ -124,6 +124,7 @@ addUnique(
 );
 
 addBookRule('landed cost account', {
+  whilePosted: true,
   // Accounts may change later, and older allocations took costs from those of employees.
   changesOnly: true,
   touches: { landed: ({ id }) => [id] },
