@@ -25,8 +25,8 @@ export function questionsAboutFile({ written }: PendingImport, { comma = '', day
   if (!comma && !day) return false;
   const [before = '', after = ''] = comma.split(',');
   const commas: Option[] = [
-    [',', L(`${before} وكسر: ${ltr(`${before}.${after}`)}`, `${before} and a fraction: ${before}.${after}`)],
-    ['.', L(`${before} ألفاً و${after}`, `${before} thousand and ${after}`)],
+    [',', L(`كسر عشري: ${ltr(`${before}.${after}`)}`, `With decimals: ${before}.${after}`)],
+    ['.', L(`عدد صحيح: ${before}${after}`, `A whole number: ${before}${after}`)],
   ];
   const sign = written.decimalCommas === undefined ? '' : written.decimalCommas ? ',' : '.';
   const days = (['dmy', 'mdy'] as const).map((order): Option => [order, pfDate(bDate(day, order) ?? '')]);

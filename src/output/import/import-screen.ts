@@ -242,15 +242,16 @@ function leftOut({ k, titles, map, rows, hdr }: PendingImport): Html | false {
   );
 }
 
-/** The columns of the file. One without a title is known by its letter and its first value. */
+/** The columns of the file. Those that their title doesn't tell apart have their letter, and the first value without one. */
 function fileColumns({ titles, rows, hdr }: PendingImport): Option[] {
   const below = rows.slice(hdr + 1);
   const width = below.reduce((widest, { length }) => Math.max(widest, length), titles.length);
   return Array.from({ length: width }, (_, at) => at).flatMap((at): Option[] => {
-    if (titles[at]) return [[at, titles[at]]];
-    const first = below.find((row) => String(row[at] ?? '').trim())?.[at];
+    const title = titles[at];
+    if (title && titles.indexOf(title) === titles.lastIndexOf(title)) return [[at, title]];
+    const text = title || below.map((row) => String(row[at] ?? '').trim()).find(Boolean);
     const letter = (at >= 26 ? String.fromCharCode(64 + Math.floor(at / 26)) : '') + String.fromCharCode(65 + (at % 26));
-    return first === undefined ? [] : [[at, `${letter}: ${isolated(String(first))}`]];
+    return text ? [[at, `${letter}: ${isolated(text)}`]] : [];
   });
 }
 
@@ -395,10 +396,10 @@ function previewOf(pending: PendingImport, { unclear, results, result }: Checked
       ${questionsAboutFile(pending, unclear)}
       ${questionsAbout(pending, results)}
       ${result}
-      ${templateOf(pending.k).compared?.(results.flatMap(({ x, err }) => (x && !err ? x : [])))}
+      ${results.length > 0 && templateOf(pending.k).compared?.(results.flatMap(({ x, err }) => (x && !err ? x : [])))}
       ${valid.length > 0 && templateOf(pending.k).totals?.(valid.flatMap(({ x }) => x ?? []))}
       ${columnPanel(pending)}
-      ${leftOut(pending)}
+      ${!pending.miss.length && leftOut(pending)}
       ${results.length > 0 && resultTable(pending, results)}
     `,
     foot: !valid.length

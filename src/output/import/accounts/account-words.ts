@@ -20,25 +20,38 @@ export const typesNamed = (text: string): AccountType[] =>
 const FIXED =
   'اثاث|معدات|اجهزه|الات|ماكينات|سيار(?:ه|ات)|مركبات|شاحن(?:ه|ات)|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر|vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|buildings?|land|computers?|leasehold improvements?|property';
 
+const words = (list: string): RegExp => new RegExp(`(?:^| )(?:${list})(?= |$)`);
+
 /**
  * What single accounts are called, by type. The first that fits counts: salaries payable are owed, the hire of a car is an
  * expense, and interest income is no interest.
  */
 const NAMED: readonly (readonly [AccountType, RegExp])[] = [
-  ['asset', /مدفوع\S* مقدما|مقدم\S* ل|عهده|مستردة|مسترده|prepa|refundable|receivable|recoverable/],
-  ['liability', /مستحق|مقدم\S* من|دائن|قرض|قروض|مخصص|payable|accrued|unearned|overdraft|creditor|provision|\bloan|sales tax/],
-  ['revenue', /ايراد|دخل|income|revenue/],
-  [
-    'expense',
-    /مصروف|مصاريف|تكلفه|رواتب|مرتبات|اجور|ايجار|كهرباء|وقود|صيانه|تامين |دعايه|اعلان|عموله|عمولات|رسوم|اهلاك|expense|cost of|salar|wages|\brent|electric|water|utilit|fuel|petrol|repair|maintenance|insurance|advertis|marketing|commission|charges|purchases|مشتريات|\bfees|depreciation|travel|telephone|internet|stationery/,
-  ],
-  ['revenue', /مبيعات|\bsales\b/],
-  ['equity', /راس ?ال?مال|مسحوبات|احتياطي|ارباح|capital|drawings|reserve|retained|equity/],
   [
     'asset',
-    new RegExp(`(?:^| )(?:بنك|صندوق|خزينه|نقديه|عملاء|مخزون|بضاعه|bank|cash|customers|debtors|inventory|stock|${FIXED})(?= |$)`),
+    /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|عهد|شيكات تحت|اوراق قبض|ذمم مدينه|prepa|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from|(?:rent|security|fixed) deposit/,
   ],
-  ['liability', /(?:^| )(?:موردون|suppliers|vendors)(?= |$)/],
+  [
+    'liability',
+    /مستحق|مقدم|مؤجل|دائن|قرض|قروض|مخصص|اوراق دفع|payable|accrued|unearned|deferred|overdraft|creditor|provision|\bloan|sales tax|due to|(?:advances?|deposits?) from|customer deposit|credit card|gratuity|end of service/,
+  ],
+  ['revenue', /ايراد|(?:^| )دخل|ارباح بيع|مكتسب|income|revenue|\bgain\b|\bearned/],
+  [
+    'expense',
+    /مصروف|مصاريف|تكلفه|رواتب|مرتبات|اجور|مكاف|ايجار|كهرباء|مياه|هاتف|وقود|صيانه|(?:^| )تام[يو]ن(?: |$)|دعايه|اعلان|عموله|عمولات|رسوم|اهلاك|سفر|ضيافه|قرطاسيه|نظافه|تدريب|غرامات|فوائد|معدومه|خسائر بيع|فروق عمله|شحن|جمارك|مشتريات|expense|\bcosts?\b|salar|wages|\brent|electric|\bwater|utilit|fuel|petrol|repair|maintenance|insurance|advertis|marketing|commission|charges|\bfees|depreciation|travel|telephone|internet|stationery|cleaning|training|entertainment|hospitality|freight|customs|bad debt|\bloss on|purchases?\b/,
+  ],
+  ['revenue', /مبيعات|\bsales\b/],
+  [
+    'equity',
+    /راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء|مالك)|capital|drawings|reserve|retained|equity|partners? current/,
+  ],
+  [
+    'asset',
+    words(
+      `بنك|صندوق|خزينه|نقديه|وديعه|عملاء|مخزون|بضاعه|مواد خام|bank|cash|savings|customers|debtors|inventory|stock|raw materials|finished goods|${FIXED}`,
+    ),
+  ],
+  ['liability', words('موردون|suppliers|vendors')],
 ];
 
 /** Accounts whose balance is usually on the other side than that of their type: what reduces sales, purchases or capital. */
@@ -70,7 +83,7 @@ export const isSimilar = (names: readonly string[], name: string): boolean =>
     return (here.includes(there) || there.includes(here)) && ACCUMULATED.test(own) === ACCUMULATED.test(name);
   });
 
-export const LONG_TERM = new RegExp(`ثابت|غير متداول|طويل|fixed|non.?current|long.?term|(?:^| )(?:${FIXED})(?= |$)`);
+export const LONG_TERM = new RegExp(`ثابت|غير متداول|طويل|fixed|non.?current|long.?term|${words(FIXED).source}`);
 export const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;
 
 const [CUSTOMER, SUPPLIER] = [/عملاء|عميل|زبائن|customer|client/, /مورد|supplier|vendor/];
