@@ -76,12 +76,14 @@ export const ACCUMULATED = /(?:مجمع|مخصص).*هلاك|\bacc[a-z]* (?:dep|a
 const asWords = (name: string): string => ` ${name.replace(/([a-z]{3})s(?= |$)/g, '$1')} `;
 
 /** Names differ in their additions: "Cash" and "Cash on hand". Vehicles and their depreciation stay two accounts. */
-export const isSimilar = (names: readonly string[], name: string): boolean =>
-  name.length > 2 &&
-  names.some((own) => {
-    const [here, there] = [asWords(own), asWords(name)];
+export function isSimilar(names: readonly string[], name: string): boolean {
+  if (name.length <= 2) return false;
+  const there = asWords(name);
+  return names.some((own) => {
+    const here = asWords(own);
     return (here.includes(there) || there.includes(here)) && ACCUMULATED.test(own) === ACCUMULATED.test(name);
   });
+}
 
 export const LONG_TERM = new RegExp(`ثابت|غير متداول|طويل|fixed|non.?current|long.?term|${words(FIXED).source}`);
 export const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;

@@ -19,6 +19,15 @@ import {
 } from './account-words.ts';
 import { assetHeaders, offeredAccounts, typeNamed } from './recognised-accounts.ts';
 
+/** Works something out once for each row: charts have thousands. */
+function perRow<R>(from: (row: FileRow) => R): (row: FileRow) => R {
+  const known = new Map<FileRow, R>();
+  return (row) => {
+    if (!known.has(row)) known.set(row, from(row));
+    return known.get(row) as R;
+  };
+}
+
 /**
  * Proposes an account for rows that were not recognised. Whatever is proposed has the type that the row has: one whose type
  * doesn't follow from the file gets no proposal, and the user is asked what it is.
@@ -31,7 +40,7 @@ export function accountProposals(
   const groups = assetHeaders();
   const names = new Map(offeredAccounts().map((account) => [account, namesOf(account)]));
   const parties = S.accounts.filter(({ role }) => role === 'ar' || role === 'ap');
-  const nameOf = (row: FileRow): string => plainName(written(row).name);
+  const nameOf = perRow((row) => plainName(written(row).name));
 
   /** Where the recognised accounts of a group stand here, and their types by the first character of their codes. */
   const places = new Map<string, string>();
@@ -53,7 +62,7 @@ export function accountProposals(
     balanceOf(row) * (type === 'asset' || type === 'expense' ? 1 : -1) >= 0;
 
   /** The type that the file names, or else the one that the name of the account and the accounts with similar codes agree on. */
-  const likelyType = (row: FileRow): AccountType | undefined => {
+  const likelyType = perRow((row): AccountType | undefined => {
     const type = typeNamed(row, tree);
     if (type) return type;
     const called = typeCalled(nameOf(row));
@@ -61,7 +70,7 @@ export function accountProposals(
     const byCode = other ? undefined : usual;
     if (called && byCode) return called === byCode ? called : undefined;
     return byCode ?? (called && isOnSide(row, called) ? called : undefined);
-  };
+  });
 
   /** The header below which an account that the chart lacks would be opened. */
   function headerFor(row: FileRow, type: AccountType): string {
@@ -74,14 +83,14 @@ export function accountProposals(
     return S.accounts.find((account) => account.role === beside)?.parent ?? '';
   }
 
-  function similarTo(row: FileRow): Readonly<Account> | undefined {
+  const similarTo = perRow((row): Readonly<Account> | undefined => {
     const [plain, type] = [nameOf(row), likelyType(row)];
     if (!type || plain.length <= 3) return undefined;
     const [similar, another] = [...names].flatMap(([account, own]) =>
       account.type === type && isSimilar(own, plain) ? account : [],
     );
     return another ? undefined : similar;
-  }
+  });
 
   /** For each account, the only row that it is proposed for. Otherwise, two bank accounts would become one. */
   const closest = new Map<Readonly<Account> | undefined, FileRow>();
