@@ -10,6 +10,7 @@ import { docTotals, withRates } from '../../src/ledger/posting/lines.ts';
 import { journalLine } from '../../src/ledger/posting/posting.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
 import type { Bill, BillLine, JournalEntry, PayrollRun, Sale, SaleLine, StockDoc, Voucher } from '../../src/ledger/records.ts';
+import { BOOK_RULES, type Wrong } from '../../src/ledger/rules/book-rules.ts';
 import { type GatedList, movementOf, needsNewApproval, ruleFor } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import {
   type ApprovalRequest,
@@ -190,6 +191,13 @@ function settlesDifference({ list, after }: RecordChange, { differences }: Conte
   );
 }
 
+/**
+ * The fault of a trial balance that two users have imported at the same moment. Each page took its own for the first one, which
+ * needs no approval.
+ */
+const broughtTwice = ({ brings }: Partial<JournalEntry>, books: Books): Wrong | undefined =>
+  brings?.map((key) => BOOK_RULES.get('brought')?.check(key, books)).find(Boolean);
+
 /** Refuses a record that is posted without the approval that a rule requires. */
 export const checkApproval: Check = (change, context) => {
   const { list, before, after } = change;
@@ -202,11 +210,13 @@ export const checkApproval: Check = (change, context) => {
   const approved = isCorrected && (before ?? request?.payload);
   if (approved && !needsNewApproval(approved as Voucher, after as never, rule, writer.role)) return;
   if (request) checkShown(change, request, booksBefore);
-  else if (rule && !ungatedOwners(change, context).length)
-    fail(
-      'قواعد الاعتماد تشمل هذا المستند، فلا يُرحّل قبل اعتماده. أرسله للاعتماد',
-      'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval',
-    );
+  else if (rule && !ungatedOwners(change, context).length) {
+    const { ar, en } = broughtTwice(after, booksAfter) ?? {
+      ar: 'قواعد الاعتماد تشمل هذا المستند، فلا يُرحّل قبل اعتماده. أرسله للاعتماد',
+      en: 'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval',
+    };
+    fail(ar, en);
+  }
 };
 
 /** A request without its decision, as text. */

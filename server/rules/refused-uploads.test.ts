@@ -415,7 +415,10 @@ function creditOpening(): void {
   issueSale(saveSale({ ...note, opening: true }).id);
 }
 /** Posts an entry as if it brought balances from another system. */
-const callOpening = (ref: string) => () => postDraft(Object.assign(journal('5202', '1102', 900), { opening: true, ref }).id);
+const callOpening =
+  (ref: string, ...brings: string[]) =>
+  () =>
+    postDraft(Object.assign(journal('5202', '1102', 900), { opening: true, ref, brings }).id);
 /** Writes 900 off a customer's debt in the name of an invoice: reversed twice, the entry counts again. */
 function reverseTwice(): void {
   const src = { t: 'sale', id: S.sales[0]?.id ?? '' };
@@ -467,7 +470,7 @@ books.work(() => {
   S.hrReqs.push({ id: 'r', no: 'HRQ-1', emp: 'e1', type: 'advance', created: date, status: 'rejected', steps: [], data: {} });
   saveOrder({ kind: 'so', ct: 'cust', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] });
   saveOrder({ kind: 'po', ct: 'sup', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] });
-  callOpening(OPENING)();
+  callOpening(OPENING, '5202\t1')();
   S.accounts.push({ ...(acc('1102') as Account), code: '1110', role: null });
   postVoucher(payment(9000, { method: '1110' }));
   createPrepaid({ ar: 'إيجار', pacc: '1105', eacc: '5202', amount: 900, start: '2026-07', months: 3, proj: '' });
@@ -653,6 +656,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'an opening balance', () => Object.assign(invoice(900), { opening: true }), NO_RIGHT],
   ['cfo', 'an own journal entry called an opening balance', callOpening(''), UNAPPROVED],
   ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],
+  ['cfo', 'balances that somebody else has imported', callOpening(OPENING, '5202\t1'), 'Another user has imported the same balances at the same time. Import your file again: it shows what differs'],
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
   ['store', 'a write-off for no production order', () => postStockDoc(adjustment(-9, { mfg: 'x' })), UNAPPROVED],
   ['store', 'the value of goods in stock', writeOffValue, UNAPPROVED],
