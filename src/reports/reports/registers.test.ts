@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { addAsset } from '../../ledger/assets/assets.ts';
 import { runDepreciation } from '../../ledger/assets/depreciation.ts';
@@ -8,7 +9,7 @@ import { periodCount } from '../../ledger/balances/period-count.ts';
 import { approveBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { sum } from '../../ledger/money.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
-import { postEntry } from '../../ledger/posting/posting.ts';
+import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import { addMove, cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import '../../shell/master-data/items-screen.ts';
@@ -141,7 +142,9 @@ test('what is cancelled later stays in the register, the payroll and the purchas
   const run = postPayroll(preparePayroll('2026-05').id);
   S.settings.lockDate = '2026-05-31';
   voidBill(bill.id, '2026-07-01');
-  cancelPayroll(run.id);
+  // As earlier versions cancelled the payroll of a locked month.
+  reverseEntry(run.je ?? '', '2026-06-01');
+  keep(run).status = 'cancelled';
   const [may, june, july] = ['05', '06', '07'].map((month) => ({ from: `2026-${month}-01`, to: `2026-${month}-28` })) as [
     Period,
     Period,
