@@ -41,6 +41,7 @@ export interface DayFigures {
 
 type Taxed = 'sales' | 'bills';
 
+/** The factor from net to VAT-inclusive amounts: that of a period's documents, or the present rate when it has none. */
 const factorOf = readOnce((key = ''): number => {
   const [list, from = '', to = ''] = parted(key);
   let [net, total] = [0, 0];
@@ -55,9 +56,6 @@ const factorOf = readOnce((key = ''): number => {
   }
   return net ? total / net : 1 + tax('S').rate / 100;
 });
-
-/** The factor from net to VAT-inclusive amounts: that of a period's documents, or the present rate when it has none. */
-export const vatFactor = (list: Taxed, { from, to }: Period): number => factorOf(joined(list, from, to));
 
 /** The figures of a period from which the ratios are computed. */
 export interface FinSnapshot extends Period {
@@ -165,10 +163,15 @@ export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<
       c,
       o,
       avg: (figure) => (Math.abs(o.ta) < 0.01 || openedOn(to) >= from ? c[figure] : (c[figure] + o[figure]) / 2),
-      vatF: (list) => vatFactor(list, { from, to }),
+      vatF: (list) => factorOf(joined(list, from, to)),
       purch: Math.max(0, r2(direct + ga - payroll - dep + c.inv - o.inv)),
     };
   }) as EachOf<P, FinSnapshot>;
 }
 
-export const finSnap = (from: string, to: string): FinSnapshot => finSnaps([{ from, to }])[0];
+const snapshotOf = readOnce((period = ''): FinSnapshot => {
+  const [from = '', to = ''] = parted(period);
+  return finSnaps([{ from, to }])[0];
+});
+
+export const finSnap = (from: string, to: string): FinSnapshot => snapshotOf(joined(from, to));

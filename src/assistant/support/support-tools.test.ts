@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { S, setCURU, UI, type User } from '../../kernel/state.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { normLines, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { LOCAL } from '../../local/edition.ts';
@@ -121,6 +122,11 @@ test.each([
 test('a posted entry keeps the currency of the company', () => {
   postEntry({ date: TODAY, lines: lines() });
   expect(run('apply_country_settings', { country: 'AE' })).toMatchObject({ ok: true, currency: 'SAR' });
+});
+
+test('what customers owe is told without the payments in advance that lower the account', () => {
+  postVoucher({ kind: 'rcpt', ct: 'c1', date: TODAY, method: '1102', amount: 70 });
+  expect(run('account_info', { query: '1103' })).toMatchObject({ balance: -70, without_payments_in_advance: 0 });
 });
 
 test('nobody learns or changes through the assistant what they could not themselves', () => {

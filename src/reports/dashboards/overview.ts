@@ -13,9 +13,10 @@ import { ico } from '../../shell/icons.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { type AgingRow, aging, monthPeriod, overdueIn, owing, type Period } from '../periods.ts';
+import { RV } from '../ratios/ratios.ts';
 import { payrollMonths } from '../reports/payroll-summary.ts';
 import { profitOf, sectionTotal } from '../reports/profit.ts';
-import { type DayFigures, dayFiguresOn, rb, vatFactor } from '../snapshot.ts';
+import { type DayFigures, dayFiguresOn, finSnap, rb } from '../snapshot.ts';
 import { alertsList } from './alerts.ts';
 import type { DashContext } from './dashboard-context.ts';
 import type { DashFigure, DashTabResult } from './dashboard-tabs.ts';
@@ -232,11 +233,10 @@ const receivablesPanel = (rows: readonly AgingRow[], { to, link }: DashContext):
   );
 
 /** Small figures that stand beside the key figures. */
-export function quickFigures({ company, end }: OverviewFigures, { from, to, len }: DashContext) {
+export function quickFigures({ end }: OverviewFigures, { from, to }: DashContext) {
   const within = ({ date }: { date: string }): boolean => date >= from && date <= to;
-  // Receivables include VAT.
-  const sales = profitFor(company).rev * vatFactor('sales', { from, to });
-  const days = sales > 0 ? Math.round((end.ar / sales) * len) : undefined;
+  const collecting = RV['dso']?.(finSnap(from, to));
+  const days = collecting === undefined ? undefined : Math.round(collecting);
   const invoices = S.sales.filter((sale) => sale.kind === 'inv' && sale.status === 'issued' && !sale.opening && within(sale));
   const payroll = sum(payrollMonths({ from, to }), ({ gross }) => gross);
   return {

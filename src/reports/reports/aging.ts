@@ -59,7 +59,8 @@ function agingReport(options: DatedOptions): ReportResult {
               <b>${name(row)}</b>
               <span class="s">
                 ${row.docs.length > 0 && documentsText(row.docs.length)}
-                ${row.used > 0 && html` · ${afterAccount(row.used)}`}
+                ${row.docs.length > 0 && row.used > 0 && ' · '}
+                ${row.used > 0 && afterAccount(row.used)}
               </span>
             `,
           },
