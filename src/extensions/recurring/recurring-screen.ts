@@ -7,11 +7,13 @@ import { monthEnd, NO_END, todayISO, ymOf } from '../../ledger/dates.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { deleteDraft } from '../../ledger/posting/posting.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { statusDot } from '../../management/status-dot.ts';
 import { addAlerts, type DashboardAlert } from '../../reports/dashboards/alerts.ts';
+import { entryLines } from '../../shell/accounts/entry-lines.ts';
 import { D, M } from '../../shell/cells.ts';
 import { lazySel } from '../../shell/choices.ts';
-import { closeButton, openModal } from '../../shell/dialog.ts';
+import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, inp, sel, ticked, v, vn } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
@@ -22,7 +24,17 @@ import { tbl } from '../../shell/tables/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { tellRun } from '../run-result.ts';
 import { isActive, isDue, isRunning, type RecurringEntry, type RecurringLine } from './recurring.rules.ts';
-import { deleteRecurring, type RecurringInput, rcr, rcrDue, reopenDate, runDue, saveRecurring } from './recurring.ts';
+import {
+  deleteRecurring,
+  expectedEntries,
+  hasChanged,
+  type RecurringInput,
+  rcr,
+  rcrDue,
+  reopenDate,
+  runDue,
+  saveRecurring,
+} from './recurring.ts';
 
 /** Journal entries that repeat: their templates, and the entries that are due. */
 
@@ -183,10 +195,62 @@ const skippedText = (count: number): string =>
     ['1 left out in a locked period', '# left out in a locked period'],
   );
 
+/** What the entries of a template post. They only differ in their dates. */
+function duePart(template: Template, entries: readonly JournalEntry[]): Html {
+  const [first] = entries as [JournalEntry];
+  const changed = hasChanged(template);
+  const about = [
+    html`<span class="num">${template.code}</span>`,
+    ...entries.map(({ date }) => D(date)),
+    first.status === 'posted' ? L('يُرحّل مباشرة', 'Posted at once') : L('مسودة للمراجعة', 'Draft for review'),
+    ...(changed === undefined ? [L('أول قيد من القالب', 'First entry of the template')] : []),
+  ];
+  return html`
+    <p><b>${template.memo}</b> · ${html.join(about, ' · ')}</p>
+    ${
+      changed &&
+      html`
+        <p class="warn">
+          ${L('تغيّرت حساباته أو مبالغه منذ آخر قيد', 'Its accounts or amounts have changed since the last entry')}
+        </p>
+      `
+    }
+    ${entryLines(first.lines)}
+  `;
+}
+
+/** The entries in the open dialog, as text. */
+let shown = '';
+
+/** Shows the due entries before they are created, and again when a template has changed meanwhile. */
+function confirmDue(isSeen: boolean): void {
+  const entries = guard(expectedEntries);
+  if (!entries) return;
+  const text = JSON.stringify(entries.map(({ ref, date, status, lines }) => [ref, date, status, lines]));
+  if (!entries.length || (isSeen && text === shown)) {
+    createDue();
+    return;
+  }
+  shown = text;
+  openModal({
+    cls: 'wide',
+    title: L('القيود المستحقة', 'Due entries'),
+    body: rcrDue().map((template) => {
+      const own = entries.filter(({ ref }) => ref === template.code);
+      return own.length > 0 && duePart(template, own);
+    }),
+    foot: html`
+      <button class="btn primary" data-a="rcrmake">${ico('check')}${L('إنشاء القيود', 'Create entries')}</button>
+      ${closeButton()}
+    `,
+  });
+}
+
 /** Creates the due entries and says what was made and, after a refusal, what is left. */
 function createDue(): void {
   const run = guard(runDue);
   if (!run) return;
+  closeModal();
   refresh();
   const { entries, skipped, refusal } = run;
   const made = entries.length > 0 && createdText(entries.length);
@@ -219,6 +283,7 @@ export function install(): void {
   ACT.add('gl.create', {
     rcrsave: (button) => finish(() => saveRecurring(typedTemplate(), idOf(button)), L('تم الحفظ', 'Saved')),
     rcrdel: (button) => finish(() => deleteRecurring(idOf(button))),
-    rcrrun: createDue,
+    rcrrun: () => confirmDue(false),
+    rcrmake: () => confirmDue(true),
   });
 }

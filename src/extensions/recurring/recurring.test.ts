@@ -10,7 +10,18 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { isRunning } from './recurring.rules.ts';
-import { deleteRecurring, type RecurringInput, rcr, rcrDue, rcrRun, reopenDate, runDue, saveRecurring } from './recurring.ts';
+import {
+  deleteRecurring,
+  expectedEntries,
+  hasChanged,
+  type RecurringInput,
+  rcr,
+  rcrDue,
+  rcrRun,
+  reopenDate,
+  runDue,
+  saveRecurring,
+} from './recurring.ts';
 
 const signIn = (role: string): unknown => setCURU({ id: role, username: role, role } as User);
 const onDay = (date: string): void => setClock(() => Date.parse(`${date}T12:00:00`));
@@ -179,4 +190,18 @@ test('entries whose drafts are deleted are due again', () => {
     expect(rcrDue('2026-12-31')).toEqual([]);
   }
   expect(checkBooks(S)).toEqual([]);
+});
+
+test('the preview of due entries makes none, and a template with other accounts than its last entry says so', () => {
+  onDay('2026-01-31');
+  const made = template();
+  expect([hasChanged(made), expectedEntries().map(({ lines }) => lines[1]?.acc), S.entries.length]).toEqual([
+    undefined,
+    ['1101'],
+    0,
+  ]);
+  rcrRun(made, '2026-01-31');
+  expect(hasChanged(made)).toBe(false);
+  template({ lines: [{ ...rent(100, 0)[0], acc: '5210' } as never, ...rent(0, 100).slice(1)] }, made.id);
+  expect(hasChanged(made)).toBe(true);
 });

@@ -1,4 +1,4 @@
-import { atomic, keep } from '../../kernel/atomic.ts';
+import { atomic, keep, tryOut } from '../../kernel/atomic.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, type TErr } from '../../kernel/texts.ts';
@@ -9,7 +9,7 @@ import { openBooks } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { checkClosing, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
-import type { JournalEntry } from '../../ledger/records.ts';
+import type { JournalEntry, LineInput } from '../../ledger/records.ts';
 import { poster } from '../../tenancy/approvals/approvals.ts';
 import { mayPay } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { can } from '../../tenancy/rights.ts';
@@ -163,4 +163,14 @@ export function runDue(): Run {
     if (refusal) return { ...all, refusal };
   }
   return all;
+}
+
+/** The entries that are due, as a run would make them now. */
+export const expectedEntries = (): JournalEntry[] => tryOut(runDue, ({ entries }) => structuredClone(entries));
+
+/** Whether a template has other accounts or amounts than the last entry that it has made. Undefined before the first one. */
+export function hasChanged({ id, lines }: Template): boolean | undefined {
+  const last = S.entries.findLast(({ once }) => once?.startsWith(`recur ${id} `));
+  const figures = (all: readonly LineInput[]): string => JSON.stringify(all.map(({ acc, dr, cr }) => [acc, dr, cr]));
+  return last && figures(last.lines) !== figures(lines);
 }
