@@ -11,7 +11,7 @@ import { financialPosition } from '../../reports/reports/position.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
 import type { FileSheet } from '../workbooks/workbook-reader.ts';
-import { impCheck, impRun, likelierKind, type PendingImport, pendingImport } from './import.ts';
+import { impCheck, impRun, likelierKind, type PendingImport, pendingImport, styleOf } from './import.ts';
 
 /** Small files as other programs write them. */
 
@@ -260,6 +260,22 @@ test.each([
   ['Trial balance of the Gulf Company', ''],
 ])('the day of the balances in "%s" is %s', (heading, day) => {
   expect(pendingImport('ob', '', [sheet('', `${heading}\n\nCode,Name,Debit,Credit\n1101,Cash,5,`)]).date).toBe(day);
+});
+
+test.each<[what: string, kind: string, file: string, style: object]>([
+  [
+    'the date in a heading',
+    'openinv',
+    'Invoices at 31/12/2025\n\nCustomer,Date,Amount\nA,05/04/2025,5',
+    { order: 'dmy', unclear: {} },
+  ],
+  ['due dates', 'openinv', 'Customer,Date,Due date,Amount\nA,05/02/2025,04/03/2025,5', { order: 'dmy', unclear: {} }],
+  ['a date that has not come', 'openinv', 'Customer,Date,Amount\nA,03/12/2026,5', { order: 'mdy', unclear: {} }],
+  ['no date', 'openinv', 'Customer,Date,Amount\nA,05/04/2025,5', { unclear: { day: '05/04/2025' } }],
+  ['another column with decimals', 'items', 'Name;Qty;Cost\nA;1,500;0,750', { decimalCommas: true, unclear: {} }],
+  ['no figure', 'items', 'Name;Qty;Cost\nA;1,500;2,750', { unclear: { comma: '2,750' } }],
+])('%s tells how a file is written', (_, kind, text, style) => {
+  expect(completed(styleOf(pendingImport(kind, '', [sheet('', text)])))).toEqual(style);
 });
 
 /** Some customers and suppliers, one of them both. */

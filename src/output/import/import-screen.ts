@@ -220,7 +220,7 @@ function optionsOf(pending: PendingImport): Html {
         </p>
       `
     }
-    ${fields.length > 0 && html`<div class="fgrid">${fields}</div>`}
+    ${fields.length > 0 && html`<div class="fgrid" id="im_options">${fields}</div>`}
     ${store && orderOptions(pending)}
   `;
 }
