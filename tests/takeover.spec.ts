@@ -19,14 +19,10 @@ test('a company moves in from another program, and is asked once what its accoun
   };
 
   await upload('coa', 'trial-balance');
-  for (const [system, row] of [
-    ['الصندوق', '1401 · الخزينة الرئيسية'],
-    ['البنك - الحساب الجاري', '1402 · بنك الدلتا - جاري'],
-  ] as const) {
-    const field = preview.locator('label').filter({ has: page.getByText(system, { exact: true }) });
-    await field.getByRole('combobox').selectOption(row);
-    await expect(field).toBeHidden();
-  }
+  // It has one cash box, and two banks.
+  const bank = preview.locator('label').filter({ has: page.getByText('البنك - الحساب الجاري', { exact: true }) });
+  await bank.getByRole('combobox').selectOption('1402 · بنك الدلتا - جاري');
+  await expect(bank).toBeHidden();
   await button(page, 'خذ المقترح للبقية').click();
   await accept();
   for (const [kind, name] of [

@@ -297,18 +297,19 @@ Total for Sara Trading,,,,150
 Omar Foods,,,,70
 22/05/2026,Invoice,3,,70
 Total,,,,220`,
-    ['- Heading or note', 'false 100', 'false 50', '- Totals row', '- Heading or note', 'false 70', '- Totals row'],
+    ['- Heading or note', 'false 1 100', 'false 2 50', '- Totals row', '- Heading or note', 'false 3 70', '- Totals row'],
   ],
   [
     'bills and invoices of a party that is both',
-    'Name,Type,No,Date,Amount\nOmar Foods,Bill,1,20/05/2026,100\nOmar Foods,Invoice,2,20/05/2026,50',
-    ['true 100', 'false 50'],
+    'Name,Doc type,No,Doc date,Amount\nOmar Foods,Bill,1,20/05/2026,100\nOmar Foods,Invoice,2,20/05/2026,50',
+    ['true 1 100', 'false 2 50'],
   ],
   [
     'bills beside a supplier',
     'Name,No,Date,Amount\nOmar Foods,1,20/05/2026,100\nNile Paper,2,20/05/2026,50',
-    ['true 100', 'true 50'],
+    ['true 1 100', 'true 2 50'],
   ],
+  ['a numbered list of balances', 'No,Customer,Balance\n1,Sara Trading,100\n2,Omar Foods,50', ['false  100', 'false  50']],
   [
     'documents of a party that is both, when nothing tells their side',
     'Name,No,Date,Amount\nOmar Foods,1,20/05/2026,100',
@@ -316,7 +317,7 @@ Total,,,,220`,
   ],
 ])('%s', (_, text, rows) => {
   openParties();
-  expect(outcomes(pendingImport('openinv', '', [sheet('', text)]), 'supplier', 'amt')).toEqual(rows);
+  expect(outcomes(pendingImport('openinv', '', [sheet('', text)]), 'supplier', 'no', 'amt')).toEqual(rows);
 });
 
 test('accounts without codes get proposals of their own type, and those that nothing tells get none', () => {

@@ -43,7 +43,7 @@ const NAMED: readonly (readonly [AccountType, RegExp])[] = [
   ['revenue', /مبيعات|\bsales\b/],
   [
     'equity',
-    /راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء|مالك)|capital|drawings|reserve|retained|equity|partners? current/,
+    /راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء|مالك)|capital|drawings|reserve|retained|equity|partners? current|\bprofits?\b/,
   ],
   [
     'asset',
@@ -88,6 +88,12 @@ export function isSimilar(names: readonly string[], name: string): boolean {
 export const LONG_TERM = new RegExp(`ثابت|غير متداول|طويل|fixed|non.?current|long.?term|${words(FIXED).source}`);
 export const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;
 
+/** What a bank and a cash box are called. Deposits and guarantees are neither. */
+export const MONEY: readonly (readonly [role: string, name: RegExp])[] = [
+  ['bank', /^(?!.*(?:وديعه|ضمان|deposit|guarantee)).*(?:بنك|\bbank\b)/],
+  ['cash', /^(?!.*(?:بنك|\bbank\b)).*(?:صندوق|خزينه|خزنه|نقديه|\bcash\b)/],
+];
+
 const [CUSTOMER, SUPPLIER] = [/عملاء|عميل|زبائن|customer|client/, /مورد|supplier|vendor/];
 /** What customers have paid, or suppliers have got, before there was an invoice. */
 export const IN_ADVANCE = /مقدم|عربون|عرابين|تحت حساب|advance|deposit|prepa/;
@@ -115,7 +121,7 @@ export const CALLED: readonly (readonly [role: string, type: AccountType, names:
       /\b(?:trade|accounts?|sundry) (?:payable|creditor)s?\b|ذمم دائنه تجاريه|دائنون تجاريون|^(?:suppliers|vendors|creditors|دائنون)$/,
     ],
   ],
-  ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit)).*(?:بضاعه|بضائع|مخزون|inventory|merchandise)/]],
+  ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit)).*(?:بضاعه|بضائع|مخزون|مخزن|inventory|merchandise|stock in trade)/]],
   ['vat_in', 'asset', [VAT, /مشتريات|مدخلات|input|purchase|recoverable/]],
   ['vat_out', 'liability', [VAT, /مبيعات|مخرجات|output|sales/]],
   ['emp_adv', 'asset', [/سلف|advance|loan/, /موظف|عاملين|عاملون|staff|employee/]],

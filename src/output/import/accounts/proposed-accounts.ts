@@ -12,6 +12,7 @@ import {
   CASH,
   isSimilar,
   LONG_TERM,
+  MONEY,
   namesOf,
   plainName,
   REDUCING,
@@ -61,15 +62,17 @@ export function accountProposals(
     REDUCING.test(nameOf(row)) ||
     balanceOf(row) * (type === 'asset' || type === 'expense' ? 1 : -1) >= 0;
 
-  /** The type that the file names, or else the one that the name of the account and the accounts with similar codes agree on. */
-  const likelyType = perRow((row): AccountType | undefined => {
-    const type = typeNamed(row, tree);
-    if (type) return type;
-    const called = typeCalled(nameOf(row));
+  /** The type that the file names, or else the only one of the recognised accounts whose codes begin alike. */
+  const typeInFile = (row: FileRow): AccountType | undefined => {
     const [usual, other] = (tree.hasCodes && types.get(written(row).code.slice(0, 1))) || [];
-    const byCode = other ? undefined : usual;
-    if (called && byCode) return called === byCode ? called : undefined;
-    return byCode ?? (called && isOnSide(row, called) ? called : undefined);
+    return typeNamed(row, tree) ?? (other ? undefined : usual);
+  };
+
+  /** The type in the file, or else that which the name of the account tells; none when its code and name disagree. */
+  const likelyType = perRow((row): AccountType | undefined => {
+    const [type, called] = [typeInFile(row), typeCalled(nameOf(row))];
+    if (!type) return called && isOnSide(row, called) ? called : undefined;
+    return !called || called === type || typeNamed(row, tree) ? type : undefined;
   });
 
   /** The header below which an account that the chart lacks would be opened. */
@@ -99,9 +102,16 @@ export function accountProposals(
     const similar = account ? undefined : similarTo(row);
     if (similar && !closest.has(similar)) closest.set(similar, row);
   }
+  /** The only bank of a file is the bank here, whatever its name, and the same with its cash box. */
+  for (const [role, pattern] of MONEY) {
+    const account = [...names.keys()].find((own) => own.role === role);
+    const [only, another] = [...known.keys()].filter((row) => pattern.test(nameOf(row)) && likelyType(row) === 'asset');
+    if (account && only && !another && !known.get(only) && !closest.has(account)) closest.set(account, only);
+  }
+  const closestTo = new Map([...closest].map(([account, row]) => [row, account]));
 
   return (row) => {
-    const [plain, type] = [nameOf(row), likelyType(row)];
+    const [plain, inFile] = [nameOf(row), typeInFile(row)];
     // Some programs have an account for each customer, below one that is called so.
     const above = lineage(row).map(nameOf);
     const party = parties.find((account) =>
@@ -111,13 +121,14 @@ export function accountProposals(
     const accumulated = ACCUMULATED.test(plain) && accumulatedHeader();
     if (accumulated) return accumulated;
     const called = CALLED.find(
-      ([, own, words]) => (type ? type === own : isOnSide(row, own)) && words.every((pattern) => pattern.test(plain)),
+      ([, own, words]) => (inFile ? inFile === own : isOnSide(row, own)) && words.every((pattern) => pattern.test(plain)),
     );
     const used = called && [...names.keys()].find((account) => account.role === called[0]);
     if (used) return used.code;
+    const type = likelyType(row);
     if (!type) return '';
-    const similar = similarTo(row);
-    if (similar && closest.get(similar) === row) return similar.code;
+    const similar = closestTo.get(row);
+    if (similar) return similar.code;
     const header = headerFor(row, type);
     const isCash = type === 'asset' && [plain, plainName(row.text('type')), ...above].some((text) => CASH.test(text));
     return header && `+${header}${isCash ? '$' : ''}`;

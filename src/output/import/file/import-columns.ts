@@ -75,11 +75,12 @@ interface Title {
 
 const LANGUAGES = { ar: /\b(ar|arabic)\b|ب?(ال)?عربيه?(?= |$|\))/, en: /\b(en|english)\b|ب?(ال)?ان[جكق]ليزيه?(?= |$|\))/ };
 
-/** Titles that are written together: "InvoiceNumber", "VATNumber". */
-const apart = (title: string): string => title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2})/g, '$1$2 ');
+/** Words that are written together or shortened: "InvoiceNumber", "VATNumber", "Doc date". */
+const inFull = (title: string): string =>
+  title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2})/g, '$1$2 ').replace(/\bdoc\b/i, 'document');
 
 function titleOf(cell: CellContent): Title {
-  const whole = wordsOf(apart(String(cell)));
+  const whole = wordsOf(inFull(String(cell)));
   const named = (['ar', 'en'] as const).filter((language) => LANGUAGES[language].test(whole));
   const text = named
     .reduce((left, language) => left.replace(LANGUAGES[language], ''), whole)

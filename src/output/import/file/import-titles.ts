@@ -186,7 +186,7 @@ export const TITLES: Record<string, readonly string[]> = {
     'bill no',
     'رقم السند',
     'voucher no',
-    ...['doc no', 'bill number', 'num'],
+    ...['bill number', 'num', 'no', 'number', 'رقم'],
   ],
   date: [
     'التاريخ',

@@ -264,8 +264,12 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const apart = { customer: keepsApart('ar'), supplier: keepsApart('ap') };
     const currencyOf = currencyReader(rows, choices.titles[choices.map['amt'] ?? -1]);
     const checkOpening = detailsCheck();
+    // A list of balances has one row for each party, which some programs number.
+    const isBalance =
+      choices.map['no'] === undefined ||
+      (choices.map['date'] === undefined && /^(?:no|number|رقم)$/.test(wordsOf(choices.titles[choices.map['no']])));
     return (row) => {
-      const [party, no] = [row.code('party'), row.code('no')];
+      const [party, no] = [row.code('party'), isBalance ? '' : row.code('no')];
       const side = sideOf(row);
       const isSupplier = side === 'supplier';
       const kind = side ?? 'customer';
@@ -276,8 +280,6 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const isApart = apart[kind] !== false && (isPaid || (document ? false : undefined));
       const foreign = currencyOf(row, amount);
       const amt = foreign ? bookedAmount(amount, foreign.rate) : amount;
-      // A list of balances has one row for each party.
-      const isBalance = !row.has('no');
       const date = row.has('date') ? row.date('date') : choices.date;
       // Parties who owe nothing, paid invoices and drafts.
       if (!amount && (written === 0 || !no))
