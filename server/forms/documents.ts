@@ -54,6 +54,7 @@ export const journalEntry = formOf<JournalEntry>()({
   opening: maybe.flag,
   brings: z.array(text).nullish(),
   along: z.array(text).nullish(),
+  found: maybe.count,
   deposit: maybe.flag,
   subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month, amt: amount })).nullish(),
 });

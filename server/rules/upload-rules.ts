@@ -28,6 +28,7 @@ import type {
   VatSettlement,
 } from '../../src/ledger/records.ts';
 import { changesNature, NATURE_STAYS } from '../../src/ledger/rules/account-rules.ts';
+import { checkBeside } from '../../src/ledger/rules/entry-rules.ts';
 import { onAccountBy } from '../../src/ledger/rules/period-rules.ts';
 import { isTakenBack, RECEIVED } from '../../src/ledger/rules/settlement-rules.ts';
 import { VALUE_ROUNDING } from '../../src/ledger/rules/stock-rules.ts';
@@ -66,9 +67,8 @@ const checkProgress: Check = ({ list, before, after }, { rights: { can } }) => {
 };
 
 /** What the entry of a document has. The journal gives entries further fields, which say what they are for. */
-const PLAIN: readonly string[] = 'id no date memo ref src status lines at reversedBy reversalOf once closes brings along'.split(
-  ' ',
-);
+const PLAIN: readonly string[] =
+  'id no date memo ref src status lines at reversedBy reversalOf once closes brings along found'.split(' ');
 
 /** Marks of entries that are prepared as drafts. */
 const DRAFTED = ['recur', 'revenue'];
@@ -91,6 +91,7 @@ function mayMark(entry: JournalEntry): boolean {
 const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, approved }) => {
   if (change.list !== 'entries') return;
   const [before, after] = [change.before, change.after] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
+  if (after && !before) checkBeside(after, booksBefore);
   // Only manual entries have drafts: colleagues would post any other without checking its document.
   const isByHand = !after?.src || after.src.t === 'manual' || same(after.src, before?.src);
   if (after?.status !== 'posted' && !isByHand) throw badRequest();

@@ -358,6 +358,8 @@ export interface JournalEntry extends Approvable {
   brings?: string[];
   /** Other entries of the same import: they are stored together, or none of them. */
   along?: string[];
+  /** How many details a trial balance has found when it was imported, such as invoices; or details, how many trial balances. */
+  found?: number;
   /**
    * Whether the other system kept it apart from the invoices of the party, as a payment in advance, or among them, as a
    * credit note. So does the statement of financial position, until it is used.

@@ -2,11 +2,12 @@ import { keep } from '../../../kernel/atomic.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L } from '../../../kernel/texts.ts';
 import { joined } from '../../../ledger/books.ts';
-import { acc, asset, entry, role } from '../../../ledger/lookups.ts';
+import { acc, asset, entry, openBooks, role } from '../../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../../ledger/money.ts';
 import { freeAfter } from '../../../ledger/numbers.ts';
 import { normLines, openDate, postDraft, saveJournalDraft } from '../../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../../ledger/records.ts';
+import { importedBeside } from '../../../ledger/rules/entry-rules.ts';
 import { lineage } from '../../../shell/accounts/account-categories.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
@@ -157,6 +158,7 @@ function broughtBy({ src, lines }: Readonly<JournalEntry>): string[] {
 export function* markBrought(entries: readonly Readonly<JournalEntry>[]): Generator<void, void> {
   const taken = new Set(S.entries.flatMap(({ brings = [] }) => brings));
   const firsts = new Map<string, string>();
+  const found = entries[0] ? importedBeside(entries[0], openBooks) : 0;
   for (const entry of entries) {
     yield;
     if (entry.along) continue;
@@ -169,6 +171,6 @@ export function* markBrought(entries: readonly Readonly<JournalEntry>[]): Genera
         brings.push(joined(what, String(freeAfter(0, (nth) => !taken.has(joined(what, String(nth)))))));
       }
     }
-    Object.assign(keep(entry), brings.length > 0 && { brings }, along.length > 0 && { along });
+    Object.assign(keep(entry), { found }, brings.length > 0 && { brings }, along.length > 0 && { along });
   }
 }
