@@ -363,6 +363,13 @@ function actsBetween(stored: Changeable, next: Changeable, users: readonly User[
   return [...roles, ...edited, ...(hasRules ? [{ act: 'edit', what: 'approval rules', ref: '' }] : [])];
 }
 
+interface StoreEvents {
+  /** Puts what has changed into the audit trail. */
+  note(tx: Queries, acts: Act[], showsOther: boolean): Promise<void>;
+  /** An account has got another e-mail address than this one. */
+  moved(former: { username: string; email: string }): void;
+}
+
 /**
  * Merges a page's changes into a subscriber's store. Every sign-in uploads it to store the user's last company; all other
  * fields need the right to manage users. When two users change the same field, the later change wins.
@@ -372,7 +379,7 @@ export function changeStore(
   account: Account,
   tenant: string,
   sent: StoreUpload,
-  note: (tx: Queries, acts: Act[], showsOther: boolean) => Promise<void>,
+  { note, moved }: StoreEvents,
 ): Promise<{ store: TenantStore; version: number }> {
   return db.atomic(async (tx) => {
     await tx.lock(tenant, 'tenant');
@@ -408,7 +415,8 @@ export function changeStore(
       if (cjs(user) === cjs(stored.users[id])) continue;
       const { email, active, companies, ...names } = user;
       await changeProfile(tx, id, { ...names, companies: JSON.parse(companies) });
-      await setEmail(tx, id, email, false);
+      const former = store.users.find((known) => known.id === id) as User & { email: string };
+      if (await setEmail(tx, id, email, 'administrator')) tx.afterCommit(() => moved(former));
       if (active === stored.users[id]?.active) continue;
       await setActive(tx, id, !!active);
       // The operator's page shows the number of active users.
@@ -431,8 +439,8 @@ async function lastForgotten(tx: Queries, tenant: string): Promise<number> {
   return row?.until ?? -1;
 }
 
-/** Changes the e-mail address of a user at the user's own request. */
-export const changeEmail = (db: Database, { id, tenant }: Account, email: string): Promise<void> =>
+/** Changes the e-mail address of a user at the user's own request. `isProved` says that a code mailed there was entered. */
+export const changeEmail = (db: Database, { id, tenant }: Account, email: string, isProved: boolean): Promise<boolean> =>
   db.atomic(async (tx) => {
     if (!tenant) throw notYours();
     await tx.lock(tenant, 'tenant');
@@ -440,7 +448,7 @@ export const changeEmail = (db: Database, { id, tenant }: Account, email: string
     const { store, version } = await storeOf(tx, tenant);
     await keepEarlier(tx, tenant, version, changeable(store));
     await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
-    await setEmail(tx, id, email, true);
+    return setEmail(tx, id, email, isProved ? 'proof' : 'user');
   });
 
 async function changeProfile(tx: Queries, id: string, fields: object): Promise<void> {

@@ -53,7 +53,7 @@ async function firstDay(page: Page, address: string): Promise<void> {
   await page.getByLabel('تأكيد').fill('hind-2026');
   await button(page, 'حفظ').click();
   await expect(message).toHaveText('تم تغيير كلمة المرور');
-  if (!isLocal) await button(page, 'حفظته، متابعة').click();
+  await button(page, 'حفظته، متابعة').click();
   await page.evaluate(() => {
     location.hash = 'setup';
   });
@@ -117,6 +117,7 @@ test('the operator adds, supports and deletes the first subscriber in the server
     await page.getByLabel('التأكيد').fill('salman-2027');
     await page.keyboard.press('Enter');
     await expect(page.locator('#toast')).toHaveText('تم تغيير كلمة المرور');
+    await button(page, 'حفظته، متابعة').click();
     await button(page, 'تغيير كلمة المرور').click();
     await button(page, 'رمز استرداد جديد').click();
     const confirmation = page.getByRole('dialog', { name: 'أدخل كلمة المرور للمتابعة' });

@@ -174,6 +174,39 @@ test('a key that was revoked after the backup does not work again', async () => 
   expect(await read()).toContain(401);
 });
 
+test('who was switched off after the backup stays so, and the operator hears of subscribers without an administrator', async () => {
+  const owner = await server.as('operator');
+  const backup = await exported(owner);
+  const setActive = async (somebody: typeof owner, active: boolean, ...names: string[]) => {
+    const { store } = await somebody.call('GET /api/tenants/:id/store', undefined, TENANT);
+    const users = store.users.map((user) => (names.includes(user.username) ? { ...user, active } : user));
+    await somebody.call('PUT /api/tenants/:id/store', { ...store, users }, TENANT);
+  };
+  await setActive(owner, false, 'cfo');
+  expect(await told(restore(owner, backup))).toEqual([200]);
+  await expect(server.as('cfo')).rejects.toThrow('Incorrect username or password');
+  await server.as('sales');
+
+  // The next administrator came after the backup.
+  const again = await server.as('operator');
+  const next = {
+    ar: 'سارة',
+    en: '',
+    username: 'sara',
+    email: 'sara@example.com',
+    role: 'admin',
+    active: true,
+    password: 'sara2026',
+  };
+  await again.call('POST /api/users', { ...next, tenant: TENANT });
+  await setActive(again, false, 'admin');
+  expect(await told(restore(again, backup))).toEqual([200]);
+  const last = await server.as('operator');
+  expect(await last.call('GET /api/owner/notices')).toMatchObject([{ en: expect.stringContaining('administrator: SUB-0001.') }]);
+  await setActive(last, true, 'admin', 'cfo');
+  expect(await last.call('GET /api/owner/notices')).toEqual([]);
+});
+
 test('every night there is a backup, also after a night without a server, and a failed copy is reported', async () => {
   store.state.refusal = 'The disk is full';
   const night = nextTime(Date.now(), 4);

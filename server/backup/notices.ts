@@ -1,6 +1,7 @@
 import type { Notice } from '../../src/cloud/contract.ts';
 import { nowMs } from '../../src/kernel/clock.ts';
 import { dayOf } from '../../src/kernel/riyadh.ts';
+import type { TenantRecord } from '../../src/kernel/state.ts';
 import { LOST_KEY } from '../base/secrets.ts';
 import type { Server } from '../endpoint.ts';
 import { platformRow } from '../stores.ts';
@@ -34,5 +35,17 @@ export async function noticesOf({ db, secrets }: Server, times: readonly number[
       ar: `مرفقات من النسخة المستعادة لم تصل بعد: ${awaited.n}. تصل عندما يكون مجلد files من نسخ الخادم القديم في مجلد النسخ هنا`,
       en: `Attachments of the restored backup that have not arrived yet: ${awaited.n}. They follow once the folder "files" of the old server's backups lies in the backups folder here`,
     });
+
+  const stuck = await db.all<{ record: string }>`
+    SELECT record FROM tenant WHERE EXISTS (SELECT 1 FROM account WHERE tenant = tenant.id AND kind = 'user') AND NOT EXISTS (
+      SELECT 1 FROM account WHERE tenant = tenant.id AND kind = 'user' AND active = 1 AND profile LIKE '%"role":"admin"%')
+    ORDER BY place, id`;
+  if (stuck.length) {
+    const names = stuck.map(({ record }) => (JSON.parse(record) as TenantRecord).code);
+    notices.push({
+      ar: `مشتركون بلا مدير نظام نشط: ${names.join('، ')}. ادخل كدعم فني وفعّل أحد المستخدمين أو أضف مديراً`,
+      en: `Subscribers without an active administrator: ${names.join(', ')}. Open them as support and switch a user on, or add one`,
+    });
+  }
   return notices;
 }

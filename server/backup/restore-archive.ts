@@ -154,6 +154,7 @@ export async function restoreArchive(db: Database, path: string, username: strin
 
   await db.atomic(async (tx) => {
     await tx.lock('', 'platform');
+    const off = await tx.all<{ id: string }>`SELECT id FROM account WHERE active = 0`;
     const target = { companies: sound, version: nextVersion((await platformRow(tx)).version) };
     await dropReplaced(tx, contents);
     let [company, addMember]: [string?, Awaited<ReturnType<typeof startDocument>>?] = [];
@@ -166,6 +167,8 @@ export async function restoreArchive(db: Database, path: string, username: strin
       if (member !== undefined) await addMember?.(member, value);
     }
     await logPlatform(tx, username, 'restore', exportedAt);
+    // People who have left since the backup stay out. `noticesOf` tells when a subscriber has no administrator then.
+    for (const { id } of off) await tx.run`UPDATE account SET active = 0 WHERE id = ${id}`;
   });
   return { companies: sound.size, failed };
 }

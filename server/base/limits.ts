@@ -18,6 +18,9 @@ const LIMITS = {
   confirmation: [2, HOUR],
   'reset link': [3, HOUR / 2],
   warning: [1, HOUR],
+  'address notice': [3, HOUR],
+  /** Codes that confirm an address: to one recipient, and of one account. */
+  'address code': [5, HOUR],
   /** Mails to the operators about requests and job applications. */
   'request mail': [30, HOUR],
   'page error': [60, MINUTE],
@@ -43,7 +46,7 @@ export async function isAllowed(db: Queries, what: keyof typeof LIMITS, whose = 
 /** Counts a mail that anybody can cause, and returns whether its recipient may get it. */
 export const mayMail = async (
   db: Queries,
-  what: 'confirmation' | 'reset link' | 'warning',
+  what: 'confirmation' | 'reset link' | 'warning' | 'address notice' | 'address code',
   recipient: string,
 ): Promise<boolean> =>
   // Providers deliver name+anything to the same mailbox.

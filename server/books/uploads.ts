@@ -11,6 +11,7 @@ import { companyForm, counters } from '../forms/index.ts';
 import { notYours } from '../refusals.ts';
 import { mayDo, rightsOf } from '../rules/rights.ts';
 import { viewOf } from '../rules/views.ts';
+import { tellFormerAddress } from '../sign-in/account-mails.ts';
 import { type Account, accountNow } from '../sign-in/accounts.ts';
 import {
   changePlatform,
@@ -128,9 +129,10 @@ export function install(endpoint: Endpoint, server: Server): void {
     'PUT /api/tenants/:id/store',
     { for: SIGNED_IN, right: null, most: 1e6, body: storeForm },
     async ({ account, body, id }) => {
-      const changed = await changeStore(db, account, id, body, (tx, ...changes) =>
-        companies.noteInAll(tx, id, account.username, ...changes),
-      );
+      const changed = await changeStore(db, account, id, body, {
+        note: (tx, ...changes) => companies.noteInAll(tx, id, account.username, ...changes),
+        moved: (former) => void tellFormerAddress(server, former),
+      });
       await companies.writeNotes(id);
       return changed;
     },

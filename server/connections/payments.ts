@@ -173,10 +173,16 @@ export function install(endpoint: Endpoint, server: Server): void {
     if (key && body.password === undefined)
       fail('حدّث الصفحة، ثم أدخل المفتاح مع كلمة مرورك', 'Reload the page, then enter the key with your password');
     if (key) await checkPassword(server, account, body.password ?? '');
-    if (key)
-      await db.run`INSERT INTO pay_key (company, sealed) VALUES (${company}, ${secrets.seal(key, company)})
-        ON CONFLICT (company) DO UPDATE SET sealed = excluded.sealed`;
-    else await db.run`DELETE FROM pay_key WHERE company = ${company}`;
+    await db.atomic(async (tx) => {
+      const sealed = key && secrets.seal(key, company);
+      const changed = sealed
+        ? await tx.run`INSERT INTO pay_key (company, sealed) VALUES (${company}, ${sealed})
+          ON CONFLICT (company) DO UPDATE SET sealed = excluded.sealed`
+        : await tx.run`DELETE FROM pay_key WHERE company = ${company}`;
+      const act = key ? 'edit' : 'delete';
+      if (changed)
+        await companies.note(tx, company, account.username, { act, what: 'payment gateway key', ref: config(key).masked });
+    });
     return config(key);
   });
 }

@@ -6,7 +6,7 @@ import { serve } from '@hono/node-server';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { User } from '../../src/kernel/state.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
-import { COMPANY } from '../testing/seed.ts';
+import { COMPANY, TENANT } from '../testing/seed.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
 import { demo, textOfStorage, told } from '../testing/testing.ts';
 
@@ -50,6 +50,26 @@ test('a key opens one company until it is revoked, and is stored as a hash', asy
   await admin.call('DELETE /api/devkeys/:id', undefined, (await list())[2].id);
   expect(await told(ask(lost.key, 'company'))).toEqual([401, expect.anything()]);
   expect((await list())[2]).toMatchObject({ name: 'API', active: false });
+});
+
+test('the keys of a user who leaves are listed and ended, and the trail tells who made and ended them', async () => {
+  const cfo = await server.as('cfo');
+  const { key } = await cfo.call('POST /api/devkeys', { company, name: 'Shop', scope: 'read', password: 'tarqel2026' });
+  const { keys: all } = await (await admin.ask('GET', `/api/devkeys?company=${company}`)).json();
+  expect(all.at(-1)).toMatchObject({ name: 'Shop', by: { en: 'Finance manager' } });
+
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const { id = '' } = store.users.find(({ username }) => username === 'cfo') ?? {};
+  expect((await cfo.ask('DELETE', `/api/users/${id}/keys`)).status).toBe(403);
+  expect(await admin.call('GET /api/users/:id/keys', undefined, id)).toEqual({ names: [`Shop · ${key.slice(0, 10)}…`] });
+  await admin.call('DELETE /api/users/:id/keys', undefined, id);
+  expect((await ask(key, 'company')).status).toBe(401);
+
+  const { data } = await admin.call('GET /api/companies/:id', undefined, company);
+  expect(data?.audit.slice(-2)).toMatchObject([
+    { user: 'cfo', act: 'create', what: 'API key', ref: key.slice(0, 10) },
+    { user: 'admin', act: 'cancel', what: 'API keys', ref: 'cfo' },
+  ]);
 });
 
 test('making and revoking keys takes the right to change the settings', async () => {

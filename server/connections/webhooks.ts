@@ -190,15 +190,25 @@ export function install(endpoint: Endpoint, server: Server): void {
     await checkPassword(server, account, body.password);
 
     const secret = randomBytes(32).toString('base64url');
-    await db.run`INSERT INTO webhook (id, company, account, url, events, secret, created)
-      VALUES (${uid()}, ${company}, ${account.id}, ${url}, ${events.join()}, ${secrets.seal(secret, company)}, ${nowISO()})`;
+    await db.atomic(async (tx) => {
+      await tx.run`INSERT INTO webhook (id, company, account, url, events, secret, created)
+        VALUES (${uid()}, ${company}, ${account.id}, ${url}, ${events.join()}, ${secrets.seal(secret, company)}, ${nowISO()})`;
+      await companies.note(tx, company, account.username, { act: 'create', what: 'webhook', ref: url });
+    });
     return { secret };
   });
 
   const companyOf = async (id: string): Promise<string | undefined> =>
     (await db.get<{ company: string }>`SELECT company FROM webhook WHERE id = ${id}`)?.company;
-  endpoint('DELETE /api/webhooks/:id', { for: NOT_STAFF, right: 'setup.manage', company: companyOf }, async ({ id }) => {
-    await db.run`DELETE FROM webhook WHERE id = ${id}`;
-    return {};
-  });
+  endpoint(
+    'DELETE /api/webhooks/:id',
+    { for: NOT_STAFF, right: 'setup.manage', company: companyOf },
+    async ({ account, id, company }) => {
+      await db.atomic(async (tx) => {
+        const hook = await tx.get<{ url: string }>`DELETE FROM webhook WHERE id = ${id} RETURNING url`;
+        if (hook) await companies.note(tx, company, account.username, { act: 'delete', what: 'webhook', ref: hook.url });
+      });
+      return {};
+    },
+  );
 }

@@ -4,6 +4,7 @@ import { emptyCompany } from '../../src/ledger/company.ts';
 import { ctyApply } from '../../src/ledger/countries.ts';
 import { defaultRoles, defaultRules } from '../../src/tenancy/roles.rules.ts';
 import { COMPANY, TENANT } from '../testing/seed.ts';
+import { standInMail } from '../testing/stand-in-mail.ts';
 import { demo, told } from '../testing/testing.ts';
 import { codeAt } from './two-step.ts';
 
@@ -24,10 +25,10 @@ const mailsTo = (email: string): string[] => server.mails().filter((mail) => mai
 
 /** The token of the link that is mailed to an address. */
 async function mailedToken(email: string): Promise<string> {
-  const earlier = mailsTo(email).length;
+  const links = () => mailsTo(email).flatMap((mail) => /#reset=([\w-]{43})/.exec(mail)?.[1] ?? []);
+  const earlier = links();
   expect(await post('forgot', { login: email })).toEqual([200]);
-  await vi.waitFor(() => expect(mailsTo(email)).toHaveLength(earlier + 1));
-  return /#reset=([\w-]{43})/.exec(mailsTo(email)[0] ?? '')?.[1] as string;
+  return vi.waitFor(() => links().find((token) => !earlier.includes(token)) ?? expect.fail('no mail'));
 }
 
 test('only users get their recovery code, which ends when somebody else sets their password', async () => {
@@ -44,14 +45,14 @@ test('only users get their recovery code, which ends when somebody else sets the
   };
   const first = await choose('given2026', 'first2026');
   expect(first).toMatch(/^(\w{4}-){2}\w{4}$/);
-  // It outlives a password that the user replaces.
-  expect(await choose('first2026', 'second2026')).toBe('');
-  expect((await noura.call('GET /api/bootstrap')).me.recHash).toBe('1');
+  // Somebody may have seen both.
+  const second = await choose('first2026', 'second2026');
+  expect(await recover('noura', first)).toEqual(wrongCode);
 
   await admin.call('POST /api/users/:id/password', { password: 'given2027' }, id);
-  expect(await recover('noura', first)).toEqual(wrongCode);
-  const second = await choose('given2027', 'third2026');
-  expect(await recover('noura', second)).toEqual([200]);
+  expect(await recover('noura', second)).toEqual(wrongCode);
+  const third = await choose('given2027', 'third2026');
+  expect(await recover('noura', third)).toEqual([200]);
 });
 
 test('who has signed up with the address of somebody else is out once its owner has reset the password by mail', async () => {
@@ -97,11 +98,56 @@ test('who has signed up with the address of somebody else is out once its owner 
   expect(await owner.signIn({ username: email, password: 'huda-2027' })).toHaveProperty('mfa');
 });
 
-test('links that were mailed to an earlier address end with it', async () => {
-  const sales = await server.as('sales');
+test('links that were mailed to an earlier address end with it, and it is told', async () => {
+  const [sales, admin] = [await server.as('sales'), await server.as('admin')];
   const token = await mailedToken('sales@example.com');
   await sales.call('POST /api/auth/security', { email: 'moved@example.com', password: PASSWORD });
   expect((await post('reset', { token, password: 'thief2026' }))[0]).toBe(422);
+  const told = (email: string) =>
+    vi.waitFor(() => expect(mailsTo(email).join()).toContain('no longer belongs to the account sales'));
+  await told('sales@example.com');
+
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const users = store.users.map((user) => (user.username === 'sales' ? { ...user, email: 'sales@example.com' } : user));
+  await admin.call('PUT /api/tenants/:id/store', { ...store, users }, TENANT);
+  await told('moved@example.com');
+});
+
+test('two-step verification takes a confirmed address, so that a reset by mail never gets past it', async () => {
+  const mailServer = await standInMail();
+  const strict = await demo({ smtp: mailServer.address });
+  const codeTo = (email: string): string => {
+    const mail = mailServer.mails.find((text) => text.includes(`To: ${email}`) && text.includes('The code'));
+    return /code (\d{6})/.exec(mail ?? '')?.[1] ?? '';
+  };
+  const [phone, sales] = [await strict.as('sales'), await strict.as('sales')];
+  const ask = (path: string, body: object) => told(sales.ask('POST', `/api/auth/${path}`, body));
+  await sales.call('POST /api/auth/security', { email: 'typo@example.com', password: PASSWORD });
+
+  expect(await sales.call('POST /api/auth/mfa/setup', { password: PASSWORD })).toMatchObject({ mailed: 'typo@example.com' });
+  const moved = { password: PASSWORD, email: 'sales2@example.com' };
+  const { secret } = await sales.call('POST /api/auth/mfa/setup', moved);
+  const code = () => codeAt(secret, now);
+  const notConfirmed = [422, 'The code from the mail is incorrect'];
+  for (const mailed of [undefined, codeTo('typo@example.com')])
+    expect(await ask('mfa/enable', { code: code(), mailed })).toEqual(notConfirmed);
+  expect(await ask('mfa/enable', { code: code(), mailed: codeTo('sales2@example.com') })).toEqual([200]);
+  expect((await phone.ask('GET', '/api/versions')).status).toBe(401);
+
+  // The next address has to be confirmed as well.
+  const next = { email: 'sales3@example.com', password: PASSWORD };
+  expect(await ask('security', next)).toEqual([422, 'Enter the code that was sent to sales3@example.com']);
+  expect(await ask('security', { ...next, code: '12345' })).toEqual(notConfirmed);
+  expect(await ask('security', { ...next, code: codeTo('sales3@example.com') })).toEqual([200]);
+
+  await strict.visitor().call('POST /api/auth/forgot', { login: 'sales' });
+  const link = await vi.waitFor(() => {
+    const found = /#reset=([\w-]{43})/.exec(mailServer.mails[0] ?? '');
+    return (found as RegExpExecArray)[1];
+  });
+  expect(await told(strict.visitor().ask('POST', '/api/auth/reset', { token: link, password: 'other2026' }))).toEqual([200]);
+  expect(await strict.visitor().signIn({ username: 'sales', password: 'other2026' })).toHaveProperty('mfa');
+  mailServer.close();
 });
 
 test('who has a password and guesses codes waits ever longer, and the owner is told and gets in', async () => {

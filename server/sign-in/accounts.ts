@@ -2,6 +2,7 @@ import type { EndedAccess, SessionKind } from '../../src/cloud/contract.ts';
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { uid } from '../../src/kernel/random.ts';
 import type { PlatformOwner, User } from '../../src/kernel/state.ts';
+import { ENDED } from '../../src/platform/developers/developers.rules.ts';
 import { bareCode, emailForm, newRecoveryCode, pwRule, usernameForm } from '../../src/tenancy/passwords.rules.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { noSession, Refusal, switchedOff } from '../refusals.ts';
@@ -114,6 +115,14 @@ async function makePassword(password: string, cost: number, lane?: string): Prom
 /** The start of the keys under which the unfinished sign-ins of an account are counted. */
 export const signInsOf = (account: string): string => `sign-ins ${account}`;
 
+/** Ends the API keys and webhooks that an account has made, and returns how many were in use. */
+export async function endKeys(tx: Queries, account: string): Promise<number> {
+  const keys = await tx.run`UPDATE api_key SET active = 0 WHERE account = ${account} AND active = 1`;
+  const hooks = await tx.run`UPDATE webhook SET active = 0, last_status = ${ENDED} WHERE account = ${account} AND active = 1`;
+  await tx.run`DELETE FROM webhook_event WHERE webhook IN (SELECT id FROM webhook WHERE account = ${account})`;
+  return keys + hooks;
+}
+
 interface PasswordChange {
   /** Runs in the transaction that stores the password, to refuse it if something has changed during the hashing. */
   check?: (tx: Queries) => Promise<void>;
@@ -121,8 +130,6 @@ interface PasswordChange {
   stays?: string;
   /** The user must change the password at the next sign-in, as somebody else has chosen it. */
   temporary?: boolean;
-  /** The recovery code stays valid, as the user has chosen the earlier password as well. */
-  keepsCode?: boolean;
   /** The user has opened a link in a mail to the account's address. */
   byMail?: boolean;
 }
@@ -131,23 +138,17 @@ interface PasswordChange {
  * Ends everything by which the account can be entered. Until a mail has reached the user, somebody else may have signed up
  * with the address: then the second step and the API keys end as well.
  */
-async function endAccess(
-  tx: Queries,
-  id: string,
-  { stays, keepsCode, byMail }: PasswordChange,
-): Promise<EndedAccess | undefined> {
+async function endAccess(tx: Queries, id: string, { stays, byMail }: PasswordChange): Promise<EndedAccess | undefined> {
   await endTokens(tx, id, stays);
   await tx.run`DELETE FROM attempt WHERE id LIKE ${`${signInsOf(id)}%`}`;
-  if (!keepsCode) await tx.run`UPDATE account SET recovery = NULL WHERE id = ${id}`;
+  await tx.run`UPDATE account SET recovery = NULL WHERE id = ${id}`;
   const { tenant, two_step, unproved } = (await accountById(tx, id)) as Account;
   if (!byMail || !unproved) return undefined;
 
   await tx.run`UPDATE account SET unproved = 0, two_step = NULL, two_step_new = NULL WHERE id = ${id}`;
-  const keys = await tx.run`UPDATE api_key SET active = 0 WHERE account = ${id} AND active = 1`;
-  const hooks = await tx.run`UPDATE webhook SET active = 0 WHERE account = ${id} AND active = 1`;
-  await tx.run`DELETE FROM webhook_event WHERE webhook IN (SELECT id FROM webhook WHERE account = ${id})`;
+  const keys = await endKeys(tx, id);
   const others = await tx.all`SELECT 1 FROM account WHERE tenant = ${tenant} AND kind = 'user' AND active = 1 AND id <> ${id}`;
-  return { twoStep: !!two_step, keys: keys + hooks, users: others.length };
+  return { twoStep: !!two_step, keys, users: others.length };
 }
 
 /**
@@ -162,7 +163,7 @@ export async function setPassword(
   more: PasswordChange = {},
 ): Promise<{ code?: string; ended?: EndedAccess }> {
   const hash = await makePassword(password, cost, id);
-  const made = more.temporary || more.keepsCode || kind === 'emp' ? undefined : await makeRecovery(cost, id);
+  const made = more.temporary || kind === 'emp' ? undefined : await makeRecovery(cost, id);
   const ended = await db.atomic(async (tx) => {
     await more.check?.(tx);
     await tx.run`UPDATE account SET password = ${hash}, must_change = ${more.temporary ? 1 : 0} WHERE id = ${id}`;
@@ -189,14 +190,17 @@ export async function newRecovery(db: Database, account: Account, cost: number):
 }
 
 /**
- * Changes an e-mail address. Links that were mailed to the earlier one end. When users enter an address themselves, nothing
- * shows that it is theirs; a change by an administrator doesn't show it, either.
+ * Changes an e-mail address, and returns whether it was another one. Links and codes that were mailed to the earlier one end.
+ * When users enter an address themselves, only a code that was mailed there shows that it is theirs. A change by an
+ * administrator shows nothing.
  */
-export async function setEmail(tx: Queries, id: string, email: string, byUser: boolean): Promise<void> {
+export async function setEmail(tx: Queries, id: string, email: string, by: 'user' | 'proof' | 'administrator'): Promise<boolean> {
   const moved = await tx.run`UPDATE account SET email = ${email} WHERE id = ${id} AND email <> ${email}`;
-  if (!moved) return;
-  await tx.run`DELETE FROM token WHERE account = ${id} AND purpose = ${'reset' satisfies Purpose}`;
-  if (byUser) await tx.run`UPDATE account SET unproved = 1 WHERE id = ${id}`;
+  if (!moved) return false;
+  const mailed = [['reset'], ['address']] satisfies [Purpose][];
+  await tx.run`DELETE FROM token WHERE account = ${id} AND purpose IN (VALUES ${mailed})`;
+  if (by !== 'administrator') await tx.run`UPDATE account SET unproved = ${by === 'proof' ? 0 : 1} WHERE id = ${id}`;
+  return true;
 }
 
 /** Switches an account on or off. Sessions from before don't come back with it. */

@@ -3,10 +3,12 @@ import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, type Server, SIGNED_IN, text, twoStepDemand } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
 import { changeEmail, tenantRow, writerIn } from '../stores.ts';
-import { type Account, checkUnchanged, newRecovery, setPassword, useCode } from './accounts.ts';
+import { mailCode, tellFormerAddress } from './account-mails.ts';
+import { type Account, checkUnchanged, emailRule, newRecovery, setPassword, useCode } from './accounts.ts';
 import { secretFits } from './passwords.ts';
 import { tokenOf } from './sessions.ts';
 import { wrongCode } from './sign-in.ts';
+import { endTokens, isCodeOf } from './tokens.ts';
 import { keyUri, newKey } from './two-step.ts';
 
 /** Changes by users to their own account. */
@@ -23,7 +25,7 @@ export async function checkPassword({ attempts }: Server, account: Account, pass
 }
 
 export function install(endpoint: Endpoint, server: Server): void {
-  const { db, hashCost } = server;
+  const { db, hashCost, attempts, smtp } = server;
 
   const passwords = z.object({ current: text, next: text });
   endpoint(
@@ -37,7 +39,6 @@ export function install(endpoint: Endpoint, server: Server): void {
       const { code } = await setPassword(db, account, body.next, hashCost, {
         check,
         stays: tokenOf(c),
-        keepsCode: !account.must_change,
       });
       return { code };
     },
@@ -50,10 +51,30 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { code: await newRecovery(db, account, hashCost) };
   });
 
-  const newEmail = z.object({ email: text, password: text });
-  endpoint('POST /api/auth/security', { for: ['user'], right: null, body: newEmail }, async ({ account, body }) => {
+  /** Refuses a wrong code. It counts until the address is confirmed, as another part of the request may be wrong. */
+  async function checkCode(account: Account, email: string, code: string): Promise<void> {
+    const fits = async () => (await isCodeOf(db, account.id, email, code)) || undefined;
+    if (!(await attempts.guess(`code ${account.id}`, account.id, fits)))
+      throw new Refusal(422, 'الرمز المرسل بالبريد غير صحيح', 'The code from the mail is incorrect');
+  }
+
+  async function moveTo(account: Account, email: string, isProved = false): Promise<void> {
+    if (await changeEmail(db, account, email, isProved)) void tellFormerAddress(server, account);
+  }
+
+  const newEmail = z.object({ email: text, password: text, code: text.optional() });
+  endpoint('POST /api/auth/security', { for: ['user'], right: null, waits: true, body: newEmail }, async ({ account, body }) => {
+    const email = body.email.trim().toLowerCase();
     await checkPassword(server, account, body.password);
-    await changeEmail(db, account, body.email.trim().toLowerCase());
+    // With a mail to an address that isn't confirmed, its owner could switch off two-step verification.
+    const needsCode = !!smtp && !!account.two_step && email !== account.email;
+    if (needsCode && !body.code) {
+      await db.atomic((tx) => emailRule(tx, email, account.id));
+      await mailCode(server, account, email);
+      throw new Refusal(422, `أدخل الرمز المرسل إلى ${email}`, `Enter the code that was sent to ${email}`, { code: 'mail_code' });
+    }
+    if (needsCode) await checkCode(account, email, body.code ?? '');
+    await moveTo(account, email, needsCode);
     return { code: await newRecovery(db, account, hashCost) };
   });
 
@@ -69,25 +90,43 @@ export function install(endpoint: Endpoint, server: Server): void {
     };
   });
 
+  /**
+   * Whether the address has to be confirmed: otherwise a reset by mail switches off two-step verification. Without a mail
+   * server, no code would arrive.
+   */
+  const isOpen = ({ unproved }: Account): boolean => !!smtp && unproved === 1;
+
+  const newStep = z.object({ password: text, email: text.optional() });
   endpoint(
     'POST /api/auth/mfa/setup',
-    { for: ANYBODY, right: null, early: ['mfa'], body: confirmation },
+    { for: ANYBODY, right: null, early: ['mfa'], waits: true, body: newStep },
     async ({ account, body }) => {
       // To replace the key, users first have to switch off two-step verification.
       if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
       await checkPassword(server, account, body.password);
       const secret = newKey();
       await db.run`UPDATE account SET two_step_new = ${secret} WHERE id = ${account.id}`;
-      return { uri: keyUri(account.username, secret), secret };
+      const key = { uri: keyUri(account.username, secret), secret };
+      if (!isOpen(account)) return key;
+      // Users may have signed up with a wrong address.
+      const mailed = body.email?.trim().toLowerCase() || account.email;
+      if (mailed !== account.email) await moveTo(account, mailed);
+      await mailCode(server, account, mailed);
+      return { ...key, mailed };
     },
   );
 
   endpoint(
     'POST /api/auth/mfa/enable',
-    { for: ANYBODY, right: null, early: ['mfa'], body: z.object({ code: text }) },
-    async ({ account, body }) => {
+    { for: ANYBODY, right: null, early: ['mfa'], body: z.object({ code: text, mailed: text.optional() }) },
+    async ({ account, body, c }) => {
+      if (isOpen(account)) await checkCode(account, account.email, body.mailed ?? '');
       if (!(await useCode(db, account, account.two_step_new, body.code))) throw wrongCode();
-      await db.run`UPDATE account SET two_step = two_step_new, two_step_new = NULL WHERE id = ${account.id}`;
+      await db.atomic(async (tx) => {
+        await tx.run`UPDATE account SET two_step = two_step_new, two_step_new = NULL WHERE id = ${account.id}`;
+        if (isOpen(account)) await tx.run`UPDATE account SET unproved = 0 WHERE id = ${account.id} AND email = ${account.email}`;
+        await endTokens(tx, account.id, tokenOf(c));
+      });
       return {};
     },
   );

@@ -5,13 +5,13 @@ import { RESET } from '../../src/cloud/session/reset-links.rules.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
 import { bareCode, pwRule } from '../../src/tenancy/passwords.rules.ts';
 import { addressOf } from '../base/addresses.ts';
-import { mayMail } from '../base/limits.ts';
 import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, gateOf, type Server, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
 import { viewOf } from '../rules/views.ts';
 import { companiesFor, logPlatform, platformFor, storeOf, writerIn } from '../stores.ts';
 import { countSignIn } from '../visits.ts';
+import { sendReset, warnOfGuesses } from './account-mails.ts';
 import {
   type Account,
   accountById,
@@ -172,7 +172,7 @@ export function install(endpoint: Endpoint, server: Server): void {
           );
     }
     if (!(await useCode(db, account, account.two_step, body.code))) {
-      if (tries === TRIES) void warn(account);
+      if (tries === TRIES) void warnOfGuesses(server, account, TRIES);
       throw wrongCode();
     }
     // Of two requests with the same ticket, only one signs in.
@@ -180,31 +180,6 @@ export function install(endpoint: Endpoint, server: Server): void {
     await attempts.finishSignIn(await originOf(c, account));
     return welcome(server, c, account.id);
   });
-
-  /** Mails the owner of an account. Don't await it: the time of the answer must not reveal whether there is one. */
-  async function mailOwner(
-    what: 'reset link' | 'warning',
-    { email }: Account,
-    subject: string,
-    text: () => string | Promise<string>,
-  ): Promise<void> {
-    try {
-      if (await mayMail(db, what, email)) await server.mail(email, subject, await text());
-    } catch (error) {
-      console.error('Mail to an owner', error);
-    }
-  }
-
-  /** Tells the owner that somebody has the password, but not the codes. */
-  const warn = (account: Account): Promise<void> =>
-    mailOwner(
-      'warning',
-      account,
-      'ترقل: رموز خاطئة عند الدخول إلى حسابك · Tarqel: wrong codes at a sign-in to your account',
-      () =>
-        `أدخل أحدهم كلمة مرور الحساب ${account.username} ثم ${TRIES} رموز خاطئة. إن لم تكن أنت، فغيّر كلمة المرور الآن:\n${server.url}\n\n` +
-        `Somebody entered the password of the account ${account.username} and then ${TRIES} wrong codes. If it was not you, change the password now:\n${server.url}\n`,
-    );
 
   endpoint('POST /api/auth/logout', { for: null }, async ({ account, c }) => {
     if (account?.kind === 'owner') await db.atomic((tx) => logPlatform(tx, account.username, 'logout', 'owner'));
@@ -216,18 +191,9 @@ export function install(endpoint: Endpoint, server: Server): void {
     const accounts = await accountsNamed(db, body.login);
     // Requests for reset links count as guesses.
     await attempts.guess(`forgot ${keyOf(accounts, body.login)}`, addressOf(c, server.proxies), async () => undefined);
-    for (const account of accounts) void sendReset(account);
+    for (const account of accounts) void sendReset(server, account, RESET);
     return {};
   });
-
-  const sendReset = (account: Account): Promise<void> =>
-    mailOwner('reset link', account, 'ترقل: تعيين كلمة المرور · Tarqel: set a new password', async () => {
-      const link = `${server.url}${RESET}${await issueToken(db, 'reset', account.id)}`;
-      return (
-        `لتعيين كلمة مرور جديدة للحساب ${account.username}، افتح هذا الرابط خلال 30 دقيقة:\n${link}\nإذا لم تطلب ذلك فتجاهل هذه الرسالة.\n\n` +
-        `To set a new password for the account ${account.username}, open this link within 30 minutes:\n${link}\nIf you did not ask for it, ignore this message.\n`
-      );
-    });
 
   endpoint('POST /api/auth/reset', { for: null, body: z.object({ token: text, password: text }) }, async ({ body }) => {
     const expired = (): Refusal =>

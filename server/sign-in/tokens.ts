@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { createHash, randomBytes, randomInt } from 'node:crypto';
 import { nowMs } from '../../src/kernel/clock.ts';
 import type { Queries } from '../database/database.ts';
 
@@ -11,6 +11,8 @@ const LIFE = {
   /** Extended with every use. */
   session: 7 * DAY,
   reset: 30 * MINUTE,
+  /** A code that was mailed to an address, to show that it belongs to the user. */
+  address: 30 * MINUTE,
   /** Issued after a correct password, until the code of two-step verification is entered. */
   ticket: 5 * MINUTE,
   /** Marks a browser that has signed in before. It gives no access. */
@@ -20,11 +22,31 @@ export type Purpose = keyof typeof LIFE;
 
 export const hashOf = (token: string): string => createHash('sha256').update(token).digest('base64url');
 
+async function store(db: Queries, purpose: Purpose, account: string, token: string): Promise<void> {
+  const until = nowMs() + LIFE[purpose];
+  await db.run`INSERT INTO token (hash, purpose, account, until) VALUES (${hashOf(token)}, ${purpose}, ${account}, ${until})
+    ON CONFLICT (hash) DO UPDATE SET until = excluded.until`;
+}
+
 export async function issueToken(db: Queries, purpose: Purpose, account: string): Promise<string> {
   const token = randomBytes(32).toString('base64url');
-  await db.run`INSERT INTO token (hash, purpose, account, until) VALUES (${hashOf(token)}, ${purpose}, ${account}, ${nowMs() + LIFE[purpose]})`;
+  await store(db, purpose, account, token);
   return token;
 }
+
+/** The token behind a short code, which only counts for one account and address. */
+const tokenOfCode = (account: string, email: string, code: string): string => `${account} ${email} ${code}`;
+
+/** A code of six digits to mail to an address. */
+export async function issueCode(db: Queries, account: string, email: string): Promise<string> {
+  const code = String(randomInt(1e6)).padStart(6, '0');
+  await store(db, 'address', account, tokenOfCode(account, email, code));
+  return code;
+}
+
+/** Whether the code was mailed to that address. Limit the guesses. */
+export const isCodeOf = async (db: Queries, account: string, email: string, code: string): Promise<boolean> =>
+  (await holderOf(db, 'address', tokenOfCode(account, email, code.trim()))) === account;
 
 /** The id of the account that the token belongs to. */
 export async function holderOf(db: Queries, purpose: Purpose, token: string): Promise<string | undefined> {

@@ -80,6 +80,7 @@ import { install as exports } from '../output/workbooks/exports.ts';
 import { install as subscriptionButton } from '../platform/billing/subscription-button.ts';
 import { install as operatorConsole } from '../platform/console-screen.ts';
 import { install as developers } from '../platform/developers/developers-menu.ts';
+import { install as keysOfUser } from '../platform/developers/keys-of-user.ts';
 import { install as operations } from '../platform/operations/operations-menu.ts';
 import { install as signUp } from '../platform/sign-up/sign-up-menu.ts';
 import { install as subscriberCard } from '../platform/subscriber-card.ts';
@@ -308,6 +309,7 @@ const SERVER_MODULES: readonly (() => void)[] = [
   signUp,
   assistant,
   developers,
+  keysOfUser,
   operations,
   start,
 ];

@@ -49,6 +49,8 @@ export type FailureCode =
   | 'mfa_required'
   /** The change takes the user's password, and nothing else is wrong with it. */
   | 'no_password'
+  /** The change takes the code that has just been mailed. */
+  | 'mail_code'
   /** The session has ended because the account was deactivated. */
   | 'inactive'
   /** AI is not switched on. */
@@ -349,13 +351,18 @@ export interface Endpoints {
     body: { login: string; code: string; password: string };
     reply: { code: string; username: string };
   };
-  /** With `code`, the recovery code, after the first password that the user has chosen. */
+  /** `code` is the new recovery code; employees have none. */
   'POST /api/auth/password': { body: { current: string; next: string }; reply: { code?: string | undefined } };
   'POST /api/auth/recovery-code': { body: { password: string }; reply: { code: string } };
-  'POST /api/auth/security': { body: { email: string; password: string }; reply: { code: string } };
+  /** With two-step verification, refused with `mail_code` until the request has the `code` that is mailed to the address. */
+  'POST /api/auth/security': { body: { email: string; password: string; code?: string }; reply: { code: string } };
   'GET /api/auth/mfa': { reply: MfaStatus };
-  'POST /api/auth/mfa/setup': { body: { password: string }; reply: { uri: string; secret: string } };
-  'POST /api/auth/mfa/enable': { body: { code: string }; reply: Nothing };
+  /** `mailed` is the address to which a code was sent that switching on takes as well; `email` replaces a wrong one. */
+  'POST /api/auth/mfa/setup': {
+    body: { password: string; email?: string };
+    reply: { uri: string; secret: string; mailed?: string };
+  };
+  'POST /api/auth/mfa/enable': { body: { code: string; mailed?: string }; reply: Nothing };
   'POST /api/auth/mfa/disable': { body: { password: string }; reply: Nothing };
   'POST /api/tenant/mfa-policy': { body: { on: boolean }; reply: Nothing };
   'POST /api/users': {

@@ -68,7 +68,9 @@ export const accounts: Edition['accounts'] = {
 
   async changePassword(current, choose) {
     await checkPassword(current);
-    return newPassword(choose());
+    const changed = await newPassword(choose());
+    const { code, fields } = await newRecovery();
+    return { code, fields: { ...changed, ...fields } };
   },
 
   async newRecoveryCode(password) {

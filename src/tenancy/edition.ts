@@ -67,12 +67,12 @@ interface Accounts {
   createUser(fields: UserFields, password: string): Promise<{ user: User; code?: string }>;
   /** Gives another user a password. */
   resetPassword(user: User, password: string): Promise<Partial<User>>;
-  /** Replaces the password of the signed-in user; `choose` reads the new one and refuses a bad one. */
-  changePassword(current: string, choose: () => string): Promise<Partial<User>>;
+  /** Replaces the password and the recovery code of the signed-in user; `choose` reads the new password and refuses a bad one. */
+  changePassword(current: string, choose: () => string): Promise<NewCode>;
   /** Gives the signed-in user a new recovery code; the code before no longer counts. */
   newRecoveryCode(password: string): Promise<NewCode>;
-  /** Gives the signed-in user an e-mail address and a new recovery code. */
-  secure(email: string, password: string): Promise<NewCode>;
+  /** Gives the signed-in user an e-mail address and a new recovery code. `code` was mailed to the address. */
+  secure(email: string, password: string, code?: string): Promise<NewCode>;
   /** Draws the card for a forgotten password. */
   renderForgot(): void;
 }

@@ -135,12 +135,12 @@ export function install(): void {
       attempt(button, async () => {
         const email = v('sc_email').toLowerCase();
         emailForm(email);
-        const secured = await withPassword((password) => EDITION.accounts.secure(email, password));
+        const secured = await withPassword((password, code) => EDITION.accounts.secure(email, password, code));
         if (CURU && secured) showNewCode(CURU, secured.code, { ...secured.fields, email }, 'edit', 'security');
       }),
     usernewrec: (button) =>
       attempt(button, async () => {
-        const renewed = await withPassword(EDITION.accounts.newRecoveryCode);
+        const renewed = await withPassword((password) => EDITION.accounts.newRecoveryCode(password));
         // The list of users may have been replaced while the request was running.
         const account = CURU ? S.users.find(({ id }) => id === CURU?.id) : (OWNER ?? STAFF);
         if (account && renewed) showNewCode(account, renewed.code, renewed.fields, 'reset', 'recovery code');

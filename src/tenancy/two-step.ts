@@ -9,8 +9,10 @@ import { FORM_BUTTONS, fld, inp, raw, v } from '../shell/fields.ts';
 import { attempt } from '../shell/guard.ts';
 import { ico, iconButton } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
+import { prompt } from '../shell/prompt.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { isOwnAccount, withPassword } from './own-password.ts';
+import { emailForm } from './passwords.rules.ts';
 import { api, CLOUD_ON } from './server-calls.ts';
 import { FOOT_BUTTONS } from './user-box.ts';
 
@@ -74,18 +76,42 @@ export async function mfaPanel(): Promise<void> {
 /** The QR code of a text as a data address; undefined when none can be drawn. */
 export const qrDataURL = optional<[text: string], Promise<string | null>>('qrDataURL');
 
+/** A new key, and the address to which a code was sent that switching on takes as well. */
+interface NewKey {
+  uri: string;
+  secret: string;
+  mailed?: string;
+}
+
+const mailedPart = (mailed: string): Html => html`
+  <b>${L('3. أدخل الرمز المرسل إلى', '3. Enter the code that was sent to')} <span class="num">${mailed}</span></b>
+  ${codeField('mf_mailed', 'mfaon')}
+  <button class="link" data-a="mfamail">${L('البريد غير صحيح؟ غيّره', 'Wrong address? Change it')}</button>
+`;
+
 /** The set-up: scan or type the key, then enter a first code. */
-const setUp = (image: string | null | undefined, key: string): Html => html`
+const setUp = (image: string | null | undefined, { secret, mailed }: NewKey): Html => html`
   <div class="mfa">
     ${!!image && html`<img alt="QR" width="220" height="220" src="${image}">`}
     <b>${L('1. امسح الرمز بتطبيق المصادقة', '1. Scan the code with your authenticator app')}</b>
     <p class="hint">${L('أو أدخل المفتاح يدوياً:', 'Or enter the key manually:')}</p>
-    <code class="num">${key.match(/.{1,4}/g)?.join(' ')}</code>
+    <code class="num">${secret.match(/.{1,4}/g)?.join(' ')}</code>
     <b>${L('2. أدخل الرمز المكون من 6 أرقام', '2. Enter the 6-digit code')}</b>
     ${codeField('mf_code', 'mfaon')}
+    ${mailed && mailedPart(mailed)}
     <button class="btn primary" data-a="mfaon">${L('تفعيل', 'Switch on')}</button>
   </div>
 `;
+
+/** Makes a key and shows how to switch it on. The code for the user's address goes to `email` instead, if there is one. */
+async function begin(email?: string): Promise<void> {
+  const made = await withPassword(async (password) => api('POST', '/api/auth/mfa/setup', { password, ...(email && { email }) }));
+  if (!made) return;
+  const image = await qrDataURL((made as NewKey).uri);
+  const place = box();
+  if (place) morph(place, setUp(image, made as NewKey));
+  document.getElementById('mf_code')?.focus();
+}
 
 const codeField = (id: string, action: string): Html => html`
   <input
@@ -168,19 +194,26 @@ export function install(): void {
       });
       return mfaPanel();
     },
-    mfaset: (button) =>
+    mfaset: (button) => attempt(button, () => begin()),
+    mfamail: (button) =>
       attempt(button, async () => {
-        const set = await withPassword(async (password) => api('POST', '/api/auth/mfa/setup', { password }));
-        if (!set) return;
-        const { uri, secret } = set as { uri: string; secret: string };
-        const image = await qrDataURL(uri);
-        const place = box();
-        if (place) morph(place, setUp(image, secret));
-        document.getElementById('mf_code')?.focus();
+        const email = await prompt(
+          {
+            title: L('بريد آخر', 'Another address'),
+            body: fld(L('البريد الإلكتروني', 'Email'), inp('mf_email', '', { type: 'email', ltr: true, enter: 'promptgo' })),
+          },
+          L('متابعة', 'Continue'),
+          async () => {
+            emailForm(v('mf_email').toLowerCase());
+            return v('mf_email');
+          },
+        );
+        if (email) await begin(email);
       }),
     mfaon: (button) =>
       sendCode(button, 'mf_code', async (code) => {
-        await api('POST', '/api/auth/mfa/enable', { code });
+        const mailed = document.getElementById('mf_mailed') && v('mf_mailed');
+        await api('POST', '/api/auth/mfa/enable', { code, ...(mailed && { mailed }) });
         toast(L('فُعّل التحقق بخطوتين', 'Two-step verification is on'));
         await mfaPanel();
       }),

@@ -2,7 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
-import { CURU, SUPPORT } from '../kernel/state.ts';
+import { CURU, OWNER, STAFF, SUPPORT } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
@@ -15,7 +15,7 @@ import { isDark } from '../shell/preferences.ts';
 import { ACT } from '../shell/registries.ts';
 import { EDITION } from './edition.ts';
 import { chosenPassword } from './password-fields.ts';
-import { recoveryButton } from './recovery.ts';
+import { recoveryButton, showRecoveryCode } from './recovery.ts';
 import { roleOf } from './rights.ts';
 
 /** Buttons in front of those of the user box. */
@@ -78,19 +78,21 @@ export function install(): void {
     mypw: () => passwordDialog(),
     mypwsave: (button) =>
       attempt(button, async () => {
-        const fields = await EDITION.accounts.changePassword(raw('p_old'), () => chosenPassword('p_new', 'p_new2'));
+        const { code, fields } = await EDITION.accounts.changePassword(raw('p_old'), () => chosenPassword('p_new', 'p_new2'));
         const done = L('تم تغيير كلمة المرور', 'Password changed');
         const user = CURU;
         // The operator's people have changed their own password: not an event of the subscriber.
         if (!user || SUPPORT) {
           closeModal();
           toast(done);
+          showRecoveryCode(code, OWNER ?? STAFF ?? {});
           return;
         }
         finish(() => {
           Object.assign(keep(user), fields, { mustChange: false });
           audit('edit', 'password', user.username);
         }, done);
+        showRecoveryCode(code, user);
       }),
     logout: (button) => attempt(button, async () => EDITION.accounts.signOut()),
   });

@@ -1,6 +1,7 @@
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { uid } from '../kernel/random.ts';
+import { slot } from '../kernel/slot.ts';
 import { CURU, S, TREC, UI, type User } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
@@ -182,7 +183,7 @@ function enteredUser(user: User | undefined): { fields: UserFields; password: st
 
 /**
  * Changes how a user signs in, as far as the form says so. One's own address and password take the present password, and
- * a new recovery code comes with the new address. Returns undefined when the user cancels.
+ * a new recovery code comes with them. Returns undefined when the user cancels.
  */
 async function changeCredentials(
   user: User,
@@ -193,18 +194,22 @@ async function changeCredentials(
   if (!isOwnAccount(user.id)) return password ? { fields: await accounts.resetPassword(user, password) } : {};
   const isMoved = email !== user.email?.toLowerCase();
   if (!password && !isMoved) return {};
-  return withPassword(async (current) => {
-    const secured = isMoved ? await accounts.secure(email, current) : undefined;
-    const changed = password && (await accounts.changePassword(current, () => password));
-    return { ...secured, fields: { ...secured?.fields, ...changed } };
+  return withPassword(async (current, mailed) => {
+    const secured = isMoved ? await accounts.secure(email, current, mailed) : undefined;
+    const changed = password ? await accounts.changePassword(current, () => password) : undefined;
+    return { ...secured, ...changed, fields: { ...secured?.fields, ...changed?.fields } };
   });
 }
+
+/** Called with a user who was switched off. */
+export const SWITCHED_OFF = slot<[user: User], void>();
 
 async function saveUser(id: string | undefined): Promise<void> {
   const find = (): User | undefined => S.users.find((user) => user.id === id);
   const known = find();
   const { fields, password } = enteredUser(known);
   if (known) {
+    const isSwitchedOff = known.active !== false && !fields.active;
     const changed = await changeCredentials(known, fields.email, password);
     if (!changed) return;
     const done = finish(() => {
@@ -215,6 +220,7 @@ async function saveUser(id: string | undefined): Promise<void> {
     });
     if (!done) return;
     if (changed.code) showRecoveryCode(changed.code, fields);
+    if (isSwitchedOff) SWITCHED_OFF(find() as User);
     if (await EDITION.storage.stored()) toast(L('تم حفظ المستخدم', 'User saved'));
     return;
   }

@@ -51,8 +51,8 @@ export const accounts: Edition['accounts'] = {
   },
 
   async changePassword(current, choose) {
-    await call('POST /api/auth/password', { current, next: choose() });
-    return {};
+    const { code = '' } = await call('POST /api/auth/password', { current, next: choose() });
+    return { code, fields: HAS_CODE };
   },
 
   newRecoveryCode: async (password) => ({
@@ -60,8 +60,8 @@ export const accounts: Edition['accounts'] = {
     fields: HAS_CODE,
   }),
 
-  secure: async (email, password) => ({
-    ...(await call('POST /api/auth/security', { email, password })),
+  secure: async (email, password, code) => ({
+    ...(await call('POST /api/auth/security', { email, password, ...(code && { code }) })),
     fields: HAS_CODE,
   }),
 

@@ -15,7 +15,7 @@ import { button } from '../../shell/settings/settings.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { withPassword } from '../../tenancy/own-password.ts';
 import { api } from '../../tenancy/server-calls.ts';
-import { type ApiKey, type DeveloperLists, NO_KEY, TOO_MANY, WEBHOOK_EVENTS, type Webhook } from './developers.rules.ts';
+import { type ApiKey, type DeveloperLists, ENDED, NO_KEY, TOO_MANY, WEBHOOK_EVENTS, type Webhook } from './developers.rules.ts';
 
 declare module '../../kernel/state.ts' {
   interface UiState {
@@ -56,6 +56,7 @@ const keysTable = (keys: readonly ApiKey[]): Html =>
         h: L('الصلاحية', 'Scope'),
         f: ({ scopes }) => (scopes === 'read' ? L('قراءة', 'Read') : L('قراءة وكتابة', 'Read & write')),
       },
+      { h: L('أنشأه', 'Made by'), f: ({ by }) => nm(by) || '—' },
       { h: L('آخر استخدام', 'Last used'), f: ({ last_used }) => stamp(last_used, 10) },
       { h: L('الحالة', 'Status'), f: ({ active }) => pill(active ? 'active' : 'cancelled') },
       {
@@ -67,6 +68,22 @@ const keysTable = (keys: readonly ApiKey[]): Html =>
     keys,
     { emptyT: L('لا توجد مفاتيح', 'No keys') },
   );
+
+const whyOff = (status: string): string =>
+  status === TOO_MANY
+    ? L(
+        'أُوقف لأن أحداثاً كثيرة جداً كانت بانتظار الإرسال. احذفه وأضفه من جديد',
+        'Switched off: too many events were waiting to be sent. Delete it and add it again',
+      )
+    : status === ENDED
+      ? L(
+          'أُوقف مع حساب من أضافه. احذفه وأضفه من جديد إذا كنت تحتاجه',
+          'Ended together with the access of the user who added it. Delete it and add it again if you need it',
+        )
+      : L(
+          'أُوقف لأنه لم يستقبل شيئاً ليوم كامل. احذفه وأضفه من جديد',
+          'Switched off: nothing got through for a day. Delete it and add it again',
+        );
 
 function lastDelivery({ last_status, last_at, active }: Webhook): Html {
   const status = last_status && html`<b class="num ${last_status.startsWith('2') ? 'good' : 'bad'}">${last_status}</b> `;
@@ -87,17 +104,7 @@ function lastDelivery({ last_status, last_at, active }: Webhook): Html {
       !active &&
       html`
         <div class="bad">
-          ${
-            last_status === TOO_MANY
-              ? L(
-                  'أُوقف لأن أحداثاً كثيرة جداً كانت بانتظار الإرسال. احذفه وأضفه من جديد',
-                  'Switched off: too many events were waiting to be sent. Delete it and add it again',
-                )
-              : L(
-                  'أُوقف لأنه لم يستقبل شيئاً ليوم كامل. احذفه وأضفه من جديد',
-                  'Switched off: nothing got through for a day. Delete it and add it again',
-                )
-          }
+          ${whyOff(last_status)}
         </div>
       `
     }
@@ -112,6 +119,7 @@ const hooksTable = (hooks: readonly Webhook[]): Html =>
         h: L('الأحداث', 'Events'),
         f: ({ events }) => html`<span class="muted">${events.split(',').join(L('، ', ', '))}</span>`,
       },
+      { h: L('أضافه', 'Added by'), f: ({ by }) => nm(by) || '—' },
       { h: L('آخر إرسال', 'Last delivery'), f: lastDelivery },
       {
         h: '',

@@ -1,3 +1,5 @@
+import type { Named } from '../../kernel/texts.ts';
+
 /** How other systems work with a company's books: keys of the programming interface, and webhooks. */
 
 /** A key as it is listed, without its secret. */
@@ -10,6 +12,8 @@ export interface ApiKey {
   scopes: string;
   /** Empty before the first use. */
   last_used: string;
+  /** The user who has made it; empty names when that account was deleted. */
+  by: Named;
   /** False once revoked. */
   active: boolean;
 }
@@ -23,7 +27,8 @@ export interface Webhook {
   /** The status that the last delivery got, or the code of a network error; empty before the first one. */
   last_status: string;
   last_at: string;
-  /** False once it has been switched off because nothing got through for a day, or too many events were waiting. */
+  by: Named;
+  /** False once it was switched off: nothing got through for a day, or the status says why. */
   active: boolean;
 }
 
@@ -32,6 +37,9 @@ export const NO_KEY = 'NO_KEY';
 
 /** The status of a webhook that was switched off because too many events were waiting. */
 export const TOO_MANY = 'TOO_MANY';
+
+/** The status of a webhook that was ended together with the access of its user. */
+export const ENDED = 'ENDED';
 
 export interface DeveloperLists {
   keys: ApiKey[];
@@ -65,5 +73,8 @@ declare module '../../cloud/contract.ts' {
       reply: { secret: string };
     };
     'DELETE /api/webhooks/:id': { reply: Record<string, never> };
+    /** The keys and webhooks in use that a user has made, in all companies. */
+    'GET /api/users/:id/keys': { reply: { names: string[] } };
+    'DELETE /api/users/:id/keys': { reply: Record<string, never> };
   }
 }
