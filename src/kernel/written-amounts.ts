@@ -27,13 +27,17 @@ const DECIMAL_POINT = /,\d+\.\d*$|^\d*\.(?!\d{3}$)\d*$|^(?:0|\d{4,})?\.\d{3}$|,\
 /** One whose comma can separate either. */
 const EITHER = /^[1-9]\d{0,2},\d{3}$/;
 
-const figuresIn = (cells: readonly unknown[]): string[] =>
-  cells.map((cell) => (typeof cell === 'string' ? figureOf(figureText(cell)) : ''));
+const figureIn = (cell: unknown): string => (typeof cell === 'string' ? figureOf(figureText(cell)) : '');
 
 /** Whether all commas of a column or table separate decimals: beside 0,125 also the one in 1,250. */
 export function hasDecimalCommas(cells: readonly unknown[]): boolean {
-  const figures = figuresIn(cells);
-  return figures.some((figure) => DECIMAL_COMMA.test(figure)) && !figures.some((figure) => DECIMAL_POINT.test(figure));
+  let isFound = false;
+  for (const cell of cells) {
+    const figure = figureIn(cell);
+    if (DECIMAL_POINT.test(figure)) return false;
+    isFound ||= DECIMAL_COMMA.test(figure);
+  }
+  return isFound;
 }
 
 /**
@@ -41,10 +45,15 @@ export function hasDecimalCommas(cells: readonly unknown[]): boolean {
  * a decimal comma, which may just be typed by hand.
  */
 export function unclearComma(cells: readonly unknown[]): string | undefined {
-  const figures = figuresIn(cells).filter((figure) => /[1-9]/.test(figure));
-  if (figures.some((figure) => DECIMAL_COMMA.test(figure) || DECIMAL_POINT.test(figure))) return undefined;
-  const isOpen = figures.every((figure) => EITHER.test(figure)) || figures.some((figure) => /,\d\d?$/.test(figure));
-  return isOpen ? figures.find((figure) => EITHER.test(figure)) : undefined;
+  let [unclear, isSure, isTyped] = ['', false, false];
+  for (const cell of cells) {
+    const figure = figureIn(cell);
+    if (DECIMAL_COMMA.test(figure) || DECIMAL_POINT.test(figure)) return undefined;
+    if (EITHER.test(figure)) unclear ||= figure;
+    else if (/[1-9]/.test(figure)) isSure = true;
+    isTyped ||= /,\d\d?$/.test(figure);
+  }
+  return (isTyped || !isSure) && unclear ? unclear : undefined;
 }
 
 /** A figure in the form that `parseFloat` reads. A comma that can't separate thousands separates decimals. */

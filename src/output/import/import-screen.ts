@@ -1,7 +1,7 @@
 import { nowISO } from '../../kernel/clock.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
-import { GATE, P, S, UI } from '../../kernel/state.ts';
+import { CO_ID, GATE, P, S, UI } from '../../kernel/state.ts';
 import { counted, isolated, L, nm } from '../../kernel/texts.ts';
 import { kpis, M, Q, unitPrice } from '../../shell/cells.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
@@ -49,8 +49,9 @@ import { storeRate } from './kinds/import-orders.ts';
 
 declare module '../../kernel/state.ts' {
   interface UiState {
-    /** The uploaded file. */
+    /** The uploaded file, and the id of the company for which it was uploaded. */
     imp?: PendingImport;
+    impOf?: string;
   }
 }
 
@@ -125,8 +126,9 @@ async function saveTemplate(kind: string): Promise<void> {
 async function upload(kind: string, file: File): Promise<void> {
   try {
     // Files of one takeover are of the same day and written alike, and only some of them tell it.
-    const { unclear: _, ...written } = UI.imp ? await inSlices(styleOf(UI.imp)) : { unclear: {} };
-    const read = pendingImport(kind, file.name, await bReadFile(file), undefined, UI.imp?.date || undefined);
+    const earlier = UI.impOf === CO_ID ? UI.imp : undefined;
+    const { unclear: _, ...written } = earlier ? await inSlices(styleOf(earlier)) : { unclear: {} };
+    const read = pendingImport(kind, file.name, await bReadFile(file), undefined, earlier?.date || undefined);
     const pending = { ...read, written };
     if (!pending.rows.length) {
       toast(L('الملف فارغ', 'The file is empty'), true);
@@ -412,7 +414,7 @@ function previewOf(pending: PendingImport, { unclear, results, result }: Checked
 
 /** Shows the result for each row before importing. */
 function openPreview(pending: PendingImport, read: Checked): void {
-  UI.imp = pending;
+  Object.assign(UI, { imp: pending, impOf: CO_ID });
   const { body, foot } = previewOf(pending, read);
   openModal({
     cls: 'wide',
@@ -489,8 +491,8 @@ export function install(): void {
     },
     imsheet(field, _argument, event) {
       if (event !== 'change' || !UI.imp) return;
-      const { k, name, sheets, date } = UI.imp;
-      void change({ ...pendingImport(k, name, sheets, Number(field.value)), date });
+      const { k, name, sheets, date, written } = UI.imp;
+      void change({ ...pendingImport(k, name, sheets, Number(field.value), date || undefined), written });
     },
     immap(field, key, event) {
       if (event === 'change' && UI.imp) void change(withColumn(UI.imp, key, field.value));

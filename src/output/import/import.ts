@@ -19,7 +19,17 @@ import type { ImportChoices, ImportedRow, ImportTemplate } from './kinds/import-
 import { ordersImport } from './kinds/import-orders.ts';
 import { markBrought, openingDay } from './kinds/opening-details.ts';
 
-/** Checks the rows of a file and imports the valid ones. */
+/**
+ * Checks the rows of a file and imports the valid ones. The way from the file to the posted entry:
+ *
+ * 1. `workbooks/table-file.ts` reads the file into sheets. `pendingImport` takes the sheet that fits the kind of import.
+ * 2. `file/` finds its titles and columns, the day in its headings, how it writes dates and figures, and the rows with records.
+ * 3. The kind (`kinds/`) checks each row. `accounts/` tells which account a row of another program is: recognised, proposed,
+ *    or neither.
+ * 4. `import-screen.ts` shows the rows, `import-questions.ts` asks what isn't known, and `import-result.ts` shows what the
+ *    books will say. Each answer goes into the `PendingImport`, and all rows are checked again.
+ * 5. `impRun` has the kind post the valid rows. `kinds/opening-details.ts` sees to it that each balance counts once.
+ */
 
 /** The kinds of import, in the order shown. */
 export const IMP: Record<string, ImportTemplate> = {

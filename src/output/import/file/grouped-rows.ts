@@ -34,8 +34,7 @@ function headingIn(row: readonly CellContent[], { amt = -1, date, due }: ColumnM
 export function withGroupNames({ rows, hdr, map }: Table): Pick<Table, 'rows' | 'map'> {
   const at = map['party'] ?? rows.reduce((widest, { length }) => Math.max(widest, length), 0);
   const isInvoice = (row: readonly CellContent[]): boolean => !!textIn(row[map['amt'] ?? -1]) && !headingIn(row, map);
-  const invoices = rows.slice(hdr + 1).filter(isInvoice);
-  if (!invoices.length || invoices.some((row) => textIn(row[at]))) return { rows, map };
+  if (rows.some((row, i) => i > hdr && !!textIn(row[at]) && isInvoice(row))) return { rows, map };
 
   let group = '';
   const named = rows.map((row, i) => {

@@ -35,27 +35,28 @@ interface Table {
 }
 
 /** Whether no date is impossible in an order: after a day, or due before its own day. */
-function fits(order: DateOrder, until: string, rows: Table['rows'], { map, cols }: Table): boolean {
+function* fits(order: DateOrder, until: string, rows: Table['rows'], { map, cols }: Table): Generator<void, boolean> {
   const past = cols.flatMap(({ key, day }) => (day === 'past' && map[key] !== undefined ? map[key] : []));
   const [own, due] = [map['date'] ?? -1, map['due'] ?? -1];
-  return rows.every((row) => {
+  for (const row of rows) {
+    yield;
     const dateAt = (at: number): string => bDate(row[at], order) ?? '';
-    return past.every((at) => dateAt(at) <= until) && (!dateAt(due) || dateAt(own) <= dateAt(due));
-  });
+    if (past.some((at) => dateAt(at) > until) || (dateAt(due) && dateAt(own) > dateAt(due))) return false;
+  }
+  return true;
 }
 
 /**
  * The order that the dates themselves tell. A list may hold invoices after the day of the import: that alone doesn't make
  * the rarer order, with the month first, the right one.
  */
-function sensibleOrder(rows: Table['rows'], table: Table): DateOrder | undefined {
+function* sensibleOrder(rows: Table['rows'], table: Table): Generator<void, DateOrder | undefined> {
   const today = todayISO();
-  const isPossible = (order: DateOrder, until: string): boolean => fits(order, until, rows, table);
-  if (!isPossible('dmy', today)) return isPossible('mdy', today) ? 'mdy' : undefined;
-  return isPossible('mdy', table.until || today) ? undefined : 'dmy';
+  if (!(yield* fits('dmy', today, rows, table))) return (yield* fits('mdy', today, rows, table)) ? 'mdy' : undefined;
+  return (yield* fits('mdy', table.until || today, rows, table)) ? undefined : 'dmy';
 }
 
-/** It can be interrupted after each column. */
+/** It can be interrupted. */
 export function* writtenStyle(table: Table): Generator<void, FileStyle> {
   const { map, cols, headings } = table;
   const rows = table.rows.slice(table.hdr + 1);
@@ -79,7 +80,7 @@ export function* writtenStyle(table: Table): Generator<void, FileStyle> {
   const written = headings.match(/\d{1,2}[-/.]\d{1,2}[-/.]\d{2,4}/g) ?? [];
   const possible = possibleOrders([...days, ...written]);
   yield;
-  const [order] = possible.length > 1 ? [sensibleOrder(rows, table)] : possible;
+  const [order] = possible.length > 1 ? [yield* sensibleOrder(rows, table)] : possible;
   const day = days.find(hasTwoReadings);
   if (possible.length > 1 && !order && day) unclear.day = String(day);
   return { ...(decimalCommas && { decimalCommas }), ...(order && { order }), unclear };

@@ -41,12 +41,8 @@ const figuresOf = (cell: unknown): [first: number, second: number] | undefined =
 };
 
 /** The orders of day and month in which all these dates exist. */
-export function possibleOrders(cells: readonly unknown[]): DateOrder[] {
-  const dates = cells.flatMap((cell) => [figuresOf(cell) ?? []]).filter((figures) => figures.length);
-  return (['dmy', 'mdy'] as const).filter((order) =>
-    dates.every(([first = 0, second = 0]) => (order === 'dmy' ? second : first) <= 12),
-  );
-}
+export const possibleOrders = (cells: readonly unknown[]): DateOrder[] =>
+  (['dmy', 'mdy'] as const).filter((order) => cells.every((cell) => (figuresOf(cell)?.[order === 'dmy' ? 1 : 0] ?? 0) <= 12));
 
 /** Whether a date is another day when its month comes first. */
 export const hasTwoReadings = (cell: unknown): boolean => {

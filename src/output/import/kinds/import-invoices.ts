@@ -151,14 +151,19 @@ function sideReader(
   const sides = new Map(types.map((type) => [type, sideNamed(type) ?? (hasBills && /invoice|فاتور/i.test(type) && 'customer')]));
   const listed = sideNamed(...about);
   const known = (row: FileRow): Side[] => (['customer', 'supplier'] as const).filter((side) => parties[side](row.text('party')));
-  const [others, more] = new Set(rows.map(known).flatMap(([side, both]) => (side && !both ? side : [])));
+  let sidesOfOthers: Set<Side> | undefined;
+  /** The side of the parties that are only one of both, when it is the same for all of them. */
+  function sideOfOthers(): Side | undefined {
+    sidesOfOthers ??= new Set(rows.map(known).flatMap(([side, both]) => (side && !both ? side : [])));
+    return sidesOfOthers.size === 1 ? [...sidesOfOthers][0] : undefined;
+  }
   // One answer counts for all rows that need it.
   const [answer] = Object.values(choices) as Side[];
   return (row) => {
     const told = sides.get(row.text('kind')) || listed;
     if (told) return told;
     const [own, both] = known(row);
-    return both ? ((choices[row.i] as Side | undefined) ?? answer ?? (more ? undefined : others)) : (own ?? 'customer');
+    return both ? ((choices[row.i] as Side | undefined) ?? answer ?? sideOfOthers()) : (own ?? 'customer');
   };
 }
 
