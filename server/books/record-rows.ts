@@ -2,7 +2,7 @@ import './collections.ts';
 import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
-import { AUDIT_LONGEST } from '../../src/ledger/audit.ts';
+import { countedByUser, shortened, surplusOf, TRAIL_TOTAL, withoutSurplus } from '../../src/ledger/audit.ts';
 import { type AnyRecord, joined, keyIn, SUMS } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData, CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
@@ -115,31 +115,49 @@ async function shortenHistory({ tx, company, version }: Place): Promise<void> {
   await tx.run`UPDATE company SET replaced = ${version} WHERE id = ${company}`;
 }
 
-/** Deletes the oldest record of the audit trail for each new one, once the trail has its full length. */
-async function shortenTrail({ tx, company, version }: Place, rows: readonly Row[]): Promise<void> {
-  const places = rows.flatMap(({ member, place }) => (member === 'audit' ? [place - AUDIT_LONGEST] : []));
-  const [first = -1, last = -1] = [places[0], places.at(-1)];
-  if (last < 0) return;
-  await tx.run`
-    UPDATE record SET version = ${version}, text = ''
-    WHERE company = ${company} AND member = 'audit' AND place >= ${Math.max(first, 0)} AND place <= ${last}`;
+/** Deletes the oldest records of users from the audit trail. */
+async function shortenTrail({ tx, company, version }: Place, surplus: Written['surplus']): Promise<void> {
+  for (const [user, count] of surplus)
+    await tx.run`
+      UPDATE record SET version = ${version}, text = '' WHERE company = ${company} AND member = 'audit' AND place IN (
+        SELECT place FROM record WHERE company = ${company} AND member = 'audit' AND place >= 0
+          AND replace(text, ${`"user":${cjs(user)}`}, '') <> text
+        ORDER BY place LIMIT ${count})`;
 }
 
 /** The totals and rows that a change writes. */
 export interface Written {
   totals: Total[];
   rows: Row[];
+  /** How many records of each user leave the audit trail, which is full. */
+  surplus: ReadonlyMap<string, number>;
+}
+
+/** Finds room for the new records of the audit trail. Of very many by one user, some are not stored at all. */
+function roomInTrail(books: StoredBooks, { audit }: Changeset) {
+  const stored = books.sums(TRAIL_TOTAL);
+  const surplus = surplusOf(countedByUser(audit, new Map(stored)));
+  const former = new Map([...surplus].map(([user, count]) => [user, Math.min(count, stored.get(user) ?? 0)]));
+  const unstored = new Map([...surplus].map(([user, count]) => [user, count - (former.get(user) ?? 0)]));
+  const kept = withoutSurplus(audit, unstored);
+  const added = countedByUser(kept);
+  const totals = [...new Set([...added.keys(), ...former.keys()])].map(
+    (user): Total => [TRAIL_TOTAL, user, (added.get(user) ?? 0) - (former.get(user) ?? 0)],
+  );
+  return { audit: kept, surplus: former, totals };
 }
 
 export function asStored(books: StoredBooks, changes: Changeset, seq: NumberSeq): Written {
   const surplus = unexplained(changes);
-  const more: Total[] = surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : [];
-  const rows = rowsOf(books, changes);
+  const trail = roomInTrail(books, changes);
+  const more: Total[] = [...trail.totals, ...(surplus ? [[UNEXPLAINED_TOTAL, ...surplus] as const] : [])];
+  const rows = rowsOf(books, { ...changes, audit: trail.audit });
   if (!same(books.member('seq'), seq)) rows.push({ member: 'seq', key: ITSELF, place: PLACE_OF_MEMBER, value: seq });
   return {
     totals: changedTotals(books, changes.records, more),
     // The row of a new list can be there twice: from its first record, and from the list itself.
     rows: [...new Map(rows.map((row) => [joined(row.member, row.key), row])).values()],
+    surplus: trail.surplus,
   };
 }
 
@@ -147,7 +165,7 @@ export function asStored(books: StoredBooks, changes: Changeset, seq: NumberSeq)
 export async function storeChanges(
   tx: Queries,
   row: CompanyRow,
-  { changes, written: { totals, rows } }: { changes: Changeset; written: Written },
+  { changes, written: { totals, rows, surplus } }: { changes: Changeset; written: Written },
   isStaged: boolean,
 ): Promise<void> {
   const [company, version] = [row.id, row.version + 1];
@@ -155,7 +173,7 @@ export async function storeChanges(
   await Promise.all([
     ...(isStaged ? [putStaged(place)] : [putTotals(tx, company, totals), put(place, rows)]),
     remember(place, changes),
-    shortenTrail(place, rows),
+    shortenTrail(place, surplus),
     tx.run`UPDATE company SET version = ${version} WHERE id = ${company}`,
   ]);
   if (version % TIDIED_EVERY === 0) {
@@ -237,7 +255,7 @@ async function putStaged({ tx, company, version }: Place): Promise<void> {
   await putStagedTotals(tx, company);
 }
 
-export async function stageChanges(own: Queries, { totals, rows }: Written): Promise<void> {
+export async function stageChanges(own: Queries, { totals, rows }: Pick<Written, 'totals' | 'rows'>): Promise<void> {
   await createStage(own);
   await stageRows(own, rows);
   await stageTotals(own, totals);
@@ -249,7 +267,7 @@ export async function stageDocument(own: Queries, doc: CompanyData): Promise<voi
   for (const [name, value] of Object.entries(doc))
     if (value !== undefined && !['settings', 'audit', ...TENANT_MEMBERS].includes(name))
       await stageRows(own, rowsOfMember(name, value));
-  await stageTotals(own, await totalsOf(doc, [...SUMS.keys()]));
+  await stageTotals(own, await totalsOf({ ...doc, audit: [] }, [...SUMS.keys()]));
 }
 
 /** Replaces the whole stored document by the staged one, as its next version. */
@@ -261,7 +279,10 @@ export async function storeStaged(
   const add = await startDocument(tx, row);
   await putStaged({ tx, company: row.id, version: row.version + 1 });
   await add('settings', settings);
-  await add('audit', audit.slice(-AUDIT_LONGEST));
+  const trail = shortened(audit);
+  await add('audit', trail);
+  const counts = [...countedByUser(trail)].map(([user, count]): Total => [TRAIL_TOTAL, user, count]);
+  await putTotals(tx, row.id, counts);
   await tx.run`UPDATE company SET totals = ${basisOfTotals(settings)} WHERE id = ${row.id}`;
 }
 

@@ -12,7 +12,7 @@ const MOST_READ = 30e6;
 /** Statements that read records at once: each record may have some hundred thousand characters. */
 const READING = 8;
 
-type Kind = 'record' | 'total' | 'last place' | 'roles' | 'moves';
+type Kind = 'record' | 'total' | 'totals' | 'last place' | 'roles' | 'moves';
 
 /**
  * The stored books of a company, of which only the necessary records are loaded. Rules read them like books in memory.
@@ -89,6 +89,7 @@ export class StoredBooks implements Books {
     await Promise.all([
       inBatches(keysOf('record'), (keys) => this.#loadRecords(keys), READING),
       inBatches(keysOf('total'), (keys) => this.#loadTotals(keys)),
+      ...keysOf('totals').map(([name = '']) => this.#loadAll(name)),
       inBatches(keysOf('last place'), (lists) => this.#loadPlaces(lists)),
       keysOf('roles').length && this.#loadRoles(),
       keysOf('moves').length && this.#loadMoves(),
@@ -109,6 +110,12 @@ export class StoredBooks implements Books {
     const rows = await this.#tx.all<{ name: string; key: string; amount: number }>`
       SELECT name, key, amount FROM total WHERE company = ${this.#company} AND (name, key) IN (VALUES ${keys})`;
     for (const { name, key, amount } of rows) this.#loaded.set(joined('total', name, key), amount);
+  }
+
+  async #loadAll(name: string): Promise<void> {
+    const rows = await this.#tx.all<{ key: string; amount: number }>`
+      SELECT key, amount FROM total WHERE company = ${this.#company} AND name = ${name}`;
+    this.#loaded.set(joined('totals', name), new Map(rows.map(({ key, amount }) => [key, amount])));
   }
 
   async #loadPlaces(lists: Rows): Promise<void> {
@@ -146,6 +153,11 @@ export class StoredBooks implements Books {
 
   sum(name: string, key: string): number {
     return (this.#get('total', name, key) as number | undefined) ?? 0;
+  }
+
+  /** All amounts of a sum that has few keys. */
+  sums(name: string): ReadonlyMap<string, number> {
+    return (this.#get('totals', name) as ReadonlyMap<string, number> | undefined) ?? new Map();
   }
 
   /** The place of the last record that a list has had; -1 for none. */

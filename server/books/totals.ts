@@ -88,7 +88,7 @@ const COUNTED = 100;
 /** The totals of a document for some sums. */
 export async function totalsOf(doc: CompanyData, sums: readonly string[]): Promise<Total[]> {
   const index = new BookIndex();
-  for (const { name: list } of COLLECTIONS) {
+  for (const list of ['audit', ...COLLECTIONS.map(({ name }) => name)]) {
     if (!sums.some((sum) => readerOf(SUMS.get(sum) ?? {}, list))) continue;
     for (const [n, after] of listOf<AnyRecord>(doc, list).entries()) {
       index.change({ list, after } as unknown as Change, doc.settings);

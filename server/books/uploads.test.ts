@@ -766,25 +766,25 @@ describe('a whole document', () => {
     expect(await page.send()).toEqual([422, expect.stringMatching(/^Enter a Gregorian date/)]);
   });
 
-  test('keeps the newest records of a long audit trail, and so does all work on it', async () => {
+  test('drops the oldest records of whoever has most of a long audit trail, and so does all work on it', async () => {
     const [admin, user] = people.get('admin') as ConstructorParameters<typeof Page>;
     const page = new Page(admin, user, 'Clong001');
     const heldThere = async (): Promise<AuditRecord[]> => (await new Page(admin, user, 'Clong001').load()).books.audit;
     const old = Array.from({ length: AUDIT_LONGEST + 5 }, (_, n) => ({
       at: nowISO(),
-      user: 'x',
+      user: n < 3 ? 'y' : 'x',
       act: 'edit',
       what: 'x',
       ref: `${n}`,
     }));
     page.books = { ...fresh, audit: old };
     expect(await whole(page)).toEqual([200]);
-    expect(await heldThere()).toEqual(old.slice(5));
-    for (const count of [3, 1]) {
+    expect(await heldThere()).toEqual([...old.slice(0, 3), ...old.slice(8)]);
+    for (const count of [3, 1, 150]) {
       page.work(() => Array.from({ length: count }, () => audit('edit', 'x')));
       expect(await page.send()).toEqual([200]);
       expect(await heldThere()).toEqual(page.books.audit);
     }
-    expect(page.books.audit[0]).toEqual(old[9]);
+    expect(page.books.audit.filter(({ user }) => user === 'y')).toEqual(old.slice(0, 3));
   });
 });

@@ -1,6 +1,6 @@
 import type { Changeset, MemberChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
-import { AUDIT_LONGEST, type AuditAction } from '../../src/ledger/audit.ts';
+import { type AuditAction, shortened } from '../../src/ledger/audit.ts';
 import { type Books, joined } from '../../src/ledger/books.ts';
 import { CLOSING_MARK } from '../../src/ledger/posting/closings.ts';
 import type { AuditRecord, CompanySettings, JournalEntry } from '../../src/ledger/records.ts';
@@ -8,8 +8,8 @@ import { Refusal } from '../refusals.ts';
 import { rightsOf, type Writer } from './rights.ts';
 
 /**
- * The audit trail keeps only the newest records. So a user can't add more of them than the changes explain: otherwise,
- * invented records could push out those of other users.
+ * The audit trail keeps only so many records. So a user can't add more of them than the changes explain: otherwise,
+ * invented records could push out what the same user has done before.
  */
 
 const HOUR = 3_600_000;
@@ -76,7 +76,7 @@ export function withWholeTrail(changes: Changeset, { username }: Writer): Change
   const told = changes.audit.filter(({ what }) => !ACCESS.includes(what));
   if (!missing.length && told.length === changes.audit.length && told.every(isPlausible)) return changes;
   const audit = told.map((record) => (isPlausible(record) ? record : { ...record, at: nowISO() }));
-  return { ...changes, audit: [...missing, ...audit].slice(-AUDIT_LONGEST) };
+  return { ...changes, audit: [...missing, ...audit] };
 }
 
 /** Refuses audit records with another user's name, and more of them than the changes explain. */
@@ -115,5 +115,5 @@ export function continuedTrail(
   const told = REPLACING.includes(last?.act) ? (last as AuditRecord) : undefined;
   const isTrue = told?.user === username && Math.abs(Date.parse(told.at) - nowMs()) < HOUR;
   const record = { act: 'reset', what: 'books', ref: '', ...told, at: nowISO(), user: username };
-  return [...former, isTrue ? told : record].slice(-AUDIT_LONGEST);
+  return [...shortened([...former, isTrue ? told : record])];
 }

@@ -1,5 +1,5 @@
 import { listOf, membersOf } from '../../kernel/state.ts';
-import { AUDIT_LONGEST } from '../../ledger/audit.ts';
+import { shortened } from '../../ledger/audit.ts';
 import { type AnyRecord, keyIn } from '../../ledger/books.ts';
 import { nextFree } from '../../ledger/numbers.ts';
 import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
@@ -211,7 +211,7 @@ export function rebase(theirs: CompanyData, changesets: readonly Changeset[], me
     // Leave out changes that the newer document already has.
     rebased.push({ ...set, records: records.filter(({ before, after }) => !same(before, after)), members });
   }
-  if (rebased.length) doc['audit'] = audit.slice(-AUDIT_LONGEST);
+  if (rebased.length) doc['audit'] = shortened(audit);
   for (const [name, index] of lists) doc[name] = [...index.values()];
   for (const name of Object.keys(doc)) if (doc[name] === undefined) delete doc[name];
   return { doc: doc as unknown as CompanyData, changesets: rebased, conflicts };

@@ -1,6 +1,6 @@
 import { hashOfTexts } from '../../kernel/hash.ts';
 import { listOf, membersOf } from '../../kernel/state.ts';
-import { AUDIT_LONGEST } from '../../ledger/audit.ts';
+import { shortened } from '../../ledger/audit.ts';
 import { keyIn } from '../../ledger/books.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../../ledger/records.ts';
 import { cjs } from './hash.rules.ts';
@@ -100,7 +100,7 @@ export function applyNews(base: CompanyData, { records, keys, audit, seq }: Comp
     });
     next[name] = [...known, ...[...changed.values()].filter((record) => record !== undefined)];
   }
-  next['audit'] = [...listOf(base, 'audit'), ...audit].slice(-AUDIT_LONGEST);
+  next['audit'] = shortened([...listOf<AuditRecord>(base, 'audit'), ...audit]);
   next['seq'] = seq;
   for (const name of Object.keys(next)) if (next[name] === undefined) delete next[name];
   return next as unknown as CompanyData;
