@@ -69,6 +69,7 @@ test('a stock card continues from earlier moves, in the order they were recorded
   ]);
   expect(shown('card', { ...july, wh: 'WH-02' }).slice(1)).toEqual([
     '2026-07-02 | TRF-00001 Transfer | WH-02 | 1 | | 3.00 | 1 | 3.00',
+    '2026-07-11 | Cost change | WH-02 | | | 0.00 | 1 | 3.50',
   ]);
   expect(shown('card', { ...july, item: 'BOLT' })).toEqual([expect.stringMatching(/^No movements/)]);
   S.items.length = 0;

@@ -124,7 +124,7 @@ CHOICES['cardItems'] = {
 function card(options: DatedOptions): ReportResult {
   const stocked = item(options.item) ?? stockItems()[0];
   if (!stocked) return { body: emptyList(L('لا توجد أصناف مخزنية', 'No stock items'), firstRecord('item')) };
-  const rows = stockCard(stocked.id, options.wh).filter(({ date }) => date >= options.from && date <= options.to);
+  const rows = stockCard(stocked.id, options.wh, options.to).filter(({ date }) => date >= options.from);
   const stores = S.warehouses.map((store) => [store.id, nm(store)] as const);
   return {
     title: `${L('بطاقة صنف', 'Stock card')} · ${nm(stocked)}`,

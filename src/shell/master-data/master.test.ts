@@ -236,5 +236,9 @@ test('the stock card follows the recorded order and shows cancellations', () => 
     '07-01 grn WH-02 +2 -0 at 16 = 6 / 72',
     '07-15 grn cancelled WH-01 +0 -4 at 10 = 2 / 32',
   ]);
-  expect(stockCard('PIPE', 'WH-02')).toHaveLength(1);
+  // What is left in the other warehouse is worth more without the cheaper goods.
+  expect(stockCard('PIPE', 'WH-02').map(row)).toEqual([
+    '07-01 grn WH-02 +2 -0 at 16 = 2 / 24',
+    '07-15  WH-02 +0 -0 at 0 = 2 / 32',
+  ]);
 });

@@ -1,9 +1,11 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { r4 } from '../../ledger/money.ts';
+import { AFTER_ALL } from '../../ledger/balances/past-balances.ts';
+import { r2, r4 } from '../../ledger/money.ts';
 import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
 import type { StockKind } from '../../ledger/records.ts';
+import type { OnHand } from '../../ledger/stock/fifo.ts';
 import { addToStock, type ItemStock, movesOf, shareValue } from '../../ledger/stock/stock.ts';
 import { D, M, Q, unitPrices } from '../cells.ts';
 import { tbl } from '../tables/tables.ts';
@@ -34,30 +36,45 @@ export interface StockCardRow {
   total: number;
 }
 
-/** The moves of an item in the order of recording, in one or all warehouses, each with the balance there after it. */
-export function stockCard(itemId: string, whId?: string): StockCardRow[] {
+/**
+ * The moves of an item up to a date in the order of recording, in one or all warehouses, each with the balance there after it.
+ * When the cost has changed since the last move of the warehouse, by goods in others, a further row says so.
+ */
+export function stockCard(itemId: string, whId = '', to = AFTER_ALL): StockCardRow[] {
   const documents = new Map(S.stockDocs.map((document) => [document.id, document]));
   const stock: ItemStock = { qty: 0, value: 0, at: new Map() };
-  return movesOf(itemId).flatMap((move) => {
+  const balance = (): OnHand => {
+    shareValue(stock);
+    return stock.at.get(whId) ?? stock;
+  };
+  const moves = movesOf(itemId).filter(({ date }) => date <= to);
+  const rows = moves.flatMap((move): StockCardRow[] => {
     addToStock(stock, move);
     if (whId && move.wh !== whId) return [];
-    shareValue(stock);
-    const { qty, value } = (whId && stock.at.get(whId)) || stock;
+    const { qty, value } = balance();
     const document = documents.get(documentOf(move.doc));
-    return {
-      date: move.date,
-      no: document?.no ?? '',
-      kind: document?.kind ?? '',
-      cancelled: isReversal(move.doc),
-      wh: move.wh,
-      in: Math.max(0, move.qty),
-      out: Math.max(0, -move.qty),
-      unitCost: move.qty ? r4(Math.abs(move.value / move.qty)) : 0,
-      value: move.value,
-      qty,
-      total: value,
-    };
+    return [
+      {
+        date: move.date,
+        no: document?.no ?? '',
+        kind: document?.kind ?? '',
+        cancelled: isReversal(move.doc),
+        wh: move.wh,
+        in: Math.max(0, move.qty),
+        out: Math.max(0, -move.qty),
+        unitCost: move.qty ? r4(Math.abs(move.value / move.qty)) : 0,
+        value: move.value,
+        qty,
+        total: value,
+      },
+    ];
   });
+  const last = rows.at(-1);
+  const { qty, value: total } = balance();
+  if (!last || last.total === total) return rows;
+  const date = moves.map((move) => move.date).reduce((latest, day) => (day > latest ? day : latest));
+  const change = { date, no: '', kind: '', cancelled: false, wh: whId, in: 0, out: 0, unitCost: 0 } as const;
+  return [...rows, { ...change, value: r2(total - last.total), qty, total }];
 }
 
 /** What moves without a stock document are, such as those of landed costs. */
