@@ -1,10 +1,17 @@
-import { expect, test } from '@playwright/test';
+import { expect, type Locator, test } from '@playwright/test';
 import { ctyApply } from '../src/ledger/countries.ts';
 import { openBooks } from './books.ts';
 import { button } from './steps.ts';
 
 /** The files that a food importer in Cairo brings from another program. */
 const FILES = 'src/output/import/takeover';
+
+/** The choice list with this label. */
+const choice = (dialog: Locator, label: string): Locator =>
+  dialog
+    .locator('label')
+    .filter({ has: dialog.page().getByText(label, { exact: true }) })
+    .getByRole('combobox');
 
 test('a company moves in from another program, and is asked once what its accounts are', async ({ page }) => {
   await openBooks(page, 'import', { lang: 'ar', change: (d) => ctyApply(d, 'EG', { currency: true }) });
@@ -20,8 +27,8 @@ test('a company moves in from another program, and is asked once what its accoun
 
   await upload('coa', 'trial-balance');
   // It has one cash box, and two banks.
-  const bank = preview.locator('label').filter({ has: page.getByText('البنك - الحساب الجاري', { exact: true }) });
-  await bank.getByRole('combobox').selectOption('1402 · بنك الدلتا - جاري');
+  const bank = choice(preview, 'البنك - الحساب الجاري');
+  await bank.selectOption('1402 · بنك الدلتا - جاري');
   await expect(bank).toBeHidden();
   await button(page, 'خذ المقترح للبقية').click();
   await accept();
@@ -47,4 +54,35 @@ test('a company moves in from another program, and is asked once what its accoun
   await page.goto('/local.html#reports');
   await page.getByText('قائمة المركز المالي', { exact: true }).first().click();
   await expect(page.getByRole('row', { name: 'إجمالي الأصول 21,663,003.37' })).toBeVisible();
+});
+
+test('what a file leaves open is asked before anything can be imported', async ({ page }) => {
+  await openBooks(page, 'import');
+  const preview = page.getByRole('dialog');
+  const rows = ['Account,Debit,Credit,Debit,Credit', 'Cash on hand,5,,130,', 'Sundries,,2,,30', 'Share capital,,3,,100'];
+  await page
+    .locator('input[data-on="impin:ob"]')
+    .setInputFiles({ name: 'trial.csv', mimeType: '', buffer: Buffer.from(rows.join('\n')) });
+  await expect(preview).toContainText('Several columns of the file could be: Debit, Credit');
+  const columns = preview.getByText('Map the columns').locator('..');
+  await choice(preview, 'Debit').selectOption({ index: 4 });
+  await choice(preview, 'Credit').selectOption({ index: 5 });
+  await expect(columns).toHaveAttribute('open');
+
+  for (const account of [
+    'Bank - current account',
+    'Accounts receivable',
+    'Accounts payable',
+    'VAT input',
+    'VAT output',
+    'Inventory',
+  ])
+    await choice(preview, account).selectOption('Not in the file');
+  await choice(preview, 'Sundries').selectOption('Income, or a deduction from it');
+  await expect(preview.getByText('Enter the date first')).toBeVisible();
+  await preview.getByLabel('Opening entry date').fill('2025-12-31');
+  await button(page, 'Import 3').click();
+  await expect(preview).toBeHidden();
+  await page.goto('/local.html#accounts');
+  await expect(page.getByRole('row', { name: 'Sundries' })).toContainText('30.00');
 });

@@ -278,6 +278,15 @@ test.each<[what: string, kind: string, file: string, style: object]>([
   expect(completed(styleOf(pendingImport(kind, '', [sheet('', text)])))).toEqual(style);
 });
 
+test.each([
+  ['Account,Debit,Credit,Debit,Credit', ['debit', 'credit']],
+  ['Account,Balance,Current balance', ['balance']],
+  ['Account,Opening balance,Debit,Credit,Closing balance', []],
+])('of the columns "%s", the user is asked for %s', (titles, keys) => {
+  const { unclear, miss } = pendingImport('ob', '', [sheet('', `${titles}\nCash,1,2,3,4`)]);
+  expect([unclear.map(({ key }) => key), miss.length > 0]).toEqual([keys, keys.length > 0]);
+});
+
 /** Some customers and suppliers, one of them both. */
 function openParties(): void {
   const names = (kind: string, ...list: string[]) =>

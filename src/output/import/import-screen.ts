@@ -258,10 +258,16 @@ function fileColumns({ titles, rows, hdr }: PendingImport): Option[] {
 }
 
 /** The columns that somebody has to choose, and why. */
-function missingColumns({ miss, unclear }: PendingImport): Html | false {
+function missingColumns({ k, miss, unclear }: PendingImport): Html | false {
   if (!miss.length) return false;
-  const several = unclear.length > 0 && miss.every(({ key }) => unclear.some((column) => column.key === key));
-  const names = (several ? unclear : miss).map(nm).join(L('، ', ', '));
+  const { cols, oneOf = [] } = templateOf(k);
+  const several = unclear.length > 0;
+  /** Where one of several columns is enough, all of them. */
+  const nameOf = (column: ImportColumn): string =>
+    (column.key === oneOf[0] && !several ? cols.filter(({ key }) => oneOf.includes(key)) : [column])
+      .map(nm)
+      .join(L(' أو ', ' or '));
+  const names = (several ? unclear : miss).map(nameOf).join(L('، ', ', '));
   return html`
     <p class="warn" role="alert">
       ${

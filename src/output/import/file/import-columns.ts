@@ -182,18 +182,22 @@ function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[], know
   return map;
 }
 
-/** The columns of pairs that other titles name as well as the one that was taken. */
+/** The columns of a trial balance that other titles name as well as the one that was taken. */
 function unclearColumns(
   titles: readonly Title[],
   map: ColumnMap,
   cols: readonly ImportColumn[],
   known: KnownTitles,
 ): ImportColumn[] {
-  return cols.filter(({ key, pair }) => {
+  return cols.filter(({ key, pair, insteadOf }) => {
     const taken = titles[map[key] ?? -1];
     const names = known.get(key) ?? [];
     const isNamed = (title: Title): boolean => MATCHES.some((matches) => names.some((name) => matches(title, name)));
-    return !!pair && !!taken && titles.some((title) => title !== taken && ageOf(title) === ageOf(taken) && isNamed(title));
+    return (
+      !!(pair ?? insteadOf) &&
+      !!taken &&
+      titles.some((title) => title !== taken && ageOf(title) === ageOf(taken) && isNamed(title))
+    );
   });
 }
 
