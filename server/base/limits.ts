@@ -19,8 +19,9 @@ const LIMITS = {
   'reset link': [3, HOUR / 2],
   warning: [1, HOUR],
   'address notice': [3, HOUR],
-  /** Codes that confirm an address: to one recipient, and of one account. */
+  /** Codes that confirm an address. */
   'address code': [5, HOUR],
+  'codes of an account': [20, HOUR],
   /** Mails to the operators about requests and job applications. */
   'request mail': [30, HOUR],
   'page error': [60, MINUTE],

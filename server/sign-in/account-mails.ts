@@ -1,8 +1,8 @@
 import { isAllowed, mayMail } from '../base/limits.ts';
 import type { Server } from '../endpoint.ts';
-import { Refusal } from '../refusals.ts';
+import { Refusal, tooMany } from '../refusals.ts';
 import type { Account } from './accounts.ts';
-import { issueCode, issueToken } from './tokens.ts';
+import { endCodes, issueCode, issueToken } from './tokens.ts';
 
 /** Mails about how somebody signs in, each in both languages. */
 
@@ -59,22 +59,20 @@ export const tellFormerAddress = (server: Mailer, former: Pick<Account, 'usernam
 
 /** Mails a code to an address, which shows that it belongs to the user. */
 export async function mailCode({ db, mail }: Mailer, { id, username }: Account, email: string): Promise<void> {
-  if (!(await isAllowed(db, 'address code', id)) || !(await mayMail(db, 'address code', email)))
-    throw new Refusal(
-      429,
-      'أُرسلت رموز كثيرة. استخدم آخر رمز وصلك، أو حاول بعد ساعة',
-      'Too many codes were sent. Use the last one that has arrived, or try again in an hour',
-    );
+  if (!(await isAllowed(db, 'codes of an account', id))) throw tooMany();
+  // One of the earlier codes still counts.
+  if (!(await mayMail(db, 'address code', email))) return;
   const code = await issueCode(db, id, email);
   try {
     await mail(
       email,
       `ترقل: الرمز ${code} · Tarqel: code ${code}`,
-      `الرمز ${code} يؤكد أن هذا البريد لصاحب الحساب ${username}. صالح لمدة 30 دقيقة. إذا لم تطلبه فتجاهل هذه الرسالة.\n\n` +
-        `The code ${code} confirms that this address belongs to the user of the account ${username}. It is valid for 30 minutes. If you did not ask for it, ignore this message.\n`,
+      `الرمز ${code} يؤكد أن هذا البريد لصاحب الحساب ${username}. صالح لمدة ساعة. إذا لم تطلبه فتجاهل هذه الرسالة.\n\n` +
+        `The code ${code} confirms that this address belongs to the user of the account ${username}. It is valid for an hour. If you did not ask for it, ignore this message.\n`,
     );
   } catch (error) {
     console.error('Mail with a code', error);
+    await endCodes(db, id);
     throw new Refusal(
       503,
       `تعذر إرسال الرمز إلى ${email}. تحقق من العنوان أو حاول لاحقاً`,

@@ -147,7 +147,16 @@ test('two-step verification takes a confirmed address, so that a reset by mail n
   });
   expect(await told(strict.visitor().ask('POST', '/api/auth/reset', { token: link, password: 'other2026' }))).toEqual([200]);
   expect(await strict.visitor().signIn({ username: 'sales', password: 'other2026' })).toHaveProperty('mfa');
+
+  // While no mail gets out, it can be switched on without a code.
   mailServer.close();
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const store = await strict.as('store');
+  await store.call('POST /api/auth/security', { email: 'keeper@example.com', password: PASSWORD });
+  const own = await store.call('POST /api/auth/mfa/setup', { password: PASSWORD });
+  expect(own).not.toHaveProperty('mailed');
+  await store.call('POST /api/auth/mfa/enable', { code: codeAt(own.secret, now) });
+  said.mockRestore();
 });
 
 test('who has a password and guesses codes waits ever longer, and the owner is told and gets in', async () => {

@@ -1,14 +1,14 @@
 import { z } from 'zod';
 import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, type Server, SIGNED_IN, text, twoStepDemand } from '../endpoint.ts';
-import { Refusal } from '../refusals.ts';
+import { Refusal, refusalOf } from '../refusals.ts';
 import { changeEmail, tenantRow, writerIn } from '../stores.ts';
 import { mailCode, tellFormerAddress } from './account-mails.ts';
 import { type Account, checkUnchanged, emailRule, newRecovery, setPassword, useCode } from './accounts.ts';
 import { secretFits } from './passwords.ts';
 import { tokenOf } from './sessions.ts';
 import { wrongCode } from './sign-in.ts';
-import { endTokens, isCodeOf } from './tokens.ts';
+import { awaitsCode, endTokens, isCodeOf } from './tokens.ts';
 import { keyUri, newKey } from './two-step.ts';
 
 /** Changes by users to their own account. */
@@ -92,7 +92,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   /**
    * Whether the address has to be confirmed: otherwise a reset by mail switches off two-step verification. Without a mail
-   * server, no code would arrive.
+   * server no code would arrive, and nobody may be locked out by that.
    */
   const isOpen = ({ unproved }: Account): boolean => !!smtp && unproved === 1;
 
@@ -111,7 +111,13 @@ export function install(endpoint: Endpoint, server: Server): void {
       // Users may have signed up with a wrong address.
       const mailed = body.email?.trim().toLowerCase() || account.email;
       if (mailed !== account.email) await moveTo(account, mailed);
-      await mailCode(server, account, mailed);
+      try {
+        await mailCode(server, account, mailed);
+      } catch (error) {
+        // While the mail server fails, it can be switched on without a code.
+        if (refusalOf(error)?.status === 503) return key;
+        throw error;
+      }
       return { ...key, mailed };
     },
   );
@@ -120,11 +126,12 @@ export function install(endpoint: Endpoint, server: Server): void {
     'POST /api/auth/mfa/enable',
     { for: ANYBODY, right: null, early: ['mfa'], body: z.object({ code: text, mailed: text.optional() }) },
     async ({ account, body, c }) => {
-      if (isOpen(account)) await checkCode(account, account.email, body.mailed ?? '');
+      const confirms = isOpen(account) && (await awaitsCode(db, account.id));
+      if (confirms) await checkCode(account, account.email, body.mailed ?? '');
       if (!(await useCode(db, account, account.two_step_new, body.code))) throw wrongCode();
       await db.atomic(async (tx) => {
         await tx.run`UPDATE account SET two_step = two_step_new, two_step_new = NULL WHERE id = ${account.id}`;
-        if (isOpen(account)) await tx.run`UPDATE account SET unproved = 0 WHERE id = ${account.id} AND email = ${account.email}`;
+        if (confirms) await tx.run`UPDATE account SET unproved = 0 WHERE id = ${account.id} AND email = ${account.email}`;
         await endTokens(tx, account.id, tokenOf(c));
       });
       return {};

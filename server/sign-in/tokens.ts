@@ -12,7 +12,7 @@ const LIFE = {
   session: 7 * DAY,
   reset: 30 * MINUTE,
   /** A code that was mailed to an address, to show that it belongs to the user. */
-  address: 30 * MINUTE,
+  address: 60 * MINUTE,
   /** Issued after a correct password, until the code of two-step verification is entered. */
   ticket: 5 * MINUTE,
   /** Marks a browser that has signed in before. It gives no access. */
@@ -43,6 +43,14 @@ export async function issueCode(db: Queries, account: string, email: string): Pr
   await store(db, 'address', account, tokenOfCode(account, email, code));
   return code;
 }
+
+export const endCodes = async (db: Queries, account: string): Promise<void> => {
+  await db.run`DELETE FROM token WHERE account = ${account} AND purpose = 'address'`;
+};
+
+/** Whether a code that was mailed is still to be entered. */
+export const awaitsCode = async (db: Queries, account: string): Promise<boolean> =>
+  !!(await db.get`SELECT 1 FROM token WHERE account = ${account} AND purpose = 'address' AND until > ${nowMs()}`);
 
 /** Whether the code was mailed to that address. Limit the guesses. */
 export const isCodeOf = async (db: Queries, account: string, email: string, code: string): Promise<boolean> =>

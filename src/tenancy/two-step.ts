@@ -85,7 +85,7 @@ interface NewKey {
 
 const mailedPart = (mailed: string): Html => html`
   <b>${L('3. أدخل الرمز المرسل إلى', '3. Enter the code that was sent to')} <span class="num">${mailed}</span></b>
-  ${codeField('mf_mailed', 'mfaon')}
+  ${codeField('mf_mailed', 'mfaon', L('الرمز المرسل بالبريد', 'Code from the mail'))}
   <button class="link" data-a="mfamail">${L('البريد غير صحيح؟ غيّره', 'Wrong address? Change it')}</button>
 `;
 
@@ -113,7 +113,7 @@ async function begin(email?: string): Promise<void> {
   document.getElementById('mf_code')?.focus();
 }
 
-const codeField = (id: string, action: string): Html => html`
+const codeField = (id: string, action: string, label = L('الرمز', 'Code')): Html => html`
   <input
     class="in pin"
     id="${id}"
@@ -121,7 +121,7 @@ const codeField = (id: string, action: string): Html => html`
     autocomplete="one-time-code"
     maxlength="6"
     dir="ltr"
-    aria-label="${L('الرمز', 'Code')}"
+    aria-label="${label}"
     data-enter="${action}"
   >
 `;
