@@ -274,6 +274,13 @@ export const writerIn = async (db: Queries, account: Account, tenant: string): P
 export const mayIn = async (db: Queries, account: Account, tenant: string, right: Right): Promise<boolean> =>
   mayDo(await writerIn(db, account, tenant), right);
 
+/** The store of a subscriber as an account may see it: only human resources see who may sign in to the portal of employees. */
+export async function storeFor(db: Queries, account: Account, tenant: string): Promise<StoredStore> {
+  const writer = await writerIn(db, account, tenant);
+  const { store, version } = await storeOf(db, tenant);
+  return { store: sightOf(writer) === 'all' ? store : { ...store, ess: [] }, version };
+}
+
 /** The only companies that an account may open without the right to manage users; none for all of them. */
 const limitsOf = ({ profile }: Account): readonly string[] => (JSON.parse(profile) as { companies?: string[] }).companies ?? [];
 
@@ -386,10 +393,10 @@ export function changeStore(
     const may = await mayIn(tx, account, tenant, 'users.manage');
     const lastCo = sent.users.find(({ id }) => id === account.id)?.lastCo;
     if (lastCo) await changeProfile(tx, account.id, { lastCo });
-    const { store, version } = await storeOf(tx, tenant);
+    const { store, version } = await storeFor(tx, account, tenant);
     if (!may) return { store, version };
     const stored = changeable(store);
-    if ((sent.version ?? version) <= (await lastForgotten(tx, tenant)))
+    if ((sent.version ?? version) < (await oldestKept(tx, tenant)))
       throw new Refusal(409, 'غيّر مستخدم آخر المستخدمين أو الأدوار', 'Somebody else has changed users or roles', {
         code: 'conflict',
         latest: store,
@@ -422,18 +429,18 @@ export function changeStore(
       // The operator's page shows the number of active users.
       await platformChanged(tx);
     }
-    return storeOf(tx, tenant);
+    return storeFor(tx, account, tenant);
   });
 }
 
 /** Keeps a version of the store, so that changes by pages that still have it can be merged. */
 const keepEarlier = async (tx: Queries, tenant: string, version: number, stored: Changeable): Promise<void> => {
   await tx.run`INSERT INTO earlier (doc, member, until, text) VALUES (${tenant}, '', ${version}, ${cjs(stored)})`;
-  await tx.run`DELETE FROM earlier WHERE doc = ${tenant} AND until < ${await lastForgotten(tx, tenant)}`;
+  await tx.run`DELETE FROM earlier WHERE doc = ${tenant} AND until < ${await oldestKept(tx, tenant)}`;
 };
 
-/** The latest version that can't be merged any more. Its row stays, to tell that. */
-async function lastForgotten(tx: Queries, tenant: string): Promise<number> {
+/** The earliest version that can still be merged; earlier ones are deleted. */
+async function oldestKept(tx: Queries, tenant: string): Promise<number> {
   const row = await tx.get<{ until: number }>`
     SELECT until FROM earlier WHERE doc = ${tenant} ORDER BY until DESC LIMIT 1 OFFSET ${KEPT}`;
   return row?.until ?? -1;

@@ -21,7 +21,7 @@ import {
   findCompany,
   platformFor,
   recordIn,
-  storeOf,
+  storeFor,
   tenantRow,
   tenantsFor,
   writerIn,
@@ -120,10 +120,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     version: await changePlatform(db, account, body),
   }));
 
-  endpoint('GET /api/tenants/:id/store', { for: SIGNED_IN, right: null }, async ({ account, id }) => {
-    await writerIn(db, account, id);
-    return storeOf(db, id);
-  });
+  endpoint('GET /api/tenants/:id/store', { for: SIGNED_IN, right: null }, ({ account, id }) => storeFor(db, account, id));
 
   endpoint(
     'PUT /api/tenants/:id/store',

@@ -9,7 +9,7 @@ import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, gateOf, type Server, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
 import { viewOf } from '../rules/views.ts';
-import { companiesFor, logPlatform, platformFor, storeOf, writerIn } from '../stores.ts';
+import { companiesFor, logPlatform, platformFor, storeFor, writerIn } from '../stores.ts';
 import { countSignIn } from '../visits.ts';
 import { sendReset, warnOfGuesses } from './account-mails.ts';
 import {
@@ -42,7 +42,7 @@ const platform: Begin = async ({ db }, account) => {
 const stores: Begin = async (server, account) => {
   const { db, companies } = server;
   const id = account.tenant ?? '';
-  const { store, version } = await storeOf(db, id);
+  const { store, version } = await storeFor(db, account, id);
   return {
     ...(await platform(server, account)),
     stores: { [id]: store },

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { badRequest, notYours, Refusal } from '../refusals.ts';
-import { mayIn, platformChanged, storeOf } from '../stores.ts';
+import { mayIn, platformChanged, storeFor, storeOf } from '../stores.ts';
 import { type Account, accountById, prepareAccount, resetTwoStep, seenAccount, setPassword } from './accounts.ts';
 
 /** Passwords and second steps of a subscriber's users. Their other fields are in the subscriber's store. */
@@ -47,7 +47,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
       return id;
     });
     await companies.writeNotes(tenant);
-    const { store, version } = await storeOf(db, tenant);
+    const { store, version } = await storeFor(db, account, tenant);
     return { user: seenAccount((await accountById(db, id)) as Account), store, storeVersion: version };
   });
 
