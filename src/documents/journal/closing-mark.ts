@@ -65,8 +65,8 @@ export function checkAnswer(posted: Answered): void {
   if (posted.closes) checkClosing(posted.lines);
   if (!isAnswered(posted.closes) && mayCloseYear(posted))
     fail(
-      'هل يُقفل هذا القيد سنة مالية؟ أجب أسفل سطوره قبل الترحيل',
-      'Does this entry close a year? Answer below its lines before you post it',
+      'هل يُقفل هذا القيد سنة مالية؟ أجب أسفل السطور في نافذة تحرير القيد قبل ترحيله',
+      'Does this entry close a year? Answer below the lines in the editor before you post it',
     );
 }
 
@@ -78,15 +78,15 @@ export function closingNote({ closes, reversalOf }: Pick<JournalEntry, 'closes' 
   return isAnswered(closes) && html`<p class="note">${closesText(closes)}</p>`;
 }
 
-/** The button that asks again about a posted entry. */
+/** The button that asks the question about a posted entry. */
 export const closingButton = (posted: Readonly<JournalEntry>): Html | false =>
   posted.status === 'posted' &&
   !posted.reversalOf &&
   isManual(posted) &&
-  isAsked(posted) &&
+  canClose(posted.lines, openBooks) &&
   html`
     <button class="btn" data-a="jeclosesask" data-id="${posted.id}">
-      ${isAnswered(posted.closes) ? L('تغيير إقفال السنة', 'Change the year it closes') : L('هل يُقفل سنة؟', 'Does it close a year?')}
+      ${posted.closes ? L('تغيير السنة التي يُقفلها', 'Change the year it closes') : L('تعيين كقيد إقفال سنة', 'Mark as year-end closing')}
     </button>
   `;
 

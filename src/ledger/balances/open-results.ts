@@ -1,4 +1,3 @@
-import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { addDays, fyEndFor, fyStartFor, isDay } from '../dates.ts';
 import { openBooks } from '../lookups.ts';
@@ -72,57 +71,46 @@ export function closableYears(date: string): string[] {
   return end === date ? [end] : [addDays(fyStartFor(date), -1), end];
 }
 
-/** The results of a year up to a day: what was posted, and what closings have left of it. */
-const resultsUpTo = readOnce((to = '') => {
-  const [from, end] = [fyStartFor(to), fyEndFor(to)];
-  return balMaps([
-    { from, to },
-    { from, to, closing: ({ date }, closed) => closed === end && (to === end || date <= to) },
-  ]);
-});
+type Dated = { date: string; lines: readonly LineInput[] };
 
-type Asked = { date: string; lines: readonly LineInput[]; status?: JournalEntry['status'] };
+/** Whether an entry takes results to equity, or adds to them on the last day of a year or against retained earnings. */
+function looksLikeClosing({ date, lines }: Dated): boolean {
+  const accounts = lines.flatMap(({ acc }) => openBooks.find('accounts', acc) ?? []);
+  if (!accounts.some(({ type }) => type === 'equity')) return false;
+  if (takenFromResults(lines, openBooks) > 0) return true;
+  return canClose(lines, openBooks) && (fyEndFor(date) === date || accounts.some(({ role }) => role === 'retained'));
+}
 
 /**
- * Whether an entry leaves nothing but halalas of a year's revenue, or of its costs; in the course of the year, of both. An
- * income summary has no results of its own, and may hold those of other accounts.
+ * Whether an entry that isn't posted yet leaves nothing but halalas of a year's revenue, or of its costs; in the course of the
+ * year, of both. What an income summary holds counts as closed: it has no results of its own.
  */
-function emptiesYear({ date, lines, status }: Asked, end: string): boolean {
-  const to = earlier(date, end);
-  const [posted, open] = resultsUpTo(to);
-  // Once a year is closed, nothing is left beside any of its entries.
-  const left = status === 'posted' ? posted : open;
+function emptiesYear({ date, lines }: Dated, end: string): boolean {
+  const period = { from: fyStartFor(end), to: earlier(date, end) };
+  const [earned, open] = balMaps([period, { ...period, closing: (_, closed) => closed === end }]);
+  const balance = (map: BalanceMap, code: string): number => r2((map.get(code)?.dr ?? 0) - (map.get(code)?.cr ?? 0));
   const change = (code: string): number => sum(lines, ({ acc, dr = 0, cr = 0 }) => (acc === code ? dr - cr : 0));
-  const before = (map: BalanceMap, code: string): number =>
-    r2((map.get(code)?.dr ?? 0) - (map.get(code)?.cr ?? 0) - (status === 'posted' && date === to ? change(code) : 0));
-  const isEmptied = ({ code }: Account): boolean => Math.abs(before(left, code) + change(code)) < 1;
+  const isEmptied = ({ code }: Account): boolean => Math.abs(balance(open, code) + change(code)) < 1;
   const emptied = (['revenue', 'expense'] as const).filter((type) => {
     const accounts = S.accounts.filter((account) => account.postable && account.type === type);
     return (
       accounts.some((account) => change(account.code) && isEmptied(account)) &&
-      accounts.every((account) => isEmptied(account) || !before(posted, account.code))
+      accounts.every((account) => isEmptied(account) || !balance(earned, account.code))
     );
   });
   return emptied.length > (date < end ? 1 : 0);
 }
 
 /**
- * Whether somebody has to say if an entry closes a year: it takes revenue or costs to equity, or adds to them on the last day
- * of a year or against retained earnings. Entries to the account of a partner look like deferred revenue or prepaid costs,
- * unless they empty a year.
+ * Whether somebody has to say if an entry closes a year, before it is posted. Those to the account of a partner who is no
+ * shareholder in the books look like deferred revenue or prepaid costs, unless they empty the year.
  */
-export function mayCloseYear(asked: Asked): boolean {
-  const { date, lines } = asked;
-  if (!isDay(date)) return false;
-  const accounts = lines.flatMap(({ acc }) => openBooks.find('accounts', acc) ?? []);
-  const taken = takenFromResults(lines, openBooks);
-  if (!accounts.some(({ type }) => type === 'equity'))
-    return canClose(lines, openBooks) && closableYears(date).some((end) => emptiesYear(asked, end));
-  if (taken > 0) return true;
-  return canClose(lines, openBooks) && (fyEndFor(date) === date || accounts.some(({ role }) => role === 'retained'));
-}
+export const mayCloseYear = (edited: Dated): boolean =>
+  isDay(edited.date) &&
+  (looksLikeClosing(edited) ||
+    (canClose(edited.lines, openBooks) && closableYears(edited.date).some((end) => emptiesYear(edited, end))));
 
-/** The posted entries of which nobody has said yet whether they close a year. */
+/** The posted entries that look like closings while nobody has said whether they are. */
 export const unansweredClosings = (to: string): Readonly<JournalEntry>[] =>
   S.entries.filter(
     (entry) =>
@@ -132,5 +120,5 @@ export const unansweredClosings = (to: string): Readonly<JournalEntry>[] =>
       !entry.reversalOf &&
       !entry.opening &&
       isManual(entry) &&
-      mayCloseYear(entry),
+      looksLikeClosing(entry),
   );
