@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest';
-import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { addAsset } from '../../ledger/assets/assets.ts';
 import { runDepreciation } from '../../ledger/assets/depreciation.ts';
@@ -9,7 +8,7 @@ import { periodCount } from '../../ledger/balances/period-count.ts';
 import { approveBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { sum } from '../../ledger/money.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
-import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
+import { postEntry } from '../../ledger/posting/posting.ts';
 import { addMove, cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import '../../shell/master-data/items-screen.ts';
@@ -143,9 +142,7 @@ test('what is cancelled later stays in the register, the payroll and the purchas
   const run = postPayroll(preparePayroll('2026-05').id);
   S.settings.lockDate = '2026-05-31';
   voidBill(bill.id, '2026-07-01');
-  // As earlier versions cancelled the payroll of a locked month.
-  reverseEntry(run.je ?? '', '2026-06-01');
-  keep(run).status = 'cancelled';
+  cancelPayroll(run.id);
   const [may, june, july] = ['05', '06', '07'].map((month) => ({ from: `2026-${month}-01`, to: `2026-${month}-28` })) as [
     Period,
     Period,
