@@ -6,7 +6,7 @@ import { accLabel, descendants, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
 import type { JournalLine } from '../../ledger/records.ts';
-import { compareFigures, takeoverFigures } from '../../output/import/takeover-figures.ts';
+import { takeoverFigures } from '../../output/import/takeover-figures.ts';
 import { assetRegister } from '../../reports/reports/asset-register.ts';
 import { cur } from '../../shell/cells.ts';
 import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
@@ -107,13 +107,13 @@ function leftOver(end: string): CloseFinding[] {
 function result(month: string): CloseFinding[] {
   const { date = '' } = S.entries.findLast(isTrialBalance) ?? {};
   if (!date || ![ymOf(date), ymAdd(ymOf(date), 1)].includes(month)) return [];
-  const { figures, profit } = takeoverFigures(date);
+  const { figures, profit, advice } = takeoverFigures(date);
   return [
     {
       id: 'takeover',
       sev: profit ? 'info' : 'warn',
       t: L(`أرصدة البرنامج السابق في ${ltr(date)}`, `Balances of the earlier program at ${date}`),
-      d: `${figures.map(([name, amount]) => `${name} ${fmt(amount)}`).join(' · ')}. ${compareFigures()}`,
+      d: `${figures.map(([name, amount]) => `${name} ${fmt(amount)}`).join(' · ')}. ${advice}`,
       go: 'reports',
     },
   ];

@@ -7,7 +7,7 @@ import { kpis, M } from '../../shell/cells.ts';
 import { inSlices, tryInSlices } from '../../shell/slices.ts';
 import { type ImportRowResult, impRun, isValid, type PendingImport, pendingImport, styleOf } from './import.ts';
 import { isUnclear } from './import-questions.ts';
-import { compareFigures, takeoverFigures } from './takeover-figures.ts';
+import { takeoverFigures } from './takeover-figures.ts';
 
 /** What the books will say after an import, before anything is posted. */
 
@@ -60,7 +60,7 @@ export async function resultPanel(
                     ],
                     ['Without 1 account that waits for your choice', 'Without # accounts that wait for your choice'],
                   )
-                : compareFigures()
+                : books.advice
             }
           </small>
         </header>

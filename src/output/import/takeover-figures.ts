@@ -7,11 +7,18 @@ import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts
 
 type Figure = readonly [name: string, amount: number];
 
+interface TakeoverFigures {
+  figures: readonly Figure[];
+  profit?: number;
+  /** With what to compare them. */
+  advice: string;
+}
+
 /**
  * What the balance sheet says at the end of a day, in figures that an owner knows from the earlier program. Before its trial
  * balance has come, only those of customers and suppliers are complete.
  */
-export function takeoverFigures(date: string): { figures: readonly Figure[]; profit?: number } {
+export function takeoverFigures(date: string): TakeoverFigures {
   const { assets, liabilities, totalAssets, profit } = financialPosition(date);
   const on = (groups: readonly GroupBlock[], isCounted: (account: Account) => boolean | undefined): number =>
     sum(groups, ({ rows }) => sum(rows, ({ account, amount }) => !!account && isCounted(account) && amount));
@@ -19,7 +26,13 @@ export function takeoverFigures(date: string): { figures: readonly Figure[]; pro
     [L('على العملاء', 'Customers owe'), on(assets, ({ role }) => role === 'ar')],
     [L('للموردين', 'Suppliers are owed'), on(liabilities, ({ role }) => role === 'ap')],
   ];
-  if (!S.entries.some(isTrialBalance)) return { figures: parties };
+  if (!S.entries.some(isTrialBalance)) {
+    const advice = L(
+      'قارنها بأرصدة العملاء والموردين في برنامجك السابق',
+      'Compare them with the balances of customers and suppliers in your earlier program',
+    );
+    return { figures: parties, advice };
+  }
   return {
     figures: [
       [L('النقد والبنوك', 'Cash and bank'), on(assets, ({ cash }) => cash)],
@@ -28,12 +41,9 @@ export function takeoverFigures(date: string): { figures: readonly Figure[]; pro
       [L('ربح السنة', 'Profit of the year'), profit],
     ],
     profit,
+    advice: L(
+      'قارنها بقائمة المركز المالي وقائمة الدخل في برنامجك السابق',
+      'Compare them with the balance sheet and the income statement of your earlier program',
+    ),
   };
 }
-
-/** What to do with the figures. */
-export const compareFigures = (): string =>
-  L(
-    'قارنها بقائمة المركز المالي وقائمة الدخل في برنامجك السابق',
-    'Compare them with the balance sheet and the income statement of your earlier program',
-  );

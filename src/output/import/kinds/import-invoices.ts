@@ -1,4 +1,3 @@
-import { html } from '../../../kernel/html.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../../kernel/texts.ts';
 import { joined } from '../../../ledger/books.ts';
@@ -6,10 +5,10 @@ import { approveBill, saveBill } from '../../../ledger/documents/bills.ts';
 import { bookedAmount, fxRate, inCurrency } from '../../../ledger/documents/exchange.ts';
 import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { acc, contact, role } from '../../../ledger/lookups.ts';
-import { fmt, fmtRate, halfUnit, r2, sum } from '../../../ledger/money.ts';
+import { fmt, fmtRate, halfUnit, r2 } from '../../../ledger/money.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
 import type { Contact } from '../../../ledger/records.ts';
-import { cur, M } from '../../../shell/cells.ts';
+import { cur } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
@@ -335,14 +334,6 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         ...(warn.length && { warn: warn.join(' · ') }),
       };
     };
-  },
-  totals(rows) {
-    const of = (supplier: boolean): number => sum(rows, (row) => (row.supplier === supplier ? row.amt : 0));
-    return html`
-      <div class="note">
-        ${L('على العملاء', 'Customers owe')} ${M(of(false))} · ${L('للموردين', 'Owed to suppliers')} ${M(of(true))}
-      </div>
-    `;
   },
   post: (rows) => withDetails(postInvoices(rows)),
 });
