@@ -240,11 +240,14 @@ test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: o
   expect(page).toMatchObject(result);
 });
 
-test('a refusal takes back the refused document with its entry, and the rest goes up again', () => {
+const tooMuch: Answer['refusal'] = { ...refusal, refused: [{ c: 'sales', id: 'bad', ar: 'زائد', en: 'Too much' }] };
+
+test('a document that is refused again without what came after it is taken back with its entry, and the rest goes up again', () => {
   save(issue('bad', 'INV-5'), issue('good', 'INV-6'), set('contacts', 'c1', { phone: '9' }));
   expect(upload().patch.ops).toHaveLength(5);
-  const reason = { c: 'sales', id: 'bad', ar: 'زائد', en: 'Too much' };
-  expect(take({ data: changed(), refusal: { ...refusal, refused: [reason] } })).toEqual(['bad', 'bad-je']);
+  expect(take({ data: changed(), refusal: tooMuch })).toEqual([]);
+  expect(upload().patch.ops).toHaveLength(2);
+  expect(take({ data: changed(), refusal: tooMuch })).toEqual(['bad', 'bad-je']);
   const { ops, audit } = upload().patch;
   expect(ops.map(({ id }: { id: string }) => id).sort()).toEqual(['c1', 'good', 'good-je']);
   expect(audit).toEqual([{ act: 'post', ref: 'INV-6' }]);
@@ -268,8 +271,9 @@ test.each([
     sell('good', 'INV-6', isShared ? 'new' : 'c1'),
   );
   upload();
-  const refused = [{ c: 'sales', id: 'bad', ar: 'زائد', en: 'Too much' }];
-  expect(take({ data: changed(), refusal: { ...refusal, refused } })).toEqual(lost);
+  expect(take({ data: changed(), refusal: tooMuch })).toEqual([]);
+  upload();
+  expect(take({ data: changed(), refusal: tooMuch })).toEqual(lost);
   expect(
     upload()
       .patch.ops.map(({ id }: { id: string }) => id)

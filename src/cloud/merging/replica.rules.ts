@@ -113,7 +113,8 @@ export function createReplica() {
   let rebased = { page, changesets };
   /**
    * The most changesets in an upload. When the server refuses several without naming the faulty record, it is halved
-   * until one changeset is refused alone.
+   * until one changeset is refused alone. A changeset that is named goes up again without those that came after it: they may
+   * be what has broken the rule.
    */
   let most = Number.POSITIVE_INFINITY;
   /** Differences of which only some parts have arrived, by their numbers. */
@@ -209,8 +210,12 @@ export function createReplica() {
       const accepted = to === 'upload' && !refusal;
       const theirs = data ? snapshotOf(data) : news ? withNews(base, news) : accepted && sent ? sent.page : base;
       const otherOrigin = !accepted && (isReplaced(theirs) || isReplaced(page));
-      const lost = otherOrigin ? asLost(changesets, refusal) : refusal ? refusedIn(uploaded, refusal) : [];
+      const refused = refusal && !otherOrigin ? refusedIn(uploaded, refusal) : [];
+      const last = uploaded.indexOf(refused.at(-1)?.changeset as Changeset);
+      const isLast = last === uploaded.length - 1;
+      const lost = otherOrigin ? asLost(changesets, refusal) : isLast ? refused : [];
       if (lost.length) most = Number.POSITIVE_INFINITY;
+      else if (refused.length) most = last + 1;
       else if (refusal && refusal.code !== 'conflict') most = uploaded.length >> 1;
       const settled = new Set([...(accepted ? uploaded : []), ...lost.map(({ changeset }) => changeset)]);
       // The server may have renumbered the uploaded records. Nobody else can have changed them yet, so they can be merged.
