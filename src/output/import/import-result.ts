@@ -22,7 +22,7 @@ async function importsOf(pending: PendingImport): Promise<PendingImport[]> {
 
 function* figuresAfter(imports: readonly PendingImport[]): Generator<void, ReturnType<typeof takeoverFigures>> {
   const known = S.entries.length;
-  // Nothing is imported before the date is entered, but the figures are hardly others.
+  // Until somebody enters the date of the balances, the figures are those of today.
   const date = imports.at(-1)?.date || todayISO();
   for (const pending of imports) yield* impRun({ ...pending, date });
   // Balances of users who may not post them await their approval.
@@ -46,7 +46,13 @@ export async function resultPanel(
     return html`
       <section class="panel">
         <header class="ph">
-          <h2>${L('ما ستقوله دفاترك بعد الاستيراد', 'What your books will say after the import')}</h2>
+          <h2>
+            ${
+              pending.k === 'coa'
+                ? L('ما ستقوله دفاترك مع أرصدة هذا الملف', 'What your books will say with the balances of this file')
+                : L('ما ستقوله دفاترك بعد الاستيراد', 'What your books will say after the import')
+            }
+          </h2>
           <small>
             ${
               open
