@@ -257,7 +257,7 @@ test.each([
   ['Trial balance from 01/01/2026 to 05/31/2026 · Printed on 02/06/2026', '2026-05-31'],
   ['ميزان المراجعة لشهر ديسمبر 2025', '2025-12-31'],
   ['Balances at the 30th April 2026', '2026-04-30'],
-  ['Trial balance of the Gulf Company', ''],
+  ['Trial balance of Gulf Marine 2025', ''],
 ])('the day of the balances in "%s" is %s', (heading, day) => {
   expect(pendingImport('ob', '', [sheet('', `${heading}\n\nCode,Name,Debit,Credit\n1101,Cash,5,`)]).date).toBe(day);
 });

@@ -1,5 +1,5 @@
 import { westernDigits, withoutMarks } from '../../../kernel/texts.ts';
-import { MONTHS_AR, MONTHS_EN } from '../../../ledger/dates.ts';
+import { MONTHS_AR } from '../../../ledger/dates.ts';
 
 /** Parses words and dates as written by people, banks and other programs. */
 
@@ -23,9 +23,11 @@ export function codeAndName(text: string): { code: string; name: string } | unde
   return code && name ? { code, name } : undefined;
 }
 
-/** The number of a month name; 0 when unknown. */
+const MONTHS = 'january february march april may june july august september october november december'.split(' ');
+
+/** The number of a month name, which may be shortened; 0 when unknown. */
 export const monthOf = (word = ''): number =>
-  MONTHS_EN.findIndex((name) => bNorm(name) === bNorm(word).slice(0, 3)) + 1 ||
+  MONTHS.findIndex((name) => word.length > 2 && name.startsWith(bNorm(word))) + 1 ||
   MONTHS_AR.findIndex((name) => bNorm(name) === bNorm(word)) + 1;
 
 const dateText = (value: unknown): string => withoutMarks(bDigits(value)).trim();
