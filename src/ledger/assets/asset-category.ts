@@ -5,6 +5,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { balMap } from '../balances/balances.ts';
+import type { JournalPeriod } from '../balances/journal.ts';
 import { todayISO } from '../dates.ts';
 import { acc, accLabel, assetCat, openBooks } from '../lookups.ts';
 import { fmt, r2, sum } from '../money.ts';
@@ -17,9 +18,12 @@ import { accumDep, depMap } from './assets.ts';
 /** Tolerated difference between the register and the books. It stays on the old account. */
 export const REGISTER_TOLERANCE = 0.05;
 
-/** Refuses if the balances of the category's two accounts differ from the register. */
-function checkBalances(cat: AssetCategory, date: string, cost: number, accum: number): void {
-  const map = balMap({ to: date });
+/**
+ * Refuses if the balances of the category's two accounts differ from the register. Later entries count as well: their amounts
+ * would stay behind.
+ */
+function checkBalances(cat: AssetCategory, period: JournalPeriod, cost: number, accum: number): void {
+  const map = balMap(period);
   const debit = (code: string): number => r2((map.get(code)?.dr ?? 0) - (map.get(code)?.cr ?? 0));
   const check = (code: string, balance: number, register: number, ar: string, en: string): void => {
     if (r2(Math.abs(balance - register)) <= REGISTER_TOLERANCE) return;
@@ -67,12 +71,13 @@ export const faConvertCat = operation(
       const assets = S.assets.filter((asset) => asset.cat === id && asset.status === 'active');
       const lines = assets.map((asset) => ({ asset: asset.id, cost: asset.cost, accum: accumDep(asset, undefined, posted) }));
       const { assetAcc, accAcc } = cat;
-      checkBalances(
-        cat,
-        date,
-        sum(lines, (line) => line.cost),
-        sum(lines, (line) => line.accum),
-      );
+      for (const period of [{ to: date }, {}])
+        checkBalances(
+          cat,
+          period,
+          sum(lines, (line) => line.cost),
+          sum(lines, (line) => line.accum),
+        );
 
       openAccounts(cat);
       const conversion: CategoryConversion = { id: uid(), cat: id, date, assetAcc, accAcc, lines, je: '' };

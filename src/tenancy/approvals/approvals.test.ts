@@ -12,7 +12,7 @@ import { itemInUse } from '../../ledger/rules/references.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { as, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { can } from '../rights.ts';
-import { type ApprovalType, defaultRoles, defaultRules, type Role, withViews } from '../roles.rules.ts';
+import { type ApprovalRule, type ApprovalType, defaultRoles, defaultRules, type Role, withViews } from '../roles.rules.ts';
 import {
   approveRequest,
   canApprove,
@@ -28,7 +28,7 @@ import {
   request,
   withdrawRequest,
 } from './approvals.ts';
-import type { GatedList, GatedRecords } from './needed-approval.rules.ts';
+import { type GatedList, type GatedRecords, needsNewApproval } from './needed-approval.rules.ts';
 import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
 
 beforeEach(() => {
@@ -298,4 +298,13 @@ test('rights bring the view of their module', () => {
     'gl.view',
     'sales.view',
   ]);
+});
+
+test('a corrected payment to a supplier whose id is the code of an account is not one on that account', () => {
+  const rule: ApprovalRule = { type: 'pay', enabled: true, min: 0, roles: ['cfo'] };
+  const posted = { kind: 'pay', method: '1102', amount: 9, counterAcc: '5202' } as const;
+  const [same, other] = [posted, { ...posted, counterAcc: '', ct: '5202' }].map((corrected) =>
+    needsNewApproval(posted, corrected, rule, { id: 'cfo', ar: '', en: '', perms: [] }),
+  );
+  expect([same, other]).toEqual([false, true]);
 });
