@@ -17,48 +17,58 @@ export const typesNamed = (text: string): AccountType[] =>
   TYPE_WORDS.filter(([, pattern]) => pattern.test(bNorm(text))).map(([type]) => type);
 
 /** What a company uses for years. */
-const FIXED =
-  'اثاث|معدات|اجهزه|الات|ماكينات|سيار(?:ه|ات)|مركبات|شاحن(?:ه|ات)|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر|vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|buildings?|land|computers?|leasehold improvements?|property';
-
-const words = (list: string): RegExp => new RegExp(`(?:^| )(?:${list})(?= |$)`);
+const FIXED: readonly RegExp[] = [
+  /(?:^| )(?:اثاث|معدات|اجهزه|الات|ماكينات|سيار(?:ه|ات)|مركبات|شاحن(?:ه|ات)|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر)(?= |$)/,
+  /\b(?:vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|computers?)\b/,
+  /\b(?:buildings?|land|property|leasehold improvements?)\b/,
+];
 
 /**
  * What single accounts are called, by type. The first that fits counts: salaries payable are owed, the hire of a car is an
  * expense, and interest income is no interest.
  */
-const NAMED: readonly (readonly [AccountType, RegExp])[] = [
+const NAMED: readonly (readonly [AccountType, ...names: RegExp[]])[] = [
   [
     'asset',
-    /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|عهد|شيكات تحت|اوراق قبض|ذمم مدينه|prepa|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from|(?:rent|security|fixed) deposit/,
+    /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|عهد|شيكات تحت|اوراق قبض|ذمم مدينه/,
+    /prepa|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from|(?:rent|security|fixed) deposit/,
   ],
   [
     'liability',
-    /مستحق|مقدم|مؤجل|دائن|قرض|قروض|مخصص|اوراق دفع|payable|accrued|unearned|deferred|overdraft|creditor|provision|\bloan|sales tax|due to|(?:advances?|deposits?) from|customer deposit|credit card|gratuity|end of service/,
+    /مستحق|مقدم|مؤجل|دائن|قرض|قروض|مخصص|اوراق دفع/,
+    /payable|accrued|unearned|deferred|overdraft|creditor|provision|\bloan|sales tax|due to|credit card/,
+    /(?:advances?|deposits?) from|customer deposit|gratuity|end of service/,
   ],
-  ['revenue', /ايراد|(?:^| )دخل|ارباح بيع|مكتسب|income|revenue|\bgain\b|\bearned/],
+  ['revenue', /ايراد|(?:^| )دخل|ارباح بيع|مكتسب/, /income|revenue|\bgain\b|\bearned/],
   [
     'expense',
-    /مصروف|مصاريف|تكلفه|رواتب|مرتبات|اجور|مكاف|ايجار|كهرباء|مياه|هاتف|وقود|صيانه|(?:^| )تام[يو]ن(?: |$)|دعايه|اعلان|عموله|عمولات|رسوم|اهلاك|سفر|ضيافه|قرطاسيه|نظافه|تدريب|غرامات|فوائد|معدومه|خسائر بيع|فروق عمله|شحن|جمارك|مشتريات|expense|\bcosts?\b|salar|wages|\brent|electric|\bwater|utilit|fuel|petrol|repair|maintenance|insurance|advertis|marketing|commission|charges|\bfees|depreciation|travel|telephone|internet|stationery|cleaning|training|entertainment|hospitality|freight|customs|bad debt|\bloss on|purchases?\b/,
+    /مصروف|مصاريف|تكلفه|رواتب|مرتبات|اجور|مكاف|ايجار|كهرباء|مياه|هاتف|وقود|صيانه|(?:^| )تام[يو]ن(?: |$)|دعايه|اعلان/,
+    /عموله|عمولات|رسوم|اهلاك|سفر|ضيافه|قرطاسيه|نظافه|تدريب|غرامات|فوائد|معدومه|خسائر بيع|فروق عمله|شحن|جمارك|مشتريات/,
+    /expense|\bcosts?\b|salar|wages|\brent|electric|\bwater|utilit|fuel|petrol|repair|maintenance|insurance|advertis/,
+    /marketing|commission|charges|\bfees|depreciation|travel|telephone|internet|stationery|cleaning|training/,
+    /entertainment|hospitality|freight|customs|bad debt|\bloss on|purchases?\b/,
   ],
   ['revenue', /مبيعات|\bsales\b/],
   [
     'equity',
-    /راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء|مالك)|capital|drawings|reserve|retained|equity|partners? current|\bprofits?\b/,
+    /راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء|مالك)/,
+    /capital|drawings|reserve|retained|equity|partners? current|\bprofits?\b/,
   ],
   [
     'asset',
-    words(
-      `بنك|صندوق|خزينه|نقديه|وديعه|عملاء|مخزون|بضاعه|مواد خام|bank|cash|savings|customers|debtors|inventory|stock|raw materials|finished goods|${FIXED}`,
-    ),
+    /(?:^| )(?:بنك|صندوق|خزينه|نقديه|وديعه|عملاء|مخزون|بضاعه|مواد خام)(?= |$)/,
+    /\b(?:bank|cash|savings|customers|debtors|inventory|stock|raw materials|finished goods)\b/,
+    ...FIXED,
   ],
-  ['liability', words('موردون|suppliers|vendors')],
+  ['liability', /(?:^| )موردون(?= |$)|\b(?:suppliers|vendors)\b/],
 ];
 
 /** Accounts whose balance is usually on the other side than that of their type: what reduces sales, purchases or capital. */
 export const REDUCING = /مردودات|مرتجع|خصم|مسحوبات|خسائر مرحله|returns?\b|discount|drawings|dividends|accumulated loss/;
 
 /** The type that the name of an account tells. */
-export const typeCalled = (plain: string): AccountType | undefined => NAMED.find(([, words]) => words.test(plain))?.[0];
+export const typeCalled = (plain: string): AccountType | undefined =>
+  NAMED.find(([, ...names]) => names.some((name) => name.test(plain)))?.[0];
 
 /** The words of a name, in one grammatical case: "ذمم الموردين" and "الموردون". */
 export const plainName = (name: string): string => wordsOf(name).replace(/ين(?= |$)/g, 'ون');
@@ -85,7 +95,9 @@ export function isSimilar(names: readonly string[], name: string): boolean {
   });
 }
 
-export const LONG_TERM = new RegExp(`ثابت|غير متداول|طويل|fixed|non.?current|long.?term|${words(FIXED).source}`);
+const LONG_TERM = /ثابت|غير متداول|طويل|fixed|non.?current|long.?term/;
+/** Whether words name assets that a company has for longer than a year. */
+export const isLongTerm = (words: string): boolean => [LONG_TERM, ...FIXED].some((pattern) => pattern.test(words));
 export const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;
 
 /** What a bank and a cash box are called. Deposits and guarantees are neither. */

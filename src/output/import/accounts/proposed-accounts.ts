@@ -10,8 +10,8 @@ import {
   BESIDE,
   CALLED,
   CASH,
+  isLongTerm,
   isSimilar,
-  LONG_TERM,
   MONEY,
   namesOf,
   plainName,
@@ -80,7 +80,7 @@ export function accountProposals(
     const place = places.get(groupOf(row));
     if (place && acc(place)?.type === type) return place;
     const words = [row, ...lineage(row)].map((at) => plainName(`${written(at).name} ${at.text('type')}`)).join(' ');
-    if (type === 'asset' && LONG_TERM.test(words)) return acc(S.assetCats[0]?.assetAcc)?.parent ?? '';
+    if (type === 'asset' && isLongTerm(words)) return acc(S.assetCats[0]?.assetAcc)?.parent ?? '';
     const [role, special, specialRole] = BESIDE[type];
     const beside = special?.test(words) ? specialRole : role;
     return S.accounts.find((account) => account.role === beside)?.parent ?? '';
