@@ -106,6 +106,14 @@ test('of a request to pay an employee, others see the number, the status and the
   expect(see('requests', request)).toBe(request);
   expect(see('loans', loan)).toMatchObject({ id: loan.id, amount: 3000 });
   expect(see('loans', loan)).not.toHaveProperty('note');
+
+  // Files and papers about pay reach only those who see salaries, except for files of payments.
+  const files = [{ k: 'voucher' }, { k: 'je' }, { k: 'bkdoc' }].map((file) =>
+    see('attachments', { ...file, by: 'hr', staff: true }),
+  );
+  const papers = ['payroll', 'bank'].map((kind) => see('bkDocs', { kind, by: 'hr' }));
+  expect(admin.work(() => linkTo('je', S.payrolls[0]?.je ?? ''))).toMatchObject({ staff: true });
+  expect([...files, ...papers].map((record) => !!record)).toEqual([true, false, false, false, true]);
 });
 
 test('the salaries attached to a payment reach those who see or approve them, before and after the approval', async () => {

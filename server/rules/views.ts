@@ -136,5 +136,7 @@ export function viewOf(writer: Writer): View | undefined {
     ['loans', paysStaff ? openLoan : nothing],
     ['requests', seeRequest],
     ['attachments', seeFile],
+    // Papers for the bookkeeping service, with a note that may name salaries.
+    ['bkDocs', (record) => (record['kind'] === 'payroll' && record['by'] !== writer.username ? undefined : record)],
   ]);
 }
