@@ -1,7 +1,7 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
-import { CURU, S } from '../../kernel/state.ts';
+import { CURU, GATE, S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm, periodText } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { addDays, daysBetween, todayISO } from '../../ledger/dates.ts';
@@ -93,11 +93,15 @@ function draftInvoice(subscription: Subscription, member: Member, plan: Plan): S
   });
 }
 
-/** Posts what the member pays at once, or files it for approval. */
+/**
+ * Posts what the member pays at once, or files it for approval. While the invoice itself waits for approval, the amount is
+ * on the member's account.
+ */
 function receive({ id, ct, ref = '', lines }: Readonly<Sale>, { method, paid }: SubscriptionInput): void {
   const { total } = docTotals({ lines });
   const amount = Math.min(r2(paid ?? total), total);
   if (!method || !(amount > 0)) return;
+  const isIssued = sale(id)?.status === 'issued';
   const receipt: VoucherInput = {
     kind: 'rcpt',
     ct,
@@ -105,9 +109,16 @@ function receive({ id, ct, ref = '', lines }: Readonly<Sale>, { method, paid }: 
     amount,
     method,
     memo: ref,
-    alloc: [{ doc: id, amt: amount }],
+    alloc: isIssued ? [{ doc: id, amt: amount }] : [],
   };
-  gate('vouchers', receipt, `${L('اشتراك ', 'Membership ')}${ref}`, () => postVoucher(receipt));
+  const { msg, button } = GATE;
+  const result = gate('vouchers', receipt, `${L('اشتراك ', 'Membership ')}${ref}`, () => postVoucher(receipt));
+  if (isIssued) return;
+  const payment =
+    'pendingRequest' in result
+      ? L('والدفعة تنتظر الاعتماد أيضاً', 'The payment awaits approval, too')
+      : L('وسُجّلت الدفعة في حساب العضو', "The payment is on the member's account");
+  Object.assign(GATE, { msg: `${msg}${L('، ', '. ')}${payment}`, button });
 }
 
 /** Sells a subscription: its record, invoice and receipt, or nothing at all. */
@@ -134,7 +145,7 @@ export const sellSubscription = (memberId: string, input: SubscriptionInput): Su
     audit('create', 'membership', `${subscription.no} ${member.code}`);
     const description = L('اشتراك ', 'Membership ') + nm(member);
     gate('sales', invoice, description, () => issueSale(invoice.id));
-    if (sale(invoice.id)?.status === 'issued') receive(invoice, input);
+    receive(invoice, input);
     return subscription;
   });
 

@@ -1,13 +1,15 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
-import { S, setCURU, type User } from '../../kernel/state.ts';
+import { GATE, S, setCURU, type User } from '../../kernel/state.ts';
 import { ltr } from '../../kernel/texts.ts';
 import { bal, contactBal } from '../../ledger/balances/balances.ts';
+import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { monthEnd, ymAdd } from '../../ledger/dates.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { paymentsOf } from '../../ledger/documents/settled.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { contact, sale, voucher } from '../../ledger/lookups.ts';
+import type { Sale } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { approveRequest, rejectRequest } from '../../tenancy/approvals/approvals.ts';
@@ -244,7 +246,7 @@ describe('recognised revenue', () => {
   test('begins when the invoice is issued', () => {
     S.approvalRules = [{ type: 'sale', enabled: true, min: 0, roles: ['cfo'] }];
     const { id, sale: invoice } = sell('1M');
-    expect([cMemState(S.clubMembers[0]?.id ?? ''), sale(invoice)?.status, S.vouchers]).toEqual(['active', 'draft', []]);
+    expect([cMemState(S.clubMembers[0]?.id ?? ''), sale(invoice)?.status]).toEqual(['active', 'draft']);
     onDay('2025-06-10');
     expect(cRecPreview('2025-06')).toEqual([]);
     setCURU(S.users[1] ?? null);
@@ -303,6 +305,21 @@ describe('subscriptions', () => {
       lines: [{ descEn: 'Membership Plan 1M (2025-06-01 - 2025-06-30)', acc: cDefAcc() }],
     });
     expect(voucher(S.vouchers[0]?.id)).toMatchObject({ memo: 'MS-00001', amount: 345 });
+  });
+
+  test.each([
+    ['on the account', ['sale'], "Sent for approval as APR-00001. The payment is on the member's account"],
+    ['waiting', ['sale', 'rcpt'], 'Sent for approval as APR-00001. The payment awaits approval, too'],
+  ] as const)('whose invoice goes to approval keep what was paid: %s', (_, types, message) => {
+    S.approvalRules = types.map((type) => ({ type, enabled: true, min: 0, roles: ['cfo'] }));
+    const { sale: invoice, member } = sell('1M', { paid: 200 });
+    expect(GATE.msg).toBe(message);
+    setCURU(S.users[1] ?? null);
+    // The payment may be decided first.
+    for (const { id } of S.requests.toReversed()) approveRequest(id);
+    const { ct } = S.clubMembers.find(({ id }) => id === member) as { ct: string };
+    expect([contactBal(ct), owedOn(sale(invoice) as Sale), bal('1101')]).toEqual([145, 145, 200]);
+    expect(checkBooks(S)).toEqual([]);
   });
 
   test.each<[string, Partial<SubscriptionInput>, reason: string]>([
