@@ -69,13 +69,17 @@ function payPanel(employee: Employee): Html {
   `;
 }
 
-/** The award if the service ended today, or when it ended. */
+/** The award of the final settlement, else the one if the service ended today, or when it ended. */
 function awardPanel(employee: Employee, today: string): Html {
   const lastDay = employee.end && employee.end < today ? employee.end : today;
-  const { amount, wage, years } = HC.eosb(S, employee, lastDay, 'end');
+  const settlement = S.settlements.find(({ id }) => id === employee.settled);
+  const { amount, wage, years } = settlement ? { ...settlement, amount: settlement.eos } : HC.eosb(S, employee, lastDay, 'end');
+  const title = settlement
+    ? html`${L('مكافأة نهاية الخدمة بالمخالصة', 'End of service, settled with')} <span class="num">${settlement.no}</span>`
+    : L('مكافأة نهاية الخدمة حتى تاريخه', 'End of service accrued to date');
   return html`
     <section class="panel">
-      <header class="ph"><h2>${L('مكافأة نهاية الخدمة حتى تاريخه', 'End of service accrued to date')}</h2></header>
+      <header class="ph"><h2>${title}</h2></header>
       <dl class="kv pays">
         <div class="net">
           <dt>

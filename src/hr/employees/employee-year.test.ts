@@ -237,6 +237,8 @@ test('a final settlement pays the leave that is left, and ends the employment un
 
   const posted = postSettlement(settle().id);
   expect(draft.leaveDays - posted.leaveDays).toBe(5);
+  const left = (date: string): number => HC.balance(S, person(), date).available;
+  expect([left('2026-07-30') > 0, left('2026-07-31'), left('2026-12-31')]).toEqual([true, 0, 0]);
   const leave = { emp: 'e1', type: 'unpaid', note: '' };
   for (const day of ['2026-07-20', '2026-08-02'])
     expect(refusal(() => recordLeave({ ...leave, from: day, to: day }))).toMatch('settlement of this employee is posted');
@@ -245,6 +247,7 @@ test('a final settlement pays the leave that is left, and ends the employment un
   expect(refusal(() => save(''))).toMatch('Cancel the settlement first');
   save('2026-07-31');
   cancelSettlement(posted.id);
+  expect(left('2026-07-31')).toBe(posted.leaveDays);
   save('');
 });
 

@@ -92,6 +92,8 @@ export interface LeaveBalance {
   taken: number;
   /** Asked for and not yet decided; not subtracted from what is available. */
   pending: number;
+  /** What was left on the last working day, once a final settlement has paid it. */
+  settled: number;
   available: number;
 }
 
@@ -109,7 +111,9 @@ export function balance(d: CompanyData, employee: Employee, date: string): Leave
   );
   const earned = accrued(d, employee, date);
   const yearly = service(employee, date) >= 5 ? after5 : base;
-  return { yearly, open, accrued: earned, taken, pending, available: r2(open + earned - taken) };
+  const left = r2(open + earned - taken);
+  const settled = employee.settled && date >= (employee.end ?? '') ? left : 0;
+  return { yearly, open, accrued: earned, taken, pending, settled, available: r2(left - settled) };
 }
 
 const ARABIC_DAYS = ['يوم واحد', 'يومان', '# أيام', '# يوماً'] as const;

@@ -127,7 +127,7 @@ function leavesView(): ViewResult {
 /** The leaves tab in the file of an employee. */
 function fileTab(employee: Employee): Html {
   const today = todayISO();
-  const { yearly, open, accrued, taken, pending, available } = HC.balance(S, employee, today);
+  const { yearly, open, accrued, taken, pending, settled, available } = HC.balance(S, employee, today);
   const leaves = S.leaves.filter(({ emp }) => emp === employee.id);
   return html`
     ${kpis([
@@ -136,6 +136,7 @@ function fileTab(employee: Employee): Html {
       [L('المتراكم', 'Accrued'), M(accrued, 2)],
       [L('المأخوذ', 'Taken'), M(taken, 2)],
       [L('قيد الطلب', 'Pending'), M(pending, 2)],
+      ...(settled ? [[L('سُوّي بالمخالصة', 'Settled'), M(settled, 2)] as const] : []),
       [L('المتاح', 'Available'), M(available, 2)],
       [L('أيام مرضية (12 شهراً)', 'Sick days (12 months)'), M(HC.sickUsed(S, employee.id, today), 0)],
     ])}
