@@ -72,6 +72,11 @@ test('after a session expires, the open editor stays and only the same account c
   await button(page, 'حفظ').click();
   await answer('accountant', 'guess');
   await expect(question.getByRole('alert')).toHaveText('اسم المستخدم أو كلمة المرور غير صحيحة');
+  // While the change is unsaved, the question returns by itself.
+  await page.keyboard.press('Escape');
+  await expect(question).toHaveCount(0);
+  await expect(page.locator('#sync')).toContainText('تعذر الحفظ: انتهت الجلسة');
+  await look(page);
   await answer('accountant', PASSWORD);
   await saved(page);
   await page.reload();

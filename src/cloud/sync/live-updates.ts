@@ -80,7 +80,8 @@ let polling = false;
 
 /** One poll. Never fails. */
 export const pollOnce = operation('pollOnce', async (): Promise<void> => {
-  if (!CLOUD.kind || CLOUD.busy || SESSION_LOST) return;
+  // After a lost session, uploading what is unsaved asks for the password again.
+  if (!CLOUD.kind || CLOUD.busy || (SESSION_LOST && (!unsaved() || dialogOpen()))) return;
   // Upload local changes first, also from a hidden page. If one store can't be saved, the others still get their news.
   if (unsaved() && !(await flush())) return;
   if (document.hidden || polling) return;

@@ -57,7 +57,8 @@ function keepFailed(key: string, error: unknown): boolean {
     CLOUD.dirty.add(key);
     CLOUD.offline = error.offline;
     if (error.offline) schedFlush(5000);
-    else if (error.status === 401) sessionLost(error);
+    else CLOUD.err = errMsg(error);
+    if (error.status === 401) sessionLost(error);
     return false;
   }
   console.error(error);
