@@ -1,8 +1,11 @@
 import { call } from '../cloud/connection.ts';
 import type { Endpoints, Reply } from '../cloud/contract.ts';
-import { CLOUD } from '../cloud/state.ts';
+import { whenFree } from '../cloud/notices.ts';
+import { CLOUD, SESSION_LOST } from '../cloud/state.ts';
+import { pollOnce } from '../cloud/sync/live-updates.ts';
+import { nowMs } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { OWNER, UI } from '../kernel/state.ts';
+import { OWNER } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { refresh } from '../shell/frame.ts';
 import { tell } from '../shell/messages.ts';
@@ -20,8 +23,12 @@ type List = keyof typeof LISTS;
 export const loading = (): Html => html`<div class="empty" role="status">${L('جارٍ التحميل…', 'Loading…')}</div>`;
 
 const underWay = new Set<List>();
+const loadedAt = new Map<List, number>();
+const REFRESH_MS = 20_000;
 
-async function load(list: List, tab: string, failed: (error: unknown) => void): Promise<void> {
+const isStale = (list: List): boolean => nowMs() - (loadedAt.get(list) ?? 0) > REFRESH_MS;
+
+async function load(list: List, failed: (error: unknown) => void = () => {}): Promise<void> {
   if (underWay.has(list)) return;
   underWay.add(list);
   const { me } = CLOUD;
@@ -29,8 +36,11 @@ async function load(list: List, tab: string, failed: (error: unknown) => void): 
     const rows = await call(LISTS[list]);
     // Somebody else may have signed in meanwhile.
     if (CLOUD.me !== me) return;
+    loadedAt.set(list, nowMs());
+    if (JSON.stringify(rows) === JSON.stringify(CLOUD[list])) return;
     Object.assign(CLOUD, { [list]: rows });
-    if (OWNER && UI.pt === tab) refresh();
+    // Tabs that aren't open count their rows, too.
+    if (OWNER) whenFree(refresh);
   } catch (error) {
     failed(error);
   } finally {
@@ -38,9 +48,10 @@ async function load(list: List, tab: string, failed: (error: unknown) => void): 
   }
 }
 
-/** The rows of a list, if they are there; else they are requested, and the tab is drawn again when they come. */
-export function rowsOf<L extends List>(list: L, tab: string, failed = tell): Reply<(typeof LISTS)[L]> | null {
-  if (!CLOUD[list]) void load(list, tab, failed);
+/** The rows of a list, if they are there. Missing and old ones are requested, and the console is drawn again when they come. */
+export function rowsOf<L extends List>(list: L, failed = tell): Reply<(typeof LISTS)[L]> | null {
+  if (!CLOUD[list]) void load(list, failed);
+  else if (isStale(list)) void load(list);
   return CLOUD[list] as Reply<(typeof LISTS)[L]> | null;
 }
 
@@ -52,3 +63,12 @@ export const reload = (list: List) => (): void => {
 
 export const refreshButton = (action: string): Html =>
   html`<button class="btn sm" data-a="${action}">${L('تحديث', 'Refresh')}</button>`;
+
+/** Keeps the lists up to date that the console has loaded. */
+export function install(): void {
+  pollOnce.wrap('console lists', (earlier) => async () => {
+    await earlier();
+    if (!OWNER || SESSION_LOST || document.hidden) return;
+    for (const list of Object.keys(LISTS) as List[]) if (CLOUD[list] && isStale(list)) void load(list);
+  });
+}

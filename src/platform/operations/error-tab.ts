@@ -10,7 +10,7 @@ import { loading, refreshButton, reload, rowsOf } from '../loaded-lists.ts';
 /** The console's tab of errors of the server and of pages. */
 
 export function errorsTab(): Html {
-  const errors = rowsOf('errs', 'errors');
+  const errors = rowsOf('errs');
   if (!errors) return loading();
   return html`
     <section class="panel">

@@ -1,11 +1,10 @@
 import { CLOUD } from '../../cloud/state.ts';
 import { type Html, html } from '../../kernel/html.ts';
-import { UI } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { refresh } from '../../shell/frame.ts';
 import { lateTab } from '../../shell/on-demand.ts';
 import { OPERATOR_NOTICES, OPERATOR_SETTINGS, PTAB_X } from '../../tenancy/console.ts';
-import { rowsOf } from '../loaded-lists.ts';
+import { install as keepLists, rowsOf } from '../loaded-lists.ts';
 
 /** Tabs and panels of the operator's console that exist only with the server. */
 
@@ -20,6 +19,7 @@ const counted = (label: string, rows: readonly unknown[] | undefined): string =>
 const isNew = ({ status }: { status: string }): boolean => status === 'new';
 
 export function install(): void {
+  keepLists();
   const show = (): boolean => CLOUD.kind === 'owner';
   PTAB_X.push(
     {
@@ -61,7 +61,7 @@ export function install(): void {
   OPERATOR_NOTICES.add('operations', () => {
     if (!show()) return undefined;
     // Without an answer, as before two-step verification is on, the next drawing asks again.
-    const notices = rowsOf('notices', UI.pt, () => {});
+    const notices = rowsOf('notices', () => {});
     return html`${notices?.map(({ ar, en }) => html`<p class="warn" role="status">${L(ar, en)}.</p>`)}`;
   });
   const panels = late('backups', (screens) => screens.backupPanels());

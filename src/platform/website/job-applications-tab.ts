@@ -50,7 +50,7 @@ const filterButtons = (): Html =>
   );
 
 export function jobsTab(): Html {
-  const applications = rowsOf('jobs', 'jobs');
+  const applications = rowsOf('jobs');
   if (!applications) return loading();
   return html`
     <section class="panel">

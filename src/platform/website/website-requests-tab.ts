@@ -28,7 +28,7 @@ function subjectOf({ kind, clients, interest }: WebsiteRequest): Piece {
 }
 
 export function leadsTab(): Html {
-  const leads = rowsOf('leads', 'leads');
+  const leads = rowsOf('leads');
   if (!leads) return loading();
   return html`
     <section class="panel">
