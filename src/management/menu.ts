@@ -6,7 +6,7 @@ import { xGroup, xNav } from '../shell/module-kit.ts';
 import { actionsOnDemand, onDemand } from '../shell/on-demand.ts';
 import type { NavItem } from '../shell/registries.ts';
 import { ROUTES } from '../shell/routes.ts';
-import { ROUTE_PERM } from '../tenancy/rights.ts';
+import { ofRecord, ROUTE_PERM } from '../tenancy/rights.ts';
 import './claims/claims.rules.ts';
 import './production/production.rules.ts';
 import './projects/projects.rules.ts';
@@ -65,6 +65,6 @@ export function install(): void {
     screens,
   );
   actionsOnDemand('gl.view', ['projcard'], screens);
-  actionsOnDemand('hr.view', ['clmedit'], screens);
-  actionsOnDemand('inv.view', ['poedit'], screens);
+  actionsOnDemand(ofRecord.hr, ['clmedit'], screens);
+  actionsOnDemand(ofRecord.inv, ['poedit'], screens);
 }

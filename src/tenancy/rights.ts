@@ -46,6 +46,19 @@ export const ofMaster =
   ({ dataset: { k = '' } }) =>
     `${(Object.hasOwn(MK, k) && MK[k]) || 'gl'}.${action}`;
 
+const viewOrCreate =
+  (module: DocumentModule): ActionRight =>
+  ({ dataset }) =>
+    `${module}.${dataset['id'] ? 'view' : 'create'}`;
+
+/** The rights for actions that open the record in `data-id`, or begin a new one when there is none. */
+export const ofRecord = {
+  sales: viewOrCreate('sales'),
+  inv: viewOrCreate('inv'),
+  hr: viewOrCreate('hr'),
+  gl: viewOrCreate('gl'),
+};
+
 /** The module whose rights protect receipts or payments. */
 export const moduleOfVoucher = (kind: string | undefined): 'sales' | 'purch' => (kind === 'rcpt' ? 'sales' : 'purch');
 

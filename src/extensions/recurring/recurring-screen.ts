@@ -21,7 +21,7 @@ import { IC, ico } from '../../shell/icons.ts';
 import { filledRows, type RowField, rowTable, xNav } from '../../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { canRoute } from '../../tenancy/rights.ts';
+import { canRoute, ofRecord } from '../../tenancy/rights.ts';
 import { tellRun } from '../run-result.ts';
 import { isActive, isDue, isRunning, type RecurringEntry, type RecurringLine } from './recurring.rules.ts';
 import {
@@ -279,7 +279,7 @@ export function install(): void {
     earlier(id);
     if (draft) reopenDate(draft);
   });
-  ACT.add('gl.view', { rcredit: (element) => recurringEditor(rcr(idOf(element))) });
+  ACT.add(ofRecord.gl, { rcredit: (element) => recurringEditor(rcr(idOf(element))) });
   ACT.add('gl.create', {
     rcrsave: (button) => finish(() => saveRecurring(typedTemplate(), idOf(button)), L('تم الحفظ', 'Saved')),
     rcrdel: (button) => finish(() => deleteRecurring(idOf(button))),

@@ -11,6 +11,7 @@ import { finish } from '../../shell/guard.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
+import { ofRecord } from '../../tenancy/rights.ts';
 import { activeEmps, deleteButton, HS } from '../module-kit.ts';
 import type { Shift } from '../records.rules.ts';
 import { DAYN, dayBoxes, tickedDays } from '../weekdays.ts';
@@ -108,7 +109,7 @@ const entered = (): Omit<Shift, 'id'> => ({
 });
 
 export function install(): void {
-  ACT.add('hr.view', { hshift: (element) => shiftForm(idOf(element)) });
+  ACT.add(ofRecord.hr, { hshift: (element) => shiftForm(idOf(element)) });
   ACT.add('hr.create', {
     hshiftsave: (button) => finish(() => saveShift(idOf(button), entered()), L('تم حفظ الوردية', 'Shift saved')),
   });

@@ -13,6 +13,7 @@ import { activePill } from '../../shell/master-data/master.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
+import { ofRecord } from '../../tenancy/rights.ts';
 import { activeEmps, deleteButton } from '../module-kit.ts';
 import type { WorkSite } from '../records.rules.ts';
 import { essLocate } from './device-position.ts';
@@ -181,7 +182,7 @@ const entered = (): Omit<WorkSite, 'id'> => ({
 });
 
 export function install(): void {
-  ACT.add('hr.view', { hsite: (element) => siteForm(idOf(element)) });
+  ACT.add(ofRecord.hr, { hsite: (element) => siteForm(idOf(element)) });
   ON.add({
     hsitelink(field) {
       if (field.value.trim()) readLink(field.value);

@@ -20,6 +20,7 @@ import { OPT, recordSel } from '../../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
+import { ofRecord } from '../../tenancy/rights.ts';
 import { ccOn } from '../cost-centres/cost-centres.ts';
 import { type StatusText, statusDot } from '../status-dot.ts';
 import { claimTot, type ExpenseClaim, type ExpenseClaimLine } from './claims.rules.ts';
@@ -259,7 +260,7 @@ function payClaim(id: string): void {
 
 export function install(): void {
   VIEWS.add({ claims: claimsView });
-  ACT.add('hr.view', { clmedit: (element) => openClaim(idOf(element)) });
+  ACT.add(ofRecord.hr, { clmedit: (element) => openClaim(idOf(element)) });
   ACT.add('hr.create', {
     clmsave(button) {
       const status = button.dataset['st'] === 'sub' ? 'sub' : 'draft';
@@ -272,5 +273,5 @@ export function install(): void {
       finish(() => approveClaim(idOf(button), typedClaim()), L('اعتُمدت المطالبة وتم ترحيل قيدها', 'Claim approved and posted')),
     clmrej: (button) => finish(() => rejectClaim(idOf(button)), L('رُفضت المطالبة', 'Claim rejected')),
   });
-  ACT.add(null, { clmpay: (button) => payClaim(idOf(button)) });
+  ACT.add('purch.create', { clmpay: (button) => payClaim(idOf(button)) });
 }

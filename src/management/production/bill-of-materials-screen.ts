@@ -16,6 +16,7 @@ import { filledRows, type RowField, rowTable, xFoot } from '../../shell/module-k
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { match, searchBox } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
+import { ofRecord } from '../../tenancy/rights.ts';
 import { type BomInput, bom, bomCost, saveBom } from './bill-of-materials.ts';
 import type { BillOfMaterials, BillOfMaterialsLine } from './production.rules.ts';
 
@@ -129,7 +130,7 @@ const typedBom = (): BomInput => ({
 
 export function install(): void {
   VIEWS.add({ boms: bomsView });
-  ACT.add('inv.view', { bomedit: (element) => bomEditor(bom(idOf(element))) });
+  ACT.add(ofRecord.inv, { bomedit: (element) => bomEditor(bom(idOf(element))) });
   ACT.add('inv.create', {
     bomsave: (button) => finish(() => saveBom(idOf(button), typedBom()), L('تم الحفظ', 'Saved')),
   });

@@ -16,6 +16,7 @@ import { ico } from '../../shell/icons.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
+import { ofRecord } from '../../tenancy/rights.ts';
 import { type StatusText, statusDot } from '../status-dot.ts';
 import { bom, bomCost } from './bill-of-materials.ts';
 import type { ProductionOrder } from './production.rules.ts';
@@ -201,7 +202,7 @@ const askCancel = (id: string): void =>
 export function install(): void {
   VIEWS.add({ production: productionView });
   ON.add({ popv: poPreview });
-  ACT.add('inv.view', { poedit: (element) => openOrder(idOf(element)) });
+  ACT.add(ofRecord.inv, { poedit: (element) => openOrder(idOf(element)) });
   ACT.add('inv.create', {
     posave: (button) => finish(() => saveOrder(idOf(button), typedOrder()), L('حُفظت المسودة', 'Draft saved')),
   });

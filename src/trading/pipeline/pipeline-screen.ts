@@ -11,6 +11,7 @@ import { finish, guard } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, act, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { match, searchBox } from '../../shell/tables/filters.ts';
+import { ofRecord } from '../../tenancy/rights.ts';
 import './pipeline.css';
 import { editLead, enteredLead } from './lead-editor.ts';
 import { ldProb, type Opportunity, STG, type Stage } from './leads.rules.ts';
@@ -105,7 +106,7 @@ function quote(id: string): void {
 
 export function install(): void {
   VIEWS.add({ pipeline: pipelineView });
-  ACT.add(null, { ldedit: (element) => editLead(idOf(element)) });
+  ACT.add(ofRecord.sales, { ldedit: (element) => editLead(idOf(element)) });
   ACT.add('sales.create', {
     ldsave: (button) => finish(() => saveLead(...enteredLead(), idOf(button)), L('تم الحفظ', 'Saved')),
     lddel: (button) => finish(() => deleteLead(idOf(button))),

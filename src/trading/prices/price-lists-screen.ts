@@ -9,6 +9,7 @@ import { finish } from '../../shell/guard.ts';
 import { codeCell } from '../../shell/master-data/master.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
+import { ofRecord } from '../../tenancy/rights.ts';
 import { editPriceList, enteredPriceList } from './price-list-editor.ts';
 import { isLive, type PriceList } from './price-lists.rules.ts';
 import { savePriceList } from './price-lists.ts';
@@ -69,7 +70,7 @@ function priceListsView(): ViewResult {
 
 export function install(): void {
   VIEWS.add({ pricelists: priceListsView });
-  ACT.add(null, { pledit: (element) => editPriceList(idOf(element)) });
+  ACT.add(ofRecord.sales, { pledit: (element) => editPriceList(idOf(element)) });
   ACT.add('sales.create', {
     plsave: (button) => finish(() => savePriceList(...enteredPriceList(), idOf(button)), L('تم الحفظ', 'Saved')),
   });
