@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { S, UI } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
+import { counted, errMsg, L, TErr } from '../../kernel/texts.ts';
 import { wh } from '../../ledger/lookups.ts';
 import { r4 } from '../../ledger/money.ts';
 import { Q } from '../../shell/cells.ts';
@@ -20,7 +20,7 @@ import { type LabelOptions, labelsDialog } from '../labels/label-dialog.ts';
 import { lblBin } from '../labels/labels.ts';
 import { binMap, binsOf } from '../tracking/slots.ts';
 import { binCard } from './bin-card.ts';
-import { type BinRange, binGenCodes, createBin, createBins, deactivateBin, deleteBin } from './bins.ts';
+import { type BinRange, binGenCodes, createBin, createBins, deactivateBin, deleteBin, missingBins } from './bins.ts';
 
 /** The screen of storage bins. */
 
@@ -85,8 +85,8 @@ function binsView(): ViewResult {
   };
 }
 
-const warehouseField = (chosen: string | undefined): Html =>
-  fld(L('المستودع', 'Warehouse'), sel('bn_wh', OPT.whs(), chosen), 'full', true);
+const warehouseField = (chosen: string | undefined, on = ''): Html =>
+  fld(L('المستودع', 'Warehouse'), sel('bn_wh', OPT.whs(), chosen, { on }), 'full', true);
 
 const oneDialog = (whId: string | undefined): void =>
   openModal({
@@ -110,15 +110,21 @@ const entered = (): BinRange => ({
   levels: [vn('bg_l1'), vn('bg_l2')],
 });
 
-function preview(range: BinRange): Html {
-  const codes = binGenCodes(range);
-  if (!codes.length) return html`${L('أدخل الممرات والرفوف', 'Enter aisles and racks')}`;
+function preview(whId: string, range: BinRange): Html {
+  if (!binGenCodes(range).length) return html`${L('أدخل الممرات والرفوف', 'Enter aisles and racks')}`;
+  let codes: string[];
+  try {
+    codes = missingBins(whId, range);
+  } catch (error) {
+    if (!(error instanceof TErr)) throw error;
+    return html`${errMsg(error)}`;
+  }
   const shown = html.join(
     codes.slice(0, 4).map((code) => html`<span class="num">${code}</span>`),
     L('، ', ', '),
   );
   return html`
-    ${L('سيتم إنشاء ', 'Will create ')}<b class="num">${codes.length}</b> ${L('موقعاً: ', 'bins: ')}${shown}${
+    ${L('سيتم إنشاء ', 'Will create ')}${counted(codes.length, ['موقع واحد', 'موقعين', '# مواقع', '# موقعاً'], ['1 bin', '# bins'])}: ${shown}${
       codes.length > 4 && html` … <span class="num">${codes.at(-1)}</span>`
     }
   `;
@@ -134,14 +140,14 @@ function manyDialog(whId: string | undefined): void {
     title: L('إنشاء مواقع التخزين', 'Create storage bins'),
     body: html`
       <div class="fgrid">
-        ${warehouseField(whId)}
+        ${warehouseField(whId, 'bgprev')}
         ${fld(L('الممرات', 'Aisles'), inp('bg_aisles', aisles, { ltr: true, on: 'bgprev' }), 'full', true)}
         ${number('bg_r1', L('الرفوف من', 'Racks from'), racks[0])}
         ${number('bg_r2', L('إلى', 'to'), racks[1])}
         ${number('bg_l1', L('المستويات من', 'Levels from'), levels[0])}
         ${number('bg_l2', L('إلى', 'to'), levels[1])}
       </div>
-      <p id="bg_prev" role="status">${preview(PRESET)}</p>
+      <p id="bg_prev" role="status">${preview(whId ?? '', PRESET)}</p>
       <p class="hint">
         ${L(
           'الصيغة: ممر-رف-مستوى مثل A-01-1. اكتب الممرات كمدى A-C أو قائمة A,B,D. المواقع الموجودة لا تتكرر.',
@@ -174,7 +180,7 @@ const named = (element: HTMLElement): Bin[] => S.bins.filter(({ id }) => id === 
 
 export function install(): void {
   VIEWS.add({ bins: binsView });
-  ON.add({ bgprev: () => redraw('bg_prev', preview(entered())) });
+  ON.add({ bgprev: () => redraw('bg_prev', preview(v('bn_wh'), entered())) });
   ACT.add(null, {
     bincard: (row) => named(row).forEach(binCard),
     binlbl1: (button) => printLabels(named(button), { tpl: 'th-10050' }),

@@ -52,6 +52,7 @@ test('bins are created in one go, each once, in the order in which people count'
   expect(refusal(() => createBins('WH-01', range('A', [1, 200], [1, 31])))).toBe('Up to 5000 bins at a time');
   createBins('WH-01', range('A', [1, 200], [1, 25]));
   expect(refusal(() => createBins('WH-01', range('')))).toBe('Nothing to create');
+  expect(refusal(() => createBins('WH-01', range('B')))).toBe('All these bins already exist');
 });
 
 test('a bin with stock stays in use; one with movements is never deleted', () => {

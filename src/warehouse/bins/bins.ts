@@ -59,15 +59,23 @@ export function binGenCodes({ aisles, racks, levels }: BinRange): string[] {
   return aislesIn(aisles).flatMap((aisle) => rackCodes.flatMap((rack) => levelCodes.map((level) => `${aisle}-${rack}-${level}`)));
 }
 
-/** Creates the bins of a range that the warehouse lacks. */
-export function createBins(whId: string, range: BinRange): void {
-  const place = warehouse(whId);
+/** The codes of a range that the warehouse lacks. Refuses a range that creates nothing or too much. */
+export function missingBins(whId: string, range: BinRange): string[] {
+  const { id } = warehouse(whId);
   const codes = binGenCodes(range);
   if (!codes.length) fail('لا توجد مواقع للإنشاء', 'Nothing to create');
   if (codes.length > MOST) fail('الحد الأقصى 5000 موقع في المرة', 'Up to 5000 bins at a time');
-
-  const known = new Set(S.bins.filter((bin) => bin.wh === place.id).map((bin) => bin.code));
+  const known = new Set(S.bins.filter((bin) => bin.wh === id).map((bin) => bin.code));
   const missing = [...new Set(codes)].filter((code) => !known.has(code));
+  if (!missing.length) fail('هذه المواقع موجودة كلها', 'All these bins already exist');
+  return missing;
+}
+
+/** Creates the bins of a range that the warehouse lacks. */
+export function createBins(whId: string, range: BinRange): void {
+  const place = warehouse(whId);
+  const missing = missingBins(whId, range);
+
   for (const code of missing) addBin(place.id, code);
   audit('create', 'bins', `${nm(place)} ×${missing.length}`);
 }
