@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { daysText, L, nm } from '../kernel/texts.ts';
+import { counted, daysText, L, nm } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
 import { project } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
@@ -58,7 +58,12 @@ export function peopleTab(context: DashContext): DashTabResult {
       v: dxNum(employees.length),
       chips: [
         html`${shareName()} ${dxNum(nationalShare(employees))}`,
-        drafts > 0 && html`${dxNum(drafts)} ${L('مسير بانتظار الاعتماد', 'payroll awaiting approval')}`,
+        drafts > 0 &&
+          counted(
+            drafts,
+            ['مسير واحد بانتظار الاعتماد', 'مسيران بانتظار الاعتماد', '# مسيرات بانتظار الاعتماد', '# مسيراً بانتظار الاعتماد'],
+            ['1 payroll awaiting approval', '# payrolls awaiting approval'],
+          ),
       ],
       note: asOf(day),
       s: costs.map(({ month }) => S.employees.filter((employee) => empActiveIn(employee, month)).length),

@@ -75,10 +75,16 @@ function lateFilings({ overdue }: BkSummary): Html | false {
     html`
       <div class="warn row">
         <span>
-          <span class="num">${overdue.length}</span> ${L(
-            'إقرارات تجاوزت موعدها النظامي، أقدمها ',
-            'filings are past their statutory date; the oldest is ',
-          )}${bkFilName(oldest)} (${D(oldest.due)})
+          ${counted(
+            overdue.length,
+            [
+              'إقرار واحد تجاوز موعده النظامي',
+              'إقراران تجاوزا موعدهما النظامي',
+              '# إقرارات تجاوزت موعدها النظامي',
+              '# إقراراً تجاوزت موعدها النظامي',
+            ],
+            ['1 filing is past its statutory date', '# filings are past their statutory date'],
+          )}${overdue.length > 1 ? L('، أقدمها ', '; the oldest is ') : ': '}${bkFilName(oldest)} (${D(oldest.due)})
         </span>
         ${toTab('filings', L('عرض الإقرارات', 'View filings'), 'btn sm')}
       </div>

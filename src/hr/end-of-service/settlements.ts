@@ -43,7 +43,7 @@ function checkSalaryDays({ id, hire = '' }: Readonly<Employee>, settlement: Pick
     if (days > left)
       fail(
         `مسير ${month} مرحّل، والمتبقي من أيام راتب الشهر ${left}`,
-        `The payroll of ${month} is posted: ${left} salary days of that month are still unpaid`,
+        `The payroll of ${month} is posted. Salary days of that month that are still unpaid: ${left}`,
       );
   }
 }

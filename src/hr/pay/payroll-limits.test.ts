@@ -106,7 +106,7 @@ describe('salary days are paid once', () => {
   test('a settlement pays only days that the posted payroll left', () => {
     person().end = '2026-06-15';
     pay();
-    expect(refusal(() => settle({ salDays: 6 }))).toMatch('5 salary days of that month are still unpaid');
+    expect(refusal(() => settle({ salDays: 6 }))).toMatch('Salary days of that month that are still unpaid: 5');
     expect(settle({ salDays: 5 }).salAmt).toBe(1000);
     expect(['2026-05-31', '2026-06-05', '2026-06-20'].map((date) => daysOverpaid(S, person(), date))).toEqual([15, 10, 0]);
   });

@@ -43,7 +43,7 @@ test('all alerts appear in order', () => {
     'warn 1 delivery not yet invoiced: DN-00001 · Customer > dn',
     'info Depreciation for Apr 2026 is due: Expected 30.00 > depreciation',
     'info Payroll awaiting approval: May 2026 > payroll',
-    'info Unposted drafts: 1 sales > sales',
+    'info Unposted drafts: 1 sales invoice > sales',
     'warn 1 supplier bill due within 7 days or overdue: 115.00 SAR > bills',
     'warn VAT return for quarter ending 2026-03-31 is not settled: Due by the end of the month after the quarter > vat',
     'bad Project over budget: Project: 100.00 / 99.00 > projects',

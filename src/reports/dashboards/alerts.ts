@@ -249,10 +249,30 @@ function drafts(): Alerts {
     documents.filter(({ status }) => status === 'draft');
   const waiting = (
     [
-      ['sales', draftsOf(S.sales.filter(({ kind }) => kind === 'inv')), 'فاتورة مبيعات', 'sales'],
-      ['credits', draftsOf(S.sales.filter(({ kind }) => kind === 'cn')), 'إشعار دائن', 'credit notes'],
-      ['bills', draftsOf(S.bills), 'فاتورة مورد', 'bills'],
-      ['journal', draftEntries(), 'قيد يومية', 'journals'],
+      [
+        'sales',
+        draftsOf(S.sales.filter(({ kind }) => kind === 'inv')),
+        ['فاتورة مبيعات واحدة', 'فاتورتا مبيعات', '# فواتير مبيعات', '# فاتورة مبيعات'],
+        ['1 sales invoice', '# sales invoices'],
+      ],
+      [
+        'credits',
+        draftsOf(S.sales.filter(({ kind }) => kind === 'cn')),
+        ['إشعار دائن واحد', 'إشعاران دائنان', '# إشعارات دائنة', '# إشعاراً دائناً'],
+        ['1 credit note', '# credit notes'],
+      ],
+      [
+        'bills',
+        draftsOf(S.bills),
+        ['فاتورة مورد واحدة', 'فاتورتا موردين', '# فواتير موردين', '# فاتورة مورد'],
+        ['1 bill', '# bills'],
+      ],
+      [
+        'journal',
+        draftEntries(),
+        ['قيد يومية واحد', 'قيدا يومية', '# قيود يومية', '# قيد يومية'],
+        ['1 journal entry', '# journal entries'],
+      ],
     ] as const
   ).filter(([, documents]) => documents.length);
   const [first] = waiting;
@@ -262,7 +282,7 @@ function drafts(): Alerts {
       s: 'info',
       ic: 'edit',
       t: L('مسودات غير مرحّلة', 'Unposted drafts'),
-      d: waiting.map(([, { length }, ar, en]) => `${length} ${L(ar, en)}`).join(' · '),
+      d: waiting.map(([, { length }, ar, en]) => counted(length, ar, en)).join(' · '),
       go: route,
       // The filter "Drafts" leaves out what is waiting for approval.
       f: [route, documents.some(({ pending }) => pending) ? 'all' : 'draft'],

@@ -103,7 +103,7 @@ export function drawPrinted(): void {
     const count = left.toLocaleString('en');
     const note = html`
       <p class="unprinted">
-        ${L(`لم يُطبع ${count} من الصفوف. صدّر القائمة إلى Excel لتراها كلها`, `${count} more rows are not printed. Export the list to Excel to see them all`)}
+        ${L(`لم يُطبع ${count} من الصفوف. صدّر القائمة إلى Excel لتراها كلها`, `Rows that are not printed: ${count}. Export the list to Excel to see them all`)}
       </p>
     `;
     element.after(elementOf(note));
