@@ -110,7 +110,7 @@ const [CUSTOMER, SUPPLIER] = [/عملاء|عميل|زبائن|customer|client/, 
 /** What customers have paid, or suppliers have got, before there was an invoice. */
 export const IN_ADVANCE = /مقدم|عربون|عرابين|تحت حساب|advance|deposit|prepa/;
 
-const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?مبيعات|\bvat\b|sales tax/;
+const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?(?:مبيعات|مشتريات|مدخلات|مخرجات)|\bvat\b|(?:sales|input|output) tax/;
 
 /**
  * What other programs call the accounts that the system posts to by itself. Money that was paid in advance is part of what
