@@ -57,7 +57,12 @@ const COUNT = `
 /** A file with 20,000 new items and their opening stock. */
 const itemsFile = (): { name: string; mimeType: string; buffer: Buffer } => {
   const rows = Array.from({ length: 20_000 }, (_, n) => `X${n},Part ${n},5,11.5`);
-  return { name: 'items.csv', mimeType: 'text/csv', buffer: Buffer.from(['code,name,quantity,cost', ...rows].join('\n')) };
+  const heading = `Stock at ${new Date().toISOString().slice(0, 10)}`;
+  return {
+    name: 'items.csv',
+    mimeType: 'text/csv',
+    buffer: Buffer.from([heading, 'code,name,quantity,cost', ...rows].join('\n')),
+  };
 };
 
 /**

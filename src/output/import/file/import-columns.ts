@@ -237,6 +237,9 @@ export function missing(map: ColumnMap, { cols, oneOf = [] }: Sought): ImportCol
   );
 }
 
+/** How many rows tell what a column without a title holds. */
+const SAMPLE = 200;
+
 /** The names of records in a column without a title: the only one of texts, when no other column holds names. */
 function untitledNames(
   rows: readonly (readonly CellContent[])[],
@@ -244,12 +247,13 @@ function untitledNames(
   { cols }: Sought,
 ): ColumnMap {
   const key = ['ar', 'party'].find((name) => cols.some((column) => column.key === name));
-  const below = rows.slice(hdr + 1).filter((row) => row.filter((cell) => cell !== '').length > 1);
+  if (!key || map[key] !== undefined) return map;
+  const below = rows.slice(hdr + 1, hdr + 1 + SAMPLE).filter((row) => row.filter((cell) => cell !== '').length > 1);
   const isOfTexts = (at = -1): boolean => 2 * below.filter((row) => isText(row[at] ?? '')).length > below.length;
-  const width = Math.max(0, ...below.slice(0, HEAD_ROWS).map((row) => row.length));
+  if (isOfTexts(map['code'])) return map;
+  const width = Math.max(0, ...below.map((row) => row.length));
   const [untitled, another] = Array.from({ length: width }, (_, at) => at).filter((at) => !titles[at] && isOfTexts(at));
-  const isFree = key && map[key] === undefined && !isOfTexts(map['code']);
-  return isFree && untitled !== undefined && another === undefined ? { ...map, [key]: untitled } : map;
+  return untitled === undefined || another !== undefined ? map : { ...map, [key]: untitled };
 }
 
 /** The first row that can only hold titles, in a table whose titles are all unknown. */
