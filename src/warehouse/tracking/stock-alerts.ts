@@ -2,14 +2,24 @@ import { S } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { wh } from '../../ledger/lookups.ts';
-import { fmtQ, SAME_QTY } from '../../ledger/money.ts';
+import { fmtQ, r4, SAME_QTY } from '../../ledger/money.ts';
 import { addAlerts, type DashboardAlert } from '../../reports/dashboards/alerts.ts';
-import { slotMap, textOrder } from './slots.ts';
+import { type SlotBalance, slotMap, textOrder } from './slots.ts';
 
 /** What the dashboard tells about the warehouse: lots that expire, counts that are not finished. */
 
 /** Lots named in the alert. */
 const NAMED = 4;
+
+/** The lots of an item, each with what all bins and warehouses have of it. */
+function lotsIn(slots: readonly SlotBalance[] = []): SlotBalance[] {
+  const lots = new Map<string, SlotBalance>();
+  for (const slot of slots) {
+    const { qty, exp } = lots.get(slot.lot) ?? { qty: 0, exp: '' };
+    lots.set(slot.lot, { ...slot, qty: r4(qty + slot.qty), exp: exp || slot.exp });
+  }
+  return [...lots.values()];
+}
 
 export function lotAlert(asOf: string): DashboardAlert | undefined {
   const until = addDays(asOf, 30);
@@ -17,7 +27,7 @@ export function lotAlert(asOf: string): DashboardAlert | undefined {
   if (!items.length) return undefined;
   const slots = slotMap();
   const lots = items
-    .flatMap((item) => (slots.get(item.id) ?? []).map((slot) => ({ ...slot, name: nm(item) })))
+    .flatMap((item) => lotsIn(slots.get(item.id)).map((lot) => ({ ...lot, name: nm(item) })))
     .filter(({ qty, exp }) => qty > SAME_QTY && exp && exp <= until)
     .sort((a, b) => textOrder(a.exp, b.exp));
   if (!lots.length) return undefined;
