@@ -41,7 +41,10 @@ async function does<T>(role: string, work: () => T, user: Partial<User> = {}): P
   const page = await new Page(somebody, { ...(own as User), ...user }).load();
   page.shared = { users, roles, approvalRules };
   const result = page.work(work);
-  expect([await page.send(), page.refused, checkBooks(page.books)]).toEqual([[200], [], []]);
+  expect([await page.send(), page.refused]).toEqual([[200], []]);
+  // Not everybody sees the advances that payments name.
+  const { books } = await new Page(await server.as('admin'), own as User).load();
+  expect(checkBooks(books)).toEqual([]);
   return result;
 }
 
