@@ -114,13 +114,13 @@ export function withoutRight(
 
 export const NO_RIGHT = (): string => L(...withoutRight());
 
-/** Disables the buttons of actions that the user may not run; the tooltip says why. */
+/** Greys out the buttons of actions that the user may not run. The tooltip says why, and so does a press. */
 export function applyPerms(root: Element | null): void {
   if (!CURU || !root) return;
   for (const button of root.querySelectorAll<HTMLButtonElement>('button[data-a]')) {
     const right = permForAction(button.dataset['a'] as string, button);
     if (!right || can(right)) continue;
-    button.disabled = true;
+    button.ariaDisabled = 'true';
     button.title = NO_RIGHT();
   }
 }
