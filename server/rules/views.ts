@@ -131,9 +131,11 @@ export function viewOf(writer: Writer): View | undefined {
   return new Map<string, See>([
     // Lists of human resources are private unless they are named below.
     ...COLLECTIONS.filter(isOfStaff).map(({ name }): [string, See] => [name, nothing]),
+    ['departments', (department) => department],
     ['employees', openEmployee],
     ['payrolls', summary],
-    ['loans', paysStaff ? openLoan : nothing],
+    // An advance that was paid out is a payment, which everybody sees.
+    ['loans', (loan) => (paysStaff || loan['disb'] ? openLoan(loan) : undefined)],
     ['requests', seeRequest],
     ['attachments', seeFile],
     // Papers for the bookkeeping service, with a note that may name salaries.
