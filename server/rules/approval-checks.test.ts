@@ -9,7 +9,7 @@ import { completed } from '../../src/kernel/steps.ts';
 import { ensureEmpAccounts } from '../../src/ledger/chart.ts';
 import { saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
-import type { VoucherInput } from '../../src/ledger/documents/vouchers.ts';
+import { cancelVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import type { Bill, Employee, JournalLine, Sale, StockKind } from '../../src/ledger/records.ts';
@@ -209,6 +209,11 @@ test('a payment that a correction raises is approved again, and one with another
     correctVoucher(result, corrected({ amount: 900, memo }), 'x');
     expect(S.vouchers.find((voucher) => voucher.id === result)).toMatchObject({ amount: 900, memo });
   });
+});
+
+test('a payment is approved and cancelled in one upload', async () => {
+  const { id } = await does('accountant', () => file('pay'));
+  await does('admin', () => cancelVoucher(approveRequest(id).result ?? ''));
 });
 
 /** Makes a frame of two pipes. */

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { S, setP, type User } from '../../src/kernel/state.ts';
+import { addAsset } from '../../src/ledger/assets/assets.ts';
+import { cancelLastDep, runDepreciation } from '../../src/ledger/assets/depreciation.ts';
 import { addDays, todayISO } from '../../src/ledger/dates.ts';
 import { approveBill, saveBill, voidBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
@@ -98,15 +100,26 @@ function overpay(): void {
   other.alloc = [{ doc: receipt.alloc?.[0]?.doc ?? '', amt: 5000 }];
 }
 
+/** Depreciates a machine by its whole cost in a month. */
+function depreciateAll(): void {
+  const bought = { ar: 'آلة', en: 'Machine', cat: 'EQP', cost: 60_000, life: 60, funding: 'cash', method: '1102' } as const;
+  const machine = addAsset({ ...bought, date: '2026-01-01', depStart: '2026-01' } as never);
+  machine.life = 1;
+  runDepreciation('2026-01');
+  machine.life = 60;
+  cancelLastDep();
+}
+
 const cancelLater = (): void => {
   cancelVoucher(pay(sell()).id, '2099-01-01');
 };
 
 test.each<[role: string, what: string, work: () => void, refusal: string]>([
-  ['cfo', 'has paid an invoice 50 times', overpay, 'exceed its total by 4,950.00'],
-  ['cfo', 'counts until 2099', cancelLater, 'cannot be cancelled on a later day than today'],
-  ['sales', 'was cancelled without the right to do so', () => cancelVoucher(pay(sell()).id), 'You do not have permission'],
-])('%s uploads a cancelled receipt that %s', async (role, _, work, refusal) => {
+  ['cfo', 'a month’s depreciation of 60,000 for a machine that lasts for five years', depreciateAll, 'Run the depreciation'],
+  ['cfo', 'a receipt that has paid an invoice 50 times', overpay, 'exceed its total by 4,950.00'],
+  ['cfo', 'a receipt that counts until 2099', cancelLater, 'cannot be cancelled on a later day than today'],
+  ['sales', 'a receipt, without the right to cancel it', () => cancelVoucher(pay(sell()).id), 'You do not have permission'],
+])('%s posts and cancels %s', async (role, _, work, refusal) => {
   const page = await open(role);
   page.work(work);
   expect((await page.send())[1]).toContain(refusal);
