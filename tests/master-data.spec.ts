@@ -50,5 +50,5 @@ test("users without the right to edit open a record's form without its buttons",
   await expect(page.getByRole('button', { name: 'Delete' })).toBeDisabled();
   // Phones show no tooltips: a press says whom to ask.
   await page.getByRole('button', { name: 'Save' }).click({ force: true });
-  await expect(page.getByRole('status')).toContainText('Ask your administrator');
+  await expect(page.getByRole('alert')).toContainText('Ask your administrator');
 });
