@@ -174,8 +174,12 @@ test('refusals leave the books as they were', () => {
         }),
     ],
     [
-      '1103 · Accounts receivable is kept by customer or supplier: choose the party',
+      'Refunds to customers and from suppliers are journal entries: choose the party on the line of 1103 · Accounts receivable',
       () => voucher({ counterAcc: '1103', amount: 1 }),
+    ],
+    [
+      '2101 · Accounts payable is kept by customer or supplier: choose the party',
+      () => voucher({ counterAcc: '2101', amount: 1 }),
     ],
     ['Counter account cannot be the same cash account', () => voucher({ counterAcc: '1102', amount: 1 })],
     ['Line 2 amount must be greater than zero', () => voucher({ lines: lines('5202', '5203') })],

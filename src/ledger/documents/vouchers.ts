@@ -44,6 +44,12 @@ function counterLines(voucher: VoucherInput, amount: number): VoucherLine[] {
     const n = i + 1;
     const account = acc(line.acc);
     if (!account?.postable) fail(`اختر الحساب في البند ${n}`, `Choose the account on line ${n}`);
+    // Vouchers are for customers who pay and suppliers who are paid.
+    if (account.role === (isReceipt(voucher.kind) ? 'ap' : 'ar'))
+      fail(
+        `ما يُرد إلى عميل أو يرده مورد يُسجّل بقيد يومية: اختر الطرف في سطر الحساب ${accLabel(line.acc)}`,
+        `Refunds to customers and from suppliers are journal entries: choose the party on the line of ${accLabel(line.acc)}`,
+      );
     if (account.role === 'ar' || account.role === 'ap')
       fail(
         `حساب ${accLabel(line.acc)} يُسجّل باسم عميل أو مورد: اختر الطرف`,
