@@ -4,9 +4,10 @@ import { S } from '../../kernel/state.ts';
 import { daysText, L, ltr, nm } from '../../kernel/texts.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { creditsOf } from '../../ledger/documents/offsets.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { paymentsOf } from '../../ledger/documents/settled.ts';
-import { sale } from '../../ledger/lookups.ts';
+import { sale, voucher } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { asTyped } from '../../output/forms/form-parts.ts';
@@ -157,11 +158,16 @@ function freeze(id: string): void {
 /** What remains to be done with the invoice of a cancelled subscription. */
 function afterCancelling(invoice: Readonly<Sale> | undefined): string {
   if (!invoice) return L('أُلغي الاشتراك', 'Subscription cancelled');
-  if (invoice.status !== 'issued')
-    return L(
-      'أُلغي الاشتراك. فاتورته لم تصدر بعد: احذف مسودتها',
-      'Subscription cancelled. Its invoice is not issued yet: delete the draft',
+  if (invoice.status !== 'issued') {
+    const onAccount = creditsOf(invoice.ct).filter(({ from }) => voucher(from)?.memo === invoice.ref);
+    const numbers = onAccount.map(({ no }) => no).join(L('، ', ', '));
+    return (
+      L(
+        'أُلغي الاشتراك. فاتورته لم تصدر بعد: احذف مسودتها',
+        'Subscription cancelled. Its invoice is not issued yet: delete the draft',
+      ) + (numbers && L(`، ولرد المبلغ للعضو ألغِ سند القبض ${ltr(numbers)}`, `. To refund the member, cancel receipt ${numbers}`))
     );
+  }
   const receipts = paymentsOf(invoice.id).map(({ no }) => no);
   if (!receipts.length || saleBalance(invoice) > halfUnit())
     return L(
