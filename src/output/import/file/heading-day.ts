@@ -5,9 +5,10 @@ import { bDate, bDigits, monthOf } from './written-values.rules.ts';
 
 const DAY = /\d{4}[-/.]\d\d?[-/.]\d\d?|\d\d?[-/.]\d\d?[-/.]\d{2,4}/;
 const WORD = /[a-z\u0600-\u06FF]{3,}/;
-/** Days, and months with their year: "31 December 2025", "December 31, 2025", "December 2025". */
+/** Days, and months with their year: "31 December 2025", "December 31, 2025", "December 2025", "31-Dec-25". */
 const WRITTEN = new RegExp(
-  `${DAY.source}|(?:\\d\\d?(?:st|nd|rd|th)?[\\s-]+)?${WORD.source}[\\s,-]+(?:\\d\\d?(?:st|nd|rd|th)?,?\\s+)?\\d{4}(?![-/.\\d])`,
+  `${DAY.source}|(?:\\d\\d?(?:st|nd|rd|th)?[\\s-]+)?${WORD.source}[\\s,-]+(?:\\d\\d?(?:st|nd|rd|th)?,?\\s+)?\\d{4}(?![-/.\\d])|` +
+    `\\d\\d?[\\s-]+${WORD.source}[\\s-]+\\d\\d(?![:\\d])`,
   'gi',
 );
 /** What stands before the day on which a file was made. */
