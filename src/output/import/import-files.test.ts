@@ -225,6 +225,13 @@ Printed by admin,,,Page 1 of 1`,
     ['1101 130 0', '3101 0 130'],
   ],
   [
+    'one without codes, whose accounts all stand below their group',
+    'ob',
+    BALANCE,
+    'Particulars,Debit,Credit\nCurrent Assets,130,\nCash on hand,105,\nStock 1 of 2,25,\nCapital Account,,130\nShare capital,,130',
+    ['- The total of its accounts', '1101 105 0', '- Which account is it here?', '- The total of its accounts', '3101 0 130'],
+  ],
+  [
     'one whose names have no title',
     'ob',
     BALANCE,
@@ -257,6 +264,7 @@ test.each([
   ['Trial balance from 01/01/2026 to 05/31/2026 · Printed on 02/06/2026', '2026-05-31'],
   ['ميزان المراجعة لشهر ديسمبر 2025', '2025-12-31'],
   ['Balances at the 30th April 2026', '2026-04-30'],
+  ['Trial balance 1-Jan-26 to 30-Apr-26', '2026-04-30'],
   ['Trial balance of Gulf Marine 2025', ''],
 ])('the day of the balances in "%s" is %s', (heading, day) => {
   expect(pendingImport('ob', '', [sheet('', `${heading}\n\nCode,Name,Debit,Credit\n1101,Cash,5,`)]).date).toBe(day);
@@ -319,6 +327,17 @@ Total,,,,220`,
     ['true 1 100', 'true 2 50'],
   ],
   ['a numbered list of balances', 'No,Customer,Balance\n1,Sara Trading,100\n2,Omar Foods,50', ['false  100', 'false  50']],
+  [
+    'balances in two columns',
+    'Customer,Phone,Debit,Credit\nSara Trading,0501,100,\nOmar Foods,0502,,70\nTotal,,100,70',
+    ['false  100', 'false  -70', '- Totals row'],
+  ],
+  ['balances that name their side', 'Customer,Balance\nSara Trading,100 Dr\nOmar Foods,70 Cr', ['false  100', 'false  -70']],
+  [
+    'balances beside which a column names their side',
+    'Supplier,Amount,Dr / Cr\nNile Paper,100,Cr\nOmar Foods,30,Dr',
+    ['true  100', 'true  -30'],
+  ],
   [
     'documents of a party that is both, when nothing tells their side',
     'Name,No,Date,Amount\nOmar Foods,1,20/05/2026,100',

@@ -10,33 +10,46 @@ import { typesNamed } from './account-words.ts';
 
 export const typeIn = (row: FileRow): AccountType | undefined => typesNamed(row.text('type'))[0];
 
-/** Code and name of a row. They often share a column: "1101 - Cash". Some programs have names only. */
+/**
+ * Code and name of a row. They often share a column: "1101 - Cash". Some programs have names only, which may hold figures:
+ * "Input VAT 5%".
+ */
 export function written(row: FileRow): { code: string; name: string } {
-  const text = row.code('code');
-  if (!/\d/.test(text) && !acc(text)) return { code: '', name: row.text('ar') || text };
+  const [text, ar] = [row.code('code'), row.text('ar')];
   const { code, name } = codeAndName(text) ?? { code: text, name: '' };
-  return { code, name: row.text('ar') || name };
+  const isName = !/\d/.test(code) || (!ar && !name && /\p{L}.*\s|\s.*\p{L}/u.test(code));
+  return isName && !acc(text) ? { code: '', name: ar || text } : { code, name: ar || name };
 }
 
 /** What only accounts call their codes and names. */
 export const CODE_TITLES = ['gl code', 'ledger code', 'a/c code', 'a/c no', 'acct code', 'acct no'];
 export const NAME_TITLES = ['ledger', 'ledger name', 'a/c name', 'acct name', 'account title', 'account description', 'البيان'];
 
-/** The columns of a trial balance that hold the closing balances. */
+/** The columns that hold closing balances. The side of each may have a column of its own, which names both. */
 export const BALANCE_COLUMNS: readonly ImportColumn[] = [
+  { key: 'side', ar: 'مدين أو دائن', en: 'Debit or credit', closing: true, extra: true },
   { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true, pair: 'credit' },
   { key: 'credit', ar: 'دائن', en: 'Credit', n: 'amount', closing: true, pair: 'debit' },
   { key: 'balance', ar: 'الرصيد', en: 'Balance', n: 'amount', closing: true, insteadOf: ['debit', 'credit'], extra: true },
 ];
 
-/** The balance of a row, credits as negative. A single column may name the side of its amounts. */
-export function balanceOf(row: FileRow): number {
+/** What the side of an amount is called, beside it or in a column of its own. */
+const SIDES: readonly (readonly [sign: 1 | -1, name: RegExp])[] = [
+  [-1, /^c$|\bcr(?:edit)?\b|دائن/i],
+  [1, /^d$|\bdr\b|\bdebit\b|مدين/i],
+];
+
+/** The balance of a row, credits as negative; nothing when the file doesn't name the side of its amounts. */
+export function sidedBalance(row: FileRow, key: string): number | undefined {
   const [debit, credit] = [row.amount('debit') ?? 0, row.amount('credit') ?? 0];
   if (debit || credit) return r2(debit - credit);
-  const [amount, text] = [row.amount('balance') ?? 0, row.text('balance')];
-  if (/\bcr\b|دائن/i.test(text)) return -Math.abs(amount);
-  return /\bdr\b|مدين/i.test(text) ? Math.abs(amount) : amount;
+  const texts = [row.text(key), row.text('side')];
+  const [sign] = SIDES.find(([, name]) => texts.some((text) => name.test(text))) ?? [];
+  return sign && sign * Math.abs(row.amount(key) ?? 0);
 }
+
+/** The balance of a row, credits as negative. */
+export const balanceOf = (row: FileRow): number => sidedBalance(row, 'balance') ?? row.amount('balance') ?? 0;
 
 /** What a padded code says: 11 for 110000, and 1-1 for 1-1000. */
 export const stemOf = (code: string): string => code.replace(/[-./0]+$/, '');
@@ -95,12 +108,13 @@ export function headersIn(byCode: ReadonlyMap<string, FileRow>, above: Map<strin
 
 /**
  * The group of each row, for files without codes whose groups stand above their accounts with the total of them. Debits and
- * credits tell whether the groups were found: without them, they are equal.
+ * credits tell whether the groups were found: without them, they are equal. When they are equal with them as well, either all
+ * accounts are in a group or none.
  */
 export function groupsIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, FileRow> {
   const amounts = new Map(rows.map((row) => [row, Math.round(1000 * balanceOf(row))]));
   const amountOf = (row: FileRow | undefined): number => (row && amounts.get(row)) ?? 0;
-  if (!sum(rows, amountOf)) return new Map();
+  const isBalanced = !sum(rows, amountOf);
   /** The accounts and groups after a row that are in no group yet, from the last one. */
   const single: FileRow[] = [];
   /** Where those begin that have the total of a row. */
@@ -120,7 +134,9 @@ export function groupsIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, FileRow
       for (const other of single.splice(beginning(row, least))) groups.set(other, row);
       single.push(row);
     }
-    if (!sum(single, amountOf)) return groups;
+    const headers = new Set(groups.values());
+    const isComplete = headers.size < groups.size && single.every((row) => !amountOf(row) || headers.has(row));
+    if (!sum(single, amountOf) && (!isBalanced || isComplete)) return groups;
   }
   return new Map();
 }

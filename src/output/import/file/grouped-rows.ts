@@ -20,20 +20,26 @@ const NO_NAME = /^(?:(?:grand |sub ?)?totals?|printed|generated|page|user)\b|^(?
 /** What stands before a name: "Customer: ". */
 const LABEL = /^[^:\d]{2,25}:\s*/;
 
+/** The columns with the open amounts. */
+const amountsIn = ({ amt = -1, debit = -1, credit = -1 }: ColumnMap): readonly number[] => [amt, debit, credit];
+
 /** What stands in a row beside its amount, unless it is an invoice. */
-function headingIn(row: readonly CellContent[], { amt = -1, date, due }: ColumnMap): string {
-  const texts = row.flatMap((cell, at) => (at === amt ? [] : textIn(cell) || []));
+function headingIn(row: readonly CellContent[], map: ColumnMap): string {
+  const { date, due } = map;
+  const amounts = amountsIn(map);
+  const texts = row.flatMap((cell, at) => (amounts.includes(at) ? [] : textIn(cell) || []));
   const text = texts.join(' ');
   if (!texts.length || texts.length > 2 || !/\p{L}/u.test(text) || texts.some((cell) => bDate(cell))) return '';
   // Beside an amount, a name is the heading of a group with its total, and a code the number of an invoice without a date.
-  const isInvoice = textIn(row[amt]) && ((date ?? due) === undefined || /^\S*\d\S*$/.test(text));
+  const isInvoice = amounts.some((at) => textIn(row[at])) && ((date ?? due) === undefined || /^\S*\d\S*$/.test(text));
   return isInvoice ? '' : text;
 }
 
 /** The table with the names of its groups beside their invoices; unchanged when the invoices name their party themselves. */
 export function withGroupNames({ rows, hdr, map }: Table): Pick<Table, 'rows' | 'map'> {
   const at = map['party'] ?? rows.reduce((widest, { length }) => Math.max(widest, length), 0);
-  const isInvoice = (row: readonly CellContent[]): boolean => !!textIn(row[map['amt'] ?? -1]) && !headingIn(row, map);
+  const isInvoice = (row: readonly CellContent[]): boolean =>
+    amountsIn(map).some((column) => textIn(row[column])) && !headingIn(row, map);
   if (rows.some((row, i) => i > hdr && !!textIn(row[at]) && isInvoice(row))) return { rows, map };
 
   let group = '';

@@ -80,7 +80,7 @@ const inFull = (title: string): string =>
   title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2})/g, '$1$2 ').replace(/\bdoc\b/i, 'document');
 
 function titleOf(cell: CellContent): Title {
-  const whole = wordsOf(inFull(String(cell)));
+  const whole = wordsOf(inFull(String(cell))).replace(/ ?\/ ?/g, '/');
   const named = (['ar', 'en'] as const).filter((language) => LANGUAGES[language].test(whole));
   const text = named
     .reduce((left, language) => left.replace(LANGUAGES[language], ''), whole)
@@ -182,13 +182,14 @@ function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[], know
   return map;
 }
 
-/** The columns of a trial balance that other titles name as well as the one that was taken. */
+/** The columns with balances that other titles name as well as the one that was taken. */
 function unclearColumns(
   titles: readonly Title[],
   map: ColumnMap,
   cols: readonly ImportColumn[],
   known: KnownTitles,
 ): ImportColumn[] {
+  const used = new Set(Object.values(map));
   return cols.filter(({ key, pair, insteadOf }) => {
     const taken = titles[map[key] ?? -1];
     const names = known.get(key) ?? [];
@@ -196,7 +197,7 @@ function unclearColumns(
     return (
       !!(pair ?? insteadOf) &&
       !!taken &&
-      titles.some((title) => title !== taken && ageOf(title) === ageOf(taken) && isNamed(title))
+      titles.some((title, at) => !used.has(at) && ageOf(title) === ageOf(taken) && isNamed(title))
     );
   });
 }

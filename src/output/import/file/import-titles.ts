@@ -41,6 +41,7 @@ export const TITLES: Record<string, readonly string[]> = {
   cash: ['صندوق أو بنك', 'cash_or_bank'],
   debit: ['مدين', 'debit', 'dr', 'مدينة', 'debits', 'منه', 'عليه'],
   credit: ['دائن', 'credit', 'cr', 'دائنة', 'credits', 'له'],
+  side: ['طبيعة الرصيد', 'نوع الرصيد', 'مدين/دائن', 'dr/cr', 'debit/credit', 'd/c'],
   balance: [
     ...['الرصيد', 'balance', 'صافي الرصيد', 'net balance', 'net', 'closing balance', 'ending balance', 'الرصيد الختامي'],
     ...['final balance', 'الرصيد النهائي', 'رصيد آخر المدة', 'رصيد نهاية المدة', 'رصيد آخر الفترة', 'رصيد نهاية الفترة'],

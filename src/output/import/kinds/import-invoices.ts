@@ -12,6 +12,7 @@ import { cur } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
+import { BALANCE_COLUMNS, sidedBalance } from '../accounts/account-rows.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
 import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
@@ -166,6 +167,12 @@ function sideReader(
   };
 }
 
+/** What is open, negative when a customer is owed it or a supplier owes it. */
+function openAmount(row: FileRow, isSupplier: boolean): number | null {
+  const balance = sidedBalance(row, 'amt');
+  return balance === undefined ? (row.amount('amt') ?? row.amount('debit')) : (isSupplier ? -1 : 1) * balance;
+}
+
 /** Whether the list holds what was paid in advance, by the name of its sheet or file or a heading. */
 const isOfAdvances = ([sheet = '', headings = '', , file = '']: readonly string[]): boolean =>
   [sheet, headings, file].map(wordsOf).some((text) => IN_ADVANCE.test(text) && !/فواتير|فاتوره|invoice|bill/.test(text));
@@ -227,6 +234,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   right: 'gl.create',
   date: ['تاريخ الأرصدة', 'Date of the balances'],
   nouns: ['طرف', 'عميل', 'عملاء', 'مورد', 'زبون', 'customer', 'supplier', 'vendor', 'client'],
+  oneOf: ['amt', 'debit', 'credit'],
   cols: [
     {
       key: 'kind',
@@ -247,7 +255,11 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     { key: 'no', ar: 'رقم الفاتورة', en: 'Invoice number' },
     { key: 'date', ar: 'التاريخ', en: 'Date', day: 'past' },
     { key: 'due', ar: 'الاستحقاق', en: 'Due date', day: 'any' },
-    { key: 'amt', ar: 'المبلغ المتبقي', en: 'Open amount', required: true, n: 'amount', closing: true },
+    {
+      ...{ key: 'amt', ar: 'المبلغ المتبقي', en: 'Open amount', usual: true, n: 'amount', closing: true },
+      insteadOf: ['debit', 'credit'],
+    },
+    ...BALANCE_COLUMNS.filter(({ key }) => key !== 'balance').map((column) => ({ ...column, extra: true })),
     { key: 'cur', ar: 'العملة', en: 'Currency', extra: true },
     { key: 'rate', ar: 'سعر الصرف', en: 'Exchange rate', extra: true },
     { key: 'worth', ar: 'المبلغ بعملة الشركة', en: 'Amount in company currency', n: 'amount', closing: true, extra: true },
@@ -277,7 +289,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const side = sideOf(row);
       const isSupplier = side === 'supplier';
       const kind = side ?? 'customer';
-      const written = row.amount('amt');
+      const written = openAmount(row, isSupplier);
       const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
       const document = namesParties ? '' : wordsOf(row.text('kind'));
       const isPaid = isAdvances || IN_ADVANCE.test(document) || PAYMENT.test(document);
