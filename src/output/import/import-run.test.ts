@@ -241,7 +241,8 @@ test('posts opening stock by warehouse and generates missing barcodes', () => {
     ['WH-01', 20, ['Dr Inventory 20.00', 'Cr Opening balance equity 20.00']],
     ['WH-02', 9, ['Dr Inventory 9.00', 'Cr Opening balance equity 9.00']],
   ]);
-  expect(check(file('items', `${ITEMS}PIPE,Pipe,,,1,3,`))[0]?.err).toBe('The item already has stock movements');
+  const again = check(file('items', `${ITEMS}PIPE,Pipe,,,2,3,WH-02\nPIPE,Pipe,,,2,3,`)).map(({ err }) => err);
+  expect(again).toEqual(['The item already has movements in Branch', '']);
 });
 
 test('takes opening stock of one item in several warehouses, and categories by name', () => {

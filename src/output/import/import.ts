@@ -150,7 +150,8 @@ export function pendingImport(
 function withColumns(pending: PendingImport, columns: ColumnMap): PendingImport {
   const { k, sheets, sheet, hdr } = pending;
   const table = { rows: sheets[sheet]?.rows ?? [], hdr, map: columns };
-  const { rows, map } = templateOf(k).cols.some(({ key }) => key === 'party') ? withGroupNames(table) : table;
+  const { group } = templateOf(k);
+  const { rows, map } = group ? withGroupNames(table, group) : table;
   return { ...pending, rows, map, miss: missing(map, templateOf(k)) };
 }
 

@@ -3,8 +3,8 @@ import { type ColumnMap, wordsOf } from './import-columns.ts';
 import { bDate } from './written-values.rules.ts';
 
 /**
- * Lists of invoices that are grouped by customer or supplier have the name in a row of its own, above the invoices. Each
- * invoice gets the name, in the column for it.
+ * Lists of invoices that are grouped by customer or supplier have the name in a row of its own, above the invoices, and
+ * registers of fixed assets that of the category. Each invoice or asset gets the name, in the column for it.
  */
 
 interface Table {
@@ -20,8 +20,8 @@ const NO_NAME = /^(?:(?:grand |sub ?)?totals?|printed|generated|page|user)\b|^(?
 /** What stands before a name: "Customer: ". */
 const LABEL = /^[^:\d]{2,25}:\s*/;
 
-/** The columns with the open amounts. */
-const amountsIn = ({ amt = -1, debit = -1, credit = -1 }: ColumnMap): readonly number[] => [amt, debit, credit];
+/** The columns with open amounts, or the cost of assets. */
+const amountsIn = ({ amt = -1, debit = -1, credit = -1, cost = -1 }: ColumnMap): readonly number[] => [amt, debit, credit, cost];
 
 /** What stands in a row beside its amount, unless it is an invoice. */
 function headingIn(row: readonly CellContent[], map: ColumnMap): string {
@@ -35,25 +35,31 @@ function headingIn(row: readonly CellContent[], map: ColumnMap): string {
   return isInvoice ? '' : text;
 }
 
-/** The table with the names of its groups beside their invoices; unchanged when the invoices name their party themselves. */
-export function withGroupNames({ rows, hdr, map }: Table): Pick<Table, 'rows' | 'map'> {
-  const at = map['party'] ?? rows.reduce((widest, { length }) => Math.max(widest, length), 0);
-  const isInvoice = (row: readonly CellContent[]): boolean =>
-    amountsIn(map).some((column) => textIn(row[column])) && !headingIn(row, map);
-  if (rows.some((row, i) => i > hdr && !!textIn(row[at]) && isInvoice(row))) return { rows, map };
+/** The name of a category stands alone: an asset without a date isn't taken for one. */
+function categoryIn(row: readonly CellContent[], map: ColumnMap): string {
+  return row.filter((cell) => textIn(cell)).length === 1 ? headingIn(row, map) : '';
+}
+
+/** The table with the names of its groups in the column `key`; unchanged when its records name their group themselves. */
+export function withGroupNames({ rows, hdr, map }: Table, key: 'party' | 'cat'): Pick<Table, 'rows' | 'map'> {
+  const at = map[key] ?? rows.reduce((widest, { length }) => Math.max(widest, length), 0);
+  const groupIn = key === 'cat' ? categoryIn : headingIn;
+  const isRecord = (row: readonly CellContent[]): boolean =>
+    amountsIn(map).some((column) => textIn(row[column])) && !groupIn(row, map);
+  if (rows.some((row, i) => i > hdr && !!textIn(row[at]) && isRecord(row))) return { rows, map };
 
   let group = '';
   const named = rows.map((row, i) => {
     if (i <= hdr) return row;
-    const heading = headingIn(row, map);
+    const heading = groupIn(row, map);
     if (heading) {
       if (!NO_NAME.test(wordsOf(heading))) group = heading.replace(LABEL, '');
       // Without its total, which is no invoice.
       return [heading];
     }
-    return group && isInvoice(row)
+    return group && isRecord(row)
       ? Array.from({ length: Math.max(row.length, at + 1) }, (_, i) => (i === at ? group : (row[i] ?? '')))
       : row;
   });
-  return group ? { rows: named, map: { ...map, party: at } } : { rows, map };
+  return group ? { rows: named, map: { ...map, [key]: at } } : { rows, map };
 }

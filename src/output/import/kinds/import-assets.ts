@@ -78,6 +78,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
   date: ['مجمع الإهلاك محسوب حتى', 'Depreciated up to'],
   dateFor: 'accum',
   nouns: ['أصل', 'asset'],
+  group: 'cat',
   cols: [
     { key: 'ar', ar: 'اسم الأصل', en: 'Asset name', required: true, titles: ['الوصف', 'description', 'البيان'] },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },

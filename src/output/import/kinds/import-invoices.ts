@@ -5,7 +5,7 @@ import { approveBill, saveBill } from '../../../ledger/documents/bills.ts';
 import { bookedAmount, fxRate, inCurrency } from '../../../ledger/documents/exchange.ts';
 import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { acc, contact, role } from '../../../ledger/lookups.ts';
-import { fmt, fmtRate, halfUnit, r2 } from '../../../ledger/money.ts';
+import { fmt, fmtRate, halfUnit, r2, sum } from '../../../ledger/money.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
 import type { Contact } from '../../../ledger/records.ts';
 import { cur } from '../../../shell/cells.ts';
@@ -167,10 +167,22 @@ function sideReader(
   };
 }
 
-/** What is open, negative when a customer is owed it or a supplier owes it. */
-function openAmount(row: FileRow, isSupplier: boolean): number | null {
-  const balance = sidedBalance(row, 'amt');
-  return balance === undefined ? (row.amount('amt') ?? row.amount('debit')) : (isSupplier ? -1 : 1) * balance;
+/**
+ * Reads what is open, negative when a customer is owed it or a supplier owes it. Lists without the side of their amounts may
+ * have what suppliers are owed as in the ledger, with credits as negative: then all of it is negative together.
+ */
+function openAmounts(
+  rows: readonly FileRow[],
+  sideOf: (row: FileRow) => Side | undefined,
+): (row: FileRow, side: Side) => number | null {
+  const bills = rows.filter((row) => !row.text('kind') && sideOf(row) === 'supplier');
+  const sign = sum(bills, (row) => row.amount('amt') ?? 0) < 0 ? -1 : 1;
+  return (row, side) => {
+    const balance = sidedBalance(row, 'amt');
+    if (balance !== undefined) return side === 'supplier' ? -balance : balance;
+    const amount = row.amount('amt') ?? row.amount('debit');
+    return amount && side === 'supplier' ? sign * amount : amount;
+  };
 }
 
 /** Whether the list holds what was paid in advance, by the name of its sheet or file or a heading. */
@@ -235,6 +247,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   date: ['تاريخ الأرصدة', 'Date of the balances'],
   nouns: ['طرف', 'عميل', 'عملاء', 'مورد', 'زبون', 'customer', 'supplier', 'vendor', 'client'],
   oneOf: ['amt', 'debit', 'credit'],
+  group: 'party',
   cols: [
     {
       key: 'kind',
@@ -274,6 +287,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const imported = { customer: importedBefore(false), supplier: importedBefore(true) };
     const seen = new Set<string>();
     const sideOf = sideReader(rows, choices, parties);
+    const amountOf = openAmounts(rows, sideOf);
     const isAdvances = isOfAdvances(choices.about);
     // The type may be that of the document instead: "Invoice", "Credit note", "Receipt".
     const namesParties = rows.some((row) => [SUPPLIERS, CUSTOMERS].some((side) => side.test(row.text('kind'))));
@@ -289,7 +303,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const side = sideOf(row);
       const isSupplier = side === 'supplier';
       const kind = side ?? 'customer';
-      const written = openAmount(row, isSupplier);
+      const written = amountOf(row, kind);
       const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
       const document = namesParties ? '' : wordsOf(row.text('kind'));
       const isPaid = isAdvances || IN_ADVANCE.test(document) || PAYMENT.test(document);

@@ -232,7 +232,7 @@ export const itemsImport = importTemplate<NewItem>({
   chosen: ['النوع', 'Type'],
   check(rows, { gross, choices }) {
     const items = new Map(S.items.flatMap((item) => [[item.id, item] as const, [item.code, item] as const]));
-    const moved = new Set(S.moves.map((move) => move.item));
+    const moved = new Set(S.moves.map(({ item, wh }) => joined(item, wh)));
     const brought = new Set(
       S.stockDocs.flatMap(({ opening, status, wh, lines }) =>
         opening && status !== 'cancelled' ? lines.map(({ item, lot = '', qty }) => joined(item, wh, lot, String(qty))) : [],
@@ -282,8 +282,8 @@ export const itemsImport = importTemplate<NewItem>({
       const cat = byCodeOrName(S.itemCats, category || 'GEN');
       const lotCode = (known?.track ?? '') === 'lot' ? lot || 'OPEN' : '';
       const isBrought = !!known && brought.has(joined(known.id, wh, lotCode, String(qty)));
-      if (qty && known && moved.has(known.id) && !isBrought)
-        fail('للصنف حركات مخزنية بالفعل', 'The item already has stock movements');
+      if (warehouse && known && moved.has(joined(known.id, wh)) && !isBrought)
+        fail(`للصنف حركات بالفعل في ${nm(warehouse)}`, `The item already has movements in ${nm(warehouse)}`);
       // An item may be listed once for each warehouse and lot.
       const place = `${code} ${wh} ${lot}`;
       if (places.has(place) || (types.has(code) && !qty)) fail('مكرر في الملف', 'Repeated in the file');

@@ -59,6 +59,8 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   d: readonly [ar: string, en: string];
   /** The right it needs. */
   right: Right;
+  /** The column whose content may stand in a row of its own, above all records that have it. */
+  group?: 'party' | 'cat';
   /** Where the columns go that this import doesn't read, by their title. */
   elsewhere?: readonly (readonly [title: RegExp, ar: string, en: string])[];
   /** Example rows of the template. */
