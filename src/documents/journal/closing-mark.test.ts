@@ -38,14 +38,20 @@ test.each<[what: string, date: string, amounts: Amounts, isAsked: boolean]>([
   ['all results and zakat', Y2025, { 4101: 1000, 5202: -300, 2105: -20, 3103: -680 }, true],
   ['sales returns, which are revenue with a debit balance', Y2025, { 3104: 40, 4103: -40 }, true],
   ['the revenue of a year, to a partner who is a creditor', Y2025, { 4101: 1000, 2108: -1000 }, true],
-  ['its costs but for halalas, days later', '2026-01-05', { 2108: 299.5, 5202: -299.5 }, true],
+  ['its costs but for halalas, days later', '2026-01-05', { 2108: 319.5, 5202: -299.5, 5204: -20 }, true],
+  ['its costs, account by account', Y2025, { 2108: 300, 5202: -300 }, true],
+  ['its costs to a summary account, which is one of costs', Y2025, { 5210: 320, 5202: -300, 5204: -20 }, true],
+  ['the revenue of a month, to a partner who is a creditor', '2026-01-31', { 4101: 20, 2108: -20 }, true],
   ['deferred revenue', Y2025, { 4101: 400, 2108: -400 }, false],
   ['accrued rent', Y2025, { 5202: 300, 2108: -300 }, false],
-  ['accrued rent that is reversed', '2026-01-01', { 2108: 100, 5202: -100 }, false],
+  ['prepaid costs, all that their account has', Y2025, { 1105: 20, 5204: -20 }, false],
+  ['an accrual that is reversed, the only entry on its account', '2026-01-01', { 2108: 20, 5204: -20 }, false],
+  ['the first costs of a year, on another account', '2026-01-12', { 5203: 5, 5202: -5 }, false],
   ['rent that a partner has paid', '2026-03-20', { 5202: 50, 3104: -50 }, false],
   ['rent that belongs to another account', Y2025, { 5203: 50, 5202: -50 }, false],
   ['balances from before the start', Y2025, { 1102: 900, 5202: 300, 4101: -500, 3103: -700 }, false],
 ])('an entry with %s', (_, date, amounts, isAsked) => {
+  move(Y2025, { 5204: 20, 2108: -20 });
   expect(asks(date, amounts)).toBe(isAsked);
 });
 

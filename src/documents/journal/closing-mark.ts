@@ -43,17 +43,19 @@ export function closingField(edited: Answered): Html | false {
     <div class="fgrid">
       ${fld(question(), sel(FIELD, answers(date), closes === false ? NO : closes, { ph: L('اختر', 'Choose') }), 'span2', true)}
     </div>
-    ${
-      !canClose(lines, openBooks) &&
-      html`
-        <p class="hint">
-          ${L(
-            'إذا كان يُقفل سنة فسجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل. لو أجبت «لا» لصارت نتيجة السنة صفراً في قائمة الدخل.',
-            'If it closes a year, post zakat, taxes, cash, stock, customers and suppliers in an entry of their own. With “No”, the income statement of the year would show 0.',
-          )}
-        </p>
-      `
-    }
+    <p class="hint">
+      ${
+        canClose(lines, openBooks)
+          ? L(
+              'اختر «نعم» أيضاً إذا كان واحداً من عدة قيود إقفال، أو يلغي قيد إقفال سابقاً.',
+              'Also choose “Yes” for each of several closing entries, and for an entry that cancels one.',
+            )
+          : L(
+              'إذا كان يُقفل سنة فسجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل، ولا تختر «لا»: ستظهر نتيجة السنة صفراً في قائمة الدخل.',
+              'If it closes a year, post zakat, taxes, cash, stock, customers and suppliers in an entry of their own. Don’t choose “No” instead: the income statement of the year would show 0.',
+            )
+      }
+    </p>
   `;
 }
 

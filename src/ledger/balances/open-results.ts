@@ -1,12 +1,12 @@
 import { S } from '../../kernel/state.ts';
-import { addDays, fyEndFor, fyStartFor, isDay } from '../dates.ts';
+import { addDays, fyEndFor, fyStartFor, isDay, monthEnd, ymOf } from '../dates.ts';
 import { openBooks } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { canClose, isAnswered, isResult, takenFromResults } from '../posting/closings.ts';
 import { isManual } from '../posting/collections.ts';
 import type { Account, JournalEntry, LineInput } from '../records.ts';
-import { type BalanceMap, balMaps, profitFor } from './balances.ts';
-import { closings } from './journal.ts';
+import { balMaps, profitFor, signed } from './balances.ts';
+import { add, closings } from './journal.ts';
 import { reversedOn } from './past-balances.ts';
 
 /** Results that are not closed to equity yet, and the entries that close them. */
@@ -82,28 +82,28 @@ function looksLikeClosing({ date, lines }: Dated): boolean {
 }
 
 /**
- * Whether an entry that isn't posted yet leaves nothing but halalas of a year's revenue, or of its costs; in the course of the
- * year, of both. What an income summary holds counts as closed: it has no results of its own.
+ * Whether an entry that isn't posted yet leaves nothing but halalas of a year's revenue, or of its costs. On the last day of
+ * the year, one account is enough: they may be closed account by account.
  */
 function emptiesYear({ date, lines }: Dated, end: string): boolean {
-  const period = { from: fyStartFor(end), to: earlier(date, end) };
-  const [earned, open] = balMaps([period, { ...period, closing: (_, closed) => closed === end }]);
-  const balance = (map: BalanceMap, code: string): number => r2((map.get(code)?.dr ?? 0) - (map.get(code)?.cr ?? 0));
-  const change = (code: string): number => sum(lines, ({ acc, dr = 0, cr = 0 }) => (acc === code ? dr - cr : 0));
-  const isEmptied = ({ code }: Account): boolean => Math.abs(balance(open, code) + change(code)) < 1;
-  const emptied = (['revenue', 'expense'] as const).filter((type) => {
-    const accounts = S.accounts.filter((account) => account.postable && account.type === type);
-    return (
-      accounts.some((account) => change(account.code) && isEmptied(account)) &&
-      accounts.every((account) => isEmptied(account) || !balance(earned, account.code))
-    );
-  });
-  return emptied.length > (date < end ? 1 : 0);
+  // In the course of a month few accounts are in use, and a correction may empty them all.
+  if (date < end && date !== monthEnd(ymOf(date))) return false;
+
+  const [balances] = balMaps([{ from: fyStartFor(end), to: earlier(date, end), closing: (_, closed) => closed === end }]);
+  const isOpen = ({ code }: Account): boolean => Math.abs(signed(code, balances.get(code))) >= 1;
+  const open = S.accounts.filter((account) => account.postable && isResult(account) && isOpen(account));
+  for (const { acc, dr = 0, cr = 0 } of lines) add(balances, acc, dr, cr);
+  const left = open.filter(isOpen);
+  // Prepaid costs may be all that an account has.
+  const isPrepaid = lines.some(({ acc }) => openBooks.find('accounts', acc)?.type === 'asset');
+  return date === end && !isPrepaid
+    ? left.length < open.length
+    : open.some(({ type }) => !left.some((account) => account.type === type));
 }
 
 /**
- * Whether somebody has to say if an entry closes a year, before it is posted. Those to the account of a partner who is no
- * shareholder in the books look like deferred revenue or prepaid costs, unless they empty the year.
+ * Whether somebody has to say if an entry closes a year, before it is posted. Without an account of equity, closings look like
+ * deferred revenue, prepaid costs or corrections, except that they empty accounts.
  */
 export const mayCloseYear = (edited: Dated): boolean =>
   isDay(edited.date) &&

@@ -24,9 +24,9 @@ export const takenFromResults = (lines: readonly LineInput[], books: Books): num
  */
 export function canClose(lines: readonly LineInput[], books: Books): boolean {
   const types = new Set<AccountType>();
-  for (const { acc, ct } of lines) {
+  for (const { acc } of lines) {
     const account = books.find('accounts', acc);
-    if (!account || ct) return false;
+    if (!account) return false;
     const { type, cash, role } = account;
     const isPartner = type === 'asset' || type === 'liability';
     if (isPartner && (cash || role || isInventory(acc, books))) return false;
