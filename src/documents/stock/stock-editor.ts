@@ -4,7 +4,7 @@ import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { bill, contact, item, role, sale } from '../../ledger/lookups.ts';
-import { r4 } from '../../ledger/money.ts';
+import { r4, sum, sumQty } from '../../ledger/money.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Bill, Item, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
@@ -90,13 +90,20 @@ export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({
 /** The goods of a credit note that come back into the warehouse that delivered them, out of the cost of what was sold. */
 export const returnOf = ({ id, no, lines, orig = '' }: Readonly<Sale>): StockSeed => {
   const goods = lines.filter((line) => item(line.item)?.type === 'stock');
-  const delivery = goodsOf(orig).find((note) => note.lines.some((line) => line.item === goods[0]?.item));
+  const deliveries = goodsOf(orig);
+  const delivery = deliveries.find((note) => note.lines.some((line) => line.item === goods[0]?.item));
+  /** The unit cost at which the goods left. What is in stock by now may cost more or less. */
+  const costOf = (id: string): number => {
+    const delivered = deliveries.flatMap((note) => note.lines).filter((line) => line.item === id);
+    const qty = sumQty(delivered);
+    return qty ? r4(sum(delivered, (line) => line.value) / qty) : avgCost(id);
+  };
   return {
     ...(delivery && { wh: delivery.wh }),
     creditNote: id,
     adjAcc: itemAccs(goods[0]?.item).cogs,
     memo: L('بضاعة مرتجعة بالإشعار ', 'Goods returned with ') + no,
-    lines: goods.map(({ item: id = '', qty }) => ({ ...blankLine('adj'), item: id, qty, cost: avgCost(id) })),
+    lines: goods.map(({ item: id = '', qty }) => ({ ...blankLine('adj'), item: id, qty, cost: costOf(id) })),
   };
 };
 
