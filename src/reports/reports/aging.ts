@@ -17,6 +17,10 @@ function toPosition(kind: 'ar' | 'ap', to: string, total: number): Html | false 
   if (shown === total) return false;
   const booked = bal(role(kind), { to });
   const others = r2(booked - total);
+  const onOther = L(
+    'قيود يدوية لعملاء في ذمم الموردين أو لموردين في ذمم العملاء',
+    'Manual entries for customers on payables or for suppliers on receivables',
+  );
   const [advances, name] =
     kind === 'ar'
       ? [
@@ -31,7 +35,7 @@ function toPosition(kind: 'ar' | 'ap', to: string, total: number): Html | false 
     [L('من الإجمالي إلى قائمة المركز المالي', 'From the total to the balance sheet'), L('المبلغ', 'Amount')],
     [
       amountLine(L('الإجمالي أعلاه', 'Total above'), total),
-      ...(others ? [amountLine(L('قيود يدوية لا تظهر أعلاه', 'Manual entries that are not listed above'), others)] : []),
+      ...(others ? [amountLine(onOther, others)] : []),
       amountLine(advances, r2(shown - booked)),
       amountLine(name + L(' في قائمة المركز المالي', ' in the balance sheet'), shown, { cls: 'tot' }),
     ],
