@@ -18,8 +18,8 @@ function toPosition(kind: 'ar' | 'ap', to: string, total: number): Html | false 
   const booked = bal(role(kind), { to });
   const others = r2(booked - total);
   const onOther = L(
-    'قيود يدوية لعملاء في ذمم الموردين أو لموردين في ذمم العملاء',
-    'Manual entries for customers on payables or for suppliers on receivables',
+    'قيود بلا طرف، أو لعملاء في ذمم الموردين ولموردين في ذمم العملاء',
+    'Entries without a party, or for customers on payables and suppliers on receivables',
   );
   const [advances, name] =
     kind === 'ar'
