@@ -9,6 +9,7 @@ import { install as ai, createAi } from './ai/ai.ts';
 import { install as aiAnalysis } from './ai/ai-analysis.ts';
 import { install as aiBankLines } from './ai/ai-bank-lines.ts';
 import { install as aiReading } from './ai/ai-reading.ts';
+import { tell } from './aside.ts';
 import { install as assistant } from './assistant/assistant.ts';
 import { install as assistantUse } from './assistant/assistant-use.ts';
 import { createContents } from './backup/awaited-files.ts';
@@ -33,7 +34,7 @@ import { LargeBooks } from './database/company-copies.ts';
 import { openDatabase } from './database/open-database.ts';
 import { endpoints, requestTurn, type Server } from './endpoint.ts';
 import { createErrorLog, install as errorEndpoints } from './errors.ts';
-import { createLongRequests, type LongRequests } from './long-requests.ts';
+import { createLongRequests, LARGE, type LongRequests } from './long-requests.ts';
 import { install as customerPortal, withoutPortalToken } from './portals/customer-portal.ts';
 import { install as portal } from './portals/portal.ts';
 import { install as portalAccounts } from './portals/portal-accounts.ts';
@@ -98,6 +99,7 @@ export async function createApp({
   page,
   site,
   isHelper,
+  isForAside,
   hashCost = 15,
   ai: model,
   gateway = GATEWAY,
@@ -111,10 +113,10 @@ export async function createApp({
   const errors = createErrorLog({ db, mail, schedule });
   const offsite = store && createOffsite(db, store);
   const settings = { data, database, backups: folder, offsite: store, hashCost, ai: model, gateway, secret, ...options };
-  const long = isHelper ? undefined : createLongRequests(settings);
+  const long = isHelper ? undefined : createLongRequests(settings, keepAside);
   const server: Server = {
     db,
-    companies: createCompanies(db, { ...options, isHelper }),
+    companies: createCompanies(db, { ...options, isHelper: isForAside ? undefined : isHelper }),
     attempts: createAttempts(db),
     mail,
     ai: createAi(db, model),
@@ -140,8 +142,17 @@ export async function createApp({
       console.error('Error log', second);
     }
   }
+  /** Keeps somebody aside for longer whose request has kept a process that worked for nobody else. */
+  async function keepAside(c: Context, lane: string): Promise<void> {
+    tell({ slow: lane });
+    const subscriber = await db.get<{ record: string }>`SELECT record FROM tenant WHERE id = ${lane}`.catch(() => undefined);
+    const who = subscriber ? JSON.parse(subscriber.record).code : lane;
+    const request = `${c.req.method} ${withoutPortalToken(c.req.path)} of ${subscriber ? 'subscriber ' : ''}${who}`;
+    console.error(`${request} has taken too long again. Other processes answer ${who} for ten minutes.`);
+  }
   async function answerTo(error: Error, c: Context): Promise<Response> {
     if (error instanceof LargeBooks && long) return answerWithBooks(error, long, c).catch((error) => answerTo(error, c));
+    if (error instanceof LargeBooks) return c.body(null, 503, { [LARGE]: error.company });
     // A client that disconnects in the middle of its request is not a fault of the server.
     const refused =
       (error as NodeJS.ErrnoException).code === 'ECONNRESET' && c.req.raw.signal.aborted ? badRequest() : refusalOf(error);

@@ -5,6 +5,7 @@ import type { Context, Hono } from 'hono';
 import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Gate, Reply, SessionKind } from '../src/cloud/contract.ts';
 import type { Right } from '../src/ledger/rights.ts';
+import { workFor } from './aside.ts';
 import { addressOf } from './base/addresses.ts';
 import { textsOfReply } from './base/json.ts';
 import { createQueue } from './base/queue.ts';
@@ -33,9 +34,9 @@ export interface Server
   apart?: ((c: Context, body: Uint8Array<ArrayBuffer>, job: LongJob) => Promise<Response>) | undefined;
 }
 
-/** A request that may take long, because of its body or because of the books that it needs. */
+/** A request that may take long, because of its body, of the books that it needs, or of who sends it. */
 export interface LongJob {
-  kind: 'body' | 'books';
+  kind: 'body' | 'books' | 'aside';
   lane: string;
   /** The length of the text in the body, which may be compressed. */
   length?: number;
@@ -153,6 +154,8 @@ interface Rule<E extends keyof Endpoints, A> {
   waits?: true;
   /** `work` reads the body itself, as a stream of any length. */
   stream?: true;
+  /** Finds the subscriber whose books the request is about when the caller isn't signed in, by the id in the address. */
+  subscriber?: (id: string) => Promise<string | undefined>;
 }
 
 /** A right in a company; `open` is for everybody who may open it. */
@@ -223,6 +226,15 @@ async function admit(
  */
 export const requestTurn = createQueue({ atOnce: 50, perLane: 8, waiting: 5000, longest: 1000 });
 
+/** Works on a request of a lane. Another process does it while the lane is put aside. */
+export const answerFor = (
+  { apart }: Server,
+  c: Context,
+  lane: string,
+  work: () => Promise<Response>,
+  body: Uint8Array<ArrayBuffer> = new Uint8Array(),
+): Promise<Response> => (apart ? workFor(lane, work, () => apart(c, body, { kind: 'aside', lane })) : work());
+
 /** Larger JSON bodies, in bytes, go to another process: here, they would hold up everybody for too long. */
 const QUICK = 400_000;
 
@@ -267,12 +279,16 @@ export function endpoints(app: Hono, server: Server) {
         const isLong = length > QUICK || Number(c.req.header('X-Tarqel-Tries')) > 1;
         if (rule.body && server.apart && !rule.waits && isLong)
           return server.apart(c, bytes, { kind: 'body', lane, length, longest: rule.longest });
-        // The parsed body goes on, not the copy that zod makes: the order of its members counts.
-        const body = rule.body && parseJson(isCompressed ? decompressed(bytes, length) : bytes);
-        if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
-        const inCompany = rule.right ? await companyOf(server.db, rule, head, body as Body<E>) : ({} as InCompany);
-        const reply = await work({ ...head, ...inCompany, body: body as Body<E>, bytes });
-        return reply instanceof Response ? reply : send(c, textsOfReply(reply), account?.id ?? lane);
+        const answerHere = async (): Promise<Response> => {
+          // The parsed body goes on, not the copy that zod makes: the order of its members counts.
+          const body = rule.body && parseJson(isCompressed ? decompressed(bytes, length) : bytes);
+          if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
+          const inCompany = rule.right ? await companyOf(server.db, rule, head, body as Body<E>) : ({} as InCompany);
+          const reply = await work({ ...head, ...inCompany, body: body as Body<E>, bytes });
+          return reply instanceof Response ? reply : send(c, textsOfReply(reply), account?.id ?? lane);
+        };
+        if (rule.stream) return answerHere();
+        return answerFor(server, c, (await rule.subscriber?.(head.id)) ?? lane, answerHere, bytes);
       };
       if (rule.stream) return answer(new Uint8Array());
       return withBody(c, { most, lane }, (bytes) => requestTurn(lane, () => answer(bytes)));

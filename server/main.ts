@@ -1,11 +1,17 @@
+import type { StdioOptions } from 'node:child_process';
 import cluster, { type Worker } from 'node:cluster';
-import { totalmem } from 'node:os';
+import { randomUUID } from 'node:crypto';
+import { closeSync, openSync, readSync, rmSync } from 'node:fs';
+import { devNull, tmpdir, totalmem } from 'node:os';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { type News, NOTES, type Notes, type Orders } from './aside.ts';
 import './base/full-disk.ts';
 
 /**
  * Runs the server in several processes. Those at work accept connections. One more is in reserve: it is ready, and takes over
- * from a process that crashes or doesn't answer. One that doesn't answer for long is ended.
+ * from a process that crashes or doesn't answer. One that doesn't answer for long is ended, and whoever has kept it is put
+ * aside.
  */
 
 /** In megabytes: of the machine, or of the container that the server runs in. */
@@ -23,8 +29,16 @@ const MOST = Number(process.env['WORKERS']) || (process.env['DATABASE_URL'] ? 2 
 const LOOK_MS = 100;
 /** Another process takes over from one that has been busy for longer. */
 const TAKE_OVER = 2;
+/** Whoever has kept one for so long is put aside. Earlier, it could also be the machine. */
+const PUT_ASIDE = 8;
+/** For how long, as a multiple of the time for which the process was busy. Others may have been at work there as well. */
+const TIMES = 10;
+/** For how long somebody is put aside who then also keeps a process that works for nobody else: ten minutes. */
+const LONG = 6000;
 /** One that has been busy for so long is ended. Its requests fail, as in a crash. */
 const END = 25;
+/** In bytes. There are at most 50 lanes with 40 characters each, and some whose requests wait for others. */
+const LONGEST_NOTES = 100_000;
 /** When a process has ended by itself, the next one starts a second later: it may do so as well. */
 const PAUSE = 10;
 /** For how long there must be more or less work than before until the number of processes at work changes. */
@@ -38,12 +52,10 @@ interface Server {
   busy: number;
   /** The part of its time in which it works, from 0 to 1. */
   load: number;
-}
-
-export interface Sign {
-  /** For how many milliseconds others have had to wait to write to the database. */
-  heldFor: number;
-  load: number;
+  /** The file in which it notes whose requests it works on. */
+  notes: number;
+  /** Its latest orders, as text. */
+  told: string;
 }
 
 /** First the oldest: when it answers again, it goes on with its work, as it has most in memory. */
@@ -55,6 +67,10 @@ let better = { change: 0, looks: 0 };
 let isOpen = false;
 let isStopping = false;
 let pause = 0;
+/** Who may have kept a process, and is put aside for so many more looks. */
+const suspected = new Map<string, number>();
+/** Who has then also kept a process that worked for nobody else. */
+const known = new Map<string, number>();
 
 // Let the servers accept connections themselves. If this process did, those that arrive during a crash would never get an
 // answer, and a server that no longer answers would get some, too.
@@ -66,16 +82,27 @@ const pathOf = (file: string): string => fileURLToPath(new URL(`./${file}.js`, i
 const execArgv = ['--require', pathOf('end-with-main'), '--max-semi-space-size=64', `--max-old-space-size=${heap}`];
 cluster.setupPrimary({ exec: pathOf('serve'), args: [], execArgv });
 
+/** A file without a name, so that nothing of it stays. */
+function openNotes(): number {
+  const path = join(tmpdir(), `tarqel-${randomUUID()}`);
+  try {
+    const file = openSync(path, 'wx+', 0o600);
+    rmSync(path);
+    return file;
+  } catch {
+    // The disk is full: nobody can be put aside.
+    return openSync(devNull, 'r+');
+  }
+}
+
 function start(): void {
-  const server: Server = { process: cluster.fork(), isReady: false, isAtWork: false, busy: 0, load: 0 };
+  const notes = openNotes();
+  const stdio: StdioOptions = ['inherit', 'inherit', 'inherit', 'ipc'];
+  stdio[NOTES] = notes;
+  cluster.setupPrimary({ stdio });
+  const server: Server = { process: cluster.fork(), isReady: false, isAtWork: false, busy: 0, load: 0, notes, told: '' };
   servers.push(server);
-  server.process.on('message', ({ heldFor, load }: Sign) => {
-    server.busy = heldFor / LOOK_MS;
-    server.load = load;
-    if (server.isReady) return;
-    server.isReady = true;
-    assignWork();
-  });
+  server.process.on('message', (news: News) => hear(server, news));
   server.process.once('listening', () => {
     isOpen = true;
   });
@@ -85,12 +112,28 @@ function start(): void {
     // A server that can't start has already printed the reason.
     if (!isOpen) process.exit(code ?? 1);
     servers.splice(servers.indexOf(server), 1);
+    closeSync(notes);
     if (isStopping && !servers.length) process.exit(0);
     if (isStopping) return;
     console.error(`A server process ended (${signal ?? code}). Another one takes its place.`);
     if (signal !== 'SIGKILL') pause = PAUSE;
     assignWork();
   });
+}
+
+function hear(server: Server, news: News): void {
+  if ('slow' in news) {
+    // Now it is clear who it was: the others only happened to be at work there.
+    if (!known.has(news.slow)) suspected.clear();
+    known.set(news.slow, LONG);
+  } else if ('job' in news) servers.find((other) => isAnswering(other) && !other.isAtWork)?.process.send(news);
+  else {
+    server.busy = news.heldFor / LOOK_MS;
+    server.load = news.load;
+    if (server.isReady) return;
+    server.isReady = true;
+    assignWork();
+  }
 }
 
 const isAnswering = (server: Server): boolean => server.isReady && server.busy <= TAKE_OVER;
@@ -104,7 +147,44 @@ function assignWork(): void {
     const isAtWork = place < atWork || (server.isAtWork && !isCovered);
     if (isAtWork === server.isAtWork) continue;
     server.isAtWork = isAtWork;
-    server.process.send(isAtWork);
+    sendOrders(server);
+  }
+}
+
+/** Who may be keeping a process: the one whose transaction others wait for, otherwise everybody for whom it works. */
+function suspectsOf({ notes }: Server): readonly string[] {
+  const text = Buffer.alloc(LONGEST_NOTES);
+  readSync(notes, text, 0, text.length, 0);
+  try {
+    const { lanes, writer } = JSON.parse(text.toString('utf8', 0, text.indexOf('\n'))) as Notes;
+    return lanes.includes(writer) ? [writer] : lanes;
+  } catch {
+    // There are no notes, or they are just being written.
+    return [];
+  }
+}
+
+function sendOrders(server: Server): void {
+  const suspects = servers.filter(({ busy }) => busy > TAKE_OVER && busy < PUT_ASIDE).flatMap(suspectsOf);
+  const orders: Orders = { isAtWork: server.isAtWork, suspects, aside: [...suspected.keys(), ...known.keys()] };
+  const text = JSON.stringify(orders);
+  if (text === server.told) return;
+  server.told = text;
+  server.process.send(orders);
+}
+
+function putAside(): void {
+  for (const lanes of [suspected, known])
+    for (const [lane, looks] of lanes) {
+      if (looks > 1) lanes.set(lane, looks - 1);
+      else lanes.delete(lane);
+    }
+  for (const server of servers) {
+    if (server.busy < PUT_ASIDE) continue;
+    const suspects = suspectsOf(server);
+    const others = suspects.filter((lane) => !suspected.has(lane));
+    if (others.length) console.error(`Put aside, as a server process that worked for them did not answer: ${others.join(', ')}`);
+    for (const lane of suspects) suspected.set(lane, Math.max(suspected.get(lane) ?? 0, TIMES * server.busy));
   }
 }
 
@@ -137,7 +217,9 @@ setInterval(() => {
   for (const server of servers) if (server.isReady) server.busy++;
   endHanging();
   followLoad();
+  putAside();
   assignWork();
+  for (const server of servers) if (server.isReady) sendOrders(server);
   if (pause) pause--;
   else if (isOpen && !isStopping) startMissing();
 }, LOOK_MS);

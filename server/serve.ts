@@ -5,9 +5,9 @@ import { performance } from 'node:perf_hooks';
 import { fileURLToPath } from 'node:url';
 import { createAdaptorServer } from '@hono/node-server';
 import { createApp } from './app.ts';
+import { onOrders, tell } from './aside.ts';
 import './base/full-disk.ts';
 import { LONGEST_MS } from './long-requests.ts';
-import type { Sign } from './main.ts';
 import { endWithParent } from './own-process.ts';
 import { refuse, settingsFrom } from './settings.ts';
 
@@ -23,21 +23,22 @@ const SIGN_MS = 100;
 
 endWithParent();
 const server = createAdaptorServer({ fetch: app.fetch }) as Server;
-// `main.ts` tells when this process accepts connections.
-process.on('message', (isAtWork: boolean) => {
+let isOpen = false;
+onOrders(({ isAtWork }) => {
+  if (isAtWork === isOpen) return;
+  isOpen = isAtWork;
   // `close` of the HTTP server would also end connections whose request is still arriving.
   if (!isAtWork) NetServer.prototype.close.call(server);
-  else if (!server.listening) server.listen({ port, host, backlog: BACKLOG });
+  else server.listen({ port, host, backlog: BACKLOG });
 });
 let since = performance.eventLoopUtilization();
-function tell(): void {
+function tellLoad(): void {
   const now = performance.eventLoopUtilization();
-  const sign: Sign = { heldFor: app.heldFor(), load: performance.eventLoopUtilization(now, since).utilization };
+  tell({ heldFor: app.heldFor(), load: performance.eventLoopUtilization(now, since).utilization });
   since = now;
-  if (process.connected) process.send?.(sign, undefined, undefined, () => {});
 }
-setInterval(tell, SIGN_MS).unref();
-tell();
+setInterval(tellLoad, SIGN_MS).unref();
+tellLoad();
 server.once('listening', () => {
   // All processes of the server have the same address.
   if (cluster.worker?.id === 1)

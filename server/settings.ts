@@ -64,6 +64,8 @@ export interface AppOptions extends Partial<Omit<Settings, 'port' | 'host' | 'si
   site?: SiteSettings;
   /** The process only answers long requests for a server: without further processes and without scheduled jobs. */
   isHelper?: true;
+  /** Such a process for people who are put aside, who take turns. It leaves large books to others, as a server does. */
+  isForAside?: boolean;
 }
 
 /** Ends the process with a sentence that tells the administrator what to change. */

@@ -10,6 +10,7 @@ import { isRight, type Right } from '../src/ledger/rights.ts';
 import type { PlatformBilling } from '../src/platform/billing/billing.rules.ts';
 import type { ApprovalRule, Role } from '../src/tenancy/roles.rules.ts';
 import { JsonText } from './base/json.ts';
+import { transactionFor } from './base/transactions.ts';
 import { type BILLED, putBilling } from './database/billing-rows.ts';
 import type { Database, Queries } from './database/database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
@@ -388,7 +389,7 @@ export function changeStore(
   sent: StoreUpload,
   { note, moved }: StoreEvents,
 ): Promise<{ store: TenantStore; version: number }> {
-  return db.atomic(async (tx) => {
+  return transactionFor(db, tenant, async (tx) => {
     await tx.lock(tenant, 'tenant');
     const may = await mayIn(tx, account, tenant, 'users.manage');
     const lastCo = sent.users.find(({ id }) => id === account.id)?.lastCo;
@@ -447,9 +448,9 @@ async function oldestKept(tx: Queries, tenant: string): Promise<number> {
 }
 
 /** Changes the e-mail address of a user at the user's own request. `isProved` says that a code mailed there was entered. */
-export const changeEmail = (db: Database, { id, tenant }: Account, email: string, isProved: boolean): Promise<boolean> =>
-  db.atomic(async (tx) => {
-    if (!tenant) throw notYours();
+export async function changeEmail(db: Database, { id, tenant }: Account, email: string, isProved: boolean): Promise<boolean> {
+  if (!tenant) throw notYours();
+  return transactionFor(db, tenant, async (tx) => {
     await tx.lock(tenant, 'tenant');
     await emailRule(tx, email, id);
     const { store, version } = await storeOf(tx, tenant);
@@ -457,6 +458,7 @@ export const changeEmail = (db: Database, { id, tenant }: Account, email: string
     await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
     return setEmail(tx, id, email, isProved ? 'proof' : 'user');
   });
+}
 
 async function changeProfile(tx: Queries, id: string, fields: object): Promise<void> {
   const row = await tx.get<{ profile: string }>`SELECT profile FROM account WHERE id = ${id}`;

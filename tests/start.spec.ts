@@ -1,12 +1,13 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { platform, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { kill } from 'node:process';
 import { expect, test } from '@playwright/test';
 import { TENANT, type Visitor, visitor } from '../server/testing/seed.ts';
+import { startStandIn } from '../server/testing/stand-in-model.ts';
 import { ownServer } from './own-server.ts';
 
 test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
@@ -84,15 +85,15 @@ test('crashed server processes are restarted, also on a full disk, and end with 
   await expect.poll(isOpen).toBe(false);
 });
 
+async function signedIn({ url }: { url: string }, username: string): Promise<Visitor> {
+  const somebody = visitor({ request: (path, init) => fetch(url + path, init) });
+  await somebody.signIn({ username, password: 'tarqel2026' });
+  return somebody;
+}
+
 test('a server process that stands still keeps nobody for long, also while it writes', async () => {
   const server = await ownServer();
-  const people = await Promise.all(
-    ['admin', 'sales'].map(async (username) => {
-      const somebody = visitor({ request: (path, init) => fetch(server.url + path, init) });
-      await somebody.signIn({ username, password: 'tarqel2026' });
-      return somebody;
-    }),
-  );
+  const people = await Promise.all(['admin', 'sales'].map((username) => signedIn(server, username)));
   await expect.poll(() => processesOf(server).length).toBeGreaterThan(1);
   let isOver = false;
   const waits = { read: 0, save: 0 };
@@ -124,6 +125,33 @@ test('a server process that stands still keeps nobody for long, also while it wr
   await Promise.all([reading, ...saving]);
   expect([waits.read < 8000, waits.save < 8000]).toEqual([true, true]);
   await server.end();
+});
+
+test('whoever may have stopped a server process is answered by another one, where he holds up nobody else', async () => {
+  let isAsked = false;
+  const model = await startStandIn(() => {
+    isAsked = true;
+    return undefined;
+  });
+  const log = join(folder, 'log');
+  const server = await ownServer({ ai: model.url, log });
+  const [admin, operator] = [await signedIn(server, 'admin'), await signedIn(server, 'operator')];
+  await expect.poll(() => processesOf(server).length).toBeGreaterThan(1);
+  const helpers = (): string => String(spawnSync('pgrep', ['-P', processesOf(server).join()]).stdout);
+
+  const question = { messages: [{ role: 'user', content: 'x' }], lang: 'en', screen: '/', sess: 'a' };
+  const asking = admin.ask('POST', '/api/support/chat', question).catch(() => {});
+  await expect.poll(() => isAsked).toBe(true);
+  kill(processesOf(server)[0] as number, 'SIGSTOP');
+  await expect.poll(() => readFileSync(log, 'utf8')).toContain(`did not answer: ${TENANT}\n`);
+  await operator.call('GET /api/versions');
+  expect(helpers()).toBe('');
+  await admin.call('GET /api/versions');
+  expect(helpers()).not.toBe('');
+
+  await asking;
+  await server.end();
+  model.close();
 });
 
 test('an upload that is refused while it still arrives gets its answer', async () => {

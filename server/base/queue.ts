@@ -7,7 +7,7 @@ interface Limits {
   perLane?: number;
   /** The number of jobs that may wait, in all lanes together. */
   waiting: number;
-  /** The pause of a lane after each job, as a multiple of the time that the job took. */
+  /** The pause of a lane after each job, as a multiple of the time that the job took, without its preparation. */
   rest?: number;
   /** After so many milliseconds a job goes on without its place, and others start beside it. */
   longest?: number;
@@ -20,7 +20,8 @@ interface Lane {
 
 /**
  * Runs long work a few jobs at a time. Lanes, such as subscribers or addresses, take turns, so that many requests of one
- * don't delay the others. When too many jobs wait, the newest one of the longest lane is refused.
+ * don't delay the others. When too many jobs wait, the newest one of the longest lane is refused. A job that first has to
+ * prepare something calls `begin` after it.
  */
 export function createQueue({ atOnce, perLane = atOnce, waiting, rest = 0, longest }: Limits) {
   /** In the order in which they get their turn. */
@@ -49,7 +50,7 @@ export function createQueue({ atOnce, perLane = atOnce, waiting, rest = 0, longe
     longest.jobs.pop()?.refuse();
   }
 
-  return async function inTurn<T>(name: string, work: () => Promise<T>): Promise<T> {
+  return async function inTurn<T>(name: string, work: (begin: () => void) => Promise<T>): Promise<T> {
     const lane = lanes.get(name) ?? { running: 0, jobs: [] };
     lanes.set(name, lane);
     await new Promise<void>((start, reject) => {
@@ -57,7 +58,7 @@ export function createQueue({ atOnce, perLane = atOnce, waiting, rest = 0, longe
       startNext();
       refuseOne();
     });
-    const started = performance.now();
+    let started = performance.now();
     const endRest = (): void => {
       lane.running--;
       startNext();
@@ -73,7 +74,9 @@ export function createQueue({ atOnce, perLane = atOnce, waiting, rest = 0, longe
     };
     const timer = longest && setTimeout(leave, longest);
     try {
-      return await work();
+      return await work(() => {
+        started = performance.now();
+      });
     } finally {
       clearTimeout(timer);
       leave();

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { nowMs } from '../../src/kernel/clock.ts';
+import { isAtWork, onJob, tell } from '../aside.ts';
 import type { Database } from '../database/database.ts';
 
 const MINUTE = 60_000;
@@ -66,10 +67,14 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
     }
   }
 
-  /** Runs a job now if it is due. Processes for long requests never call `start`: there, the job is left to a server. */
+  /**
+   * Runs a job now if it is due. Processes for long requests never call `start`: there, the job is left to a server. A process
+   * that answers requests leaves it to the one in reserve, where a long statement holds up nobody.
+   */
   function look(name: string): Promise<void> {
     const job = jobs.get(name);
     if (!job || !timer || stopping.signal.aborted) return Promise.resolve();
+    if (isAtWork()) return Promise.resolve(tell({ job: name }));
     const current =
       running.get(name) ??
       run(name, job.work, job.next)
@@ -100,6 +105,7 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
         if (!known.includes(name))
           await db.run`INSERT INTO job (name, due, holder, until) VALUES (${name}, ${next?.(nowMs()) ?? 0}, '', 0)
             ON CONFLICT (name) DO NOTHING`;
+      onJob(look);
       lookAtAll();
     },
     look,

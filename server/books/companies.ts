@@ -12,6 +12,7 @@ import type { AuditRecord, CompanyData, CompanySettings, StockMove } from '../..
 import { tooLargeBooks } from '../../src/ledger/rules/size-rules.ts';
 import { JsonText } from '../base/json.ts';
 import { createQueue } from '../base/queue.ts';
+import { transactionFor } from '../base/transactions.ts';
 import {
   type Copy,
   createCopies,
@@ -246,6 +247,14 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
   const storedBooks = (tx: Queries, id: string, isLast: boolean): StoredBooks =>
     new StoredBooks(tx, id, () => movesIn(readWithin(tx, id, isLast, 'moves')));
 
+  /** The subscriber of each company, which never changes. */
+  const subscribers = new Map<string, string>();
+  async function transaction<T>(id: string, ...work: Parameters<typeof db.atomic<T>>): Promise<T> {
+    const known = subscribers.get(id) ?? (await db.get<{ tenant: string }>`SELECT tenant FROM company WHERE id = ${id}`)?.tenant;
+    if (known) subscribers.set(id, known);
+    return transactionFor(db, known ?? id, ...work);
+  }
+
   const rowOf = (queries: Queries, id: string): Promise<CompanyRow | undefined> =>
     queries.get<CompanyRow>`SELECT id, version, created, replaced, totals FROM company WHERE id = ${id}`;
 
@@ -314,7 +323,8 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
     const { settings } = await membersOf(db, id, ['settings']);
     if (!row || row.totals === basisOfTotals(settings)) return;
     const { sums, totals } = await outdatedTotals(row.totals, settings, () => read(id));
-    await db.atomic(
+    await transaction(
+      id,
       async (tx) => {
         if (same(row, await lock(tx, id))) await updateTotals(tx, row, sums, settings);
       },
@@ -452,7 +462,7 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
       staging = (own) => stageChanges(own, written);
     }
     try {
-      const { isSame, version, renum } = await db.atomic(storeUpload, staging);
+      const { isSame, version, renum } = await transaction(id, storeUpload, staging);
       if (isSame && (await agrees(id, version, sent, viewer))) return { version };
       return { ...(await present(id, isSame ? undefined : since, viewer)), ...(renum.length && { renum }) };
     } catch (error) {
@@ -522,7 +532,7 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
       prepared(async (isLast) => {
         // Reading large books takes a while, and within the transaction nobody else could save.
         await read(id);
-        return db.atomic(async (tx) => {
+        return transaction(id, async (tx) => {
           const row = await lock(tx, id);
           const doc = documentOf(await readWithin(tx, id, isLast));
           await checkTotals(tx, row, doc.settings, isLast);
@@ -549,7 +559,7 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
         SELECT trail_note.* FROM trail_note JOIN company ON company.id = company
         WHERE ${tenant} IN ('', tenant) ORDER BY trail_note.version, company`;
       for (const { company, version, audit, shows_other } of notes)
-        await db.atomic(async (tx) => {
+        await transaction(company, async (tx) => {
           await tx.lock(company);
           // Another server may have written it.
           if (await tx.run`DELETE FROM trail_note WHERE company = ${company} AND version = ${version}`)

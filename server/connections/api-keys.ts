@@ -33,6 +33,8 @@ function listed<T extends ApiKey | Webhook>({ profile, ...row }: T & Made): Omit
 
 interface KeyHolder {
   company: string;
+  /** The id of its subscriber. */
+  tenant: string;
   name: string;
   mayWrite: boolean;
 }
@@ -40,13 +42,14 @@ interface KeyHolder {
 /** The company and the rights of the API key in a request. */
 export async function keyHolder(db: Database, c: Context): Promise<KeyHolder> {
   const key = /^Bearer +(\S+)$/i.exec(c.req.header('Authorization') ?? '')?.[1] ?? '';
-  const row = await db.get<ApiKey & { company: string }>`
-    SELECT id, company, name, scopes, last_used FROM api_key WHERE hash = ${hashOf(key)} AND active = 1`;
+  const row = await db.get<ApiKey & Pick<KeyHolder, 'company' | 'tenant'>>`
+    SELECT api_key.id, company, tenant, name, scopes, last_used FROM api_key JOIN company ON company.id = company
+    WHERE hash = ${hashOf(key)} AND active = 1`;
   if (!row) throw new Refusal(401, 'مفتاح الربط غير صحيح أو ملغى', 'The API key is missing, wrong or revoked');
   const now = nowISO();
   if (row.last_used.slice(0, MINUTE) !== now.slice(0, MINUTE))
     await db.run`UPDATE api_key SET last_used = ${now} WHERE id = ${row.id}`;
-  return { company: row.company, name: row.name, mayWrite: row.scopes !== 'read' };
+  return { company: row.company, tenant: row.tenant, name: row.name, mayWrite: row.scopes !== 'read' };
 }
 
 export function install(endpoint: Endpoint, server: Server): void {

@@ -11,7 +11,7 @@ import { saveSale } from '../../src/ledger/documents/sales.ts';
 import { openBooks } from '../../src/ledger/lookups.ts';
 import type { SaleLine } from '../../src/ledger/records.ts';
 import { createQueue } from '../base/queue.ts';
-import { type Server, text } from '../endpoint.ts';
+import { answerFor, type Server, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
 import { parseJson, withBody } from '../request-body.ts';
 import { keyHolder } from './api-keys.ts';
@@ -142,22 +142,27 @@ function parsed<T>(form: z.ZodType<T>, body: unknown): T {
   return fail(`قيمة غير صحيحة: ${place}`, `Not valid: ${place}`);
 }
 
-export function install(app: Hono, { db, companies }: Server): void {
+export function install(app: Hono, server: Server): void {
+  const { db, companies } = server;
   const read = async (c: Context, work: (company: string) => object): Promise<Response> => {
-    const { company } = await keyHolder(db, c);
-    return c.json(await apiTurn(company, () => companies.ask(company, () => work(company))));
+    const { company, tenant } = await keyHolder(db, c);
+    const answer = async (): Promise<Response> => c.json(await companies.ask(company, () => work(company)));
+    return apiTurn(company, () => answerFor(server, c, tenant, answer));
   };
 
   app.get('/api/v1/company', (c) => read(c, (company) => companyOut(company, S.settings)));
   for (const [name, list] of Object.entries(LISTS)) app.get(`/api/v1/${name}`, (c) => read(c, () => pageOf(list, c.req.query())));
 
   app.post('/api/v1/invoices', async (c) => {
-    const { company, name, mayWrite } = await keyHolder(db, c);
+    const { company, tenant, name, mayWrite } = await keyHolder(db, c);
     if (!mayWrite) throw notYours();
-    return withBody(c, { most: LARGEST_BODY, lane: company }, async (bytes) => {
-      const invoice = parsed(newInvoice, parseJson(bytes));
-      const writer = { id: 'api', username: `API ${name}`, role: undefined, rules: [] };
-      return c.json(await apiTurn(company, () => companies.change(company, writer, () => createInvoice(invoice))), 201);
+    return withBody(c, { most: LARGEST_BODY, lane: company }, (bytes) => {
+      const answer = async (): Promise<Response> => {
+        const invoice = parsed(newInvoice, parseJson(bytes));
+        const writer = { id: 'api', username: `API ${name}`, role: undefined, rules: [] };
+        return c.json(await companies.change(company, writer, () => createInvoice(invoice)), 201);
+      };
+      return apiTurn(company, () => answerFor(server, c, tenant, answer, bytes));
     });
   });
 }

@@ -54,7 +54,12 @@ export function install(endpoint: Endpoint, { db, companies, secrets, proxies, u
     return { url: `${new URL(PAGE, url).href}#${await tokenFor(company, contact, renew)}` };
   });
 
-  endpoint('GET /api/portal/:id', { for: null }, async ({ c, id }) => {
+  const subscriberOf = async (id: string): Promise<string | undefined> =>
+    (
+      await db.get<{ tenant: string }>`
+      SELECT tenant FROM company JOIN portal_link ON portal_link.company = company.id WHERE hash = ${hashOf(id)}`
+    )?.tenant;
+  endpoint('GET /api/portal/:id', { for: null, subscriber: subscriberOf }, async ({ c, id }) => {
     const link = await db.get<{ company: string; contact: string }>`
       SELECT company, contact FROM portal_link WHERE hash = ${hashOf(id)}`;
     // When the books are large, another process answers the whole request, and counts it.

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import * as HC from '../../src/hr/hc.rules.ts';
 import type { PortalAccount } from '../../src/hr/portal/portal-calls.rules.ts';
+import { transactionFor } from '../base/transactions.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, NOT_STAFF, type Server, text } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
@@ -32,7 +33,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     HC.portalEmployee(await companies.read(cid), emp);
     const profile = { ar, en: nameEn || ar, emp, cid };
     const { enter } = await prepareAccount({ ...body, kind: 'emp', tenant, profile, mustChange: true }, hashCost);
-    const id = await db.atomic(async (tx) => {
+    const id = await transactionFor(db, tenant, async (tx) => {
       await accountsChanged(tx, tenant);
       if ((await portalAccountsOf(tx, tenant)).some((known) => known.emp === emp && known.cid === cid))
         throw new Refusal(422, 'لهذا الموظف حساب في البوابة بالفعل', 'This employee already has a portal account');
@@ -60,7 +61,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     'POST /api/ess/accounts/:id/active',
     { ...MANAGERS, company: companyOf, body: z.object({ active: z.boolean() }) },
     async ({ tenant, body, id }) => {
-      await db.atomic(async (tx) => {
+      await transactionFor(db, tenant, async (tx) => {
         await accountsChanged(tx, tenant);
         await setActive(tx, id, body.active);
       });

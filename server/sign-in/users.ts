@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { transactionFor } from '../base/transactions.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { badRequest, notYours, Refusal } from '../refusals.ts';
 import { mayIn, platformChanged, storeFor, storeOf } from '../stores.ts';
@@ -36,7 +37,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     if (!(await storeOf(db, tenant)).store.roles.some(({ id }) => id === role)) throw badRequest();
     const profile = { ar: ar.trim(), en: (en || ar).trim(), role, companies: body.companies ?? [] };
     const { enter } = await prepareAccount({ ...body, kind: 'user', tenant, profile, mustChange: true }, hashCost);
-    const id = await db.atomic(async (tx) => {
+    const id = await transactionFor(db, tenant, async (tx) => {
       await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
       const id = await enter(tx);
       await companies.noteInAll(tx, tenant, account.username, [
