@@ -108,3 +108,15 @@ test('a job that fails is reported and tried again later', async () => {
   expect(work).toHaveBeenCalledTimes(2);
   await server.stop();
 });
+
+test('a job that is asked for just before it ends runs once more', async () => {
+  const ends: (() => void)[] = [];
+  const server = await start('asked', () => new Promise((end) => ends.push(() => end(now))));
+  await vi.waitFor(() => expect(ends).toHaveLength(1));
+  void server.look();
+  ends[0]?.();
+  await vi.waitFor(() => expect(ends).toHaveLength(2));
+  ends[1]?.();
+  await server.stop();
+  expect(ends).toHaveLength(2);
+});

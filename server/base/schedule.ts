@@ -28,6 +28,8 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
   const server = randomUUID();
   const jobs = new Map<string, { work: Job; next: NextTime | undefined }>();
   const running = new Map<string, Promise<void>>();
+  /** Jobs that were asked for while they were running. */
+  const again = new Set<string>();
   const stopping = new AbortController();
   let timer: NodeJS.Timeout | undefined;
 
@@ -75,11 +77,18 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
     const job = jobs.get(name);
     if (!job || !timer || stopping.signal.aborted) return Promise.resolve();
     if (isAtWork()) return Promise.resolve(tell({ job: name }));
-    const current =
-      running.get(name) ??
-      run(name, job.work, job.next)
-        .catch((error) => report(name, error))
-        .finally(() => running.delete(name));
+    const present = running.get(name);
+    if (present) {
+      again.add(name);
+      return present;
+    }
+    const current = run(name, job.work, job.next)
+      .catch((error) => report(name, error))
+      .then(() => {
+        running.delete(name);
+        // The job may have looked for work just before there was some.
+        return again.delete(name) ? look(name) : undefined;
+      });
     running.set(name, current);
     return current;
   }
