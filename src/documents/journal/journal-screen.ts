@@ -15,11 +15,14 @@ import { entryView } from './journal-view.ts';
 
 /** What can be done with journal entries. */
 
-const askReversalDate = (reversed: Readonly<JournalEntry>): void =>
+function askReversalDate(reversed: Readonly<JournalEntry>): void {
+  // The balance sheet at the end of the year would go on showing a closing that is reversed later.
+  const date = cancelDate(reversed, reversed.closes ? reversed.date : undefined);
   askWith(html`
-    ${fld(L('تاريخ القيد العكسي', 'Reversal date'), inp('j_rev', cancelDate(reversed), { type: 'date' }))}
+    ${fld(L('تاريخ القيد العكسي', 'Reversal date'), inp('j_rev', date, { type: 'date' }))}
     <button class="btn primary" data-a="jerev" data-id="${reversed.id}">${L('ترحيل العكس', 'Post reversal')}</button>
   `);
+}
 
 export function install(): void {
   VIEWS.add({ journal: journalList });
