@@ -1,5 +1,5 @@
 import { S } from '../../kernel/state.ts';
-import { counted, L, ltr, nm } from '../../kernel/texts.ts';
+import { counted, isolated, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals, invGL } from '../../ledger/balances/balances.ts';
 import { unansweredClosings } from '../../ledger/balances/open-results.ts';
@@ -538,7 +538,7 @@ const closingsOfYears = ({ end }: CloseBooks): CloseFinding[] =>
     id: `closing-${entry.no}`,
     sev: 'warn',
     t: L(`هل يُقفل القيد ${ltr(entry.no)} سنة مالية؟`, `Does entry ${entry.no} close a year?`),
-    d: [ltr(entry.date), money(sum(entry.lines, ({ dr }) => dr)), entry.memo].filter(Boolean).join(' · '),
+    d: [ltr(entry.date), money(sum(entry.lines, ({ dr }) => dr)), entry.memo && isolated(entry.memo)].filter(Boolean).join(' · '),
     go: 'journal',
     closing: entry,
   }));
