@@ -59,9 +59,14 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
 11,الأصول المتداولة,900,0,50,20,930,0
 1101,الصندوق,100,0,50,20,130,0
 1102,البنك - الحساب الجاري,800,0,0,0,800,0
+رقم الحساب,اسم الحساب,رصيد أول المدة,,الحركة,,رصيد آخر المدة,
+,,مدين,دائن,مدين,دائن,مدين,دائن
 3101,رأس المال,0,900,0,30,0,930
 ,الإجمالي,900,900,50,50,930,930`,
-    ['- The total of its accounts', '1101 130 0', '1102 800 0', '3101 0 930', '- Totals row'],
+    [
+      ...['- The total of its accounts', '1101 130 0', '1102 800 0'],
+      ...['- Heading or note', '- Heading or note', '3101 0 930', '- Totals row'],
+    ],
   ],
   [
     'one with a single closing balance, beside which debit and credit are the movement',

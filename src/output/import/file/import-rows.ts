@@ -126,7 +126,7 @@ function holdsTotals(cells: readonly CellContent[], row: FileRow, map: ColumnMap
 }
 
 /**
- * The rows below the titles. Some hold no record: totals, headings, footers, and titles that are repeated on every page.
+ * The rows below the titles. Some hold no record: totals, headings, footers, and what is repeated on every page.
  * What isn't known of the style of the file is decided for each column.
  * It can be interrupted after each row.
  */
@@ -143,7 +143,8 @@ export function* tableRows(
     const cells = below.map((row) => row[at]);
     styles[key] = { decimalCommas: hasDecimalCommas(cells), order: dateOrder(cells), ...style };
   }
-  const titles = rows[hdr] ?? [];
+  const textOf = (cells: readonly CellContent[]): string => cells.join('\n').trim();
+  const headings = new Set(rows.slice(0, hdr + 1).map(textOf));
   const found: TableRow[] = [];
   let isBelowTotal = false;
   for (const [at, cells] of below.entries()) {
@@ -157,7 +158,7 @@ export function* tableRows(
       found.push({ i, row, none: 'total' });
       continue;
     }
-    const isRepeated = cells.length === titles.length && cells.every((cell, i) => cell === titles[i]);
+    const isRepeated = headings.has(textOf(cells));
     const isNote =
       filled.every((cell) => NOTE.test(wordsOf(cell))) ||
       (filled.length === 1 && (isBelowTotal || (required.some((key) => !row.text(key)) && !isCode(filled[0]))));
