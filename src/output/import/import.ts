@@ -3,7 +3,7 @@ import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import type { CellContent, FileSheet } from '../workbooks/workbook-reader.ts';
-import { withGroupNames } from './file/grouped-rows.ts';
+import { groupTotals, withGroupNames } from './file/grouped-rows.ts';
 import { headingDay } from './file/heading-day.ts';
 import { type ColumnMap, impMap, missing, type TableHead } from './file/import-columns.ts';
 import { type FileRow, tableRows } from './file/import-rows.ts';
@@ -190,12 +190,15 @@ export function* impCheck(pending: PendingImport): Generator<void, ImportRowResu
   const { cols, check } = templateOf(pending.k);
   const { unclear: _, ...style } = yield* styleOf(pending);
   const needed = cols.filter(({ key, required, usual }) => required || (usual && pending.map[key] !== undefined));
-  const data = yield* tableRows(
+  const found = yield* tableRows(
     pending.rows,
     pending,
     needed.map(({ key }) => key),
     style,
   );
+  yield;
+  const totals = groupTotals(found.flatMap(({ row, none }) => (none ? [] : row)));
+  const data = found.map((line) => (totals.has(line.row) ? { ...line, none: 'total' as const } : line));
   yield;
   const checkRow = check(
     data.flatMap(({ row, none }) => (none ? [] : row)),

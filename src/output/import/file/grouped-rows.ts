@@ -1,5 +1,7 @@
+import { halfUnit } from '../../../ledger/money.ts';
 import type { CellContent } from '../../workbooks/workbook-reader.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
+import type { FileRow } from './import-rows.ts';
 import { bDate } from './written-values.rules.ts';
 
 /**
@@ -62,4 +64,20 @@ export function withGroupNames({ rows, hdr, map }: Table, key: 'party' | 'cat'):
       : row;
   });
   return group ? { rows: named, map: { ...map, [key]: at } } : { rows, map };
+}
+
+/** In a stock list, the groups that stand above their items with the total of them, and with nothing else that items have. */
+export function groupTotals(rows: readonly FileRow[]): ReadonlySet<FileRow> {
+  const amountOf = (row: FileRow): number => row.amount(row.has('value') ? 'value' : 'qty') ?? 0;
+  const totals = new Set<FileRow>();
+  let [group, left]: [FileRow | undefined, number] = [undefined, 0];
+  for (const row of [...rows, undefined]) {
+    if (row && ['code', 'unit', 'cost', 'ucost', 'wh'].some((key) => row.text(key))) {
+      left -= amountOf(row);
+      continue;
+    }
+    if (group && amountOf(group) && Math.abs(left) <= halfUnit()) totals.add(group);
+    [group, left] = [row, row ? amountOf(row) : 0];
+  }
+  return totals;
 }

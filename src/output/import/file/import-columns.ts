@@ -67,7 +67,7 @@ export const wordsOf = (text: unknown): string =>
 
 interface Title {
   text: string;
-  /** What stands between slashes and brackets, and the halves of a title in two languages. */
+  /** What stands between slashes and brackets, the halves of a title in two languages, and a title without its group. */
   parts: readonly string[];
   /** The language of a name: "Name (Arabic)". */
   language: 'ar' | 'en' | undefined;
@@ -79,7 +79,7 @@ const LANGUAGES = { ar: /\b(ar|arabic)\b|ب?(ال)?عربيه?(?= |$|\))/, en: /
 const inFull = (title: string): string =>
   title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2})/g, '$1$2 ').replace(/\bdoc\b/i, 'document');
 
-function titleOf(cell: CellContent): Title {
+function titleOf(cell: CellContent, withoutGroup = ''): Title {
   const whole = wordsOf(inFull(String(cell))).replace(/ ?\/ ?/g, '/');
   const named = (['ar', 'en'] as const).filter((language) => LANGUAGES[language].test(whole));
   const text = named
@@ -90,7 +90,8 @@ function titleOf(cell: CellContent): Title {
   const parts = text
     .replace(/([\u0621-\u064A]) (?=[a-z])|([a-z]) (?=[\u0621-\u064A])/g, '$1$2|')
     .split(/[/|()]/)
-    .map((part) => part.trim());
+    .map((part) => part.trim())
+    .concat(withoutGroup && titleOf(withoutGroup).text);
   return { text, parts, language: named.length === 1 ? named[0] : undefined };
 }
 
@@ -211,7 +212,10 @@ const isText = (cell: CellContent): boolean => typeof cell === 'string' && !/^[\
  * The titles in a row. Those below a row of groups take the name of their group: "Closing balance" over "Debit" and
  * "Credit". A group stands above its first title, and a title that needs no group in the upper row alone.
  */
-function titlesAt(rows: readonly (readonly CellContent[])[], at: number): { titles: string[]; isGrouped: boolean } {
+function titlesAt(
+  rows: readonly (readonly CellContent[])[],
+  at: number,
+): { titles: string[]; named: Title[]; isGrouped: boolean } {
   const own = (rows[at] ?? []).map((cell) => String(cell).trim());
   const above = (rows[at - 1] ?? []).map((cell) => String(cell).trim());
   const filled = own.filter(Boolean);
@@ -220,13 +224,13 @@ function titlesAt(rows: readonly (readonly CellContent[])[], at: number): { titl
     [...above, ...own].every((cell) => !cell || isText(cell)) &&
     own.every((cell, i) => !cell || !above[i] || (!above[i + 1] && !!own[i + 1])) &&
     (new Set(filled).size < filled.length || above.some((cell, i) => cell && !own[i]));
-  if (!isGrouped) return { titles: own, isGrouped };
+  if (!isGrouped) return { titles: own, named: own.map((title) => titleOf(title)), isGrouped };
   let group = '';
   const titles = Array.from({ length: Math.max(own.length, above.length) }, (_, i) => {
     group = above[i] || (own[i] ? group : '');
     return [group, own[i]].filter(Boolean).join(' ');
   });
-  return { titles, isGrouped };
+  return { titles, named: titles.map((title, i) => titleOf(title, own[i])), isGrouped };
 }
 
 /** The columns that the import needs and a table lacks. */
@@ -267,20 +271,21 @@ const likelyTitles = (rows: readonly (readonly CellContent[])[]): number =>
 /** Finds the titles of a table among its first rows: the row that names most columns. */
 export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
   const known = knownTitles(sought);
-  let best: Pick<TableHead, 'hdr' | 'map' | 'titles'> = { hdr: -1, map: {}, titles: [] };
+  let best: Pick<TableHead, 'hdr' | 'map' | 'titles'> & { named: Title[] } = { hdr: -1, map: {}, titles: [], named: [] };
   rows.slice(0, HEAD_ROWS).forEach((_, hdr) => {
-    const { titles, isGrouped } = titlesAt(rows, hdr);
-    const map = columnsIn(titles.map(titleOf), sought.cols, known);
+    const { titles, named, isGrouped } = titlesAt(rows, hdr);
+    const map = columnsIn(named, sought.cols, known);
     const more = Object.keys(map).length - Object.keys(best.map).length;
     // Titles in two rows end with the second one, even when the first names all columns.
-    if (more > 0 || (more === 0 && isGrouped && best.hdr === hdr - 1)) best = { hdr, map, titles };
+    if (more > 0 || (more === 0 && isGrouped && best.hdr === hdr - 1)) best = { hdr, map, titles, named };
   });
   if (best.hdr < 0) {
     const hdr = likelyTitles(rows);
-    best = { hdr, map: {}, titles: hdr < 0 ? [] : titlesAt(rows, hdr).titles };
+    best = { ...best, hdr, titles: hdr < 0 ? [] : titlesAt(rows, hdr).titles };
   }
-  const unclear = unclearColumns(best.titles.map(titleOf), best.map, sought.cols, known);
+  const { named: titles, ...head } = best;
+  const unclear = unclearColumns(titles, best.map, sought.cols, known);
   const named = Object.fromEntries(Object.entries(best.map).filter(([key]) => !unclear.some((column) => column.key === key)));
   const map = untitledNames(rows, { ...best, map: named }, sought);
-  return { ...best, map, unclear, miss: missing(map, sought) };
+  return { ...head, map, unclear, miss: missing(map, sought) };
 }

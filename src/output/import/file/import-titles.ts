@@ -138,7 +138,7 @@ export const TITLES: Record<string, readonly string[]> = {
   ],
   ucost: ['تكلفة الوحدة الافتتاحية', 'opening_cost'],
   value: ['قيمة المخزون', 'stock value', 'القيمة', 'value', 'total value', 'inventory value', 'إجمالي التكلفة', 'total cost'],
-  wh: ['المستودع', 'warehouse', 'المخزن', 'store', 'location', 'الموقع'],
+  wh: ['المستودع', 'warehouse', 'المخزن', 'store', 'godown', 'location', 'الموقع'],
   lot: [
     'التشغيلة',
     'lot',

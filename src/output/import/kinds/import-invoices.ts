@@ -14,7 +14,7 @@ import type { Option } from '../../../shell/fields.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { BALANCE_COLUMNS, sidedBalance } from '../accounts/account-rows.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
-import { wordsOf } from '../file/import-columns.ts';
+import { type TableHead, wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import { currencyCalled } from '../file/written-currencies.ts';
 import { bNorm, codeAndName } from '../file/written-values.rules.ts';
@@ -82,13 +82,22 @@ const rateBetween = (amount: number, worth: number): number =>
   [4, 6, 8].map((digits) => Number((worth / amount).toFixed(digits))).find((rate) => bookedAmount(amount, rate) === worth) ??
   worth / amount;
 
-/** Whether amounts below a title are in the currency of the books, whatever that of the invoice: "Balance (AED)". */
-const isInBooks = (title = ''): boolean =>
-  new RegExp(`\\b${cur()}\\b|\\blocal\\b|محلي|بال(?:جنيه|درهم|ريال|دينار)`, 'i').test(title);
+/**
+ * Whether the amounts of a column are in the currency of the books, whatever that of the invoice: "Balance (AED)", or any
+ * beside a column for foreign currency.
+ */
+const isInBooks = (titles: readonly string[], at: number): boolean =>
+  new RegExp(`\\b${cur()}\\b|\\blocal\\b|محلي|بال(?:جنيه|درهم|ريال|دينار)`, 'i').test(titles[at] ?? '') ||
+  titles.some(
+    (title, other) => other !== at && /amount in (?:foreign )?currency|foreign amount|بالعمل[ةه] الأجنبي[ةه]/i.test(title),
+  );
 
 /** Reads the currency of rows in another one than the books. */
-function currencyReader(rows: readonly FileRow[], title?: string): (row: FileRow, amount: number) => OpenInvoice['foreign'] {
-  if (isInBooks(title)) return () => undefined;
+function currencyReader(
+  rows: readonly FileRow[],
+  { titles, map }: TableHead,
+): (row: FileRow, amount: number) => OpenInvoice['foreign'] {
+  if (isInBooks(titles, map['amt'] ?? -1)) return () => undefined;
   const codes = new Map([...new Set(rows.map((row) => row.text('cur')))].map((text) => [text, currencyCalled(text)]));
   // "Amount (AED)" holds what a row is worth in the books when rows in their currency say the same twice.
   const isOwn = (row: FileRow): boolean => codes.get(row.text('cur')) === cur();
@@ -292,7 +301,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     // The type may be that of the document instead: "Invoice", "Credit note", "Receipt".
     const namesParties = rows.some((row) => [SUPPLIERS, CUSTOMERS].some((side) => side.test(row.text('kind'))));
     const apart = { customer: keepsApart('ar'), supplier: keepsApart('ap') };
-    const currencyOf = currencyReader(rows, choices.titles[choices.map['amt'] ?? -1]);
+    const currencyOf = currencyReader(rows, choices);
     const checkOpening = detailsCheck();
     // A list of balances has one row for each party, which some programs number.
     const isBalance =

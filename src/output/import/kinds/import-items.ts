@@ -214,7 +214,7 @@ export const itemsImport = importTemplate<NewItem>({
     { key: 'cat', ar: 'التصنيف', en: 'Category' },
     { key: 'qty', ar: 'الكمية الافتتاحية', en: 'Opening quantity', n: 'quantity', closing: true },
     { key: 'ucost', ar: 'تكلفة الوحدة الافتتاحية', en: 'Opening unit cost', n: 'amount' },
-    { key: 'value', ar: 'قيمة المخزون', en: 'Stock value', n: 'amount', extra: true },
+    { key: 'value', ar: 'قيمة المخزون', en: 'Stock value', n: 'amount', closing: true, extra: true },
     { key: 'wh', ar: 'المستودع', en: 'Warehouse' },
     { key: 'lot', ar: 'التشغيلة', en: 'Lot' },
     { key: 'exp', ar: 'الانتهاء', en: 'Expiry', day: 'any' },
