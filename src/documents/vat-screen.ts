@@ -231,7 +231,7 @@ function settlementPreview(due: DuePeriod, net: number): Html {
       earlier !== 0 &&
       html`
         <p class="warn">
-          ${L('منها من فترات سابقة لم تُسوَّ: ', 'Of this, from earlier periods that are not settled: ')}${M(earlier)}
+          ${L('منها ما لم يُسوَّ من فترات سابقة: ', 'Of this, not yet settled from earlier periods: ')}${M(earlier)}
         </p>
       `
     }
