@@ -37,7 +37,7 @@ export function canClose(lines: readonly LineInput[], books: Books): boolean {
 
 export const CANNOT_CLOSE = [
   'لا يُقفل السنة إلا قيد بين الإيرادات والمصروفات وحقوق الملكية أو جاري الشركاء. سجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل',
-  "Only an entry between results and equity or a partner's account can close a year. Post zakat, taxes, cash, stock, customers and suppliers in an entry of their own",
+  "Only an entry between revenue or costs and equity or a partner's account can close a year. Post zakat, taxes, cash, stock, customers and suppliers in an entry of their own",
 ] as const;
 
 type ClosingMark = JournalEntry['closes'];
