@@ -76,18 +76,23 @@ async function brokenRules(books: StoredBooks, { records }: Changeset): Promise<
 }
 
 /**
- * Whether a document has kept a limit while it was posted. The other changes to the same may have come later: of two payments
- * of one bill, the first was cancelled before the second was posted. So those that exceed the limit further don't count.
+ * The documents that have exceeded a limit while they were posted. Other changes may have come later: of two payments of one
+ * bill, the first was cancelled before the second was posted. So each document is judged without those that exceed the limit
+ * further.
  */
-function keptLimit(books: Books, { rule, key, by = 0, changes }: Broken, document: RecordChange): boolean {
+function exceeding(books: Books, { rule, key, by = 0, changes }: Broken, documents: ReadonlySet<RecordChange>): RecordChange[] {
   const { check } = BOOK_RULES.get(rule) as BookRule;
-  const faultWithout = (others: readonly RecordChange[]) => check(key, withChanges(books, reversed(others)));
-  const others = (changes as RecordChange[]).filter((change) => change !== document);
-  const later = others.filter((change) => {
-    const fault = faultWithout([change]);
-    return !fault || (fault.by ?? 0) < by;
-  });
-  return !faultWithout(later);
+  const causes = changes as RecordChange[];
+  const later = new Set(
+    causes.filter((change) => {
+      const fault = check(key, withChanges(books, reversed([change])));
+      return !fault || (fault.by ?? 0) < by;
+    }),
+  );
+  const earlier = withChanges(books, reversed([...later]));
+  const isOver = (change: RecordChange): boolean =>
+    !!check(key, later.has(change) ? withChanges(earlier, [change as Change]) : earlier);
+  return causes.filter((change) => documents.has(change) && isOver(change));
 }
 
 /** Checks documents that arrive cancelled as if the page had uploaded them posted, and then cancelled them. */
@@ -105,10 +110,8 @@ async function judgeCancelled(books: StoredBooks, changes: Changeset, writer: Wr
   const limits = await books.ask(() => checksFor(books, first as Change[], ({ whilePosted }) => !!whilePosted));
   const broken = (await books.askEach(limits)).filter((rule) => rule !== undefined);
   for (const rule of broken) {
-    const own = (rule.changes as RecordChange[]).filter((change) => posted.has(change));
-    const isOver = (change: RecordChange): boolean => !keptLimit(between(), rule, change);
-    const faulty = await books.ask(() => withSettings(books.settings, () => own.filter(isOver)));
-    refuse(faulty.map((change) => refusedChange(change, new Refusal(422, rule.ar, rule.en))));
+    const refused = await books.ask(() => withSettings(books.settings, () => exceeding(between(), rule, posted)));
+    refuse(refused.map((change) => refusedChange(change, new Refusal(422, rule.ar, rule.en))));
   }
 }
 
