@@ -85,11 +85,6 @@ declare module '../ledger/records.ts' {
     /** How many pay items and unpaid leaves each employee had in the month when the run was posted. */
     known?: Record<string, number>;
   }
-
-  interface Voucher {
-    /** The advance that this payment paid out. */
-    loan?: string;
-  }
 }
 
 export interface Department {

@@ -529,6 +529,7 @@ export interface Voucher {
   bankLine?: string;
   pos?: string;
   payFor?: string;
+  /** The employee's advance that this payment paid out. */
   loan?: string;
 }
 

@@ -28,8 +28,6 @@ import { BILLED, EDITOR_FIELDS, finishDraft } from '../places.ts';
 
 declare module '../../ledger/records.ts' {
   interface Sale {
-    /** The customer's own reference or order number. */
-    ref?: string;
     /** The sales representative. */
     rep?: string;
   }
