@@ -102,14 +102,3 @@ export const unsaved = (key?: string): boolean =>
 
 /** Whether leaving the page would lose work: unsaved changes, or a file that is still being uploaded. */
 export const hasUnsent = (): boolean => unsaved() || CLOUD.uploads > 0;
-
-type KeyKind = 'plat' | 'store' | 'company' | 'other';
-
-/** The kind of store behind a storage key. */
-export function keyKind(key: string): KeyKind {
-  if (key === 'tarqel.platform.v1') return 'plat';
-  return key.startsWith('tarqel.tenant.') ? 'store' : key.startsWith('tarqel.company.') ? 'company' : 'other';
-}
-
-/** The id in a storage key, which may contain dots. */
-export const keyId = (key: string): string => key.split('.').slice(2).join('.');

@@ -1,6 +1,6 @@
 import { CallError, call } from '../../cloud/connection.ts';
 import { dialogOpen } from '../../cloud/notices.ts';
-import { CLOUD, keyKind, SESSION_LOST, unsaved } from '../../cloud/state.ts';
+import { CLOUD, SESSION_LOST, unsaved } from '../../cloud/state.ts';
 import { pollOnce } from '../../cloud/sync/live-updates.ts';
 import { takePlatform } from '../../cloud/sync/platform.ts';
 import { flush, sessionLost } from '../../cloud/sync/queue.ts';
@@ -15,7 +15,7 @@ import { ACT } from '../../shell/registries.ts';
 import { type ConsoleTab, drawConsole } from '../../tenancy/console.ts';
 import { EDITION } from '../../tenancy/edition.ts';
 import type {} from '../../tenancy/records.ts';
-import { CKEY, TKEY } from '../../tenancy/storage.ts';
+import { CKEY, keyKind, TKEY } from '../../tenancy/storage.ts';
 import { setStaffSession, tenantRec } from '../../tenancy/stores.ts';
 import { bkDeskLoad, isStale } from './desk-figures.ts';
 import { deskBody } from './desk-screen.ts';

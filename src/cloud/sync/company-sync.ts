@@ -5,6 +5,7 @@ import { closeModal } from '../../shell/dialog.ts';
 import { render } from '../../shell/frame.ts';
 import { inSlices, pause } from '../../shell/slices.ts';
 import { api } from '../../tenancy/server-calls.ts';
+import { keyId } from '../../tenancy/storage.ts';
 import { attach } from '../../tenancy/stores.ts';
 import { CallError, ofServer } from '../connection.ts';
 import type { CompanyReply, Stub } from '../contract.ts';
@@ -18,7 +19,7 @@ import {
 import { cjs } from '../merging/hash.rules.ts';
 import { type IdRecord, isRecArr } from '../merging/patch.rules.ts';
 import { dialogOpen, whenFree } from '../notices.ts';
-import { CLOUD, keyId } from '../state.ts';
+import { CLOUD } from '../state.ts';
 import { tellLost, tellMissing, tellRenumbered, tellReplaced } from './lost-work.ts';
 import { replica } from './replicas.ts';
 

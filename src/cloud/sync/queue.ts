@@ -1,9 +1,10 @@
 import { optional } from '../../kernel/operation.ts';
 import { errMsg, L } from '../../kernel/texts.ts';
 import { toast } from '../../shell/messages.ts';
+import { keyKind } from '../../tenancy/storage.ts';
 import { CallError } from '../connection.ts';
 import { syncChip } from '../indicator.ts';
-import { CLOUD, hasUnsent, keyKind, unsaved } from '../state.ts';
+import { CLOUD, hasUnsent, unsaved } from '../state.ts';
 import { putCompany } from './company-sync.ts';
 import { putPlatform } from './platform.ts';
 import { putStore } from './stores.ts';
@@ -13,7 +14,7 @@ import { putStore } from './stores.ts';
 /** Called when the server answers that the session has ended. */
 export const sessionLost = optional<[error: CallError], void>('sessionLost');
 
-const UPLOADS = { plat: putPlatform, store: putStore, company: putCompany, other: async () => {} };
+const UPLOADS = { plat: putPlatform, store: putStore, company: putCompany };
 
 /** Schedules an upload pass. Each further change restarts the wait. */
 export function schedFlush(ms = 500): void {

@@ -1,11 +1,11 @@
 import { TEN, type TenantStore } from '../../kernel/state.ts';
 import { render } from '../../shell/frame.ts';
-import { TKEY } from '../../tenancy/storage.ts';
+import { keyId, TKEY } from '../../tenancy/storage.ts';
 import { CallError, call } from '../connection.ts';
 import type { StoreUpload } from '../contract.ts';
 import { cclone, cjs } from '../merging/hash.rules.ts';
 import { whenFree } from '../notices.ts';
-import { CLOUD, keyId } from '../state.ts';
+import { CLOUD } from '../state.ts';
 import { tellRefused } from './lost-work.ts';
 
 /** The stores of subscribers. They are small: each upload sends everything that the page may change. */
