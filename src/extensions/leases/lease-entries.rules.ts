@@ -70,6 +70,7 @@ COLLECTIONS.push({
   name: 'leases',
   key: 'id',
   numbered: 'code',
+  counters: [],
   modules: ['gl'],
   unposted: (lease: Lease) => !isBooked(lease),
   schedules: 'lease',

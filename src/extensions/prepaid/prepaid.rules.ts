@@ -43,6 +43,7 @@ COLLECTIONS.push({
   name: 'prepaids',
   key: 'id',
   numbered: 'no',
+  counters: [],
   modules: ['gl'],
   schedules: 'prepaid',
   progress: ['done'],

@@ -40,7 +40,7 @@ declare module '../../ledger/records.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'clubPlans', key: 'id', numbered: 'code', modules: ['sales', 'setup'] });
+COLLECTIONS.push({ name: 'clubPlans', key: 'id', numbered: 'code', counters: [], modules: ['sales', 'setup'] });
 
 /** The part of a plan that an activity sets. */
 export type PlanPreset = Pick<ClubPlan, 'code' | 'ar' | 'en' | 'months' | 'days' | 'price' | 'freeze'>;

@@ -113,7 +113,7 @@ declare module '../../ledger/records.ts' {
 }
 
 COLLECTIONS.push(
-  { name: 'clubMembers', key: 'id', numbered: 'code', modules: ['sales'] },
+  { name: 'clubMembers', key: 'id', numbered: 'code', counters: [], modules: ['sales'] },
   {
     name: 'clubSubs',
     key: 'id',

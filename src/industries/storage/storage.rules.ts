@@ -50,7 +50,7 @@ declare module '../../ledger/records.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'wmsZones', key: 'id', numbered: 'code', modules: ['inv', 'setup'] });
+COLLECTIONS.push({ name: 'wmsZones', key: 'id', numbered: 'code', counters: [], modules: ['inv', 'setup'] });
 OPEN_SETTINGS['wms'] = ['inv'];
 
 const PRESET: StorageSettings = { rates: { ambient: 3.5, chilled: 6, frozen: 8 }, handIn: 25, handOut: 25, min: 0 };

@@ -58,14 +58,23 @@ export interface Lasting {
   isPosted?: (record: never, books: Books) => boolean;
 }
 
+/** Where the records of a list get their numbers. */
+type Numbering =
+  | {
+      /** The field that holds the document number or the code, which is unique in the list. */
+      numbered: 'no' | 'code';
+      /**
+       * The keys with which `nextNo` counts these numbers. The server only keeps counters that are named here. None when
+       * people type the code or `nextCode` finds it in the list.
+       */
+      counters: readonly string[];
+    }
+  | { numbered?: undefined; counters?: undefined };
+
 /** Describes a list of the company document. */
-export interface Collection {
+export type Collection = Numbering & {
   name: keyof CompanyData & string;
   key: 'id' | 'code';
-  /** The field that holds the document number or the code, which is unique in the list. */
-  numbered?: 'no' | 'code';
-  /** The counters in `seq` from which records get this number. */
-  counters?: readonly string[];
   /** Who may change the records, by the record's kind or another field if needed. */
   modules: Modules | ((kind: string, record: Readonly<Record<string, unknown>>) => Modules);
   /**
@@ -110,7 +119,7 @@ export interface Collection {
   derived?: (record: never) => Readonly<Record<string, number>>;
   /** Records that always have their entry. Others have none when their amounts cancel out. */
   mustPost?: (record: never) => boolean;
-}
+};
 
 /** For documents that post one entry, on their own date. */
 const posting =
@@ -138,13 +147,13 @@ export const COLLECTIONS: Collection[] = [
     key: 'code',
     modules: (_, { emp, fa, faCat }) => (emp ? ['hr', 'gl'] : fa || faCat ? ['assets', 'purch', 'gl'] : ['gl']),
   },
-  { name: 'contacts', key: 'id', numbered: 'code', modules: (kind) => [kind === 'supplier' ? 'purch' : 'sales'] },
-  { name: 'employees', key: 'id', numbered: 'code', modules: ['hr'] },
-  { name: 'projects', key: 'id', numbered: 'code', modules: ['gl'] },
-  { name: 'items', key: 'id', numbered: 'code', modules: ['inv', 'setup'] },
-  { name: 'warehouses', key: 'id', numbered: 'code', modules: ['inv'] },
-  { name: 'assetCats', key: 'id', numbered: 'code', modules: ['assets', 'purch'] },
-  { name: 'itemCats', key: 'id', numbered: 'code', modules: ['inv'] },
+  { name: 'contacts', key: 'id', numbered: 'code', counters: [], modules: (kind) => [kind === 'supplier' ? 'purch' : 'sales'] },
+  { name: 'employees', key: 'id', numbered: 'code', counters: [], modules: ['hr'] },
+  { name: 'projects', key: 'id', numbered: 'code', counters: [], modules: ['gl'] },
+  { name: 'items', key: 'id', numbered: 'code', counters: [], modules: ['inv', 'setup'] },
+  { name: 'warehouses', key: 'id', numbered: 'code', counters: [], modules: ['inv'] },
+  { name: 'assetCats', key: 'id', numbered: 'code', counters: [], modules: ['assets', 'purch'] },
+  { name: 'itemCats', key: 'id', numbered: 'code', counters: [], modules: ['inv'] },
   {
     name: 'assets',
     key: 'id',

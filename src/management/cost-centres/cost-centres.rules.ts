@@ -32,7 +32,7 @@ declare module '../../ledger/records.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'costCentres', key: 'id', numbered: 'code', modules: ['gl'] });
+COLLECTIONS.push({ name: 'costCentres', key: 'id', numbered: 'code', counters: [], modules: ['gl'] });
 
 export const ALLOCATED_ALREADY = [
   'رُحّل توزيع آخر لتكاليف هذا المركز عن الفترة نفسها. احذف المسودة وجهّز التوزيع من جديد',

@@ -102,7 +102,7 @@ export const cancelOrder = (no: string): readonly [ar: string, en: string] => [
 ];
 
 COLLECTIONS.push(
-  { name: 'boms', key: 'id', numbered: 'code', modules: ['inv'] },
+  { name: 'boms', key: 'id', numbered: 'code', counters: [], modules: ['inv'] },
   {
     name: 'prodOrders',
     key: 'id',

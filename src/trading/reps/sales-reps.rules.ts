@@ -27,7 +27,7 @@ declare module '../../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'reps', key: 'id', numbered: 'code', modules: ['gl'] });
+COLLECTIONS.push({ name: 'reps', key: 'id', numbered: 'code', counters: [], modules: ['gl'] });
 SINGLE['repTargets'] = ['sales'];
 NAMED['employees']?.push(['reps', 'emp']);
 Object.assign(NAMED, {
