@@ -64,11 +64,11 @@ test('a stock card continues from earlier moves, in the order they were recorded
     '2026-07-02 | TRF-00001 Transfer | WH-01 | | 1 | 3.00 | 5 | 15.00',
     '2026-07-02 | TRF-00001 Transfer | WH-02 | 1 | | 3.00 | 6 | 18.00',
     '2026-07-10 | DN-00001 Delivery · cancel | WH-01 | 4 | | 3.00 | 10 | 30.00',
-    '2026-07-11 | Cost change | WH-01 | | | 0.00 | 10 | 35.00',
+    '2026-07-11 | Cost change | WH-01 | | | | 10 | 35.00',
   ]);
   expect(shown('card', { ...july, wh: 'WH-02' }).slice(1)).toEqual([
     '2026-07-02 | TRF-00001 Transfer | WH-02 | 1 | | 3.00 | 1 | 3.00',
-    '2026-07-11 | Cost change | WH-02 | | | 0.00 | 1 | 3.50',
+    '2026-07-11 | Cost change | WH-02 | | | | 1 | 3.50',
   ]);
   expect(shown('card', { ...july, item: 'BOLT' })).toEqual([expect.stringMatching(/^No movements/)]);
   S.items.length = 0;

@@ -85,6 +85,7 @@ const documentTag = (kind: StockKind, cancelled: boolean): Html =>
 
 export function stockCardTable(rows: readonly StockCardRow[]): Html {
   const warehouses = new Map(S.warehouses.map((warehouse) => [warehouse.id, warehouse.code]));
+  const costCell = unitPrices(rows, (row) => row.unitCost);
   return tbl(
     [
       { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
@@ -100,7 +101,7 @@ export function stockCardTable(rows: readonly StockCardRow[]): Html {
       { h: L('المستودع', 'Warehouse'), f: (row) => html`<span class="num">${warehouses.get(row.wh)}</span>` },
       { h: L('وارد', 'In'), n: true, f: (row) => !!row.in && Q(row.in) },
       { h: L('صادر', 'Out'), n: true, f: (row) => !!row.out && Q(row.out) },
-      { h: L('تكلفة الوحدة', 'Unit cost'), n: true, f: unitPrices(rows, (row) => row.unitCost) },
+      { h: L('تكلفة الوحدة', 'Unit cost'), n: true, f: (row) => (!!row.in || !!row.out) && costCell(row) },
       { h: L('الرصيد', 'Balance'), n: true, f: (row) => html`<b>${Q(row.qty)}</b>` },
       { h: L('القيمة', 'Value'), n: true, f: (row) => M(row.total) },
     ],
