@@ -4,6 +4,9 @@ import type { CompanyData } from '../kernel/state.ts';
  * The records of a company's books. Later modules add fields of their own by declaration merging
  * (`declare module './records.ts' { interface Sale { pay?: … } }`); every save, copy and merge
  * keeps fields that it does not know. Dates are YYYY-MM-DD, months YYYY-MM, times ISO 8601 in UTC.
+ *
+ * Amounts are in the company's currency. A draft has an empty `no` and no entry, `je`, until it is posted. A field that
+ * refers to another record has its id, one that refers to an account its code.
  */
 
 export type { CompanyData };
@@ -294,6 +297,7 @@ export interface AssetCategory {
   code: string;
   ar: string;
   en: string;
+  /** The accounts for cost, accumulated depreciation and the monthly charge. */
   assetAcc: string;
   accAcc: string;
   expAcc: string;
@@ -326,6 +330,7 @@ export interface JournalLine {
 export type LineInput = Partial<JournalLine> & { acc: string };
 
 export interface EntrySource {
+  /** The kind of record, such as `sale`; `SRC` in `src/documents/entry-source.ts` has the names of all. */
   t: string;
   id?: string;
 }
@@ -361,8 +366,9 @@ export interface JournalEntry extends Approvable {
   /** How many details a trial balance has found when it was imported, such as invoices; or details, how many trial balances. */
   found?: number;
   /**
-   * Whether the other system kept it apart from the invoices of the party, as a payment in advance, or among them, as a
-   * credit note. So does the statement of financial position, until it is used.
+   * For the credit of a customer or supplier that was taken over from another system. True: a payment in advance, which
+   * that system had on an account of its own. False: a credit note among the invoices. Missing: not known. The statement of
+   * financial position shows it in the same place until it is used.
    */
   deposit?: boolean;
 }
@@ -385,7 +391,9 @@ export interface SaleLine extends KeptRate {
   desc: string;
   descEn?: string;
   qty: number;
+  /** For one unit, before discount and VAT. */
   price: number;
+  /** Percent. */
   disc?: number;
   tax: string;
   acc: string;
@@ -409,12 +417,15 @@ export interface Sale extends Approvable {
   ref?: string;
   /** Carries a balance of the system before. */
   opening?: boolean;
+  /** The invoice that a credit note credits. */
   orig?: string;
+  /** The earlier delivery that it invoices. Goods that leave after the invoice name it in `StockDoc.invoiced`. */
   dn?: string;
   lines: SaleLine[];
   fc?: DocCurrency | null;
   je?: string;
   issuedAt?: string;
+  /** The running number and the id by which the tax authority knows the document. Opening balances have none. */
   icv?: number;
   uuid?: string;
 }
@@ -424,14 +435,19 @@ export interface BillLine extends KeptRate {
   descEn?: string;
   acc: string;
   qty: number;
+  /** For one unit, before discount and VAT. */
   price: number;
+  /** Percent. */
   disc?: number;
   tax: string;
   proj?: string;
   cc?: string;
+  /** The line buys fixed assets, one for each unit, which approval adds to the register. */
   asset?: boolean;
   assetCat?: string;
+  /** Useful life of the assets in months; missing: that of their category. */
   life?: number;
+  /** Only a note of what was ordered: a goods receipt brings it into stock, not the bill. */
   item?: string;
   /** The ids of the assets that the line has added to the register. */
   assets?: string[];
@@ -443,11 +459,13 @@ export interface Bill extends Approvable {
   status: 'draft' | 'approved' | 'void';
   created: string;
   ct: string;
+  /** The number that the supplier has given it. */
   supRef?: string;
   date: string;
   due?: string;
   proj?: string;
   cc?: string;
+  /** The earlier goods receipt that it bills. Goods that come in after the bill name it in `StockDoc.billed`. */
   grn?: string;
   notes?: string;
   ref?: string;
@@ -458,13 +476,16 @@ export interface Bill extends Approvable {
   je?: string;
   /** Withheld tax, set at approval. */
   wht?: number;
+  /** The kind of payment, such as rent or royalties, and its rate in percent. */
   whtCat?: string;
   whtRate?: number;
 }
 
 export interface DocTotals {
+  /** Before discount and VAT. */
   gross: number;
   disc: number;
+  /** After the discount, before VAT. */
   net: number;
   vat: number;
   /** Reverse-charge tax: assessed by the buyer, not billed. */
@@ -472,6 +493,7 @@ export interface DocTotals {
   total: number;
 }
 
+/** The part of a voucher that settles an invoice or a bill. */
 export interface VoucherAlloc {
   doc: string;
   amt: number;
@@ -484,8 +506,11 @@ export interface VoucherLine {
   proj?: string;
 }
 
+/** A voucher as it was before a correction. */
 export interface VoucherEdit {
+  /** When it was corrected. */
   at: string;
+  /** The name of the user who corrected it. */
   by: string;
   date: string;
   amount: number;
@@ -493,6 +518,7 @@ export interface VoucherEdit {
   counterAcc: string;
   method: string;
   memo: string;
+  /** The entry that it had, which is reversed. */
   je: string;
 }
 
@@ -500,34 +526,50 @@ export interface Voucher {
   id: string;
   no: string;
   kind: 'rcpt' | 'pay';
+  /** `editing` only while a correction is being posted. */
   status: 'posted' | 'cancelled' | 'editing';
   created: string;
   date: string;
+  /** The cash or bank account. */
   method: string;
+  /** What was received or paid, before the bank fee. */
   amount: number;
+  /** The customer who pays or the supplier who is paid. Otherwise `counterAcc` has the account on the other side. */
   ct?: string;
   counterAcc?: string;
+  /** When there are several accounts on the other side. `counterAcc` is the first of them. */
   lines?: VoucherLine[];
+  /** What it was posted for. The rest is on account; an `Offset` says what has used it since. */
   alloc?: VoucherAlloc[];
   proj?: string;
-  /** Exchange difference of a foreign-currency settlement, signed. */
+  /** Exchange difference of a foreign-currency settlement: it changes the balance of `ct` by `amount + fxAdj`. */
   fxAdj?: number;
+  /** What was received or paid in the currency of the document, at the rate of that day. */
   fc?: { cur: string; rate: number; amount: number };
+  /** Charged by the bank in addition: it lowers what a receipt brings and raises what a payment costs. */
   fee?: number;
+  /** Who has paid or was paid, when it is no contact. */
   payee?: string;
   memo?: string;
   ref?: string;
   je: string;
+  /** When and by whom it was last corrected. */
   edited?: string;
   editedBy?: string;
   history?: VoucherEdit[];
+  /** The payroll whose salaries it pays. */
   payroll?: string;
+  /** The payroll whose social insurance it pays. */
   gosiFor?: string;
+  /** The VAT settlement that it pays. */
   vatFor?: string;
   /** The employee whose expenses or final settlement it pays. */
   spentBy?: string;
+  /** The line of a bank statement that it was posted from. */
   bankLine?: string;
+  /** How a customer has paid at the till: `cash` or `card`. `Sale.pos` only says that the sale was made there. */
   pos?: string;
+  /** The invoice whose payment link the customer has used. */
   payFor?: string;
   /** The employee's advance that this payment paid out. */
   loan?: string;
@@ -565,9 +607,13 @@ export type StockKind = 'grn' | 'dn' | 'trn' | 'adj';
 
 export interface StockDocLine extends Tracking {
   item: string;
+  /** Negative when an adjustment takes goods out. */
   qty: number;
+  /** For one unit. Entered for goods that come in; for those that go out, it follows from the value. */
   cost?: number;
+  /** Of the whole line, positive also for goods that go out. */
   value?: number;
+  /** The bin to which a transfer brings the goods. */
   bin2?: string;
   /** The bin and the lot were chosen by the system, not by the user. */
   picked?: boolean;
@@ -581,7 +627,9 @@ export interface StockDoc extends Approvable {
   created: string;
   date: string;
   wh: string;
+  /** The warehouse to which a transfer brings the goods. */
   wh2?: string;
+  /** The supplier of a goods receipt, the customer of a delivery. */
   ct?: string;
   proj?: string;
   memo?: string;
@@ -589,6 +637,7 @@ export interface StockDoc extends Approvable {
   adjAcc?: string;
   lines: StockDocLine[];
   je?: string;
+  /** The value of all lines, less what an adjustment takes out. */
   total: number;
   /** The bill of a goods receipt and the invoice of a delivery, whichever of the two came first. */
   billed?: string;
@@ -597,7 +646,9 @@ export interface StockDoc extends Approvable {
   nth?: number;
   /** The credit note whose goods an adjustment brings back. */
   creditNote?: string;
+  /** The stock count whose differences an adjustment posts. */
   countId?: string;
+  /** The production order for which an adjustment takes out material or brings in the product. */
   mfg?: string;
   /** The stock that was imported from another system. */
   opening?: boolean;
@@ -610,6 +661,7 @@ export interface StockMove extends Tracking {
   date: string;
   item: string;
   wh: string;
+  /** Quantity and value are negative for goods that go out. */
   qty: number;
   value: number;
   /** Landed costs: the goods receipt whose units they belong to. */
@@ -624,29 +676,44 @@ export interface FixedAsset {
   cat: string;
   date: string;
   cost: number;
+  /** The part of the cost that is never depreciated. */
   salvage: number;
   /** Useful life in months. */
   life: number;
+  /** The first month that is depreciated. */
   depStart: string;
+  /** Depreciation before it was taken over from another system. What was posted since is in `DepRun`, not here. */
   openAccum: number;
+  /** `cancelled`: removed, after its entry was reversed. An asset without an entry is deleted. */
   status: 'active' | 'disposed' | 'cancelled';
   location: string;
   serial: string;
+  /** The employee who has it. */
   custodian?: string;
   proj?: string;
+  /**
+   * How an asset without a supplier bill got into the books: bought for cash, taken over with the opening balances, or not at
+   * all, as it is only registered.
+   */
   funding?: 'cash' | 'opening' | 'none';
+  /** The bill that bought it. */
   src?: EntrySource;
   supplier?: string;
+  /** The entry that posted its cost. An asset from a bill or from an imported trial balance has none of its own. */
   je?: string;
+  /** Accounts of its own for cost and accumulated depreciation. Missing: those of its category. */
   assetAcc?: string;
   accAcc?: string;
   /** For an asset bought for cash: the account that paid, and the VAT on top of the cost. */
   method?: string;
   vat?: number;
   dispDate?: string;
+  /** The price before VAT. */
   proceeds?: number;
   dispJe?: string;
+  /** Negative: a loss. */
   dispGain?: number;
+  /** VAT on the price. */
   dispVat?: number;
   /** The account that received the proceeds. */
   dispMethod?: string;
