@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { datesFrom } from '../../ledger/dates.ts';
-import { r2, r4, SAME_QTY } from '../../ledger/money.ts';
+import { r4, SAME_QTY } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { balanceKey } from './custody.rules.ts';
 import { type ByTemperature, type StorageZone, TEMPS, type Temperature } from './storage.rules.ts';
@@ -79,7 +79,7 @@ export function wStock(filter?: MoveFilter): StorageBalance[] {
     const key = balanceKey(doc, { sku, lot, exp });
     const balance = balances.get(key) ?? { ct: doc.ct, sku, lot, exp, zone, qty: 0, pal: 0, first: doc.date };
     balance.qty = r4(balance.qty + qty);
-    balance.pal = r2(balance.pal + pallets);
+    balance.pal = r4(balance.pal + pallets);
     if (doc.date < balance.first) balance.first = doc.date;
     balances.set(key, balance);
   }
@@ -106,7 +106,7 @@ export function wPalletDays(ct: string, from: string, to: string, documents?: re
     // A dispatch dated before its receipt makes the count negative: the receipt then fills that first.
     for (const temp of temps) days[temp] += Math.max(0, stored[temp]);
   }
-  return { ambient: r2(days.ambient), chilled: r2(days.chilled), frozen: r2(days.frozen) };
+  return { ambient: r4(days.ambient), chilled: r4(days.chilled), frozen: r4(days.frozen) };
 }
 
 /** The pallets that a client's documents of these dates have received and dispatched. */
@@ -121,7 +121,7 @@ export function wHandling(
     if (sign > 0) inP += pallets;
     else outP -= pallets;
   }
-  return { inP: r2(inP), outP: r2(outP) };
+  return { inP: r4(inP), outP: r4(outP) };
 }
 
 export interface Occupancy {
@@ -144,13 +144,13 @@ export function occupancy(balances: readonly StorageBalance[]): Occupancy {
       const pallets = palletsIn(balances, zone.id);
       return { zone, pallets, percent: percentOf(pallets, zone.cap) };
     });
-  const [pallets, capacity] = [palletsIn(balances), r2(zones.reduce((total, { zone }) => total + zone.cap, 0))];
+  const [pallets, capacity] = [palletsIn(balances), r4(zones.reduce((total, { zone }) => total + zone.cap, 0))];
   return { pallets, capacity, percent: percentOf(pallets, capacity), zones };
 }
 
 /** The pallets of the balances, in one zone or in all. */
 export const palletsIn = (balances: readonly StorageBalance[], zone?: string): number =>
-  r2(balances.reduce((total, balance) => (!zone || balance.zone === zone ? total + balance.pal : total), 0));
+  r4(balances.reduce((total, balance) => (!zone || balance.zone === zone ? total + balance.pal : total), 0));
 
 /** Goods that expire by a date or have expired, the first to expire first. */
 export const expiringBy = (date: string, balances: readonly StorageBalance[]): StorageBalance[] =>

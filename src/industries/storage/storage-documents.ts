@@ -8,7 +8,7 @@ import { audit } from '../../ledger/audit.ts';
 import { booksOf } from '../../ledger/books.ts';
 import { todayISO, ymOf } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { fmtQ, r2, r4, SAME_QTY } from '../../ledger/money.ts';
+import { fmtQ, r4, SAME_QTY } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { checkDate } from '../../ledger/posting/posting.ts';
 import { balanceKey, isBilled } from './custody.rules.ts';
@@ -39,7 +39,7 @@ export const hasUsualPallets = ({ sku, qty, pallets }: Readonly<EnteredLine>): b
 function checkLine(document: Readonly<EnteredDoc>, line: Readonly<EnteredLine>, number: number): StorageDocLine {
   const sku = wSku(line.sku);
   if (!sku || sku.ct !== document.ct) fail(`اختر الصنف في السطر ${number}`, `Choose the item on line ${number}`);
-  const [qty, pallets] = [r4(Number(line.qty) || 0), r2(Number(line.pallets) || 0)];
+  const [qty, pallets] = [r4(Number(line.qty) || 0), r4(Number(line.pallets) || 0)];
   if (!(qty > 0))
     fail(`الكمية في السطر ${number} يجب أن تكون أكبر من صفر`, `Quantity on line ${number} must be greater than zero`);
   if (pallets < 0) fail('عدد المنصات لا يكون سالباً', 'Pallets cannot be negative');

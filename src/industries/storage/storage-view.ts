@@ -2,7 +2,7 @@ import { VIEW_PANELS, viewFoot, viewTitle } from '../../documents/places.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { slot } from '../../kernel/slot.ts';
 import { L } from '../../kernel/texts.ts';
-import { r2, r4 } from '../../ledger/money.ts';
+import { r4, sumQty } from '../../ledger/money.ts';
 import { asTyped } from '../../output/forms/form-parts.ts';
 import { D, fact, Q } from '../../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
@@ -27,8 +27,8 @@ export const STORAGE_VIEW_END = slot<[document: Readonly<StorageDoc>], Html>();
 
 /** Quantity and pallets of all lines. */
 export const docSums = ({ lines }: Readonly<StorageDoc>): { qty: number; pallets: number } => ({
-  qty: r4(lines.reduce((total, line) => total + line.qty, 0)),
-  pallets: r2(lines.reduce((total, line) => total + line.pallets, 0)),
+  qty: sumQty(lines),
+  pallets: r4(lines.reduce((total, line) => total + line.pallets, 0)),
 });
 
 const facts = (document: Readonly<StorageDoc>): Html => html`

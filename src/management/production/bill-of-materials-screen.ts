@@ -3,7 +3,7 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { P, S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { item } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { r2, r4 } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
 import { M, Q, unitPrices } from '../../shell/cells.ts';
@@ -62,7 +62,7 @@ function bomsView(): ViewResult {
       const { mat, lab, ovh, total, units } = bomCost(bill, undefined, stock);
       return { ...bill, mat, conv: r2(lab + ovh), unit: total / units };
     });
-  const unitCost = unitPrices(rows, (row) => r2(row.unit));
+  const unitCost = unitPrices(rows, (row) => r4(row.unit));
   return {
     acts: newButton('bomedit', L('قائمة مواد', 'Bill of materials')),
     body: html`

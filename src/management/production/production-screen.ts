@@ -6,7 +6,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { todayISO, ymOf } from '../../ledger/dates.ts';
 import { item, openBooks, wh } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { r4, sum } from '../../ledger/money.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
 import { D, docNo, fact, kpis, M, Q, unitPrice } from '../../shell/cells.ts';
 import { ask, askPlace, closeButton, openModal } from '../../shell/dialog.ts';
@@ -35,7 +35,7 @@ const orderState = ({ status }: ProductionOrder): Html => statusDot(STATES[statu
 /** The product of an order. A draft follows its bill of materials. */
 const productOf = (order: Readonly<ProductionOrder>): string => nm(item(order.item ?? bom(order.bom)?.item)) || '—';
 
-const unitCostOf = ({ total = 0, qty }: Readonly<ProductionOrder>): Piece => (total ? unitPrice(r2(total / qty)) : '—');
+const unitCostOf = ({ total = 0, qty }: Readonly<ProductionOrder>): Piece => (total ? unitPrice(r4(total / qty)) : '—');
 
 /* The list */
 
@@ -120,7 +120,7 @@ function preview({ bom: id, qty, wh: place }: OrderInput): Html {
       ${fact(L('الخامات', 'Materials'), M(cost.mat))}
       ${fact(L('العمالة', 'Labour'), M(cost.lab))}
       ${fact(L('مصاريف صناعية', 'Overhead'), M(cost.ovh))}
-      ${fact(L('تكلفة الوحدة', 'Unit cost'), unitPrice(r2(cost.total / qty)))}
+      ${fact(L('تكلفة الوحدة', 'Unit cost'), unitPrice(r4(cost.total / qty)))}
     </dl>
   `;
 }

@@ -84,6 +84,12 @@ describe('payroll by hours', () => {
     expect([spreadEntry('2026-06')?.status, checkBooks(S)]).toEqual(['posted', []]);
   });
 
+  test('moves no more than the gross pay for minutes on several projects', () => {
+    work('Admin', { P1: 0.125, P2: 0.125 });
+    postPayroll(preparePayroll('2026-06').id);
+    expect(spreadPayroll('2026-06').lines).toMatchObject([{ dr: 5000 }, { dr: 5000 }, { cr: 10_000 }]);
+  });
+
   test('can be done again after a reversal; until then the payroll stands', () => {
     work('Admin', { P1: 15 });
     const { id } = postPayroll(preparePayroll('2026-06').id);

@@ -5,7 +5,7 @@ import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
+import { r4 } from '../../ledger/money.ts';
 import './timesheets.rules.ts';
 import type { TimesheetEntry } from './timesheets.rules.ts';
 
@@ -39,7 +39,7 @@ export const weekOf = (emp: string, monday: string): TimesheetEntry[] =>
 /** An approved week can't be edited. */
 export const isApproved = (week: readonly TimesheetEntry[]): boolean => week.length > 0 && week.every(({ st }) => st === 'ok');
 
-export const totalHours = (entries: readonly TimesheetEntry[]): number => sum(entries, ({ hrs }) => hrs);
+export const totalHours = (entries: readonly TimesheetEntry[]): number => r4(entries.reduce((total, { hrs }) => total + hrs, 0));
 
 /** The hours of a day. */
 export const MOST_HOURS = 24;

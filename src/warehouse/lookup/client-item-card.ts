@@ -1,9 +1,9 @@
-import { wStock } from '../../industries/storage/custody.ts';
+import { palletsIn, wStock } from '../../industries/storage/custody.ts';
 import { clientName, lotCell, skuQty, zoneCell } from '../../industries/storage/storage-cells.ts';
 import type { StorageSku } from '../../industries/storage/storage-records.rules.ts';
 import { html } from '../../kernel/html.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { r2, SAME_QTY, sum, sumQty } from '../../ledger/money.ts';
+import { SAME_QTY, sumQty } from '../../ledger/money.ts';
 import { D, fact, Q } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -18,7 +18,7 @@ export function clientItemCard(sku: Readonly<StorageSku>): void {
       <dl class="facts">
         ${fact(L('العميل', 'Client'), clientName(sku.ct))}
         ${fact(L('الرصيد', 'On hand'), skuQty(sku.id, sumQty(balances)))}
-        ${fact(L('المنصات', 'Pallets'), Q(r2(sum(balances, ({ pal }) => pal))))}
+        ${fact(L('المنصات', 'Pallets'), Q(palletsIn(balances)))}
       </dl>
       ${tbl(
         [

@@ -5,7 +5,7 @@ import type { StorageSku } from '../../industries/storage/storage-records.rules.
 import { UI } from '../../kernel/state.ts';
 import { fail, ltr, nm } from '../../kernel/texts.ts';
 import { byExpiry } from '../../ledger/dates.ts';
-import { fmtQ, r2, r4, SAME_QTY } from '../../ledger/money.ts';
+import { fmtQ, r4, SAME_QTY } from '../../ledger/money.ts';
 import { bcResolve } from '../codes/code-resolver.ts';
 import { isOnLine, type Pallet } from '../pallets.rules.ts';
 import { scanErr, scanOk, scanRefused } from '../scan/scan-feedback.ts';
@@ -69,7 +69,7 @@ function dispatchPallet(dispatch: EnteredDoc, pallet: Readonly<Pallet>): string 
   dispatch.zone = pallet.zone;
   const line = lineOf(lines, pallet);
   line.qty = r4(Number(line.qty) + pallet.qty);
-  line.pallets = r2(Number(line.pallets) + 1);
+  line.pallets = r4(Number(line.pallets) + 1);
   line.lpns = [...(line.lpns ?? []), pallet.lpn];
   return pallet.lpn;
 }

@@ -1,7 +1,7 @@
 import { fail, nm } from '../../kernel/texts.ts';
 import { joined } from '../../ledger/books.ts';
 import { byExpiry } from '../../ledger/dates.ts';
-import { fmtQ, r2, r4, SAME_QTY } from '../../ledger/money.ts';
+import { fmtQ, r4, SAME_QTY, sumQty } from '../../ledger/money.ts';
 import type { Item } from '../../ledger/records.ts';
 import { byCode, type SlotBalance, slotBal, textOrder } from './slots.ts';
 
@@ -54,7 +54,7 @@ export function trkAlloc(
     .map((slot) => ({ ...slot, qty: r4(slot.qty - (taken.get(keyOf(slot)) ?? 0)) }))
     .filter((slot) => slot.qty > SAME_QTY && (!lot || slot.lot === lot) && (!bin || slot.bin === bin));
   const isExpired = ({ exp }: SlotBalance): boolean => !!skipExpired && !lot && !!exp && exp < date;
-  const expired = r2(slots.filter(isExpired).reduce((total, { qty }) => total + qty, 0));
+  const expired = sumQty(slots.filter(isExpired));
 
   const portions: PickPortion[] = [];
   let needed = quantity;

@@ -60,6 +60,11 @@ describe('lots', () => {
     expect(taken(move(kind, date, { ...PIPE, ...line }))).toEqual(expected);
   });
 
+  test('expired quantities are named to the thousandth', () => {
+    receive({ ...PIPE, qty: 0.125, lot: 'L1', exp: '2026-04-01' });
+    expect(refusal(() => deliver(PIPE))).toMatch('0.125 expired units');
+  });
+
   test.each([
     [
       { qty: 12 },
