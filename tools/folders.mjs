@@ -15,7 +15,7 @@ const ORDER = [
   { reports: ['reports', 'ratios', 'dashboards'] },
   { output: ['workbooks', 'forms', 'statements', 'pdf', 'print', 'attachments', 'import'] },
   { local: [], cloud: ['merging', 'sync', 'session'] },
-  { hr: ['compliance', 'employees', 'leave', 'attendance', 'pay', 'end-of-service', 'requests', 'portal', 'print', 'testing'] },
+  { hr: ['compliance', 'leave', 'attendance', 'pay', 'end-of-service', 'employees', 'requests', 'portal', 'print', 'testing'] },
   { industries: ['club', 'contracts', 'storage'] },
   {
     warehouse: [

@@ -26,15 +26,15 @@ export function hcFail(ar: string, en: string, status?: Status): never {
   throw new HCErr(ar, en, status);
 }
 
-/** Rounds hours and days. */
-export const r2 = (value: unknown): number => roundTo(value, 100);
+/** Rounds hours, days and years to two decimals. */
+export const roundHours = (value: unknown): number => roundTo(value, 100);
 
 /** Rounds an amount to the decimals of the company's currency. */
 export const toMoney = (d: CompanyData, amount: unknown): number =>
   roundTo(amount, DP3.includes(d.settings.currency) ? 1000 : 100);
 
 export const hcSum = <T>(list: readonly T[], of: (record: T) => unknown): number =>
-  r2(list.reduce((total, record) => total + number(of(record)), 0));
+  roundHours(list.reduce((total, record) => total + number(of(record)), 0));
 
 /** A value as a number; 0 when it is none. */
 export const number = (value: unknown): number => {

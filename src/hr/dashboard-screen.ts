@@ -12,9 +12,11 @@ import { newButton } from '../shell/master-data/master.ts';
 import { nationality } from '../shell/master-data/nationalities.ts';
 import { VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables/tables.ts';
+import { dept } from './basics.rules.ts';
 import { countBy, leavesAround, payrollCosts } from './dashboard.rules.ts';
-import * as HC from './hc.rules.ts';
+import { eosb } from './end-of-service/end-of-service.rules.ts';
 import { activeEmps, documentName, type ExpiryRow, empCell, expPill, HS, hrAlerts, ltName } from './module-kit.ts';
+import { loansLeft } from './pay/pay.rules.ts';
 import type { Leave } from './records.rules.ts';
 
 /** The HR overview. */
@@ -36,7 +38,7 @@ export const monthlyCost = (employees: readonly Employee[]): number =>
 
 /** What employees still owe of their advances. */
 export function openAdvances(): number {
-  const left = HC.loansLeft(S);
+  const left = loansLeft(S);
   return sum(S.loans, ({ id, disb, status }) => (disb && status !== 'cancelled' ? left.get(id) : 0));
 }
 
@@ -73,7 +75,7 @@ function tiles(employees: readonly Employee[], leaves: { now: Leave[]; next: Lea
 function costPanel(employees: readonly Employee[], today: string): Html {
   const months = payrollCosts(S, today);
   const title = L('تكلفة الرواتب الشهرية', 'Monthly payroll cost');
-  const awards = sum(employees, (employee) => HC.eosb(S, employee, today, 'end').amount);
+  const awards = sum(employees, (employee) => eosb(S, employee, today, 'end').amount);
   return chCard(
     title,
     L('الإجمالي مع حصة الشركة في التأمينات', 'Gross plus employer insurance'),
@@ -132,7 +134,7 @@ function dashboardView(): ViewResult {
   const leaves = leavesAround(S, today);
   const alerts = hrAlerts(today);
   const nationalities = countBy(employees, ({ nat }) => nationality(nat) || '—');
-  const departments = countBy(employees, ({ deptId }) => nm(HC.dept(S, deptId)) || L('غير موزعين', 'Unassigned'));
+  const departments = countBy(employees, ({ deptId }) => nm(dept(S, deptId)) || L('غير موزعين', 'Unassigned'));
   return {
     acts: newButton('employee', L('موظف جديد', 'New employee')),
     body: html`

@@ -3,6 +3,7 @@ export { uid } from '../kernel/random.ts';
 export { addDays, datesFrom, daysBetween as diff, monthEnd, ymAdd } from '../ledger/dates.ts';
 export * from './attendance/attendance.rules.ts';
 export * from './basics.rules.ts';
+export { roundHours as r2 } from './basics.rules.ts';
 export * from './end-of-service/end-of-service.rules.ts';
 export * from './leave/leave.rules.ts';
 export * from './pay/pay.rules.ts';

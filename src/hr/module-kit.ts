@@ -2,7 +2,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { P, S } from '../kernel/state.ts';
 import { daysText, L, nm } from '../kernel/texts.ts';
 import { localTerms } from '../ledger/countries.ts';
-import { todayISO, ymOf } from '../ledger/dates.ts';
+import { daysBetween, todayISO, ymOf } from '../ledger/dates.ts';
 import { employee } from '../ledger/lookups.ts';
 import type { Employee, HrSettings } from '../ledger/records.ts';
 import { isNamed } from '../ledger/rules/references.ts';
@@ -11,15 +11,18 @@ import type { Option } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
 import { choices } from '../shell/options.ts';
 import './books.rules.ts';
-import * as HC from './hc.rules.ts';
+import { leaveOn } from './attendance/attendance.rules.ts';
+import { activeOn, hasWrongHire, set } from './basics.rules.ts';
+import { type ExpiryAlert, expiries } from './pay/pay.rules.ts';
 import type { HrRequest } from './records.rules.ts';
+import { DOCS, LT, own, RST } from './tables.rules.ts';
 
 /** What the screens of human resources are built from. */
 
 /** The HR settings in force in the open company. */
-export const HS = (): Required<HrSettings> => HC.set(S);
+export const HS = (): Required<HrSettings> => set(S);
 
-export const ltName = (type: string): string => nm(HC.own(HC.LT, type)) || type;
+export const ltName = (type: string): string => nm(own(LT, type)) || type;
 
 export const empNm = (id: string | undefined): string => nm(employee(id)) || '—';
 
@@ -39,11 +42,11 @@ export function empCell(id: string | undefined): Html {
 export const deptOpts = (): Option[] => choices(S.departments);
 
 /** The employees who work here on a date. */
-export const activeEmps = (date = todayISO()): Employee[] => S.employees.filter((person) => HC.activeOn(person, date));
+export const activeEmps = (date = todayISO()): Employee[] => S.employees.filter((person) => activeOn(person, date));
 
 /** Names the employees whose service can't be calculated. */
 export function wrongHires(today = todayISO()): Html | false {
-  const names = activeEmps(today).filter((person) => HC.hasWrongHire(person, today));
+  const names = activeEmps(today).filter((person) => hasWrongHire(person, today));
   const text = L('صحّح تاريخ المباشرة لاحتساب مدة الخدمة: ', 'Correct the hire date to calculate the service of ');
   return names.length > 0 && html`<p class="warn">${text}${names.map(nm).join(L('، ', ', '))}</p>`;
 }
@@ -51,12 +54,12 @@ export function wrongHires(today = todayISO()): Html | false {
 export const ymNow = (): string => ymOf(todayISO());
 
 /** The name of a kind of document. */
-export const documentName = (kind: string): string => localTerms(nm(HC.own(HC.DOCS, kind) ?? HC.DOCS['other']));
+export const documentName = (kind: string): string => localTerms(nm(own(DOCS, kind) ?? DOCS['other']));
 
 /** Whether somebody who works here is on leave today. */
 export function statusPill({ id }: Employee, isHere: boolean): Html {
   if (!isHere) return pill('inactive');
-  return HC.leaveOn(S, id, todayISO()) ? pill('partial', L('في إجازة', 'On leave')) : pill('active');
+  return leaveOn(S, id, todayISO()) ? pill('partial', L('في إجازة', 'On leave')) : pill('active');
 }
 
 const REQUEST_BADGES: Readonly<Record<string, string>> = {
@@ -70,7 +73,7 @@ const REQUEST_BADGES: Readonly<Record<string, string>> = {
 
 /** The badge of a request's state. */
 export const reqPill = (state: HrRequest['status']): Html =>
-  pill(REQUEST_BADGES[state] ?? 'closed', nm(HC.own(HC.RST, state)) || state);
+  pill(REQUEST_BADGES[state] ?? 'closed', nm(own(RST, state)) || state);
 
 /** The badge of a document by the days until it expires. */
 export function expPill(left: number): Html {
@@ -80,7 +83,7 @@ export function expPill(left: number): Html {
 }
 
 /** A document that expires, with its employee and the days that are left. */
-export interface ExpiryRow extends HC.ExpiryAlert {
+export interface ExpiryRow extends ExpiryAlert {
   e: Employee;
   left: number;
 }
@@ -89,7 +92,7 @@ export interface ExpiryRow extends HC.ExpiryAlert {
 export function hrAlerts(day = todayISO()): ExpiryRow[] {
   const { alertDays } = HS();
   return activeEmps(day)
-    .flatMap((e) => HC.expiries(e).map((document) => ({ ...document, e, left: HC.diff(day, document.exp) })))
+    .flatMap((e) => expiries(e).map((document) => ({ ...document, e, left: daysBetween(day, document.exp) })))
     .filter(({ left }) => left <= alertDays)
     .sort((a, b) => a.left - b.left);
 }

@@ -13,9 +13,10 @@ import { asOf, dxEmpty, dxNum, dxPanel } from '../reports/dashboards/stage.ts';
 import { M } from '../shell/cells.ts';
 import { barChart, donut, hbars } from '../shell/charts.ts';
 import { nationality } from '../shell/master-data/nationalities.ts';
+import { dept } from './basics.rules.ts';
 import { countBy, leavesAround, payrollCosts } from './dashboard.rules.ts';
 import { alertsTable, leavesTable, monthlyCost, nationalShare, openAdvances, shareName } from './dashboard-screen.ts';
-import * as HC from './hc.rules.ts';
+import { eosb } from './end-of-service/end-of-service.rules.ts';
 import { activeEmps, HS, hrAlerts } from './module-kit.ts';
 
 /** Who works here, what it costs, and what human resources have to see to. */
@@ -51,7 +52,7 @@ export function peopleTab(context: DashContext): DashTabResult {
   const alerts = hrAlerts(day);
   const drafts = S.payrolls.filter(({ status }) => status === 'draft').length;
   const nationalities = countBy(employees, ({ nat }) => nationality(nat) || '—');
-  const departments = countBy(employees, ({ deptId }) => nm(HC.dept(S, deptId)) || L('بدون إدارة', 'Unassigned'));
+  const departments = countBy(employees, ({ deptId }) => nm(dept(S, deptId)) || L('بدون إدارة', 'Unassigned'));
   return {
     hero: {
       k: L('الموظفون على رأس العمل', 'Active employees'),
@@ -102,7 +103,7 @@ export function peopleTab(context: DashContext): DashTabResult {
         ic: 'exit',
         k: L('مخصص نهاية الخدمة', 'End-of-service accrual'),
         v: M(
-          sum(employees, (employee) => HC.eosb(S, employee, day, 'end').amount),
+          sum(employees, (employee) => eosb(S, employee, day, 'end').amount),
           0,
         ),
         d: L('المستحق حتى اليوم', 'accrued to date'),

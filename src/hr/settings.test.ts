@@ -4,7 +4,7 @@ import { openCompany, refusal } from '../ledger/testing/testing.ts';
 import { coordinatesIn } from './attendance/map-link.rules.ts';
 import { deleteShift, saveShift } from './attendance/shifts.ts';
 import { saveSite } from './attendance/work-sites.ts';
-import * as HC from './hc.rules.ts';
+import { DEF } from './basics.rules.ts';
 import type { Shift, WorkSite } from './records.rules.ts';
 import { checkedSettings } from './settings.rules.ts';
 
@@ -12,7 +12,7 @@ beforeEach(() => {
   openCompany();
 });
 
-const checked = (changes: object) => checkedSettings(S, { ...HC.DEF, basis: 'calendar', eosWage: 'full', ...changes });
+const checked = (changes: object) => checkedSettings(S, { ...DEF, basis: 'calendar', eosWage: 'full', ...changes });
 
 test('settings: empty fields get defaults, and minimums hold', () => {
   const cleared = { hours: 0, grace: 0, early: 0, otRate: 0, annual: 0, annual5: 0, alertDays: 0, maxAcc: 0, start: '' };

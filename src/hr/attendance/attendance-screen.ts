@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { counted, daysText, L, nm } from '../../kernel/texts.ts';
-import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
+import { datesFrom, monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
@@ -18,9 +18,11 @@ import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts
 import { changeInSlices } from '../../shell/slices.ts';
 import { match, searchBox } from '../../shell/tables/filters.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
-import * as HC from '../hc.rules.ts';
+import { activeOn } from '../basics.rules.ts';
+import { isOff, shiftOf } from '../leave/leave.rules.ts';
 import { HS, ltName, ymNow } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
+import { type AttendanceSummary, attDays, attRec, attSum, type DayStatus, leaveOn } from './attendance.rules.ts';
 import { fillPresent, importClockFile, recordHoliday, saveDay } from './attendance.ts';
 import { attLab, dayClass, dayTip } from './attendance-day.ts';
 import type { ClockFile } from './clock-file.ts';
@@ -32,9 +34,9 @@ const monthShown = (): string => UI.f['att'] || ymNow();
 
 /** An employee's month. */
 interface Month {
-  days: ReadonlyMap<string, HC.DayStatus>;
+  days: ReadonlyMap<string, DayStatus>;
   stored: Readonly<Record<string, AttendanceDay>>;
-  sum: HC.AttendanceSummary;
+  sum: AttendanceSummary;
 }
 
 /** Gives the months of employees, each worked out when its row is drawn. */
@@ -44,9 +46,9 @@ function monthsOf(period: string): (person: Employee) => Month {
   return (person) => {
     const found = known.get(person.id);
     if (found) return found;
-    const days = HC.attDays(S, person, period, today);
-    const stored = HC.attRec(S, person.id, period)?.days ?? {};
-    const month = { days, stored, sum: HC.attSum(S, person, period, today, days) };
+    const days = attDays(S, person, period, today);
+    const stored = attRec(S, person.id, period)?.days ?? {};
+    const month = { days, stored, sum: attSum(S, person, period, today, days) };
     known.set(person.id, month);
     return month;
   };
@@ -61,7 +63,7 @@ function dayButton(id: string, { days, stored }: Month, date: string, marks: str
 }
 
 function dayColumn(date: string, monthOf: (person: Employee) => Month): TableColumn<Employee> {
-  const marks = [HC.isOff(S, date) && 'off', date === todayISO() && 'today'].filter(Boolean).join(' ');
+  const marks = [isOff(S, date) && 'off', date === todayISO() && 'today'].filter(Boolean).join(' ');
   return {
     h: html`<span class="day ${marks}">${Number(date.slice(8))}</span>`,
     c: true,
@@ -104,8 +106,8 @@ function sheet(): ViewResult {
   const period = monthShown();
   const isPosted = S.payrolls.some((run) => run.status === 'posted' && run.period === period);
   const monthOf = monthsOf(period);
-  const sumOf = (person: Employee): HC.AttendanceSummary => monthOf(person).sum;
-  const dates = [...HC.datesFrom(`${period}-01`, monthEnd(period))];
+  const sumOf = (person: Employee): AttendanceSummary => monthOf(person).sum;
+  const dates = [...datesFrom(`${period}-01`, monthEnd(period))];
   const columns: TableColumn<Employee>[] = [
     { h: L('الموظف', 'Employee'), f: nameCell, value: (person) => `${person.code} ${nm(person)}` },
     ...dates.map((date) => dayColumn(date, monthOf)),
@@ -115,7 +117,7 @@ function sheet(): ViewResult {
     { h: L('إضافي س', 'OT h'), n: true, f: (person) => Q(sumOf(person).ot) },
   ];
   const people = S.employees.filter(
-    (person) => dates.some((date) => HC.activeOn(person, date)) && match('att', person.code, person.ar, person.en),
+    (person) => dates.some((date) => activeOn(person, date)) && match('att', person.code, person.ar, person.en),
   );
   return {
     body: html`
@@ -143,7 +145,7 @@ function sheet(): ViewResult {
   };
 }
 
-function leaveDialog(title: Html, leave: NonNullable<ReturnType<typeof HC.leaveOn>>): void {
+function leaveDialog(title: Html, leave: NonNullable<ReturnType<typeof leaveOn>>): void {
   openModal({
     title,
     body: html`
@@ -165,14 +167,14 @@ function dayDialog({ dataset }: HTMLElement): void {
   const date = dataset['d'] ?? '';
   if (!person || !date) return;
   const title = html`${nm(person)} · <span class="num">${date}</span>`;
-  const leave = HC.leaveOn(S, person.id, date);
+  const leave = leaveOn(S, person.id, date);
   if (leave) {
     leaveDialog(title, leave);
     return;
   }
 
-  const day = HC.attRec(S, person.id, date.slice(0, 7))?.days[date.slice(8)] ?? {};
-  const shift = HC.shiftOf(S, person);
+  const day = attRec(S, person.id, date.slice(0, 7))?.days[date.slice(8)] ?? {};
+  const shift = shiftOf(S, person);
   const states = [
     ['', L('حسب أوقات البصمة', 'From clock times')],
     ['P', L('حاضر', 'Present')],

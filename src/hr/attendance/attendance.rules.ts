@@ -1,7 +1,7 @@
 import { monthEnd } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
-import { activeOn, dow, mins, number, r2, set } from '../basics.rules.ts';
+import { activeOn, dow, mins, number, roundHours, set } from '../basics.rules.ts';
 import { leavesOf, shiftOf } from '../leave/leave.rules.ts';
 import type { AttendanceMonth, Leave } from '../records.rules.ts';
 
@@ -107,5 +107,5 @@ export function attSum(
     else if (day.st === 'L') sums.leave++;
     else if (day.st === 'W' || day.st === 'H') sums.off++;
   }
-  return { ...sums, ot: r2(sums.ot) };
+  return { ...sums, ot: roundHours(sums.ot) };
 }

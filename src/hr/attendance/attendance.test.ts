@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { bCSV } from '../../output/workbooks/table-file.ts';
-import { attRec } from '../hc.rules.ts';
+import { attRec } from './attendance.rules.ts';
 import { attSet, fillPresent, importClockFile, recordHoliday, saveDay } from './attendance.ts';
 import { readClockFile } from './clock-file.ts';
 

@@ -3,27 +3,29 @@ import { operation } from '../../kernel/operation.ts';
 import { GATE, S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { todayISO, ymOf } from '../../ledger/dates.ts';
+import { datesFrom, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
 import type { CellContent } from '../../output/workbooks/workbook-reader.ts';
-import * as HC from '../hc.rules.ts';
 import { type ClockFile, readClockFile } from './clock-file.ts';
 import '../records.rules.ts';
+import { isDate } from '../basics.rules.ts';
+import { shiftOf } from '../leave/leave.rules.ts';
 import { activeEmps } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
+import { attDays, attId, attRec } from './attendance.rules.ts';
 
 /** The attendance that human resources record. The portal writes the same records. */
 
 /** Changes an employee's day; empty values remove their field. */
 export function attSet(employeeId: string, date: string, patch: { [K in keyof AttendanceDay]?: AttendanceDay[K] | '' }): void {
   const [period, day] = [ymOf(date), date.slice(8)];
-  const month = HC.attRec(S, employeeId, period);
+  const month = attRec(S, employeeId, period);
   const fields = Object.entries({ ...month?.days[day], ...patch }).filter(
     ([, value]) => value !== '' && value !== undefined && value !== null,
   );
   const { [day]: _, ...others } = month?.days ?? {};
   const days = fields.length ? { ...others, [day]: Object.fromEntries(fields) as AttendanceDay } : others;
   if (month) keep(month).days = days;
-  else keep(S.attendance).push({ id: HC.attId(period, employeeId), period, emp: employeeId, days });
+  else keep(S.attendance).push({ id: attId(period, employeeId), period, emp: employeeId, days });
 }
 
 /** What the editor of a day holds; empty times and an empty status are taken off the day. */
@@ -55,8 +57,8 @@ export const fillPresent = operation('fillPresent', (period: string): number => 
   const today = todayISO();
   let filled = 0;
   for (const person of S.employees) {
-    const { start, end } = HC.shiftOf(S, person);
-    for (const [date, day] of HC.attDays(S, person, period, today)) {
+    const { start, end } = shiftOf(S, person);
+    for (const [date, day] of attDays(S, person, period, today)) {
       if (day.st !== '' || date > today) continue;
       attSet(person.id, date, { in: start, out: end });
       filled++;
@@ -70,10 +72,10 @@ const LONGEST_HOLIDAY = 20;
 
 /** Records a public holiday for everybody employed on its days. */
 export const recordHoliday = operation('recordHoliday', (from: string, to: string): void => {
-  if (!HC.isDate(from) || !HC.isDate(to) || to < from || HC.diff(from, to) >= LONGEST_HOLIDAY)
+  if (!isDate(from) || !isDate(to) || to < from || daysBetween(from, to) >= LONGEST_HOLIDAY)
     fail('حدد فترة صحيحة لا تزيد عن 20 يوماً', 'Enter a valid period of up to 20 days');
 
-  for (const date of HC.datesFrom(from, to))
+  for (const date of datesFrom(from, to))
     for (const person of activeEmps(date)) attSet(person.id, date, { st: 'H', in: '', out: '' });
   audit('holiday', 'attendance', `${from}→${to}`);
 });

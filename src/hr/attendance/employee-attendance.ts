@@ -8,9 +8,9 @@ import { fld, inp } from '../../shell/fields.ts';
 import { go } from '../../shell/frame.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
 import { canRoute } from '../../tenancy/rights.ts';
-import { FILE_TABS, showTab } from '../employees/employee-file.ts';
-import * as HC from '../hc.rules.ts';
+import { FILE_TABS, showTab } from '../employee-file.ts';
 import { ymNow } from '../module-kit.ts';
+import { attDays, attRec, attSum } from './attendance.rules.ts';
 import { attLab, dayClass, dayTip } from './attendance-day.ts';
 
 /** A month's attendance in the file of an employee. */
@@ -22,9 +22,9 @@ const sheetButton = (month: string): Html => html`
 function attendanceTab(employee: Employee): Html {
   const month = UI.f['empatt'] || ymNow();
   const today = todayISO();
-  const days = HC.attDays(S, employee, month, today);
-  const stored = HC.attRec(S, employee.id, month)?.days ?? {};
-  const sum = HC.attSum(S, employee, month, today, days);
+  const days = attDays(S, employee, month, today);
+  const stored = attRec(S, employee.id, month)?.days ?? {};
+  const sum = attSum(S, employee, month, today, days);
   return html`
     <div class="toolbar">
       ${fld(L('الشهر', 'Month'), inp('emp_att', month, { type: 'month', on: `hempatt:${employee.id}` }))}

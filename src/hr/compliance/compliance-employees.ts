@@ -1,13 +1,12 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { counted, englishCount, L, ltr } from '../../kernel/texts.ts';
-import { r2 } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { M, pill } from '../../shell/cells.ts';
 import { nationality } from '../../shell/master-data/nationalities.ts';
 import { pmPct } from '../../shell/module-kit.ts';
 import { tbl } from '../../shell/tables/tables.ts';
+import { wage } from '../basics.rules.ts';
 import { countBy } from '../dashboard.rules.ts';
-import * as HC from '../hc.rules.ts';
 import { empCell } from '../module-kit.ts';
 import { type ComplianceIssue, FULL_WEIGHT_WAGE, GV } from './government-checks.ts';
 import { GS } from './obligations.ts';
@@ -72,7 +71,7 @@ export interface Saudization extends Workforce {
 
 export function saudization(employees: readonly Employee[]): Saudization {
   const weights = employees.map(GV.natWeight).filter(Boolean);
-  const weighted = r2(weights.reduce<number>((total, weight) => total + weight, 0));
+  const weighted = weights.reduce<number>((total, weight) => total + weight, 0);
   return {
     count: employees.length,
     saudis: weights.length,
@@ -183,8 +182,8 @@ function halvesPanel(employees: readonly Employee[]): Html | false {
         ${tbl(
           [
             { h: L('الموظف', 'Employee'), f: ({ id }) => empCell(id) },
-            { h: L('إجمالي الأجر', 'Total wage'), n: true, f: (person) => M(HC.wage(person)) },
-            { h: L('الفرق عن 4,000', 'Gap to 4,000'), n: true, f: (person) => M(FULL_WEIGHT_WAGE - HC.wage(person)) },
+            { h: L('إجمالي الأجر', 'Total wage'), n: true, f: (person) => M(wage(person)) },
+            { h: L('الفرق عن 4,000', 'Gap to 4,000'), n: true, f: (person) => M(FULL_WEIGHT_WAGE - wage(person)) },
           ],
           halves,
           { click: 'hprof' },

@@ -1,7 +1,7 @@
 import { L } from '../../kernel/texts.ts';
 import { CC, ctyP, ibanValid, localTerms } from '../../ledger/countries.ts';
 import type { Employee } from '../../ledger/records.ts';
-import * as HC from '../hc.rules.ts';
+import { hasWrongHire, wage } from '../basics.rules.ts';
 import { saudiBank } from './wage-file.ts';
 
 /** Checks of employee data that banks and government portals would reject. */
@@ -35,7 +35,7 @@ function ibanOk(value: unknown): boolean {
 /** What a Saudi employee counts for in the Saudization ratio. */
 function natWeight(employee: Employee): 0 | 0.5 | 1 {
   if (employee.nat !== 'SA') return 0;
-  return HC.wage(employee) >= FULL_WEIGHT_WAGE ? 1 : 0.5;
+  return wage(employee) >= FULL_WEIGHT_WAGE ? 1 : 0.5;
 }
 
 export const GV = {
@@ -97,7 +97,7 @@ export function gvIssues(employee: Employee, today: string): ComplianceIssue[] {
   return [
     ...found([
       [!nat, 'bad', 'nat', 'الجنسية غير مسجلة', 'Nationality missing'],
-      [HC.hasWrongHire(employee, today), 'bad', 'hire', 'تاريخ المباشرة غير صحيح', 'The hire date is wrong'],
+      [hasWrongHire(employee, today), 'bad', 'hire', 'تاريخ المباشرة غير صحيح', 'The hire date is wrong'],
     ]),
     ...found(idFindings(employee, id, ksa)).slice(0, 1),
     ...found(ibanFindings(ibanClean(employee.iban), ksa)).slice(0, 1),

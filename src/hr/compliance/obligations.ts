@@ -23,8 +23,9 @@ import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { ComplianceSettings, PayrollRun } from '../../ledger/records.ts';
 import { monthsIn, settlementWith, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
-import * as HC from '../hc.rules.ts';
+import { isDate } from '../basics.rules.ts';
 import { documentName, hrAlerts } from '../module-kit.ts';
+import { own } from '../tables.rules.ts';
 import type { CustomObligation } from './obligations.rules.ts';
 
 /** The calendar of government obligations: returns, contributions, salary files, documents that expire. */
@@ -150,7 +151,7 @@ function annualReturn(today: string): Candidate[] {
 function nextDue({ id, due, repeat }: CustomObligation, end: string): string {
   const { done } = GS();
   let next = due;
-  while (repeat && next < end && HC.own(done, `c-${id}-${next}`)) next = addMonths(next, repeat === 'm' ? 1 : 12);
+  while (repeat && next < end && own(done, `c-${id}-${next}`)) next = addMonths(next, repeat === 'm' ? 1 : 12);
   return next;
 }
 
@@ -205,7 +206,7 @@ export function gvObligations(today: string, horizon: number): ComplianceObligat
   ];
   const listed = candidates.flatMap((candidate): ComplianceObligation[] => {
     const { id, due, auto = false } = candidate;
-    const isMarked = !!HC.own(marks, id);
+    const isMarked = !!own(marks, id);
     if (due > end || (isMarked && due < addDays(today, -SHOWN_DONE))) return [];
     return [{ ...candidate, auto, done: isMarked || auto, left: daysBetween(today, due) }];
   });
@@ -235,7 +236,7 @@ export const toggleDone = operation('toggleDone', (id: string): void => {
 export const addObligation = operation('addObligation', (input: Omit<CustomObligation, 'id'>): void => {
   const [ar, en] = [input.ar.trim(), input.en.trim()];
   if (!ar) fail('اكتب الوصف', 'Enter a description');
-  if (!HC.isDate(input.due)) fail('حدد الموعد', 'Pick the due date');
+  if (!isDate(input.due)) fail('حدد الموعد', 'Pick the due date');
 
   change({ custom: [...GS().custom, { ...input, id: uid(), ar, en }] });
   audit('create', 'obligation', ar);

@@ -7,7 +7,7 @@ import { F, MASTER, type MasterDescriptor, masterForm, masterKind } from '../../
 import { OPT } from '../../shell/options.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { MK } from '../../tenancy/rights.ts';
-import * as HC from '../hc.rules.ts';
+import { dept } from '../basics.rules.ts';
 import { deptOpts } from '../module-kit.ts';
 import type { Department } from '../records.rules.ts';
 
@@ -29,14 +29,14 @@ MASTER.dept = masterKind<Department>('dept', {
     F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
     F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true }),
     F('en', 'الاسم بالإنجليزية', 'Name (English)', 'text', { ltr: true }),
-    F('parent', 'الإدارة الأم', 'Parent department', 'sel', { opts: deptOpts, find: (id) => HC.dept(S, id), ph: '—' }),
+    F('parent', 'الإدارة الأم', 'Parent department', 'sel', { opts: deptOpts, find: (id) => dept(S, id), ph: '—' }),
     F('manager', 'مدير الإدارة', 'Department manager', 'sel', { opts: OPT.employees, find: employee, ph: '—' }),
     F('active', 'نشط', 'Active', 'chk', { def: true }),
   ],
   validate({ parent }, id) {
     if (!id || !parent) return;
     if (parent === id) fail('لا يمكن أن تتبع الإدارة نفسها', 'A department cannot be its own parent');
-    if (isAbove(id, parent, (above) => HC.dept(S, above)?.parent))
+    if (isAbove(id, parent, (above) => dept(S, above)?.parent))
       fail('اختيار الإدارة الأم يسبب حلقة', 'This parent creates a loop');
   },
 });

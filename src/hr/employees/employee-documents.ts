@@ -3,7 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { uid } from '../../kernel/random.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { NO_END, todayISO } from '../../ledger/dates.ts';
+import { daysBetween, NO_END, todayISO } from '../../ledger/dates.ts';
 import { employee as employeeOf } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { D } from '../../shell/cells.ts';
@@ -13,10 +13,9 @@ import { succeeded } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
-import * as HC from '../hc.rules.ts';
+import { FILE_TABS, hrProfile } from '../employee-file.ts';
 import { documentName, expPill } from '../module-kit.ts';
 import type { EmployeeDocument } from '../records.rules.ts';
-import { FILE_TABS, hrProfile } from './employee-file.ts';
 
 /** Licences, insurance, visas and certificates of an employee. */
 
@@ -75,7 +74,7 @@ function documentsTab(employee: Employee): Html {
               { h: L('الرقم', 'Number'), f: ({ no }) => no && html`<span class="num">${no}</span>` },
               { h: L('الإصدار', 'Issued'), f: ({ issue }) => D(issue) },
               { h: L('الانتهاء', 'Expiry'), f: ({ expiry }) => D(expiry) },
-              { h: L('الحالة', 'Status'), f: ({ expiry }) => expiry && expPill(HC.diff(today, expiry)) },
+              { h: L('الحالة', 'Status'), f: ({ expiry }) => expiry && expPill(daysBetween(today, expiry)) },
               { h: '', f: editButton },
             ],
             documents,

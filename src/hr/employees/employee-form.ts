@@ -21,7 +21,8 @@ import {
 } from '../../shell/master-data/master.ts';
 import { NATS } from '../../shell/master-data/nationalities.ts';
 import { choices, OPT } from '../../shell/options.ts';
-import * as HC from '../hc.rules.ts';
+import { dept, set } from '../basics.rules.ts';
+import { accrued, rate } from '../leave/leave.rules.ts';
 import { deptOpts } from '../module-kit.ts';
 import { accountsOf, accountsPanel } from './employee-accounts.ts';
 
@@ -69,7 +70,7 @@ const jobFields = (): FieldDescriptor[] => [
   section('الوظيفة والعقد', 'Job & contract'),
   F('title', 'المسمى الوظيفي', 'Job title'),
   F('titleEn', 'المسمى بالإنجليزية', 'Job title (English)', 'text', LATIN),
-  F('deptId', 'الإدارة', 'Department', 'sel', { opts: deptOpts, find: (id) => HC.dept(S, id), ph: '—' }),
+  F('deptId', 'الإدارة', 'Department', 'sel', { opts: deptOpts, find: (id) => dept(S, id), ph: '—' }),
   F('mgr', 'المدير المباشر', 'Direct manager', 'sel', { opts: OPT.employees, find: employee, ph: '—' }),
   F('hire', 'تاريخ المباشرة', 'Hire date', 'date', { req: true }),
   F('shift', 'الوردية', 'Shift', 'sel', {
@@ -134,7 +135,7 @@ const payFields = (): FieldDescriptor[] => [
 
 /** The days of leave that the settings give, at first and after five years. */
 function leaveByDefault(): string {
-  const { annual, annual5 } = HC.set(S);
+  const { annual, annual5 } = set(S);
   return annual === annual5 ? String(annual) : L(`${annual} ثم ${annual5}`, `${annual}, then ${annual5}`);
 }
 
@@ -187,8 +188,8 @@ function checkManager({ mgr }: Entered<Employee>, id: string): void {
  * date is that of today.
  */
 function checkLeaveBalance(entered: Entered<Employee>, id: string): void {
-  const days = Math.round(HC.accrued(S, entered as Employee, todayISO()));
-  if (id || entered.leaveOpenDate || days <= HC.rate(S, entered as Employee).base) return;
+  const days = Math.round(accrued(S, entered as Employee, todayISO()));
+  if (id || entered.leaveOpenDate || days <= rate(S, entered as Employee).base) return;
   if (entered.leaveOpen) {
     entered.leaveOpenDate = todayISO();
     return;

@@ -3,7 +3,7 @@ import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
 import { localTerms } from '../../ledger/countries.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { daysBetween, todayISO } from '../../ledger/dates.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { D, M } from '../../shell/cells.ts';
@@ -15,7 +15,8 @@ import { ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import './employee-form.ts';
-import * as HC from '../hc.rules.ts';
+import { dept, isDate, mgrOf, wage } from '../basics.rules.ts';
+import { balance } from '../leave/leave.rules.ts';
 import { deptOpts, empNm, expPill, jobTitle, statusPill } from '../module-kit.ts';
 
 /** The list of employees. */
@@ -35,18 +36,18 @@ function rowsOf(today: string): Employee[] {
 }
 
 function departmentCell(employee: Employee): Html {
-  const manager = HC.mgrOf(S, employee);
+  const manager = mgrOf(S, employee);
   return html`
-    ${nm(HC.dept(S, employee.deptId)) || '—'}
+    ${nm(dept(S, employee.deptId)) || '—'}
     ${manager && html`<span class="s">${L('المدير: ', 'Mgr: ')}${empNm(manager)}</span>`}
   `;
 }
 
 const idCell = ({ idExpiry }: Employee, today: string): Piece =>
-  HC.isDate(idExpiry)
+  isDate(idExpiry)
     ? html`
       ${D(idExpiry)}
-      <span class="s">${expPill(HC.diff(today, idExpiry))}</span>
+      <span class="s">${expPill(daysBetween(today, idExpiry))}</span>
     `
     : '—';
 
@@ -63,11 +64,11 @@ function columnsOf(today: string): TableColumn<Employee>[] {
     },
     { h: L('الإدارة', 'Department'), f: departmentCell },
     { h: L('الجنسية', 'Nationality'), minor: 1, f: ({ nat }) => nationality(nat) },
-    { h: L('إجمالي الراتب', 'Gross pay'), n: true, f: (employee) => M(HC.wage(employee)) },
+    { h: L('إجمالي الراتب', 'Gross pay'), n: true, f: (employee) => M(wage(employee)) },
     {
       h: L('رصيد الإجازة', 'Leave balance'),
       n: true,
-      f: (employee) => M(HC.balance(S, employee, today).available, 1),
+      f: (employee) => M(balance(S, employee, today).available, 1),
     },
     {
       h: L('رصيد السلفة', 'Advance balance'),
@@ -94,7 +95,7 @@ function employeesView(): ViewResult {
   const rows = rowsOf(today);
   const columns = columnsOf(today);
   const total = `${L('الإجمالي', 'Total')} (${fmt(rows.length, 0)})`;
-  const pay = M(sum(rows, HC.wage));
+  const pay = M(sum(rows, wage));
   return {
     acts: newButton('employee', L('موظف جديد', 'New employee')),
     body: html`

@@ -2,16 +2,18 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { localTerms } from '../../ledger/countries.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { daysBetween, todayISO } from '../../ledger/dates.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { D, fact, M } from '../../shell/cells.ts';
 import { nationality } from '../../shell/master-data/nationalities.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import * as HC from '../hc.rules.ts';
+import { served, wage } from '../basics.rules.ts';
+import { FILE_TABS } from '../employee-file.ts';
+import { eosb } from '../end-of-service/end-of-service.rules.ts';
 import { documentName, expPill } from '../module-kit.ts';
+import { expiries } from '../pay/pay.rules.ts';
 import { accountsPanel } from './employee-accounts.ts';
-import { FILE_TABS } from './employee-file.ts';
 
 /** The first tab of an employee's file. */
 
@@ -30,7 +32,7 @@ function facts(employee: Employee, today: string): Html {
       ${fact(L('الجوال', 'Mobile'), figure(employee.phone))}
       ${fact(L('البريد الإلكتروني', 'Email'), figure(employee.email))}
       ${fact(L('تاريخ المباشرة', 'Hire date'), D(employee.hire))}
-      ${fact(L('الخدمة', 'Service'), html`${M(HC.served(employee, today), 2)} ${L('سنة', 'yrs')}`)}
+      ${fact(L('الخدمة', 'Service'), html`${M(served(employee, today), 2)} ${L('سنة', 'yrs')}`)}
       ${fact(L('العقد', 'Contract'), contract)}
       ${fact(L('نهاية فترة التجربة', 'Probation ends'), D(employee.probationEnd))}
       ${fact(L('الآيبان', 'IBAN'), figure(employee.iban), 'span2')}
@@ -62,7 +64,7 @@ function payPanel(employee: Employee): Html {
         )}
         <div class="tot">
           <dt>${L('الإجمالي', 'Total')}</dt>
-          <dd>${M(HC.wage(employee))}</dd>
+          <dd>${M(wage(employee))}</dd>
         </div>
       </dl>
     </section>
@@ -73,7 +75,7 @@ function payPanel(employee: Employee): Html {
 function awardPanel(employee: Employee, today: string): Html {
   const lastDay = employee.end && employee.end < today ? employee.end : today;
   const settlement = S.settlements.find(({ id }) => id === employee.settled);
-  const { amount, wage, years } = settlement ? { ...settlement, amount: settlement.eos } : HC.eosb(S, employee, lastDay, 'end');
+  const { amount, wage, years } = settlement ? { ...settlement, amount: settlement.eos } : eosb(S, employee, lastDay, 'end');
   const title = settlement
     ? html`${L('مكافأة نهاية الخدمة بالمخالصة', 'End of service, settled with')} <span class="num">${settlement.no}</span>`
     : L('مكافأة نهاية الخدمة حتى تاريخه', 'End of service accrued to date');
@@ -95,7 +97,7 @@ function awardPanel(employee: Employee, today: string): Html {
 }
 
 function expiryPanel(employee: Employee, today: string): Html | false {
-  const documents = HC.expiries(employee);
+  const documents = expiries(employee);
   return (
     documents.length > 0 &&
     html`
@@ -106,7 +108,7 @@ function expiryPanel(employee: Employee, today: string): Html | false {
             { h: L('المستند', 'Document'), f: ({ k }) => documentName(k) },
             { h: L('الرقم', 'Number'), f: ({ no }) => figure(no) },
             { h: L('الانتهاء', 'Expiry'), f: ({ exp }) => D(exp) },
-            { h: L('الحالة', 'Status'), f: ({ exp }) => expPill(HC.diff(today, exp)) },
+            { h: L('الحالة', 'Status'), f: ({ exp }) => expPill(daysBetween(today, exp)) },
           ],
           documents,
         )}

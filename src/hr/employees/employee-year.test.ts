@@ -19,12 +19,13 @@ import { MASTER } from '../../shell/master-data/master.ts';
 import { importClockFile } from '../attendance/attendance.ts';
 import { awardsAt, cancelProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
 import { cancelSettlement, deleteSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
-import * as HC from '../hc.rules.ts';
 import { cancelLeave, recordLeave } from '../leave/leaves.ts';
 import { cancelLoan, install as installAdvances, newLoan, payOutLoan } from '../pay/advances.ts';
 import { addPayItem } from '../pay/pay-items.ts';
 import { install as installPayroll, recalcPayroll } from '../pay/payroll-link.ts';
 import './employee-form.ts';
+import { balance } from '../leave/leave.rules.ts';
+import { loansLeft } from '../pay/pay.rules.ts';
 
 /** A year of one employee, from the ordinary month to the final settlement. */
 
@@ -181,20 +182,20 @@ test('what is repaid in cash is left out of payrolls, of the settlement and of w
   for (const amount of [900, 500]) payOutLoan(newLoan(person(), amount, 2, '2026-07').id, '1102', '2026-07-01');
   const run = preparePayroll('2026-07');
   const repaid = post('2026-07-20', '1101', person().accs?.adv ?? '', 1000);
-  expect([...HC.loansLeft(S).values()].reverse()).toEqual([0, 400]);
+  expect([...loansLeft(S).values()].reverse()).toEqual([0, 400]);
   expect(refusal(() => postPayroll(run.id))).toMatch('LN-00001 was repaid');
   expect(refusal(() => cancelVoucher(S.loans[1]?.disb ?? ''))).toMatch('Part of advance LN-00002 has been recovered');
   expect(postPayroll(recalcPayroll(run.id).id).lines[0]?.ded).toBe(250);
   expect(saveSettlement({ ...resignation, date: '2026-07-31' }).loanAmt).toBe(150);
   reverseEntry(repaid.id, '2026-07-25', '');
-  expect(sum([...HC.loansLeft(S).values()], (left) => left)).toBe(owned()[1]);
+  expect(sum([...loansLeft(S).values()], (left) => left)).toBe(owned()[1]);
   expectSoundBooks();
 });
 
 test.each(['1447-05-01', '1900-01-01', '01/05/2021'])('hired on %s: no award or leave comes of it', (hire) => {
   open('SA', 9000);
   Object.assign(person(), { hire, leaveOpenDate: '' });
-  expect([awardsAt('2026-06-30')[0]?.amt, HC.balance(S, person(), '2026-06-30').accrued]).toEqual([0, 0]);
+  expect([awardsAt('2026-06-30')[0]?.amt, balance(S, person(), '2026-06-30').accrued]).toEqual([0, 0]);
   for (const work of [() => runProvision('2026-06'), () => saveSettlement(resignation)])
     expect(refusal(work)).toBe(`First correct the hire date of Salem: ${hire}`);
 });
@@ -237,7 +238,7 @@ test('a final settlement pays the leave that is left, and ends the employment un
 
   const posted = postSettlement(settle().id);
   expect(draft.leaveDays - posted.leaveDays).toBe(5);
-  const left = (date: string): number => HC.balance(S, person(), date).available;
+  const left = (date: string): number => balance(S, person(), date).available;
   expect([left('2026-07-30') > 0, left('2026-07-31'), left('2026-12-31')]).toEqual([true, 0, 0]);
   const leave = { emp: 'e1', type: 'unpaid', note: '' };
   for (const day of ['2026-07-20', '2026-08-02'])

@@ -10,7 +10,7 @@ import { ico } from '../../shell/icons.ts';
 import { activePill, codeCell, firstRecord, newButton } from '../../shell/master-data/master.ts';
 import { VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
-import * as HC from '../hc.rules.ts';
+import { dept, mgrOf, wage } from '../basics.rules.ts';
 import { activeEmps, empCell, empNm, jobTitle } from '../module-kit.ts';
 import type { Department } from '../records.rules.ts';
 
@@ -84,7 +84,7 @@ function chart(staff: readonly Employee[]): Html {
 function reportingLines(staff: readonly Employee[]): Html {
   const teams = new Map<string, Employee[]>();
   for (const employee of staff) {
-    const manager = HC.mgrOf(S, employee);
+    const manager = mgrOf(S, employee);
     if (manager) teams.set(manager, [...(teams.get(manager) ?? []), employee]);
   }
   return tbl(
@@ -104,10 +104,10 @@ function departmentList(staff: readonly Employee[]): Html {
     [
       { h: L('الرمز', 'Code'), f: codeCell },
       { h: L('الإدارة', 'Department'), f: nm },
-      { h: L('الإدارة الأم', 'Parent'), f: ({ parent }) => nm(HC.dept(S, parent)) || '—' },
+      { h: L('الإدارة الأم', 'Parent'), f: ({ parent }) => nm(dept(S, parent)) || '—' },
       { h: L('المدير', 'Manager'), f: ({ manager }) => empNm(manager) },
       { h: L('الموظفون', 'Staff'), n: true, f: (department) => headcount(staffOf(department)) },
-      { h: L('تكلفة الرواتب', 'Payroll cost'), n: true, f: (department) => M(sum(staffOf(department), HC.wage)) },
+      { h: L('تكلفة الرواتب', 'Payroll cost'), n: true, f: (department) => M(sum(staffOf(department), wage)) },
       { h: L('الحالة', 'Status'), f: activePill },
     ],
     S.departments,

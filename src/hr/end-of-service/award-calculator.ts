@@ -11,14 +11,16 @@ import { pmPct } from '../../shell/module-kit.ts';
 import { codeAndName } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
 import { eosRuleHint } from '../../shell/settings/end-of-service.ts';
-import * as HC from '../hc.rules.ts';
+import { isDate } from '../basics.rules.ts';
 import { activeEmps } from '../module-kit.ts';
+import { EOS_R } from '../tables.rules.ts';
+import { eosb } from './end-of-service.rules.ts';
 
 /** The end-of-service award of an employee on any day, for any reason. */
 
 /** The reasons as options. Where two have the same effect and so the same label, one is enough. */
 export const reasonOptions = (): Option[] =>
-  Object.entries(HC.EOS_R)
+  Object.entries(EOS_R)
     .filter(([, { en }], index, all) => all.findIndex(([, other]) => other.en === en) === index)
     .map(([key, label]) => [key, nm(label)]);
 
@@ -26,7 +28,7 @@ export const years = (value: number, decimals: number): Html =>
   html`<span class="num">${value.toFixed(decimals)}</span> ${L('سنة', 'yrs')}`;
 
 function awardFigures(person: Readonly<Employee>, date: string, reason: string): Html {
-  const award = HC.eosb(S, person, date, reason);
+  const award = eosb(S, person, date, reason);
   return kpis([
     [L('الأجر المعتمد', 'Wage basis'), M(award.wage)],
     [L('مدة الخدمة', 'Service'), years(award.years, 3)],
@@ -55,7 +57,7 @@ export function awardCalculator(): Html {
 /** Keeps a choice of the calculator: `E` employee, `D` date, `R` reason. */
 export function calculatorChanged(field: Field, argument: string): void {
   const key = `eos${argument}`;
-  if (UI.f[key] === field.value || (argument === 'D' && !HC.isDate(field.value))) return;
+  if (UI.f[key] === field.value || (argument === 'D' && !isDate(field.value))) return;
   UI.f[key] = field.value;
   refresh();
 }

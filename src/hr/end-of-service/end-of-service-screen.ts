@@ -13,7 +13,7 @@ import { finish, guard } from '../../shell/guard.ts';
 import { ACT, act, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tabs } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { FILE_BUTTONS } from '../employees/employee-file.ts';
+import { FILE_BUTTONS } from '../employee-file.ts';
 import { empCell, wrongHires, ymNow } from '../module-kit.ts';
 import type { EosRun } from '../records.rules.ts';
 import { awardCalculator, calculatorChanged } from './award-calculator.ts';

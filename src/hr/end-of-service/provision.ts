@@ -13,8 +13,9 @@ import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { provisionLines } from './end-of-service-entry.rules.ts';
 import './end-of-service-limits.rules.ts';
-import * as HC from '../hc.rules.ts';
+import { activeOn, hasWrongHire } from '../basics.rules.ts';
 import type { EosRun } from '../records.rules.ts';
+import { eosb } from './end-of-service.rules.ts';
 import { eosAcc } from './end-of-service-account.ts';
 
 /** The end-of-service provision: every month it is brought to what all awards would come to. */
@@ -29,16 +30,16 @@ export function awardsAt(date: string): EosRun['lines'] {
     provided.has(id) && active !== false && !!end && end < date;
   const settled = new Set(S.settlements.flatMap((made) => (made.status === 'posted' && made.date <= date ? [made.emp] : [])));
   return S.employees
-    .filter((person) => !settled.has(person.id) && (HC.activeOn(person, date) || awaitsSettlement(person)))
+    .filter((person) => !settled.has(person.id) && (activeOn(person, date) || awaitsSettlement(person)))
     .map((person) => {
       const lastDay = person.end && person.end < date ? person.end : date;
-      return { emp: person.id, amt: HC.eosb(S, person, lastDay, 'end').amount };
+      return { emp: person.id, amt: eosb(S, person, lastDay, 'end').amount };
     });
 }
 
 /** Refuses to calculate an award from a hire date that can't be right. */
 export function checkHire(person: Employee | undefined, date: string): void {
-  if (!person || !HC.hasWrongHire(person, date)) return;
+  if (!person || !hasWrongHire(person, date)) return;
   const { ar, en, hire = '' } = person;
   fail(`صحّح أولاً تاريخ مباشرة ${ar || en}: ${ltr(hire)}`, `First correct the hire date of ${en || ar}: ${hire}`);
 }

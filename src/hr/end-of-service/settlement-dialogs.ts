@@ -16,10 +16,11 @@ import { guard } from '../../shell/guard.ts';
 import { pmPct } from '../../shell/module-kit.ts';
 import { codeAndName } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
-import * as HC from '../hc.rules.ts';
+import { isDate } from '../basics.rules.ts';
 import { empNm } from '../module-kit.ts';
 import { daysOverpaid } from '../pay/salary-days.rules.ts';
 import type { FinalSettlement } from '../records.rules.ts';
+import { EOS_R, own } from '../tables.rules.ts';
 import { reasonOptions, years } from './award-calculator.ts';
 import { type SettlementInput, settlementFigures } from './settlement-figures.rules.ts';
 import { saveSettlement, settlement } from './settlements.ts';
@@ -32,7 +33,7 @@ declare module '../../documents/places.ts' {
   }
 }
 
-export const reasonName = (reason: string): string => nm(HC.own(HC.EOS_R, reason)) || reason;
+export const reasonName = (reason: string): string => nm(own(EOS_R, reason)) || reason;
 
 const typed = (): SettlementInput => ({
   emp: v('fs_emp'),
@@ -47,7 +48,7 @@ const typed = (): SettlementInput => ({
 function hrFsCalc(): ReturnType<typeof settlementFigures> | undefined {
   const input = typed();
   const person = employee(input.emp);
-  return person && HC.isDate(input.date) ? settlementFigures(S, person, input) : undefined;
+  return person && isDate(input.date) ? settlementFigures(S, person, input) : undefined;
 }
 
 type Row = readonly [label: string, amount: number, more?: Html];

@@ -1,8 +1,11 @@
 import { addDays } from '../../ledger/dates.ts';
-import { r2, roundTo, sum } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
-import * as HC from '../hc.rules.ts';
+import { hcSum, roundHours, wage } from '../basics.rules.ts';
+import { balance, leaveDays, leavesOf } from '../leave/leave.rules.ts';
+import { loansLeft } from '../pay/pay.rules.ts';
 import type { FinalSettlement } from '../records.rules.ts';
+import { eosb } from './end-of-service.rules.ts';
 
 /** What is entered for a final settlement. */
 export interface SettlementInput {
@@ -17,7 +20,7 @@ export interface SettlementInput {
 
 /** The advances that the employee still owes. */
 export function advancesOwed(d: CompanyData, employeeId: string): FinalSettlement['loans'] {
-  const left = HC.loansLeft(d, employeeId);
+  const left = loansLeft(d, employeeId);
   return (d.loans ?? [])
     .filter(({ emp, disb, status }) => emp === employeeId && disb && status !== 'cancelled')
     .map(({ id }) => ({ id, amt: left.get(id) ?? 0 }))
@@ -26,16 +29,16 @@ export function advancesOwed(d: CompanyData, employeeId: string): FinalSettlemen
 
 /** Days of approved annual leave after the last working day. The balance counts them as taken. */
 const leaveAfter = (d: CompanyData, employee: Employee, date: string): number =>
-  sum(HC.leavesOf(d, employee.id, 'annual'), ({ from, to, days }) =>
-    from > date ? days : HC.leaveDays(d, addDays(date, 1), to, 'annual', employee),
+  hcSum(leavesOf(d, employee.id, 'annual'), ({ from, to, days }) =>
+    from > date ? days : leaveDays(d, addDays(date, 1), to, 'annual', employee),
   );
 
 /** What an employee gets at the end: the award, untaken leave and unpaid days, less what they owe. */
 export function settlementFigures(d: CompanyData, employee: Employee, input: SettlementInput) {
   const { date, reason } = input;
-  const award = HC.eosb(d, employee, date, reason);
-  const dayPay = HC.wage(employee) / 30;
-  const untaken = Math.max(0, HC.balance(d, employee, date).available + leaveAfter(d, employee, date));
+  const award = eosb(d, employee, date, reason);
+  const dayPay = wage(employee) / 30;
+  const untaken = Math.max(0, balance(d, employee, date).available + leaveAfter(d, employee, date));
   const salDays = Math.max(0, Math.round(input.salDays));
   const loans = advancesOwed(d, employee.id);
   const figures = {
@@ -45,7 +48,7 @@ export function settlementFigures(d: CompanyData, employee: Employee, input: Set
     years: award.years,
     wage: award.wage,
     eos: award.amount,
-    leaveDays: roundTo(untaken, 100),
+    leaveDays: roundHours(untaken),
     leaveAmt: r2(untaken * dayPay),
     salDays,
     salAmt: r2(salDays * dayPay),

@@ -12,7 +12,7 @@ import { r2 } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { checkDate, postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { Employee } from '../../ledger/records.ts';
-import * as HC from '../hc.rules.ts';
+import { isDate } from '../basics.rules.ts';
 import { daysPaid, payDays, settledDays } from '../pay/salary-days.rules.ts';
 import type { FinalSettlement } from '../records.rules.ts';
 import { eosAcc } from './end-of-service-account.ts';
@@ -51,7 +51,7 @@ function checkSalaryDays({ id, hire = '' }: Readonly<Employee>, settlement: Pick
 /** Saves a draft with its figures; posting takes them as they are. */
 export const saveSettlement = operation('saveSettlement', (input: SettlementInput, note: string = ''): FinalSettlement => {
   const person = employee(input.emp);
-  if (!person || !HC.isDate(input.date)) fail('اختر الموظف وتاريخ آخر يوم', 'Choose the employee and last day');
+  if (!person || !isDate(input.date)) fail('اختر الموظف وتاريخ آخر يوم', 'Choose the employee and last day');
   if (person.hire && input.date < person.hire) fail('آخر يوم قبل تاريخ المباشرة', 'The last day is before the hire date');
   checkHire(person, input.date);
   checkUnsettled(person.id);

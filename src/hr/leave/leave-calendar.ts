@@ -1,23 +1,24 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { monthEnd } from '../../ledger/dates.ts';
+import { datesFrom, monthEnd } from '../../ledger/dates.ts';
 import { lg, PAL } from '../../shell/charts.ts';
 import { fld, inp } from '../../shell/fields.ts';
 import { emptyList } from '../../shell/tables/tables.ts';
-import * as HC from '../hc.rules.ts';
 import { activeEmps, ltName, ymNow } from '../module-kit.ts';
 import type { Leave } from '../records.rules.ts';
+import { LT } from '../tables.rules.ts';
+import { isOff, leavesOf } from './leave.rules.ts';
 
 /** The calendar of a month's absences. */
 
-const TYPES = Object.keys(HC.LT);
+const TYPES = Object.keys(LT);
 const colorOf = (type: string): string => PAL[Math.max(0, TYPES.indexOf(type)) % PAL.length] as string;
 
 function dayCell(date: string, leaves: readonly Leave[]): Html {
   const leave = leaves.find(({ from, to }) => from <= date && to >= date);
   return html`
-    <td${HC.isOff(S, date) && html` class="off"`}>
+    <td${isOff(S, date) && html` class="off"`}>
       ${leave && html`<i style="--k:${colorOf(leave.type)}" title="${ltName(leave.type)}"></i>`}
     </td>
   `;
@@ -25,11 +26,11 @@ function dayCell(date: string, leaves: readonly Leave[]): Html {
 
 function monthGrid(month: string): Html {
   const last = monthEnd(month);
-  const dates = [...HC.datesFrom(`${month}-01`, last)];
+  const dates = [...datesFrom(`${month}-01`, last)];
   const rows = activeEmps(last)
     .map((employee) => ({
       employee,
-      leaves: HC.leavesOf(S, employee.id).filter(({ from, to }) => from <= last && to >= `${month}-01`),
+      leaves: leavesOf(S, employee.id).filter(({ from, to }) => from <= last && to >= `${month}-01`),
     }))
     .filter(({ leaves }) => leaves.length);
   if (!rows.length) return emptyList(L('لا توجد إجازات هذا الشهر', 'No leaves this month'));
@@ -40,7 +41,7 @@ function monthGrid(month: string): Html {
         <thead>
           <tr>
             <th>${L('الموظف', 'Employee')}</th>
-            ${dates.map((date) => html`<th${HC.isOff(S, date) && html` class="off"`}>${Number(date.slice(8))}</th>`)}
+            ${dates.map((date) => html`<th${isOff(S, date) && html` class="off"`}>${Number(date.slice(8))}</th>`)}
           </tr>
         </thead>
         <tbody>

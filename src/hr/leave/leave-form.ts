@@ -11,15 +11,17 @@ import { area, fld, follow, inp, sel, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { choices } from '../../shell/options.ts';
 import { ACT, ON } from '../../shell/registries.ts';
-import * as HC from '../hc.rules.ts';
+import { country } from '../basics.rules.ts';
 import { activeEmps } from '../module-kit.ts';
+import { LT, own } from '../tables.rules.ts';
+import { balance, leaveDays, sickTiers, sickUsed } from './leave.rules.ts';
 import { type LeaveEntry, recordLeave } from './leaves.ts';
 
 /** The dialog in which HR records a leave. */
 
 /** How many sick days a year are paid in the company's country, and at which share of the wage. */
 function sickPay(): string {
-  const tiers = HC.sickTiers(HC.country(S)).map(([upTo, factor], at, all) => {
+  const tiers = sickTiers(country(S)).map(([upTo, factor], at, all) => {
     const days = counted(upTo - (all[at - 1]?.[0] ?? 0), ['يوم', 'يومان', '# أيام', '# يوماً'], ['1 day', '# days']);
     return `${days} ${factor === 1 ? L('بأجر كامل', 'full') : L('بنسبة ', 'at ') + ltr(`${factor * 100}%`)}`;
   });
@@ -28,7 +30,7 @@ function sickPay(): string {
 
 function payOf(type: string): string {
   if (type === 'sick') return sickPay();
-  return HC.own(HC.LT, type)?.paid ? L('مدفوعة الأجر', 'Paid') : L('تُخصم من الراتب', 'Deducted from pay');
+  return own(LT, type)?.paid ? L('مدفوعة الأجر', 'Paid') : L('تُخصم من الراتب', 'Deducted from pay');
 }
 
 /** What the leave means: its days, the balance behind it and its pay. */
@@ -37,13 +39,13 @@ function leaveInfo({ emp, type, from, to }: LeaveEntry): Html | false {
   if (!employee) return false;
   const day = from || todayISO();
   const figures: [name: string, figure: Html | string][] = [
-    [L('أيام الإجازة', 'Leave days'), M(HC.leaveDays(S, from, to, type, employee), 0)],
+    [L('أيام الإجازة', 'Leave days'), M(leaveDays(S, from, to, type, employee), 0)],
   ];
   if (type === 'annual') {
-    const { available, pending } = HC.balance(S, employee, day);
+    const { available, pending } = balance(S, employee, day);
     figures.push([L('الرصيد المتاح', 'Available balance'), M(available - pending, 2)]);
   }
-  if (type === 'sick') figures.push([L('أيام مرضية خلال 12 شهراً', 'Sick days in 12 months'), fmt(HC.sickUsed(S, emp, day), 0)]);
+  if (type === 'sick') figures.push([L('أيام مرضية خلال 12 شهراً', 'Sick days in 12 months'), fmt(sickUsed(S, emp, day), 0)]);
   return kpis([...figures, [L('الأجر', 'Pay'), payOf(type)]]);
 }
 
@@ -59,7 +61,7 @@ const entered = (): LeaveEntry => ({
 function lvForm(known: Partial<LeaveEntry> = {}): void {
   const today = todayISO();
   const leave: LeaveEntry = { emp: '', type: 'annual', from: today, to: today, note: '', ...known };
-  const types = Object.entries(HC.LT).map(([key, type]) => [key, nm(type)] as const);
+  const types = Object.entries(LT).map(([key, type]) => [key, nm(type)] as const);
   const on = 'hlvcalc';
   openModal({
     title: L('تسجيل إجازة', 'Record leave'),

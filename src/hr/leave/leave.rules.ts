@@ -3,7 +3,19 @@ import { addDays, datesFrom, daysBetween } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { roundTo } from '../../ledger/money.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
-import { addYears, country, dow, hasWrongHire, hcFail, hcSum, isDate, number, r2, service, set } from '../basics.rules.ts';
+import {
+  addYears,
+  country,
+  dow,
+  hasWrongHire,
+  hcFail,
+  hcSum,
+  isDate,
+  number,
+  roundHours,
+  service,
+  set,
+} from '../basics.rules.ts';
 import type { HrRequest, Leave } from '../records.rules.ts';
 import { LT, own } from '../tables.rules.ts';
 
@@ -111,9 +123,9 @@ export function balance(d: CompanyData, employee: Employee, date: string): Leave
   );
   const earned = accrued(d, employee, date);
   const yearly = service(employee, date) >= 5 ? after5 : base;
-  const left = r2(open + earned - taken);
+  const left = roundHours(open + earned - taken);
   const settled = employee.settled && date >= (employee.end ?? '') ? left : 0;
-  return { yearly, open, accrued: earned, taken, pending, settled, available: r2(left - settled) };
+  return { yearly, open, accrued: earned, taken, pending, settled, available: roundHours(left - settled) };
 }
 
 const ARABIC_DAYS = ['يوم واحد', 'يومان', '# أيام', '# يوماً'] as const;
@@ -229,11 +241,28 @@ export function checkLeave(d: CompanyData, employee: Employee, { lt, from, to }:
   const decided = openLeaveRequests(d, employee.id).find(({ id, data }) => id === request && data.lt === 'annual');
   const limit = available - (pending - number(decided?.data.days)) + number(set(d).allowNeg);
   if (days > limit + 0.001) {
-    const left = r2(Math.max(0, limit));
+    const left = roundHours(Math.max(0, limit));
     hcFail(
       `رصيد الإجازة السنوية لا يكفي. المتاح ${arabicCount(left, ARABIC_DAYS)}`,
       `Not enough annual leave. Available: ${englishCount(left, ['1 day', '# days'])}`,
     );
   }
   return days;
+}
+
+/**
+ * The employee's leaves that take off pay between two dates, with their days without pay: those of unpaid leave, and what
+ * the sick-pay tiers take.
+ */
+export function leavesWithoutPay(d: CompanyData, employeeId: string, from: string, to: string): { leave: Leave; days: number }[] {
+  const leaves = leavesOf(d, employeeId).filter((leave) => leave.from <= to && leave.to >= from);
+  if (!leaves.length) return [];
+  const factors = sickRates(d, employeeId);
+  const daysOf = (leave: Leave): number => {
+    const dates = [...datesFrom(leave.from > from ? leave.from : from, leave.to < to ? leave.to : to)];
+    if (leave.type === 'sick') return dates.reduce((days, date) => days + 1 - (factors.get(date) ?? 1), 0);
+    const isUnpaid = leave.paid === undefined ? own(LT, leave.type)?.paid === 0 : !leave.paid;
+    return isUnpaid ? dates.length : 0;
+  };
+  return leaves.map((leave) => ({ leave, days: daysOf(leave) })).filter(({ days }) => days > 0);
 }

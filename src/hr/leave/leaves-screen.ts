@@ -13,10 +13,11 @@ import { succeeded } from '../../shell/guard.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF, tabs } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { FILE_BUTTONS, FILE_TABS, hrProfile } from '../employees/employee-file.ts';
-import * as HC from '../hc.rules.ts';
+import { activeOn, toMoney, wage } from '../basics.rules.ts';
+import { FILE_BUTTONS, FILE_TABS, hrProfile } from '../employee-file.ts';
 import { activeEmps, empCell, wrongHires } from '../module-kit.ts';
 import type { Leave } from '../records.rules.ts';
+import { balance, sickUsed } from './leave.rules.ts';
 import { leaveCalendar } from './leave-calendar.ts';
 import { lvTable } from './leave-table.ts';
 import { cancelLeave } from './leaves.ts';
@@ -58,9 +59,9 @@ function balances(): Html {
   const rows = activeEmps(today)
     .filter(({ code, ar, en }) => match('leavebal', code, ar, en))
     .map((employee) => {
-      const balance = HC.balance(S, employee, today);
-      const value = HC.toMoney(S, (Math.max(0, balance.available) * HC.wage(employee)) / 30);
-      return { ...balance, value, id: employee.id, sick: HC.sickUsed(S, employee.id, today) };
+      const days = balance(S, employee, today);
+      const value = toMoney(S, (Math.max(0, days.available) * wage(employee)) / 30);
+      return { ...days, value, id: employee.id, sick: sickUsed(S, employee.id, today) };
     });
   const days = (value: number): Html => html`<span class="num">${value}</span>`;
   return html`
@@ -127,7 +128,7 @@ function leavesView(): ViewResult {
 /** The leaves tab in the file of an employee. */
 function fileTab(employee: Employee): Html {
   const today = todayISO();
-  const { yearly, open, accrued, taken, pending, settled, available } = HC.balance(S, employee, today);
+  const { yearly, open, accrued, taken, pending, settled, available } = balance(S, employee, today);
   const leaves = S.leaves.filter(({ emp }) => emp === employee.id);
   return html`
     ${kpis([
@@ -138,7 +139,7 @@ function fileTab(employee: Employee): Html {
       [L('قيد الطلب', 'Pending'), M(pending, 2)],
       ...(settled ? [[L('سُوّي بالمخالصة', 'Settled'), M(settled, 2)] as const] : []),
       [L('المتاح', 'Available'), M(available, 2)],
-      [L('أيام مرضية (12 شهراً)', 'Sick days (12 months)'), M(HC.sickUsed(S, employee.id, today), 0)],
+      [L('أيام مرضية (12 شهراً)', 'Sick days (12 months)'), M(sickUsed(S, employee.id, today), 0)],
     ])}
     ${lvTable(leaves.sort(byStart), true)}
   `;
@@ -157,7 +158,7 @@ export function install(): void {
   ACT.add('hr.cancel', { hlvcancel: cancel });
   FILE_TABS.add({ lv: fileTab });
   FILE_BUTTONS.add('leave', (employee) =>
-    HC.activeOn(employee, todayISO())
+    activeOn(employee, todayISO())
       ? html`<button class="btn" data-a="hlvnew" data-id="${employee.id}">${L('تسجيل إجازة', 'Record leave')}</button>`
       : undefined,
   );

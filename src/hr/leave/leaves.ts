@@ -10,8 +10,9 @@ import { employee as employeeOf } from '../../ledger/lookups.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import '../books.rules.ts';
-import * as HC from '../hc.rules.ts';
 import type { Leave } from '../records.rules.ts';
+import { LT } from '../tables.rules.ts';
+import { checkLeave, checkUnpaid, leavesWithoutPay } from './leave.rules.ts';
 
 /** Recording and cancelling leave. */
 
@@ -36,14 +37,14 @@ const isDeducted = (leave: Readonly<Leave>): boolean =>
 
 /** The number of a leave among the employee's leaves of its type; none when nothing limits them. */
 const turnOf = (employeeId: string, type: string): number | undefined =>
-  type === 'annual' || HC.LT[type]?.once
+  type === 'annual' || LT[type]?.once
     ? S.leaves.filter((leave) => leave.emp === employeeId && leave.type === type).length + 1
     : undefined;
 
 /** Records an approved leave: one entered by HR, or that of an employee's request. */
 export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note }: LeaveEntry, request?: string): Leave => {
   const employee = employeeOf(emp) ?? fail('اختر الموظف', 'Choose the employee');
-  const days = HC.checkLeave(S, employee, { lt: type, from, to }, request);
+  const days = checkLeave(S, employee, { lt: type, from, to }, request);
   const nth = turnOf(emp, type);
 
   const leave: Leave = {
@@ -54,7 +55,7 @@ export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note
     from,
     to,
     days,
-    paid: HC.LT[type]?.paid === 1,
+    paid: LT[type]?.paid === 1,
     note,
     status: 'approved',
     ...(request && { req: request }),
@@ -66,7 +67,7 @@ export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note
   if (!leave.paid && posted.length) leave.late = posted.map(({ period }) => period);
   keep(S.leaves).push(leave);
   audit('create', 'leave', `${leave.no} ${employee.code}`);
-  const takesPay = HC.leavesWithoutPay(S, emp, from, to).some((found) => found.leave === leave);
+  const takesPay = leavesWithoutPay(S, emp, from, to).some((found) => found.leave === leave);
   const [payroll] = takesPay ? payrollsOf(leave) : [];
   if (payroll)
     GATE.msg =
@@ -88,7 +89,7 @@ export const cancelLeave = operation('cancelLeave', (id: string): void => {
   if (isDeducted(leave))
     fail('الإجازة داخلة في مسير رواتب مرحّل. ألغِ المسير أولاً', 'This leave is in a posted payroll. Cancel the payroll first');
   const person = employeeOf(leave.emp);
-  if (person && leave.type === 'annual' && leave.from <= (person.end ?? '')) HC.checkUnpaid(person);
+  if (person && leave.type === 'annual' && leave.from <= (person.end ?? '')) checkUnpaid(person);
 
   Object.assign(keep(leave), { status: 'cancelled', cancelledBy: CURU?.username ?? '' });
   audit('cancel', 'leave', leave.no);

@@ -14,9 +14,9 @@ import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import type { Employee, Voucher } from '../../ledger/records.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import '../../tenancy/approvals/requests.rules.ts';
-import * as HC from '../hc.rules.ts';
 import type { Loan } from '../records.rules.ts';
 import { overRepaid, overRepaidText } from './advance-limits.rules.ts';
+import { loansLeft } from './pay.rules.ts';
 
 /** Advances to employees: recorded, paid out, then recovered by payrolls and the final settlement. */
 
@@ -104,7 +104,7 @@ function postPayout(loan: Readonly<Loan>, post: () => Voucher): Voucher {
 
 /** An advance whose payment is cancelled can be paid out again, unless part of it has been recovered. */
 function cancelPayout(loan: Readonly<Loan>, cancel: () => void): void {
-  if ((HC.loansLeft(S, loan.emp).get(loan.id) ?? 0) < loan.amount)
+  if ((loansLeft(S, loan.emp).get(loan.id) ?? 0) < loan.amount)
     fail(
       `استُرد جزء من السلفة ${loan.no}. ألغِ المسير أو المخالصة أو سند السداد أولاً`,
       `Part of advance ${loan.no} has been recovered. Cancel the payroll, settlement or repayment first`,

@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { ico } from '../../shell/icons.ts';
-import { FILE_TABS } from '../employees/employee-file.ts';
+import { FILE_TABS } from '../employee-file.ts';
 import { lnTable, piTable } from './pay-tables.ts';
 
 /** Advances and pay items in the file of an employee. */

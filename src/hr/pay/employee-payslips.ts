@@ -8,7 +8,7 @@ import { r2 } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { FILE_TABS } from '../employees/employee-file.ts';
+import { FILE_TABS } from '../employee-file.ts';
 
 /** The payslips in the file of an employee. */
 

@@ -15,11 +15,11 @@ import { choices, OPT } from '../../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF, tabs } from '../../shell/tables/filters.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
-import { hrProfile } from '../employees/employee-file.ts';
-import * as HC from '../hc.rules.ts';
+import { hrProfile } from '../employee-file.ts';
 import { activeEmps, empNm, ymNow } from '../module-kit.ts';
 import type { PayItem } from '../records.rules.ts';
 import { advance, cancelLoan, newLoan, payOutLoan, payoutOf } from './advances.ts';
+import { loansLeft } from './pay.rules.ts';
 import { addPayItem, deletePayItem, PI_T } from './pay-items.ts';
 import { isOpenLoan, lnTable, piTable } from './pay-tables.ts';
 
@@ -57,7 +57,7 @@ function itemsTab(): ViewResult {
 
 function advancesTab(): ViewResult {
   const chosen = fv('lnst', 'open');
-  const left = HC.loansLeft(S);
+  const left = loansLeft(S);
   const loans = newestFirst(S.loans.filter((loan) => chosen === 'all' || isOpenLoan(loan, left) === (chosen === 'open')));
   return {
     body: html`

@@ -7,10 +7,11 @@ import { FORMS } from '../../output/forms/form.ts';
 import { M, pill } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
-import * as HC from '../hc.rules.ts';
 import { empCell } from '../module-kit.ts';
 import type { Loan, PayItem } from '../records.rules.ts';
+import { own } from '../tables.rules.ts';
 import { payoutRequest } from './advances.ts';
+import { loansLeft } from './pay.rules.ts';
 import { missedBy, PI_T, piLocked } from './pay-items.ts';
 
 /** The tables of pay items and advances, on their screen and in the employee file. */
@@ -18,7 +19,7 @@ import { missedBy, PI_T, piLocked } from './pay-items.ts';
 const employeeColumn = () => ({ h: L('الموظف', 'Employee'), f: (row: { emp: string }) => empCell(row.emp) });
 
 const itemLabel = ({ type, note }: PayItem): Html => html`
-  ${nm(HC.own(PI_T, type) ?? PI_T['other'])}
+  ${nm(own(PI_T, type) ?? PI_T['other'])}
   ${note && html`<span class="s">${note}</span>`}
 `;
 
@@ -85,7 +86,7 @@ function loanButtons(loan: Loan): Html | false {
 
 const instalments = ({ months, amount }: Loan): Html => html`<span class="num">${months} × ${fmt(amount / months)}</span>`;
 
-export function lnTable(loans: readonly Loan[], withEmployee: boolean, left = HC.loansLeft(S)): Html {
+export function lnTable(loans: readonly Loan[], withEmployee: boolean, left = loansLeft(S)): Html {
   const remaining = ({ id }: Loan): number => left.get(id) ?? 0;
   const columns: TableColumn<Loan>[] = [
     { h: L('الرقم', 'No.'), f: (loan) => html`<span class="num code">${loan.no}</span>` },

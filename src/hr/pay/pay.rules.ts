@@ -1,12 +1,12 @@
-import { datesFrom, monthEnd } from '../../ledger/dates.ts';
+import { monthEnd } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { countUp } from '../../ledger/numbers.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { type AttendanceSummary, attSum } from '../attendance/attendance.rules.ts';
-import { emp, isDate, number, r2, set, toMoney, wage } from '../basics.rules.ts';
-import { leavesOf, sickRates } from '../leave/leave.rules.ts';
-import type { HrRequest, Leave, Loan, PayItem } from '../records.rules.ts';
-import { LT, own } from '../tables.rules.ts';
+import { emp, isDate, number, roundHours, set, toMoney, wage } from '../basics.rules.ts';
+import { leavesWithoutPay } from '../leave/leave.rules.ts';
+import type { HrRequest, Loan, PayItem } from '../records.rules.ts';
+import { own } from '../tables.rules.ts';
 import { daysEmployed, daysForPayroll } from './salary-days.rules.ts';
 
 /** What a month's attendance, leave and pay items change in the pay, and what payrolls recover of advances. */
@@ -24,23 +24,6 @@ export interface MonthlyPay extends PayAdjustments {
 }
 
 const DEDUCTIONS = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
-
-/**
- * The employee's leaves that take off pay between two dates, with their days without pay: those of unpaid leave, and what
- * the sick-pay tiers take.
- */
-export function leavesWithoutPay(d: CompanyData, employeeId: string, from: string, to: string): { leave: Leave; days: number }[] {
-  const leaves = leavesOf(d, employeeId).filter((leave) => leave.from <= to && leave.to >= from);
-  if (!leaves.length) return [];
-  const factors = sickRates(d, employeeId);
-  const daysOf = (leave: Leave): number => {
-    const dates = [...datesFrom(leave.from > from ? leave.from : from, leave.to < to ? leave.to : to)];
-    if (leave.type === 'sick') return dates.reduce((days, date) => days + 1 - (factors.get(date) ?? 1), 0);
-    const isUnpaid = leave.paid === undefined ? own(LT, leave.type)?.paid === 0 : !leave.paid;
-    return isUnpaid ? dates.length : 0;
-  };
-  return leaves.map((leave) => ({ leave, days: daysOf(leave) })).filter(({ days }) => days > 0);
-}
 
 const itemsBy = groupedBy(({ emp }: PayItem) => [emp]);
 const loansBy = groupedBy(({ emp }: Loan) => [emp]);
@@ -74,7 +57,7 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
     const sick = leaves.reduce((total, { leave, days }) => total + (leave.type === 'sick' ? days : 0), 0);
     const unpaid = leaves.reduce((total, { leave, days }) => total + (leave.type === 'sick' ? 0 : days), 0);
     pay.lvDed = money((unpaid + sick) * dayPay);
-    Object.assign(pay.info, { unpaid, sick: r2(sick) });
+    Object.assign(pay.info, { unpaid, sick: roundHours(sick) });
   }
   if (flags.var) {
     const items = itemsBy(d.payItems ?? [], employee.id).filter((item) => item.period === period);

@@ -2,8 +2,9 @@ import { monthEnd } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import type { CompanyData, Employee, PayLine, PayrollRun } from '../../ledger/records.ts';
+import { leavesWithoutPay } from '../leave/leave.rules.ts';
 import type { FinalSettlement, Leave, Loan, PayItem } from '../records.rules.ts';
-import { leavesWithoutPay, loansDue, loansLeft, payAdj } from './pay.rules.ts';
+import { loansDue, loansLeft, payAdj } from './pay.rules.ts';
 import { daysForPayroll, daysPaid } from './salary-days.rules.ts';
 
 /**

@@ -3,8 +3,8 @@ import { L, ltr, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
-import * as HC from '../hc.rules.ts';
 import { empNm } from '../module-kit.ts';
+import { own } from '../tables.rules.ts';
 import { PI_T } from './pay-items.ts';
 import { payrollGaps } from './payroll-gaps.rules.ts';
 
@@ -20,7 +20,7 @@ export function gapsText(run: Readonly<PayrollRun> | undefined): string {
   const { items, loans, deleted, partMonth, changed, missing: absent, settlements } = payrollGaps(S, run, todayISO());
   const missing = [
     ...absent.map((id) => `${L('راتب', 'the salary of')} ${empNm(id)}`),
-    ...items.map(({ emp, type, amount }) => `${nm(HC.own(PI_T, type) ?? PI_T['other'])} ${ltr(fmt(amount))} (${empNm(emp)})`),
+    ...items.map(({ emp, type, amount }) => `${nm(own(PI_T, type) ?? PI_T['other'])} ${ltr(fmt(amount))} (${empNm(emp)})`),
     ...loans.map(({ emp, no }) => `${L('قسط السلفة', 'instalment of advance')} ${ltr(no)} (${empNm(emp)})`),
   ];
   const parts = [

@@ -9,7 +9,7 @@ import { openBooks, payrollRun } from '../../ledger/lookups.ts';
 import { allocLoans, loansDue, loansLeft, payAdj, payLines, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { isOpenDraft, setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import type { PayLine, PayrollRun } from '../../ledger/records.ts';
-import * as HC from '../hc.rules.ts';
+import * as rules from './pay.rules.ts';
 import { cancelledLeave, overdeducted, paidTwice, takenIn } from './payroll-gaps.rules.ts';
 import { gapsText } from './payroll-gaps.ts';
 
@@ -36,10 +36,10 @@ export function* recalculating(id: string): Generator<void, PayrollRun> {
 }
 
 export function install(): void {
-  payAdj.wrap('hr', () => HC.payAdj);
-  loansLeft.wrap('hr', () => HC.loansLeft);
-  loansDue.wrap('hr', () => HC.loansDue);
-  allocLoans.wrap('hr', () => HC.allocLoans);
+  payAdj.wrap('hr', () => rules.payAdj);
+  loansLeft.wrap('hr', () => rules.loansLeft);
+  loansDue.wrap('hr', () => rules.loansDue);
+  allocLoans.wrap('hr', () => rules.allocLoans);
   preparePayroll.wrap('hr', (earlier) => (period, lines) => {
     const run = earlier(period, lines);
     return Object.assign(keep(run), takenIn(S, run));
@@ -76,7 +76,7 @@ export function install(): void {
   });
   setDeduction.wrap('hr', (earlier) => (runId, employee, amount) => {
     const line = earlier(runId, employee, amount);
-    line.loans = HC.allocLoans(S, employee, payrollRun(runId)?.period ?? '', line.ded);
+    line.loans = rules.allocLoans(S, employee, payrollRun(runId)?.period ?? '', line.ded);
     return line;
   });
 }

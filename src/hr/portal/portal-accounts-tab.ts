@@ -16,8 +16,8 @@ import { toast } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { emailRule, usernameRule } from '../../tenancy/accounts.ts';
 import { pwRule } from '../../tenancy/passwords.rules.ts';
-import { FILE_TABS, hrProfile } from '../employees/employee-file.ts';
-import * as HC from '../hc.rules.ts';
+import { activeOn, mgrOf } from '../basics.rules.ts';
+import { FILE_TABS, hrProfile } from '../employee-file.ts';
 import { essTempPw, suggestedUsername } from './portal-accounts.rules.ts';
 import type { PortalAccount } from './portal-calls.rules.ts';
 
@@ -51,7 +51,7 @@ const accountPanel = ({ id, username, email, lastLogin, active }: PortalAccount,
 /** The tab "Employee portal" of an employee's file. */
 function essAdminTab(employee: Employee): Html {
   const account = essAccOf(employee.id);
-  const left = !HC.activeOn(employee, todayISO());
+  const left = !activeOn(employee, todayISO());
   return html`
     <div class="note">
       <p>
@@ -68,7 +68,7 @@ function essAdminTab(employee: Employee): Html {
       </p>
     </div>
     ${
-      !HC.mgrOf(S, employee) &&
+      !mgrOf(S, employee) &&
       html`
         <div class="warn">
           ${L(

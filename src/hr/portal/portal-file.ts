@@ -6,9 +6,9 @@ import { D, M, pill } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import { nationality } from '../../shell/master-data/nationalities.ts';
 import { isDark } from '../../shell/preferences.ts';
-import type * as HC from '../hc.rules.ts';
 import { documentName, jobTitle } from '../module-kit.ts';
 import { EXPIRES_SOON, essCard, fact, tabHead } from './portal-parts.ts';
+import type { PortalView } from './portal-view.rules.ts';
 
 /** What the company holds of the employee, and the employee's account. */
 
@@ -20,7 +20,7 @@ const figure = (name: string, days: number, decimals = 0): Html => html`
   </div>
 `;
 
-const leave = ({ balance, sickUsed }: HC.PortalView): Html => html`
+const leave = ({ balance, sickUsed }: PortalView): Html => html`
   <section class="four">
     ${figure(L('المتاح الآن', 'Available now'), balance.available - balance.pending, 2)}
     ${figure(L('الاستحقاق السنوي', 'Yearly entitlement'), balance.yearly)}
@@ -29,7 +29,7 @@ const leave = ({ balance, sickUsed }: HC.PortalView): Html => html`
   </section>
 `;
 
-const job = ({ emp }: HC.PortalView): Html => html`
+const job = ({ emp }: PortalView): Html => html`
   <dl class="kv">
     ${fact(L('الرقم الوظيفي', 'Employee no.'), html`<span class="num">${emp.code}</span>`)}
     ${fact(L('المسمى', 'Title'), jobTitle(emp))}
@@ -46,7 +46,7 @@ const job = ({ emp }: HC.PortalView): Html => html`
   </dl>
 `;
 
-const salary = ({ emp }: HC.PortalView): Html => html`
+const salary = ({ emp }: PortalView): Html => html`
   <dl class="kv pays">
     ${fact(L('الأساسي', 'Basic'), M(emp.basic))}
     ${fact(L('السكن', 'Housing'), !!emp.housing && M(emp.housing))}
@@ -62,7 +62,7 @@ const expiry = (left: number): Html | false => {
   return left <= EXPIRES_SOON && pill('partial', L(`${left} ي`, `${left} d`));
 };
 
-const documents = ({ emp, expiries }: HC.PortalView): Html => html`
+const documents = ({ emp, expiries }: PortalView): Html => html`
   <dl class="kv">
     ${fact(L('الجنسية', 'Nationality'), nationality(emp.nat))}
     ${fact(L('رقم الهوية / الإقامة', localTerms('ID / Iqama no.')), emp.idNo && html`<span class="num">${emp.idNo}</span>`)}
@@ -81,7 +81,7 @@ const account = (): Html => html`
   </div>
 `;
 
-export const essMe = (view: HC.PortalView): Html => html`
+export const essMe = (view: PortalView): Html => html`
   <div class="view">
     ${tabHead(L('ملفي', 'My file'))}
     ${essCard(L('رصيد الإجازات', 'Leave balance'), leave(view))}

@@ -7,16 +7,16 @@ import { render } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT } from '../../shell/registries.ts';
 import { essLocate } from '../attendance/device-position.ts';
-import type * as HC from '../hc.rules.ts';
 import { documentName, jobTitle, ltName } from '../module-kit.ts';
 import type { PortalActs, PortalReply } from './portal-calls.rules.ts';
 import { EXPIRES_SOON, essCard } from './portal-parts.ts';
 import { alone, ESS, leftWith, send } from './portal-session.ts';
+import type { PortalView } from './portal-view.rules.ts';
 import { firstName } from './portal-words.rules.ts';
 
 /** The first screen of the portal: clocking in, and what is new. */
 
-function greeting({ emp }: HC.PortalView): Html {
+function greeting({ emp }: PortalView): Html {
   const name = nm(emp);
   const post = [jobTitle(emp), nm(emp.dept)].filter(Boolean).join(' · ');
   return html`
@@ -38,7 +38,7 @@ interface ClockState {
   caption?: string;
 }
 
-function clockState({ leave, off, in: arrived, out }: HC.PortalView['punch']): ClockState {
+function clockState({ leave, off, in: arrived, out }: PortalView['punch']): ClockState {
   if (leave) return { icon: 'cal', title: L('أنت في إجازة اليوم', 'You are on leave today') };
   if (off && !arrived) return { icon: 'sun', title: L('يوم راحة', 'Rest day') };
   if (!arrived)
@@ -65,7 +65,7 @@ const clockTime = (caption: string, time: string): Html => html`
   </div>
 `;
 
-function sitesLine({ sites }: HC.PortalView['punch']): Html {
+function sitesLine({ sites }: PortalView['punch']): Html {
   const names = sites.map((site) => nm(site)).join(L('، ', ', '));
   return html`
     <p class="k">
@@ -77,7 +77,7 @@ function sitesLine({ sites }: HC.PortalView['punch']): Html {
   `;
 }
 
-function clockCard({ punch }: HC.PortalView): Html {
+function clockCard({ punch }: PortalView): Html {
   const { icon, title, kind, caption } = clockState(punch);
   const { shift, geo, leave } = punch;
   const message = ESS.punchMsg;
@@ -116,7 +116,7 @@ const tile = (name: string, figure: Piece, more: Piece, tab?: string): Html => {
   return tab ? html`<button data-a="esstab" data-v="${tab}">${content}</button>` : html`<div>${content}</div>`;
 };
 
-function tiles({ balance, reqs, slips, month }: HC.PortalView): Html {
+function tiles({ balance, reqs, slips, month }: PortalView): Html {
   const open = reqs.filter(({ status }) => status === 'mgr' || status === 'hr').length;
   const [last] = slips;
   return html`
@@ -138,7 +138,7 @@ function tiles({ balance, reqs, slips, month }: HC.PortalView): Html {
   `;
 }
 
-function alerts({ teamReqs, expiries }: HC.PortalView): Html | false {
+function alerts({ teamReqs, expiries }: PortalView): Html | false {
   const waiting = teamReqs.filter(({ status }) => status === 'mgr').length;
   const soon = expiries.filter(({ left }) => left <= EXPIRES_SOON);
   if (!waiting && !soon.length) return false;
@@ -187,7 +187,7 @@ const ASK = [
   ['other', 'inbox', 'طلب آخر', 'Other request'],
 ] as const;
 
-const upcoming = (leaves: HC.PortalView['leaves']): Html => html`
+const upcoming = (leaves: PortalView['leaves']): Html => html`
   <ul class="entries">
     ${leaves.map(
       ({ type, from, to, days }) => html`
@@ -203,7 +203,7 @@ const upcoming = (leaves: HC.PortalView['leaves']): Html => html`
   </ul>
 `;
 
-export function essHome(view: HC.PortalView): Html {
+export function essHome(view: PortalView): Html {
   const leaves = view.leaves.filter(({ to }) => to >= view.today);
   return html`
     <section class="clockin" data-theme="dark">

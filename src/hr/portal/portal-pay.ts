@@ -6,9 +6,10 @@ import { cur, M } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import type { Payslip, PortalView } from '../hc.rules.ts';
+import type { Payslip } from '../pay/pay.rules.ts';
 import { essCard, tabHead } from './portal-parts.ts';
 import { ESS } from './portal-session.ts';
+import type { PortalView } from './portal-view.rules.ts';
 
 /** The employee's payslips and advances. */
 

@@ -9,13 +9,15 @@ import { render } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
-import * as HC from '../hc.rules.ts';
+import { leaveDays } from '../leave/leave.rules.ts';
 import { reqPill } from '../module-kit.ts';
 import type { HrRequest } from '../records.rules.ts';
 import { LANGUAGES, reqSummary, reqTitle, reqTrail } from '../requests/request-words.ts';
+import { type Label, LETTER, LT } from '../tables.rules.ts';
 import type { PortalActs } from './portal-calls.rules.ts';
 import { tabHead } from './portal-parts.ts';
 import { ESS, essDo, essRun } from './portal-session.ts';
+import type { PortalView } from './portal-view.rules.ts';
 
 /** The employee's own requests, and the form for a new one. */
 
@@ -41,7 +43,7 @@ const requestEntry = (request: HrRequest): Html => html`
   </li>
 `;
 
-export const essReqs = ({ reqs }: HC.PortalView): Html => html`
+export const essReqs = ({ reqs }: PortalView): Html => html`
   <div class="view">
     ${tabHead(
       L('طلباتي', 'My requests'),
@@ -71,19 +73,18 @@ type Kind = 'leave' | 'advance' | 'letter' | 'other';
 
 interface RequestForm {
   caption: () => string;
-  fields: (view: HC.PortalView) => Html;
+  fields: (view: PortalView) => Html;
   /** What its fields say. */
   read: () => PortalActs['req'];
   /** Draws what follows from the fields. */
   preview?: () => void;
 }
 
-const named = (table: Readonly<Record<string, HC.Label>>): Option[] =>
-  Object.entries(table).map(([key, label]) => [key, nm(label)]);
+const named = (table: Readonly<Record<string, Label>>): Option[] => Object.entries(table).map(([key, label]) => [key, nm(label)]);
 
 /** The kinds of leave that an employee can take. */
-const leaveTypes = ({ gender }: HC.PortalView['emp']): Option[] =>
-  named(HC.LT).filter(([key]) => !(key === 'maternity' && gender === 'M') && !(key === 'paternity' && gender === 'F'));
+const leaveTypes = ({ gender }: PortalView['emp']): Option[] =>
+  named(LT).filter(([key]) => !(key === 'maternity' && gender === 'M') && !(key === 'paternity' && gender === 'F'));
 
 const dates = () => ({ lt: v('er_lt'), from: v('er_from'), to: v('er_to') });
 
@@ -91,7 +92,7 @@ function essdays(): void {
   if (!ESS.view) return;
   const { set, balance } = ESS.view;
   const { lt, from, to } = dates();
-  const days = HC.leaveDays({ hrSet: set } as CompanyData, from, to, lt);
+  const days = leaveDays({ hrSet: set } as CompanyData, from, to, lt);
   const left = balance.available - balance.pending;
   redraw(
     'er_box',
@@ -166,7 +167,7 @@ const FORMS: Readonly<Record<Kind, RequestForm>> = {
     caption: () => L('خطاب', 'Letter'),
     fields: () => html`
       <div class="fgrid">
-        ${fld(L('نوع الخطاب', 'Letter type'), sel('er_kind', named(HC.LETTER), 'salary'), '', true)}
+        ${fld(L('نوع الخطاب', 'Letter type'), sel('er_kind', named(LETTER), 'salary'), '', true)}
         ${fld(L('موجّه إلى', 'Addressed to'), inp('er_to', '', { ph: L('مثال: مصرف الراجحي', 'e.g. Al Rajhi Bank') }))}
         ${fld(L('اللغة', 'Language'), sel('er_lang', LANGUAGES, P.lang))}
       </div>

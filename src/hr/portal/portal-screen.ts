@@ -10,7 +10,6 @@ import { langSwitch } from '../../shell/navigation.ts';
 import { applyLangTheme, isMobile, LAST_M } from '../../shell/preferences.ts';
 import { ACT } from '../../shell/registries.ts';
 import { writePointer } from '../../tenancy/stores.ts';
-import type { PortalView } from '../hc.rules.ts';
 import { essMe } from './portal-file.ts';
 import { essHome, install as home } from './portal-home.ts';
 import { install as password } from './portal-password.ts';
@@ -18,6 +17,7 @@ import { essPay, install as payslips } from './portal-pay.ts';
 import { essReqs, install as requests } from './portal-requests.ts';
 import { ESS, essLoad, type PortalTab } from './portal-session.ts';
 import { essTeam, install as team } from './portal-team.ts';
+import type { PortalView } from './portal-view.rules.ts';
 
 /** The employee portal: a page of its own, which takes the place of the application when an employee signs in. */
 

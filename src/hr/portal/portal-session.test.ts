@@ -3,9 +3,9 @@ import { S } from '../../kernel/state.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import { buildForm } from '../../output/forms/form.ts';
-import { essView } from '../hc.rules.ts';
 import { install as payrollForms } from '../print/payroll-forms.ts';
 import { showView } from './portal-session.ts';
+import { essView } from './portal-view.rules.ts';
 
 payrollForms();
 

@@ -6,11 +6,11 @@ import { area, fld, v } from '../../shell/fields.ts';
 import { render } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
-import type { PortalView } from '../hc.rules.ts';
 import { jobTitle, reqPill } from '../module-kit.ts';
 import { reqSummary, reqTitle } from '../requests/request-words.ts';
 import { essCard, tabHead } from './portal-parts.ts';
 import { ESS, essDo, essRun } from './portal-session.ts';
+import type { PortalView } from './portal-view.rules.ts';
 
 /** What a manager sees of the team, and decides. */
 

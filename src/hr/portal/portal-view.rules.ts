@@ -1,7 +1,7 @@
 import { daysBetween } from '../../ledger/dates.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { attRec, attSum, leaveOn } from '../attendance/attendance.rules.ts';
-import { activeOn, dept, emp, hcFail, hhmm, mgrOf, number, r2, served, set, today, wage } from '../basics.rules.ts';
+import { activeOn, dept, emp, hcFail, hhmm, mgrOf, number, roundHours, served, set, today, wage } from '../basics.rules.ts';
 import { balance, isOff, leavesOf, shiftOf, sickUsed } from '../leave/leave.rules.ts';
 import { expiries, loansLeft, reqView, slip } from '../pay/pay.rules.ts';
 import type { HrRequestStep, WorkSite } from '../records.rules.ts';
@@ -57,7 +57,7 @@ function personal(d: CompanyData, employee: Employee, date: string) {
     ...(department && { dept: named(department) }),
     ...(manager && { mgr: { ...named(manager), title: manager.title ?? '' } }),
     gross: wage(employee),
-    service: r2(served(employee, date)),
+    service: roundHours(served(employee, date)),
   };
 }
 

@@ -1,12 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
-import * as HC from '../hc.rules.ts';
+import { essApply, essPunch, type PortalRequest, type PunchAsked } from './portal.rules.ts';
+import { essView } from './portal-view.rules.ts';
 
 /** A working Wednesday, at a clock time in Riyadh. */
 const at = (time: string): string => `2026-07-15T${time}:00+03:00`;
-const apply = (employee: string, act: string, asked: HC.PortalRequest) => HC.essApply(S, employee, act, asked, at('10:00')).req;
-const punch = (time: string, asked: HC.PunchAsked = {}) => HC.essPunch(S, 'e1', asked, at(time));
+const apply = (employee: string, act: string, asked: PortalRequest) => essApply(S, employee, act, asked, at('10:00')).req;
+const punch = (time: string, asked: PunchAsked = {}) => essPunch(S, 'e1', asked, at(time));
 
 beforeEach(() => {
   openCompany((d) => {
@@ -35,8 +36,8 @@ test('a request goes to the manager, then to human resources; only its own peopl
   expect(refusal(() => apply('e2', 'decide', { id: request.id }))).toBe('Enter a reason for rejecting');
   expect(refusal(() => apply('e2', 'cancel', { id: request.id }))).toBe("You cannot cancel another employee's request");
   expect(apply('e2', 'decide', { id: request.id, ok: true }).status).toBe('hr');
-  expect(HC.essView(S, 'e2', at('10:00')).teamReqs).toMatchObject([{ id: request.id, empCode: 'E-001' }]);
-  const [asked] = HC.essView(S, 'e1', at('10:00')).reqs;
+  expect(essView(S, 'e2', at('10:00')).teamReqs).toMatchObject([{ id: request.id, empCode: 'E-001' }]);
+  const [asked] = essView(S, 'e1', at('10:00')).reqs;
   expect(asked?.steps.map(({ name, en }) => [name, en])).toEqual([
     ['سالم', 'Salem'],
     ['منى', 'Mona'],
@@ -49,7 +50,7 @@ test('a request goes to the manager, then to human resources; only its own peopl
   });
 });
 
-test.each<[string, HC.PortalRequest, string]>([
+test.each<[string, PortalRequest, string]>([
   ['e1', { type: 'constructor' }, 'Invalid request type'],
   ['e1', { type: 'advance', amount: 0 }, 'Enter the advance amount'],
   ['e1', { type: 'advance', amount: 6001 }, 'The advance amount is too large'],
@@ -69,7 +70,7 @@ test('clocking in opens before the shift and closes with it; clocking out has no
   expect(refusal(() => punch('08:30'))).toBe('You already clocked in today at 08:20');
   punch('17:00', { kind: 'out' });
   punch('23:00', { kind: 'out' });
-  expect(HC.essView(S, 'e1', at('23:30')).punch).toMatchObject({ in: '08:20', out: '23:00' });
+  expect(essView(S, 'e1', at('23:30')).punch).toMatchObject({ in: '08:20', out: '23:00' });
 });
 
 test('with a zone the device must be within it, and know where it is', () => {
@@ -84,9 +85,9 @@ test('with a zone the device must be within it, and know where it is', () => {
 });
 
 test('the view shows an employee what is theirs, with the end of the bank account alone', () => {
-  const view = HC.essView(S, 'e1', at('10:00'));
+  const view = essView(S, 'e1', at('10:00'));
   expect(view.emp).toMatchObject({ iban: '•••• 7519', mgr: { en: 'Mona' }, gross: 1000 });
   expect(view.team).toEqual([]);
-  expect(HC.essView(S, 'e2', at('10:00')).team).toMatchObject([{ id: 'e1', onLeave: false, off: false }]);
-  expect(HC.essView(S, 'e2', '2026-07-17T10:00:00+03:00').team).toMatchObject([{ id: 'e1', off: true }]);
+  expect(essView(S, 'e2', at('10:00')).team).toMatchObject([{ id: 'e1', onLeave: false, off: false }]);
+  expect(essView(S, 'e2', '2026-07-17T10:00:00+03:00').team).toMatchObject([{ id: 'e1', off: true }]);
 });

@@ -3,11 +3,12 @@ import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
-import { fmt, r2 } from '../../ledger/money.ts';
+import { fmt } from '../../ledger/money.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { bl, boxes, type Form, latin, linesTable, pfBox, pfDate } from '../../output/forms/form.ts';
 import { asTyped, code, found, numbered } from '../../output/forms/form-parts.ts';
-import * as HC from '../hc.rules.ts';
+import { mgrOf, roundHours } from '../basics.rules.ts';
+import { balance } from '../leave/leave.rules.ts';
 import { ltName } from '../module-kit.ts';
 import type { Leave } from '../records.rules.ts';
 import { hrRequest } from '../requests/requests.ts';
@@ -17,7 +18,7 @@ import { departmentBox, employeeBox, statement } from './printed-parts.ts';
 
 /** The balance at the start of a leave. Leaves that begin later don't count: the form shows the same when printed again. */
 const balanceBefore = ({ id, from }: Leave, person: Employee): number =>
-  HC.balance({ ...S, leaves: S.leaves.filter((other) => other.id !== id && other.from <= from) }, person, from).available;
+  balance({ ...S, leaves: S.leaves.filter((other) => other.id !== id && other.from <= from) }, person, from).available;
 
 function balanceTable(leave: Leave, person: Employee): Html {
   const before = balanceBefore(leave, person);
@@ -31,7 +32,7 @@ function balanceTable(leave: Leave, person: Employee): Html {
       [bl('الرصيد المتاح قبل الإجازة', 'Available before this leave'), days(before)],
       [bl('أيام هذه الإجازة', 'This leave'), days(leave.days)],
     ],
-    [L('الرصيد بعد الإجازة', 'Balance after'), days(r2(before - leave.days))],
+    [L('الرصيد بعد الإجازة', 'Balance after'), days(roundHours(before - leave.days))],
   );
 }
 
@@ -68,7 +69,7 @@ export function leaveForm(id: string): Form {
     `,
     sig: [
       ['الموظف', 'Employee', nm(person)],
-      ['المدير المباشر', 'Direct manager', decidedBy('mgr-ok') ?? nm(employee(HC.mgrOf(S, person)))],
+      ['المدير المباشر', 'Direct manager', decidedBy('mgr-ok') ?? nm(employee(mgrOf(S, person)))],
       ['الموارد البشرية', 'HR', decidedBy('hr-ok')],
       ['المدير العام', 'General manager'],
     ],

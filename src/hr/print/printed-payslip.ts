@@ -8,7 +8,9 @@ import type { Employee, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { bl, boxes, type Form, latin, linesTable, pfBox, wordsBox } from '../../output/forms/form.ts';
 import { found, note, numbered } from '../../output/forms/form-parts.ts';
 import { cur, M } from '../../shell/cells.ts';
-import * as HC from '../hc.rules.ts';
+import { attSum } from '../attendance/attendance.rules.ts';
+import { hcSum } from '../basics.rules.ts';
+import { leavesOf } from '../leave/leave.rules.ts';
 import { settledPart } from '../pay/salary-days.rules.ts';
 import { departmentBox, employeeBox, idBox } from './printed-parts.ts';
 
@@ -44,14 +46,14 @@ function deductionsOf(line: PayLine, period: string): PayPart[] {
 /** Days of approved leave from the first of the month to the run's date. */
 function leaveDays(employeeId: string, { period, date }: Readonly<PayrollRun>): number {
   const first = `${period}-01`;
-  return sum(HC.leavesOf(S, employeeId), ({ from, to }) =>
+  return hcSum(leavesOf(S, employeeId), ({ from, to }) =>
     Math.max(0, daysBetween(from > first ? from : first, to < date ? to : date) + 1),
   );
 }
 
 /** The month's attendance. Nothing when none was recorded, as in the employee portal, which has no attendance records. */
 function attendance(person: Employee, run: Readonly<PayrollRun>): Html | false {
-  const month = HC.attSum(S, person, run.period, run.date);
+  const month = attSum(S, person, run.period, run.date);
   const figures = [
     ['أيام الحضور', 'Days present', month.present],
     ['أيام الغياب', 'Days absent', month.absent],

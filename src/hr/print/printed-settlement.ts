@@ -8,9 +8,10 @@ import { bl, boxes, type Form, latin, linesTable, pfBox, pfDate, wordsBox } from
 import { CANCELLED, DRAFT, found, numbered } from '../../output/forms/form-parts.ts';
 import { M } from '../../shell/cells.ts';
 import { eosCalcText } from '../../shell/settings/end-of-service.ts';
+import { service } from '../basics.rules.ts';
+import { eosFull } from '../end-of-service/end-of-service.rules.ts';
 import { reasonName } from '../end-of-service/settlement-dialogs.ts';
 import { settlement } from '../end-of-service/settlements.ts';
-import * as HC from '../hc.rules.ts';
 import type { FinalSettlement } from '../records.rules.ts';
 import { amount, curWord, employeeBox, idBox, signatory, statement } from './printed-parts.ts';
 
@@ -21,8 +22,8 @@ type Settlement = Readonly<FinalSettlement>;
 /** How the award was calculated. */
 function awardText({ date, years, wage, eos }: Settlement, person: Employee): Html {
   // The stored years are rounded; with the exact ones, the full award is right to the cent.
-  const exact = HC.service(person, date);
-  const full = r2(HC.eosFull(S, wage, roundTo(exact, 1000) === years ? exact : years));
+  const exact = service(person, date);
+  const full = r2(eosFull(S, wage, roundTo(exact, 1000) === years ? exact : years));
   return eosCalcText(years, wage, full, full ? roundTo((eos / full) * 100, 10) : 0);
 }
 

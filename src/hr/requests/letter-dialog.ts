@@ -14,9 +14,9 @@ import { succeeded } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT } from '../../shell/registries.ts';
 import { can, mayChange } from '../../tenancy/rights.ts';
-import { FILE_BUTTONS } from '../employees/employee-file.ts';
+import { FILE_BUTTONS } from '../employee-file.ts';
 import { genders } from '../employees/employee-form.ts';
-import * as HC from '../hc.rules.ts';
+import { LETTER } from '../tables.rules.ts';
 import { LANGUAGES } from './request-words.ts';
 import { hrRequest, issueLetter } from './requests.ts';
 
@@ -27,7 +27,7 @@ export function letterDialog(employeeId: string, requestId = ''): void {
   const employee = employeeOf(employeeId);
   if (!employee) return;
   const { kind = 'salary', lang = P.lang, to = '', note = '' } = hrRequest(requestId)?.data ?? {};
-  const kinds = Object.entries(HC.LETTER).map(([key, label]): Option => [key, nm(label)]);
+  const kinds = Object.entries(LETTER).map(([key, label]): Option => [key, nm(label)]);
   const yesNo: Option[] = [
     ['1', L('نعم', 'Yes')],
     ['0', L('لا', 'No')],

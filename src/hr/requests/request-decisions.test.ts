@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { nowISO } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
-import * as HC from '../hc.rules.ts';
+import { essApply, type PortalRequest } from '../portal/portal.rules.ts';
 import { approveHrRequest, hrRequest, issueLetter, rejectHrRequest } from './requests.ts';
 
 beforeEach(() => {
@@ -12,7 +12,7 @@ beforeEach(() => {
   });
 });
 
-const ask = (asked: HC.PortalRequest): string => HC.essApply(S, 'e1', 'req', asked, nowISO()).req.id;
+const ask = (asked: PortalRequest): string => essApply(S, 'e1', 'req', asked, nowISO()).req.id;
 
 test('an approved leave is recorded once, and not over another leave', () => {
   const dates = { type: 'leave', lt: 'annual', from: '2026-08-05', to: '2026-08-09' };

@@ -3,15 +3,15 @@ import { daysText, instalmentsText, L, nm } from '../../kernel/texts.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { dateRange, M, stamp } from '../../shell/cells.ts';
 import type { Option } from '../../shell/fields.ts';
-import * as HC from '../hc.rules.ts';
 import { ltName } from '../module-kit.ts';
 import type { HrRequest, HrRequestStep } from '../records.rules.ts';
+import { LETTER, own, REQ } from '../tables.rules.ts';
 
 /** How a request of an employee is told, in the portal and to human resources. */
 
-export const reqTitle = ({ type }: Pick<HrRequest, 'type'>): string => nm(HC.own(HC.REQ, type) ?? HC.REQ['other']);
+export const reqTitle = ({ type }: Pick<HrRequest, 'type'>): string => nm(own(REQ, type) ?? REQ['other']);
 
-const letterName = (kind: string | undefined): string => nm(HC.own(HC.LETTER, kind) ?? HC.LETTER['other']);
+const letterName = (kind: string | undefined): string => nm(own(LETTER, kind) ?? LETTER['other']);
 
 /** The languages in which letters are written. */
 export const LANGUAGES: readonly Option[] = [
@@ -50,7 +50,7 @@ export const reqTrail = ({ steps }: { steps: readonly ShownStep[] }, labels: typ
   <ol class="trail">
     ${steps.map((step) => {
       const { act, at, note } = step;
-      const label = HC.own(labels, act) ?? HC.own(STEPS, act);
+      const label = own(labels, act) ?? own(STEPS, act);
       return html`
         <li>
           <b>${label ? L(...label) : act}</b>

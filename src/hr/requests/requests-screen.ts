@@ -10,7 +10,8 @@ import { pmPct } from '../../shell/module-kit.ts';
 import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import * as HC from '../hc.rules.ts';
+import { wage } from '../basics.rules.ts';
+import { balance } from '../leave/leave.rules.ts';
 import { empCell, empNm, reqPill } from '../module-kit.ts';
 import { payoutDialog } from '../pay/pay-items-screen.ts';
 import type { HrRequest } from '../records.rules.ts';
@@ -77,11 +78,11 @@ function measure({ emp, type, data }: Readonly<HrRequest>): Html | false {
   const employee = employeeOf(emp);
   if (!employee) return false;
   if (type === 'leave' && data.lt === 'annual')
-    return fact(L('الرصيد المتاح', 'Available balance'), M(HC.balance(S, employee, data.from ?? '').available, 2));
+    return fact(L('الرصيد المتاح', 'Available balance'), M(balance(S, employee, data.from ?? '').available, 2));
   if (type !== 'advance') return false;
-  const wage = HC.wage(employee);
+  const pay = wage(employee);
   const instalment = (data.amount ?? 0) / (data.months || 1);
-  return fact(L('القسط من الراتب', 'Instalment vs wage'), pmPct(wage ? instalment / wage : 0));
+  return fact(L('القسط من الراتب', 'Instalment vs wage'), pmPct(pay ? instalment / pay : 0));
 }
 
 const CANCELLED = { cancel: ['ألغاه الموظف', 'Cancelled by employee'] } as const;

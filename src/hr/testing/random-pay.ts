@@ -10,9 +10,9 @@ import { paidOf } from '../../ledger/posting/dues.ts';
 import { saveDay } from '../attendance/attendance.ts';
 import { cancelProvision, lastProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
 import { cancelSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
-import * as HC from '../hc.rules.ts';
 import { cancelLeave, recordLeave } from '../leave/leaves.ts';
 import { newLoan, payOutLoan } from '../pay/advances.ts';
+import { loansLeft } from '../pay/pay.rules.ts';
 import { recalcPayroll } from '../pay/payroll-link.ts';
 
 /** For tests: random operations on pay, advances and end of service, and what must tie to the ledger after them. */
@@ -63,7 +63,7 @@ export function anyPay(random: () => number): () => unknown {
 }
 
 /** What the records say is owed or provided, beside the balance of its account. */
-const compared = (alsoOwed: (employee: string) => number, left = HC.loansLeft(S)): [records: number, account: number][] => [
+const compared = (alsoOwed: (employee: string) => number, left = loansLeft(S)): [records: number, account: number][] => [
   [sum(S.payrolls, (run) => payrollOwed(run).salaries), bal(role('sal_pay'))],
   [
     sum(S.eosRuns.filter(isPosted), ({ amount }) => amount) - sum(S.settlements.filter(isPosted), ({ covered }) => covered),

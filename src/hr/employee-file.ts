@@ -1,19 +1,20 @@
-import { type Html, html } from '../../kernel/html.ts';
-import { morph } from '../../kernel/morph.ts';
-import { type Registry, registry } from '../../kernel/registry.ts';
-import { slot } from '../../kernel/slot.ts';
-import { S, UI } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
-import { todayISO } from '../../ledger/dates.ts';
-import { employee as employeeOf } from '../../ledger/lookups.ts';
-import type { Employee } from '../../ledger/records.ts';
-import { kpis, M } from '../../shell/cells.ts';
-import { closeButton, openModal } from '../../shell/dialog.ts';
-import { ACT, idOf } from '../../shell/registries.ts';
-import { fitTables } from '../../shell/tables/fitting.ts';
-import { applyPerms } from '../../tenancy/rights.ts';
-import * as HC from '../hc.rules.ts';
-import { empNm, jobTitle, statusPill } from '../module-kit.ts';
+import { type Html, html } from '../kernel/html.ts';
+import { morph } from '../kernel/morph.ts';
+import { type Registry, registry } from '../kernel/registry.ts';
+import { slot } from '../kernel/slot.ts';
+import { S, UI } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { todayISO } from '../ledger/dates.ts';
+import { employee as employeeOf } from '../ledger/lookups.ts';
+import type { Employee } from '../ledger/records.ts';
+import { kpis, M } from '../shell/cells.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
+import { ACT, idOf } from '../shell/registries.ts';
+import { fitTables } from '../shell/tables/fitting.ts';
+import { applyPerms } from '../tenancy/rights.ts';
+import { activeOn, dept, mgrOf, served, wage } from './basics.rules.ts';
+import { balance } from './leave/leave.rules.ts';
+import { empNm, jobTitle, statusPill } from './module-kit.ts';
 
 /** The file of an employee: one dialog with everything that is kept on a person, in tabs. */
 
@@ -37,8 +38,8 @@ export const FILE_TABS: Registry<[employee: Employee], Html> = registry('FILE_TA
 export const FILE_BUTTONS = slot<[employee: Employee], Html>();
 
 function head(employee: Employee, today: string): Html {
-  const manager = HC.mgrOf(S, employee);
-  const place = [nm(HC.dept(S, employee.deptId)), manager && L('يتبع: ', 'Reports to: ') + empNm(manager)];
+  const manager = mgrOf(S, employee);
+  const place = [nm(dept(S, employee.deptId)), manager && L('يتبع: ', 'Reports to: ') + empNm(manager)];
   return html`
     <div class="person">
       <span class="av">${[...nm(employee)][0] ?? '?'}</span>
@@ -47,9 +48,9 @@ function head(employee: Employee, today: string): Html {
         <small>${place.filter(Boolean).join(' · ')}</small>
       </div>
       ${kpis([
-        [L('الإجمالي', 'Gross'), M(HC.wage(employee), 0)],
-        [L('رصيد الإجازة', 'Leave balance'), M(HC.balance(S, employee, today).available, 1)],
-        [L('الخدمة', 'Service'), M(HC.served(employee, today), 1)],
+        [L('الإجمالي', 'Gross'), M(wage(employee), 0)],
+        [L('رصيد الإجازة', 'Leave balance'), M(balance(S, employee, today).available, 1)],
+        [L('الخدمة', 'Service'), M(served(employee, today), 1)],
       ])}
     </div>
   `;
@@ -98,7 +99,7 @@ export function hrProfile(id: string, tab?: FileTab): void {
   const today = todayISO();
   openModal({
     title: html`
-      ${nm(employee)} <span class="tag num">${employee.code}</span> ${statusPill(employee, HC.activeOn(employee, today))}
+      ${nm(employee)} <span class="tag num">${employee.code}</span> ${statusPill(employee, activeOn(employee, today))}
     `,
     cls: 'wide',
     att: ['emp', id],
