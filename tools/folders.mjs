@@ -59,6 +59,9 @@ const SERVER = [
   'testing',
 ];
 
+/** The rules of a folder under one name, for other folders. Its own files import the real ones, or the order wouldn't hold. */
+const FOR_OTHERS = /\/(hc|ind|bk)\.rules\.ts$/;
+
 const levelOf = (folder) => ORDER.findIndex((line) => folder in line);
 
 /** The folder of a file, such as `hr`, with the sub-folder in which it lies. */
@@ -72,8 +75,10 @@ function placeOf(file) {
 /** What is wrong with an import, if anything. Files of the server take only pure code of the page. */
 function fault(file, imported) {
   const [from, to] = [placeOf(file), placeOf(imported)];
-  if (from.folder === to.folder)
+  if (from.folder === to.folder) {
+    if (FOR_OTHERS.test(imported)) return 'only other folders, by FOR_OTHERS';
     return from.sub && to.sub && from.subs.indexOf(to.sub) > from.subs.indexOf(from.sub) && 'only sub-folders further up';
+  }
   if (from.folder === 'server') {
     const pure = /^src\/(kernel|ledger)\/|\.rules\.ts$|^src\/cloud\/contract\.ts$/.test(imported);
     return imported.startsWith('src/') && !pure && 'the server takes only kernel, ledger and *.rules.ts from the page';

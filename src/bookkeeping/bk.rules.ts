@@ -1,4 +1,4 @@
-/** The rules of the bookkeeping service under one name: `import * as BK from './bk.rules.ts'`, then `BK.summary(S, services)`. */
+/** The rules of the bookkeeping service under one name, for other folders: `BK.summary(S, services)`. */
 export { addDays, daysBetween as diff, monthEnd, ymAdd } from '../ledger/dates.ts';
 export * from './packages.rules.ts';
 export * from './records/close.rules.ts';

@@ -1,4 +1,4 @@
-/** The HR rules under one name: `import * as HC from './hc.rules.ts'`, then `HC.balance(S, employee, date)`. */
+/** The rules of human resources under one name, for other folders: `HC.balance(S, employee, date)`. */
 export { uid } from '../kernel/random.ts';
 export { addDays, datesFrom, daysBetween as diff, monthEnd, ymAdd } from '../ledger/dates.ts';
 export * from './attendance/attendance.rules.ts';

@@ -5,8 +5,9 @@ import { L, nm } from '../kernel/texts.ts';
 import { FORM_FIELDS, FORM_SAVED, fld, sel, v } from '../shell/fields.ts';
 import { ON } from '../shell/registries.ts';
 import { NEW_COMPANY } from '../tenancy/companies.ts';
-import { ADDONS } from './add-ons.rules.ts';
-import * as IND from './ind.rules.ts';
+import { act as activityOf, indPrep } from './activities.rules.ts';
+import { ADDONS, type AddOn } from './add-ons.rules.ts';
+import { ACTS } from './catalogue.rules.ts';
 
 /** The choice of the business activity when a company is created. */
 
@@ -20,19 +21,19 @@ declare module '../kernel/state.ts' {
 /** Whether only the operator may choose the activity and switch add-ons. */
 export const indLocked = (): boolean => !!TREC && !SUPPORT && !TREC.allowModules;
 
-export const addonName = (addon: IND.AddOn): string => L(ADDONS[addon][0], ADDONS[addon][1]);
+export const addonName = (addon: AddOn): string => L(ADDONS[addon][0], ADDONS[addon][1]);
 
 const indSel = (id: string, activity: string): Html =>
   sel(
     id,
-    IND.ACTS.map((activity) => [activity.id, nm(activity)]),
-    IND.act(activity).id,
+    ACTS.map((activity) => [activity.id, nm(activity)]),
+    activityOf(activity).id,
     { on: 'indhint' },
   );
 
 /** What an activity brings: its description and its add-ons. */
 function indHint(id: string): Html {
-  const { d, addons } = IND.act(id);
+  const { d, addons } = activityOf(id);
   return html`
     <b>${L(...d)}</b>
     ${addons.map((addon) => html` <span class="tag">✓ ${addonName(addon)}</span>`)}
@@ -58,7 +59,7 @@ export function install(): void {
   ON.add({ indhint: (field) => redraw(`${field.id}_hint`, indHint(field.value)) });
   NEW_COMPANY.add('activity', (d) => {
     const activity = chosenActivity();
-    if (activity) IND.indPrep(d, activity);
+    if (activity) indPrep(d, activity);
   });
   FORM_SAVED.add('activity', (form, record) => {
     const activity = chosenActivity();

@@ -9,15 +9,16 @@ import { ACT } from '../shell/registries.ts';
 import { addSection, hint } from '../shell/settings/settings.ts';
 import { tbl } from '../shell/tables/tables.ts';
 import { can, canRoute } from '../tenancy/rights.ts';
+import { act as activityOf, applyAddon } from './activities.rules.ts';
 import { addonName, indLocked } from './activity-choice.ts';
-import * as IND from './ind.rules.ts';
+import { ADDONS, type AddOn, addonsOf, has } from './add-ons.rules.ts';
 
 /** The section of the settings that switches add-ons on and off, and the screens that they open and close. */
 
 const CLUB_ROUTES = ['clubdash', 'clubdesk', 'members', 'clubsubs', 'clubplans'];
 
 /** The add-on that a screen belongs to. */
-function addonOfRoute(route: string): IND.AddOn | undefined {
+function addonOfRoute(route: string): AddOn | undefined {
   if (route.startsWith('wms')) return 'wms';
   if (CLUB_ROUTES.includes(route)) return 'club';
   return route === 'contracts' ? 'contracts' : undefined;
@@ -32,24 +33,24 @@ function checkSwitching(): void {
     );
 }
 
-function switchOn(addon: IND.AddOn): void {
+function switchOn(addon: AddOn): void {
   checkSwitching();
-  IND.applyAddon(S, addon, S.settings.activity);
+  applyAddon(S, addon, S.settings.activity);
   audit('edit', 'module on', addon);
 }
 
 /** Hides an add-on. Its records stay. */
-function switchOff(addon: IND.AddOn): void {
+function switchOff(addon: AddOn): void {
   checkSwitching();
-  keep(S.settings).addons = IND.addonsOf(S).filter((other) => other !== addon);
+  keep(S.settings).addons = addonsOf(S).filter((other) => other !== addon);
   audit('edit', 'module off', addon);
 }
 
 const switchButton = (action: string, addon: string, caption: string): Html =>
   html`<button class="btn sm" data-a="${action}" data-k="${addon}">${caption}</button>`;
 
-function addonState(addon: IND.AddOn, maySwitch: boolean): Html {
-  if (IND.has(S, addon))
+function addonState(addon: AddOn, maySwitch: boolean): Html {
+  if (has(S, addon))
     return html`
       <div class="row">
         ${pill('ok', L('مفعّلة', 'On'))}
@@ -84,7 +85,7 @@ function operatorNote(): Html | false {
 }
 
 function activitySection(): Html {
-  const activity = IND.act(S.settings.activity);
+  const activity = activityOf(S.settings.activity);
   const maySwitch = can('setup.manage') && !indLocked();
   return html`
     <div class="kpi">
@@ -98,12 +99,12 @@ function activitySection(): Html {
           h: L('الوحدة', 'Module'),
           f: ({ id }) => html`
             <b>${addonName(id)}</b>
-            <p class="hint">${L(IND.ADDONS[id][2], IND.ADDONS[id][3])}</p>
+            <p class="hint">${L(ADDONS[id][2], ADDONS[id][3])}</p>
           `,
         },
         { h: L('الحالة', 'Status'), f: ({ id }) => addonState(id, maySwitch) },
       ],
-      (Object.keys(IND.ADDONS) as IND.AddOn[]).map((id) => ({ id })),
+      (Object.keys(ADDONS) as AddOn[]).map((id) => ({ id })),
     )}
     ${operatorNote()}
     ${hint(
@@ -113,17 +114,17 @@ function activitySection(): Html {
   `;
 }
 
-const addonIn = (button: HTMLElement): IND.AddOn => {
+const addonIn = (button: HTMLElement): AddOn => {
   const key = button.dataset['k'] ?? '';
-  if (!Object.hasOwn(IND.ADDONS, key)) fail('الوحدة غير موجودة', 'Module not found');
-  return key as IND.AddOn;
+  if (!Object.hasOwn(ADDONS, key)) fail('الوحدة غير موجودة', 'Module not found');
+  return key as AddOn;
 };
 
 export function install(): void {
   addSection({ key: 'activity', ar: 'النشاط والوحدات', en: 'Activity & modules', body: activitySection }, 'fiscal');
   canRoute.wrap('add-ons', (earlier) => (route) => {
     const addon = addonOfRoute(route);
-    return (!addon || IND.has(S, addon)) && earlier(route);
+    return (!addon || has(S, addon)) && earlier(route);
   });
   // The operations check the right themselves, with a reason of their own.
   ACT.add(null, {

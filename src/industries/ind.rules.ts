@@ -1,4 +1,4 @@
-/** Activities and add-ons under one name: `import * as IND from './ind.rules.ts'`, then `IND.has(S, 'club')`. */
+/** Activities and add-ons under one name, for other folders: `IND.has(S, 'club')`. */
 export * from './activities.rules.ts';
 export * from './add-ons.rules.ts';
 export { ACTS } from './catalogue.rules.ts';

@@ -14,7 +14,7 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { approveRequest, rejectRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
-import * as IND from '../ind.rules.ts';
+import { applyAddon } from '../activities.rules.ts';
 import { cCurrent, cDefAcc, cMemState, cRevAcc, cState, cSub, cSubsOf, type Subscription } from './club.ts';
 import { install } from './club-invoices.ts';
 import { type EnteredMember, nextMemberNo, saveMember } from './club-members.ts';
@@ -61,7 +61,7 @@ beforeEach(() => {
       visits: 0,
       active: true,
     }));
-    IND.applyAddon(d, 'club');
+    applyAddon(d, 'club');
   });
   setCURU(admin);
   onDay('2025-06-01');

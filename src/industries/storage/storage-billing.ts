@@ -13,10 +13,9 @@ import { nextNo } from '../../ledger/numbers.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { Item, SaleLine } from '../../ledger/records.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
-import { TEMPS } from '../ind.rules.ts';
 import { isBilled } from './custody.rules.ts';
 import { nextTurn, wClients, wHandling, wPalletDays } from './custody.ts';
-import type { ByTemperature, StorageSettings, Temperature } from './storage.rules.ts';
+import { type ByTemperature, type StorageSettings, TEMPS, type Temperature } from './storage.rules.ts';
 import type { StorageBill, StorageDoc } from './storage-records.rules.ts';
 
 /** The monthly invoice for storage and handling, and its prices. */

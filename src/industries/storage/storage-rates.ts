@@ -9,9 +9,8 @@ import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { TEMPS } from '../ind.rules.ts';
 import { wClients } from './custody.ts';
-import type { StorageSettings, Temperature } from './storage.rules.ts';
+import { type StorageSettings, TEMPS, type Temperature } from './storage.rules.ts';
 import { dropStorageRates, saveStorageRates, wRates } from './storage-billing.ts';
 import { clientName, inAndOut } from './storage-cells.ts';
 

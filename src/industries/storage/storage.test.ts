@@ -7,7 +7,7 @@ import { docTotals } from '../../ledger/posting/lines.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
-import * as IND from '../ind.rules.ts';
+import { applyAddon } from '../activities.rules.ts';
 import { expiringBy, occupancy, wAvail, wDoc, wPalletDays, wStock } from './custody.ts';
 import { issueAllBills, isUnbilled, saveStorageRates, wCharge, wCharges, wIssueBill, wRates } from './storage-billing.ts';
 import {
@@ -55,7 +55,7 @@ beforeEach(() => {
       expiry: false,
       active: true,
     }));
-    IND.applyAddon(d, 'wms');
+    applyAddon(d, 'wms');
   });
   setCURU(S.users[0] ?? null);
 });
