@@ -7,6 +7,7 @@ import { openModal } from '../../shell/dialog.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import type { Payslip } from '../pay/pay.rules.ts';
+import { EARNED, MISSED, type PayslipLine, WITHHELD } from '../pay/payslip-lines.ts';
 import { essCard, tabHead } from './portal-parts.ts';
 import { ESS } from './portal-session.ts';
 import type { PortalView } from './portal-view.rules.ts';
@@ -59,30 +60,15 @@ export const essPay = ({ slips, loans }: PortalView): Html => html`
   </div>
 `;
 
-type Row = readonly [amount: number | undefined, ar: string, en: string];
+const DAYS_OFF_PAYROLL: PayslipLine = ['proDed', 'أيام خارج الخدمة أو صُرفت في المخالصة', 'Days outside employment or settled'];
 
-const earned = (slip: Payslip): Row[] => [
-  [slip.basic, 'الراتب الأساسي', 'Basic salary'],
-  [slip.housing, 'السكن', 'Housing'],
-  [slip.transport, 'النقل', 'Transport'],
-  [slip.other, 'بدلات أخرى', 'Other allowances'],
-  [slip.ot, 'العمل الإضافي', 'Overtime'],
-  [slip.add, 'المكافآت والإضافات', 'Bonuses & extras'],
-];
-
-const missed = (slip: Payslip): Row[] => [
-  [slip.proDed, 'أيام خارج الخدمة أو صُرفت في المخالصة', 'Days outside employment or settled'],
-  [slip.absDed, 'الغياب', 'Absence'],
-  [slip.lateDed, 'التأخير', 'Lateness'],
-  [slip.lvDed, 'إجازة بدون راتب', 'Unpaid leave'],
-  [slip.pen, 'الجزاءات والخصومات', 'Penalties & deductions'],
-];
-
-const withheld = (slip: Payslip): Row[] => [
-  [slip.gosiEe, 'التأمينات الاجتماعية', 'Social insurance'],
-  [slip.itax, 'ضريبة الدخل', 'Income tax'],
-  [slip.ded, 'أقساط السلف', 'Advance instalments'],
-];
+/** Shorter names, for phones. */
+const SHORT: Partial<Record<PayslipLine[0], readonly [ar: string, en: string]>> = {
+  housing: ['السكن', 'Housing'],
+  transport: ['النقل', 'Transport'],
+  lateDed: ['التأخير', 'Lateness'],
+  gosiEe: ['التأمينات الاجتماعية', 'Social insurance'],
+};
 
 const row = (name: Piece, amount: number | undefined, classes = ''): Html => html`
   <div${classes && html` class="${classes}"`}>
@@ -91,8 +77,11 @@ const row = (name: Piece, amount: number | undefined, classes = ''): Html => htm
   </div>
 `;
 
-const rows = (list: readonly Row[], sign: 1 | -1): Html[] =>
-  list.flatMap(([amount, ar, en]) => (amount ? [row(L(ar, en), sign * amount)] : []));
+const rows = (slip: Payslip, lines: readonly PayslipLine[], sign: 1 | -1): Html[] =>
+  lines.flatMap(([field, ...name]) => {
+    const amount = slip[field];
+    return amount ? [row(L(...(SHORT[field] ?? name)), sign * amount)] : [];
+  });
 
 function payslip(id: string): void {
   const slip = ESS.view?.slips.find((one) => one.id === id);
@@ -101,10 +90,10 @@ function payslip(id: string): void {
     title: L(`كشف راتب ${monLabel(slip.period, true)}`, `Payslip ${monLabel(slip.period, true)}`),
     body: html`
       <dl class="kv pays">
-        ${rows(earned(slip), 1)}
-        ${rows(missed(slip), -1)}
+        ${rows(slip, EARNED, 1)}
+        ${rows(slip, [DAYS_OFF_PAYROLL, ...MISSED], -1)}
         ${row(L('إجمالي المستحق', 'Gross earned'), slip.gross, 'tot')}
-        ${rows(withheld(slip), -1)}
+        ${rows(slip, WITHHELD, -1)}
         ${row(html`${L('صافي الراتب', 'Net pay')} <small>${cur()}</small>`, slip.net, 'net')}
       </dl>
     `,

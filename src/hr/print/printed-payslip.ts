@@ -11,6 +11,7 @@ import { cur, M } from '../../shell/cells.ts';
 import { attSum } from '../attendance/attendance.rules.ts';
 import { hcSum } from '../basics.rules.ts';
 import { leavesOf } from '../leave/leave.rules.ts';
+import { EARNED, MISSED, type PayslipLine, WITHHELD } from '../pay/payslip-lines.ts';
 import { settledPart } from '../pay/salary-days.rules.ts';
 import { departmentBox, employeeBox, idBox } from './printed-parts.ts';
 
@@ -19,27 +20,15 @@ import { departmentBox, employeeBox, idBox } from './printed-parts.ts';
 /** An amount of the line with its name. */
 type PayPart = readonly [amount: number | undefined, ar: string, en: string];
 
-const earningsOf = (line: PayLine): PayPart[] => [
-  [line.basic, 'الراتب الأساسي', 'Basic salary'],
-  [line.housing, 'بدل السكن', 'Housing allowance'],
-  [line.transport, 'بدل النقل', 'Transport allowance'],
-  [line.other, 'بدلات أخرى', 'Other allowances'],
-  [line.ot, 'العمل الإضافي', 'Overtime'],
-  [line.add, 'مكافآت وبدلات متغيرة', 'Bonuses & extras'],
-];
+const partsOf = (line: PayLine, lines: readonly PayslipLine[]): PayPart[] =>
+  lines.map(([field, ar, en]) => [line[field], ar, en]);
 
 function deductionsOf(line: PayLine, period: string): PayPart[] {
   const settled = settledPart(S, line, period);
   return [
     [settled.amount, `أيام صُرفت في المخالصة النهائية (${settled.days})`, `Days paid with the final settlement (${settled.days})`],
     [r2((line.proDed ?? 0) - settled.amount), 'أيام خارج فترة الخدمة', 'Days outside employment'],
-    [line.absDed, 'الغياب', 'Absence'],
-    [line.lateDed, 'التأخير والانصراف المبكر', 'Lateness & early leave'],
-    [line.lvDed, 'إجازات بدون راتب', 'Unpaid leave'],
-    [line.pen, 'جزاءات واستقطاعات', 'Penalties & deductions'],
-    [line.gosiEe, 'التأمينات الاجتماعية', 'Social insurance (employee share)'],
-    [line.itax, 'ضريبة الدخل على الراتب', 'Income tax'],
-    [line.ded, 'أقساط السلف', 'Advance instalments'],
+    ...partsOf(line, [...MISSED, ...WITHHELD]),
   ];
 }
 
@@ -70,7 +59,7 @@ function attendance(person: Employee, run: Readonly<PayrollRun>): Html | false {
 function payTable(line: PayLine, period: string): Html {
   const total = (parts: readonly PayPart[]): Html => M(sum(parts, ([amount]) => amount));
   const cells = (part: PayPart | undefined): Piece[] => (part ? [bl(part[1], part[2]), M(part[0])] : ['', '']);
-  const [earnings = [], deductions = []] = [earningsOf(line), deductionsOf(line, period)].map((parts) =>
+  const [earnings = [], deductions = []] = [partsOf(line, EARNED), deductionsOf(line, period)].map((parts) =>
     parts.filter(([amount]) => amount),
   );
   return linesTable(
