@@ -134,8 +134,11 @@ export function createLongRequests({ proxies, ...options }: AppOptions, onSlow: 
   const bodyTurn = createQueue({ atOnce: PROCESSES, perLane: 1, rest: 2, waiting: 50 });
   const hugeTurn = createQueue({ atOnce: 1, rest: 2, waiting: 20 });
   const booksTurn = createQueue({ atOnce: PROCESSES, perLane: 1, waiting: 1000 });
-  /** Requests that wait for the AI model or mail servers don't keep others who are put aside waiting. */
-  const asideTurn = createQueue({ atOnce: PROCESSES, perLane: 1, rest: 2, waiting: 1000, longest: MAY_HOLD_MS });
+  /**
+   * Whoever goes on sending requests that keep others from writing does so for a sixth of the time. Requests that wait for the AI
+   * model or mail servers don't keep others who are put aside waiting.
+   */
+  const asideTurn = createQueue({ atOnce: PROCESSES, perLane: 1, rest: 5, waiting: 1000, longest: MAY_HOLD_MS });
 
   /** Prefers the helper that has answered this lane before. */
   async function take(kind: LongJob['kind'], lane: string): Promise<Helper> {
