@@ -1,5 +1,4 @@
 import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
-import { recost } from '../../src/cloud/merging/costs.rules.ts';
 import { type Renumbering, renumber } from '../../src/cloud/merging/numbers.rules.ts';
 import { type Books, type Change, withChanges, withSettings } from '../../src/ledger/books.ts';
 import type { CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
@@ -10,6 +9,7 @@ import { inTwoSteps } from '../rules/cancelled-documents.ts';
 import { rightsOf, type Writer, withoutCompletions } from '../rules/rights.ts';
 import { checkTrail, withWholeTrail } from '../rules/trail-rules.ts';
 import { notPermitted, type Refused, refusedChange } from '../rules/upload-rules.ts';
+import { recost } from './costs.ts';
 import { asStored, type Written } from './record-rows.ts';
 import type { StoredBooks } from './stored-books.ts';
 

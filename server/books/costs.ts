@@ -1,12 +1,12 @@
-import { fail } from '../../kernel/texts.ts';
-import { type Books, type Change, keyIn, withChanges, withSettings } from '../../ledger/books.ts';
-import { r2, r4, sum } from '../../ledger/money.ts';
-import { REVERSAL } from '../../ledger/posting/reversal.ts';
-import { countedValue, stockLines } from '../../ledger/posting/stock-entry.ts';
-import type { JournalEntry, JournalLine, LineInput, StockDoc, StockMove } from '../../ledger/records.ts';
-import type { OnHand } from '../../ledger/stock/fifo.ts';
-import { issueValue } from '../../ledger/stock/issue-value.ts';
-import type { Changeset } from './changesets.rules.ts';
+import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
+import { fail } from '../../src/kernel/texts.ts';
+import { type Books, type Change, keyIn, withChanges, withSettings } from '../../src/ledger/books.ts';
+import { r2, r4, sum } from '../../src/ledger/money.ts';
+import { REVERSAL } from '../../src/ledger/posting/reversal.ts';
+import { countedValue, stockLines } from '../../src/ledger/posting/stock-entry.ts';
+import type { JournalEntry, JournalLine, LineInput, StockDoc, StockMove } from '../../src/ledger/records.ts';
+import type { OnHand } from '../../src/ledger/stock/fifo.ts';
+import { issueValue } from '../../src/ledger/stock/issue-value.ts';
 
 /**
  * Works out again what issues cost. A page values them by the stock that it knows, and others may have received or issued
