@@ -6,7 +6,7 @@ import { NAMED } from '../ledger/rules/references.ts';
 import { addUnique } from '../ledger/rules/unique-keys.ts';
 import { isDate } from './basics.rules.ts';
 import type { Leave } from './records.rules.ts';
-import './records.rules.ts';
+import './collections.rules.ts';
 
 /** References between HR records, and rules for what two users do at the same time. */
 

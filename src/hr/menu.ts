@@ -13,7 +13,7 @@ import { NAV_COUNTS, type NavItem } from '../shell/registries.ts';
 import { addRoute } from '../shell/routes.ts';
 import { canRoute, ROUTE_PERM } from '../tenancy/rights.ts';
 import './end-of-service/end-of-service-limits.rules.ts';
-import './records.rules.ts';
+import './collections.rules.ts';
 
 /** What is there before a screen of human resources is opened: the menu, the dashboard's tab, and the phone's tab bar of users who work here only. */
 

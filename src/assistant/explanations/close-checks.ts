@@ -26,23 +26,11 @@ import { periodName, periodsDue, vatPeriodOn } from '../../ledger/vat/vat-period
 import { cur } from '../../shell/cells.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import type { Severity } from './analysis-calls.rules.ts';
+import type { CloseFinding } from './close-finding.ts';
 import { takeover } from './takeover-check.ts';
 import '../../intake/bank/bank.rules.ts';
 
 /** What should be put right before a month is closed. The checks read the books and change nothing. */
-
-export interface CloseFinding {
-  id: string;
-  sev: Severity;
-  /** Title and detail in the viewer's language. */
-  t: string;
-  d: string;
-  /** The route that shows the records, and the filter of its list that shows them alone. */
-  go: string;
-  f?: readonly [list: string, value: string];
-  /** An entry of which somebody has to say whether it closes a year, and the year that it probably closes. */
-  closing?: Readonly<JournalEntry>;
-}
 
 /** The supplier bills that are not void, with what the checks ask about them again and again. */
 interface CloseBooks {

@@ -15,7 +15,8 @@ import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { AIX, aixAsk, aixAsking, aixCard, aixLang, aixNote, askFor } from './analysis.ts';
 import type { CloseReview, Severity } from './analysis-calls.rules.ts';
-import { type CloseFinding, closeFindings, closeMonth } from './close-checks.ts';
+import { closeFindings, closeMonth } from './close-checks.ts';
+import type { CloseFinding } from './close-finding.ts';
 
 /** The review before a month is closed. */
 

@@ -10,7 +10,7 @@ import { takeoverFigures } from '../../output/import/takeover-figures.ts';
 import { assetRegister } from '../../reports/reports/asset-register.ts';
 import { cur } from '../../shell/cells.ts';
 import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
-import type { CloseFinding } from './close-checks.ts';
+import type { CloseFinding } from './close-finding.ts';
 
 /** Whether the balances that came from another program agree with their details. Stock has a check of its own. */
 

@@ -1,7 +1,7 @@
 import type { Employee } from '../../ledger/records.ts';
 import { type ImportColumn, impMap } from '../../output/import/file/import-columns.ts';
 import { tableRows } from '../../output/import/file/import-rows.ts';
-import type { CellContent } from '../../output/workbooks/workbook-reader.ts';
+import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 
 /** Reads what clock devices export: employee number, date, clock-in and clock-out, or one row for each time. */
 

@@ -7,7 +7,7 @@ import { payrollRun } from '../../ledger/lookups.ts';
 import { fmt, r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
-import { exportExcel } from '../../output/workbooks/workbook.ts';
+import { exportExcel } from '../../output/workbooks/export-excel.ts';
 import { kpis, M, pill } from '../../shell/cells.ts';
 import { fld, inp, type Option, sel, v } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';

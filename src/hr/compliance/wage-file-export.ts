@@ -1,6 +1,6 @@
 import { L } from '../../kernel/texts.ts';
 import { payrollRun } from '../../ledger/lookups.ts';
-import { exportExcel } from '../../output/workbooks/workbook.ts';
+import { exportExcel } from '../../output/workbooks/export-excel.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { wageFile } from './wage-file.ts';

@@ -3,7 +3,7 @@ import { halfUnit, r2 } from '../../ledger/money.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
-import '../records.rules.ts';
+import '../collections.rules.ts';
 
 /** Provision runs follow one another, and an employee has one final settlement. */
 

@@ -4,7 +4,7 @@ import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import { advanceAccount } from '../../ledger/posting/payroll-entry.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
-import '../records.rules.ts';
+import '../collections.rules.ts';
 
 /** An advance is paid out once, and recovered up to what was paid and not yet repaid. */
 

@@ -5,7 +5,7 @@ import { byId } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { CompanyData, Employee, PayLine } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
-import '../records.rules.ts';
+import '../collections.rules.ts';
 import type { FinalSettlement } from '../records.rules.ts';
 
 /** The salary days of a month. Payrolls and final settlements share them, so that no day is paid twice. */

@@ -2,7 +2,7 @@ import { daysBetween } from '../../ledger/dates.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 import { cBaseEnd, cFrozenDays } from './club-periods.rules.ts';
-import './club-records.rules.ts';
+import './club-collections.rules.ts';
 
 /** A membership is sold with an invoice, and lasts as long as its plan says. */
 

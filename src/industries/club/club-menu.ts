@@ -3,7 +3,7 @@ import { IC } from '../../shell/icons.ts';
 import { xGroup } from '../../shell/module-kit.ts';
 import { onDemand } from '../../shell/on-demand.ts';
 import type { NavItem } from '../../shell/registries.ts';
-import './club-records.rules.ts';
+import './club-collections.rules.ts';
 
 /** The menu of the club. */
 

@@ -2,7 +2,7 @@ import type { Books } from '../../ledger/books.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { role } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
-import type { DocumentEntry } from '../../ledger/posting/collections.ts';
+import type { DocumentEntry } from '../../ledger/posting/entry-lines.ts';
 import { cEnd } from './club-periods.rules.ts';
 import type { ClubRecognition, ClubSubscription } from './club-records.rules.ts';
 

@@ -5,7 +5,7 @@ import { currentOf, latestStart, type SubscriptionState, stateOn } from './club-
 import type { ClubPlan } from './club-plans.rules.ts';
 import type { ClubMember, ClubSubscription } from './club-records.rules.ts';
 import { revenueAccount } from './club-revenue.rules.ts';
-import './club-records.rules.ts';
+import './club-collections.rules.ts';
 
 /** Reads the records of the club. */
 

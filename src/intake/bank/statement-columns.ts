@@ -1,6 +1,6 @@
 import { writtenAmount } from '../../kernel/written-amounts.ts';
 import { bDate, bNorm } from '../../output/import/file/written-values.rules.ts';
-import type { CellContent, FileSheet } from '../../output/workbooks/workbook-reader.ts';
+import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
 
 /** Finds out what the columns of a bank statement hold. */
 

@@ -1,7 +1,7 @@
 import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
 import { r2 } from '../../ledger/money.ts';
 import { bDate, bNorm, type DateOrder } from '../../output/import/file/written-values.rules.ts';
-import type { CellContent } from '../../output/workbooks/workbook-reader.ts';
+import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementLineDraft } from './bank.rules.ts';
 import { isDebit, isUsable, type Rows, type StatementColumnMap } from './statement-columns.ts';
 

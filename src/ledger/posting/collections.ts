@@ -1,20 +1,11 @@
 import { type CompanyData, membersOf } from '../../kernel/state.ts';
 import type { Books } from '../books.ts';
 import { sum } from '../money.ts';
-import type {
-  Bill,
-  DepRun,
-  EntrySource,
-  FixedAsset,
-  JournalEntry,
-  JournalLine,
-  LineInput,
-  Offset,
-  StockDoc,
-} from '../records.ts';
+import type { Bill, DepRun, EntrySource, FixedAsset, JournalEntry, LineInput, Offset, StockDoc } from '../records.ts';
 import type { DocumentModule, ModuleOrRight } from '../rights.ts';
 import { additionLines, conversionLines, depreciationLines, disposalLines } from './asset-entry.ts';
 import { billLines, withheldBy } from './bill-entry.ts';
+import type { DocumentEntry, FormerEntry } from './entry-lines.ts';
 import { itemAccs } from './item-accounts.ts';
 import { docTotals } from './lines.ts';
 import { payrollLines } from './payroll-entry.ts';
@@ -22,20 +13,6 @@ import { saleLines } from './sale-entry.ts';
 import { countedValue, type ImpliedMove, lineMoves, stockLines } from './stock-entry.ts';
 import { settlementLines } from './vat-entry.ts';
 import { formerEntries, voucherLines } from './voucher-entry.ts';
-
-/** An entry that a record posts, with the entry's id as stored on the record. */
-export interface DocumentEntry {
-  je: string | undefined;
-  date: string | undefined;
-  lines: LineInput[];
-}
-
-/** An entry that a record had before it was corrected. It has at least these lines, as far as the record tells. */
-export interface FormerEntry {
-  je: string;
-  date: string;
-  lines: Partial<JournalLine>[];
-}
 
 /**
  * Modules of the catalogue of rights: a user who may change something in one of them may change the record. A single

@@ -2,7 +2,8 @@ import type { AnyRecord, Books, ListName } from '../books.ts';
 import { withSettings } from '../books.ts';
 import { halfUnit, sum } from '../money.ts';
 import type { JournalEntry, JournalLine, LineInput } from '../records.ts';
-import { type Collection, type DocumentEntry, isManual, sourceOf } from './collections.ts';
+import { type Collection, isManual, sourceOf } from './collections.ts';
+import type { DocumentEntry } from './entry-lines.ts';
 
 /** Entries and the documents that post them. */
 

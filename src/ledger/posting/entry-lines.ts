@@ -1,5 +1,19 @@
 import { r2 } from '../money.ts';
-import type { LineInput } from '../records.ts';
+import type { JournalLine, LineInput } from '../records.ts';
+
+/** An entry that a record posts, with the entry's id as stored on the record. */
+export interface DocumentEntry {
+  je: string | undefined;
+  date: string | undefined;
+  lines: LineInput[];
+}
+
+/** An entry that a record had before it was corrected. It has at least these lines, as far as the record tells. */
+export interface FormerEntry {
+  je: string;
+  date: string;
+  lines: Partial<JournalLine>[];
+}
 
 /** An amount on one side of an entry. */
 export const side = (amount: number, isDebit: boolean): { dr: number } | { cr: number } =>

@@ -2,9 +2,8 @@ import type { Books } from '../books.ts';
 import { role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import type { LineInput, Voucher } from '../records.ts';
-import type { FormerEntry } from './collections.ts';
 import { counterLinesOf } from './dues.ts';
-import { side } from './entry-lines.ts';
+import { type FormerEntry, side } from './entry-lines.ts';
 
 /** Why a voucher is refused whose bank fee is not lower than its amount. */
 export const HIGH_FEE = [

@@ -7,7 +7,6 @@ import {
   collectionPosting,
   entriesOf,
   entryFields,
-  type FormerEntry,
   isDraft,
   isManual,
   isPosted,
@@ -15,6 +14,7 @@ import {
   scheduledEntries,
   sourceOf,
 } from '../posting/collections.ts';
+import type { FormerEntry } from '../posting/entry-lines.ts';
 import { type CountedLine, docTotals } from '../posting/lines.ts';
 import type { Bill, EntrySource, JournalEntry, JournalLine, Sale } from '../records.ts';
 import { addBookRule } from './book-rules.ts';

@@ -1,7 +1,8 @@
 import { addSum, type Books } from '../../ledger/books.ts';
 import { role } from '../../ledger/lookups.ts';
 import { halfUnit, r2, SAME_QTY, sum, sumQty } from '../../ledger/money.ts';
-import { COLLECTIONS, type DocumentEntry, EXEMPT } from '../../ledger/posting/collections.ts';
+import { COLLECTIONS, EXEMPT } from '../../ledger/posting/collections.ts';
+import type { DocumentEntry } from '../../ledger/posting/entry-lines.ts';
 import { side } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { LineInput, StockDoc } from '../../ledger/records.ts';

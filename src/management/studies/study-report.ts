@@ -3,7 +3,7 @@ import { elementOf, markupOf } from '../../kernel/morph.ts';
 import { P, S } from '../../kernel/state.ts';
 import { L, nm, yearsText } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { exportExcel } from '../../output/workbooks/workbook.ts';
+import { exportExcel } from '../../output/workbooks/export-excel.ts';
 import { cur, M, ownOrder } from '../../shell/cells.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';

@@ -9,8 +9,8 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { financialPosition } from '../../reports/reports/position.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
-import type { FileSheet } from '../workbooks/workbook-reader.ts';
 import { impCheck, impRun, likelierKind, type PendingImport, pendingImport, styleOf } from './import.ts';
 
 /** Small files as other programs write them. */

@@ -2,7 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
-import type { CellContent, FileSheet } from '../workbooks/workbook-reader.ts';
+import type { CellContent, FileSheet } from '../workbooks/file-sheet.ts';
 import { groupTotals, withGroupNames } from './file/grouped-rows.ts';
 import { headingDay } from './file/heading-day.ts';
 import { type ColumnMap, impMap, missing, type TableHead } from './file/import-columns.ts';

@@ -1,5 +1,4 @@
 import { short } from './pdf-file.ts';
-import type { Painted } from './resources.ts';
 
 /** Draws backgrounds, borders and shadows. */
 
@@ -12,6 +11,9 @@ export interface Box {
 
 /** Turns a place on the screen into one on the page. */
 export type ToPage = (rect: Box) => Box;
+
+/** Adds a colour to drawing instructions; a translucent one applies to them alone. */
+export type Painted = (colour: string, drawing: (rgb: string) => string) => string;
 
 /** Drawing instructions in the order in which CSS paints: boxes, joined table borders, content, what lies above. */
 export interface Layer {

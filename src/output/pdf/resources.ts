@@ -1,10 +1,8 @@
+import type { Painted } from './boxes.ts';
 import { type EmbeddedFont, embedFont } from './embedded-font.ts';
 import type { FontFile } from './font-files.ts';
 import type { PdfFile } from './pdf-file.ts';
 import { collectPictures, type Pictures } from './pictures.ts';
-
-/** Adds a colour to drawing instructions; a translucent one applies to them alone. */
-export type Painted = (colour: string, drawing: (rgb: string) => string) => string;
 
 /** What the pages of a PDF file share. */
 export interface Resources {

@@ -10,8 +10,9 @@ import { toast } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
 import { ROUTES } from '../../shell/routes.ts';
 import { drawnTable } from '../../shell/tables/tables.ts';
+import { exportExcel } from './export-excel.ts';
 import { tableSpec } from './table-sheet.ts';
-import { exportExcel, type SheetRow, type SheetSpec } from './workbook.ts';
+import type { SheetRow, SheetSpec } from './workbook.ts';
 
 /** The Excel buttons: the table on screen, the open report, the chart of accounts, the journal. */
 

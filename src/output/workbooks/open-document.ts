@@ -1,4 +1,4 @@
-import type { CellContent, FileSheet } from './workbook-reader.ts';
+import type { CellContent, FileSheet } from './file-sheet.ts';
 import { attribute, elements, LAST_COLUMN, LAST_ROW, numberIn, plain } from './workbook-xml.ts';
 
 /** Reads the sheets of OpenDocument spreadsheets. */

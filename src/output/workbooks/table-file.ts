@@ -1,7 +1,7 @@
 import { fail } from '../../kernel/texts.ts';
 import { inSlices } from '../../shell/slices.ts';
+import type { FileSheet } from './file-sheet.ts';
 import { loadWorkbookLibrary } from './workbook.ts';
-import type { FileSheet } from './workbook-reader.ts';
 
 /** Reads files that contain tables: CSV, text, workbooks, and web pages saved as .xls. */
 

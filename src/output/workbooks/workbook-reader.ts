@@ -1,18 +1,10 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { fail } from '../../kernel/texts.ts';
+import type { CellContent, FileSheet } from './file-sheet.ts';
 import { openDocumentSheets } from './open-document.ts';
 import { attribute, elements, LAST_COLUMN, LAST_ROW, numberIn, plain } from './workbook-xml.ts';
 
 /** Reads the cell values of workbooks: xlsx, xlsm and ods. */
-
-export type CellContent = string | number | boolean | Date;
-
-/** A sheet of a workbook, or the only table of a text file. */
-export interface FileSheet {
-  name: string;
-  /** Blank rows are empty lists, so that the position of a row is its number in the spreadsheet. */
-  rows: CellContent[][];
-}
 
 /** Texts of xlsx files escape some characters once more. */
 const decoded = (xml: string): string =>

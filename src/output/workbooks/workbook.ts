@@ -1,13 +1,8 @@
 import { nowISO } from '../../kernel/clock.ts';
-import { CO_ID } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
+import { fail } from '../../kernel/texts.ts';
 import { localTime } from '../../ledger/dates.ts';
-import { deliverFile } from '../../shell/downloads/deliver.ts';
-import { tell, toast } from '../../shell/messages.ts';
-import { inSlices } from '../../shell/slices.ts';
-import { writeInBackground } from './background-writer.ts';
 
-/** Exports tables as styled Excel workbooks. */
+/** The tables of a workbook to be written, and the library that writes and reads workbooks. */
 
 export type ColumnType = 'text' | 'money' | 'qty' | 'pct' | 'date';
 
@@ -59,28 +54,3 @@ export const loadWorkbookLibrary = (): Promise<typeof import('./workbook-library
 
 export const workbookFile = (content: Uint8Array<ArrayBuffer>): Blob =>
   new Blob([content], { type: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet' });
-
-/** Makes the content of a workbook. A generator lets the page answer in between, for thousands of rows. */
-export type SheetMaker = () => SheetSpec | Generator<void, SheetSpec>;
-
-function* steps(make: SheetMaker, at: ReturnType<typeof nowStamp>) {
-  const company = CO_ID;
-  const made = make();
-  const spec = 'next' in made ? yield* made : made;
-  if (company !== CO_ID) fail('فُتحت شركة أخرى أثناء التصدير. صدّر من جديد', 'Another company was opened. Export again');
-  return { spec, content: yield* writeInBackground(spec, at) };
-}
-
-/** Creates a workbook and saves it. Returns whether the file was saved. */
-export async function exportExcel(make: SheetMaker): Promise<boolean> {
-  toast(L('جارٍ تجهيز ملف Excel…', 'Preparing the Excel file…'));
-  try {
-    const at = nowStamp();
-    const { spec, content } = await inSlices(steps(make, at));
-    const file = workbookFile(await content);
-    return await deliverFile(`Tarqel - ${spec.file || spec.title || 'export'} - ${at.file}.xlsx`, file);
-  } catch (error) {
-    tell(error);
-    return false;
-  }
-}

@@ -1,5 +1,5 @@
 import { halfUnit } from '../../../ledger/money.ts';
-import type { CellContent } from '../../workbooks/workbook-reader.ts';
+import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
 import type { FileRow } from './import-rows.ts';
 import { bDate } from './written-values.rules.ts';

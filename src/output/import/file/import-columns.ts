@@ -1,4 +1,4 @@
-import type { CellContent } from '../../workbooks/workbook-reader.ts';
+import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { TITLES } from './import-titles.ts';
 import { bNorm } from './written-values.rules.ts';
 

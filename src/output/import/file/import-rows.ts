@@ -6,7 +6,7 @@ import { joined } from '../../../ledger/books.ts';
 import { isDay } from '../../../ledger/dates.ts';
 import { openBooks } from '../../../ledger/lookups.ts';
 import { checkAmount } from '../../../ledger/values.ts';
-import type { CellContent } from '../../workbooks/workbook-reader.ts';
+import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
 import type { WrittenStyle } from './written-style.ts';
 import { bDate, bDigits, bNorm, bTime, dateOrder } from './written-values.rules.ts';

@@ -1,7 +1,7 @@
 import { hasDecimalCommas, unclearComma } from '../../../kernel/written-amounts.ts';
 import { todayISO } from '../../../ledger/dates.ts';
 import { curDP } from '../../../ledger/money.ts';
-import type { CellContent } from '../../workbooks/workbook-reader.ts';
+import type { CellContent } from '../../workbooks/file-sheet.ts';
 import type { ColumnMap, ImportColumn } from './import-columns.ts';
 import { bDate, type DateOrder, hasTwoReadings, possibleOrders } from './written-values.rules.ts';
 

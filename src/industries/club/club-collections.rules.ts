@@ -1,0 +1,71 @@
+import { addSum, joined } from '../../ledger/books.ts';
+import { sum } from '../../ledger/money.ts';
+import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { offer } from '../../ledger/rules/offers.ts';
+import { NAMED } from '../../ledger/rules/references.ts';
+import { addUnique } from '../../ledger/rules/unique-keys.ts';
+import './club-plans.rules.ts';
+import type { ClubRecognition } from './club-records.rules.ts';
+import { recognitionEntry } from './club-revenue.rules.ts';
+
+/** The lists of the club in the company document, and the rules between their records. */
+
+COLLECTIONS.push(
+  { name: 'clubMembers', key: 'id', numbered: 'code', counters: [], modules: ['sales'] },
+  {
+    name: 'clubSubs',
+    key: 'id',
+    numbered: 'no',
+    counters: ['ms'],
+    modules: ['sales'],
+    lasting: { changes: ['start', 'baseEnd', 'freezes', 'nth'], additions: ['cancelled'] },
+  },
+  { name: 'clubVisits', key: 'id', modules: ['sales'], unposted: true },
+  {
+    name: 'clubRecs',
+    key: 'id',
+    modules: ['gl'],
+    gate: 'gl',
+    lasting: {},
+    posts: ['club'],
+    entryLines: recognitionEntry,
+    derived: ({ lines }: ClubRecognition) => ({ amount: sum(lines, ({ amt }) => amt) }),
+    mustPost: () => true,
+  },
+);
+
+NAMED['contacts']?.push(['clubMembers', 'ct']);
+offer({ in: ['clubSubs', 'member'], of: 'clubMembers', needed: true });
+offer({ in: ['clubSubs', 'plan'], of: 'clubPlans', needed: true });
+offer({ in: ['clubRecs', 'lines.sub'], of: 'clubSubs' });
+
+addUnique('member mobile', { clubMembers: ({ active, phone }) => (active ? [phone] : []) }, () => ({
+  ar: 'هذا الجوال مسجل لعضو آخر',
+  en: 'This mobile belongs to another member',
+}));
+addUnique('membership', { clubSubs: ({ member, nth }) => [joined(member, String(nth))] }, () => ({
+  ar: 'باع مستخدم آخر اشتراكاً لهذا العضو أو جمّده في الوقت نفسه',
+  en: 'Somebody else has sold this member a subscription or frozen one at the same time',
+}));
+addUnique('recognition', { clubRecs: ({ nth }) => [String(nth)] }, () => ({
+  ar: 'أثبت مستخدم آخر إيراد الاشتراكات في الوقت نفسه',
+  en: 'Somebody else has recognised membership revenue at the same time',
+}));
+
+/** Refuses a second visit within the same ten minutes, also when two desks check in one member at once. */
+addUnique('visit', { clubVisits: ({ member, at }) => [joined(member, at.slice(0, 'yyyy-mm-ddThh:m'.length))] }, () => ({
+  ar: 'سُجّل دخول هذا العضو قبل دقائق',
+  en: 'This member checked in a few minutes ago',
+}));
+
+addSum('visits', { clubVisits: ({ sub }) => [[sub, 1]] });
+
+addBookRule('visits', {
+  touches: { clubVisits: ({ sub }) => [sub] },
+  check(id, books) {
+    const limit = books.find('clubPlans', books.find('clubSubs', id)?.plan ?? '')?.visits ?? 0;
+    const by = limit > 0 ? books.sum('visits', id) - limit : 0;
+    return by > 0 ? { ar: 'استُنفدت زيارات الباقة', en: 'The plan visits are used up', by } : undefined;
+  },
+});

@@ -1,0 +1,10 @@
+/** The tables that are read from files. */
+
+export type CellContent = string | number | boolean | Date;
+
+/** A sheet of a workbook, or the only table of a text file. */
+export interface FileSheet {
+  name: string;
+  /** Blank rows are empty lists, so that the position of a row is its number in the spreadsheet. */
+  rows: CellContent[][];
+}
