@@ -1,7 +1,6 @@
 import { arabicCount, englishCount } from '../../kernel/texts.ts';
 import { addDays, datesFrom, daysBetween } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
-import { roundTo } from '../../ledger/money.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import {
   addYears,
@@ -82,7 +81,7 @@ export function accrued(d: CompanyData, employee: Employee, date: string): numbe
   const { base, after5 } = rate(d, employee);
   const before = days(start, stop < step ? stop : addDays(step, -1));
   const after = stop < step ? 0 : days(step > start ? step : start, stop);
-  return roundTo((before * base + after * after5) / 365, 100);
+  return roundHours((before * base + after * after5) / 365);
 }
 
 const leavesBy = groupedBy(({ emp }: Leave) => [emp]);

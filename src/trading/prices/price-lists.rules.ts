@@ -1,4 +1,4 @@
-import { r2 } from '../../ledger/money.ts';
+import { roundTo, unitDecimals } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import type { Item } from '../../ledger/records.ts';
 
@@ -47,6 +47,8 @@ export const isLive = ({ active, from, to }: Readonly<PriceList>, date: string):
 /** The price of an item by the list: the highest quantity break that is reached, else the adjusted own price. */
 export function listPrice(list: Readonly<PriceList>, item: Pick<Item, 'id' | 'price'>, qty: number): number | undefined {
   const reached = list.rows.filter((row) => row.item === item.id && (row.min || 0) <= (qty || 1));
-  if (reached.length) return r2(reached.reduce((best, row) => (row.min > best.min ? row : best)).price);
-  return list.adj ? r2((item.price || 0) * (1 + list.adj / 100)) : undefined;
+  if (reached.length) return reached.reduce((best, row) => (row.min > best.min ? row : best)).price;
+  // An item that is sold for a fraction of a cent would become free.
+  const own = item.price || 0;
+  return list.adj ? roundTo(own * (1 + list.adj / 100), 10 ** unitDecimals([own])) : undefined;
 }

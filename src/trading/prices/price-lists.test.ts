@@ -28,12 +28,22 @@ describe('the list price', () => {
     ['no break reached, no adjustment', { rows: [row('PIPE', 100, 8)] }, 20, undefined],
     ['no break reached, adjusted own price', { rows: [row('PIPE', 100, 8)], adj: -5 }, 20, 9.5],
     ['an empty quantity counts as one', { rows: [row('PIPE', 1, 7)] }, 0, 7],
+    ['a price below a cent', { rows: [row('PIPE', 1, 0.004)] }, 1, 0.004],
     ['a free item', { rows: [row('PIPE', 1, 0)], adj: 10 }, 1, 0],
     ['another item', { rows: [row('BOLT', 1, 7)] }, 1, undefined],
     ['an inactive list', { adj: 10, active: false }, 1, undefined],
   ])('%s', (_what, list, qty, price) => {
     saveList(list);
     expect(plPrice('cust', 'PIPE', qty)).toBe(price);
+  });
+
+  test('an adjusted price has the decimals of the own one', () => {
+    saveList({ adj: -5 });
+    const adjusted = (price: number) => {
+      for (const item of S.items) item.price = price;
+      return plPrice('cust', 'PIPE', 1);
+    };
+    expect([9.99, 0.125, 0.004].map(adjusted)).toEqual([9.49, 0.119, 0.004]);
   });
 
   test('the first and the last day count', () => {
