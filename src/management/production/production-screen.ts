@@ -8,7 +8,7 @@ import { todayISO, ymOf } from '../../ledger/dates.ts';
 import { item, openBooks, wh } from '../../ledger/lookups.ts';
 import { r4, sum } from '../../ledger/money.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
-import { D, docNo, fact, kpis, M, Q, unitPrice } from '../../shell/cells.ts';
+import { D, docNo, fact, kpis, M, Q, unitPrice, unitPrices } from '../../shell/cells.ts';
 import { ask, askPlace, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, sel, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
@@ -35,7 +35,11 @@ const orderState = ({ status }: ProductionOrder): Html => statusDot(STATES[statu
 /** The product of an order. A draft follows its bill of materials. */
 const productOf = (order: Readonly<ProductionOrder>): string => nm(item(order.item ?? bom(order.bom)?.item)) || '—';
 
-const unitCostOf = ({ total = 0, qty }: Readonly<ProductionOrder>): Piece => (total ? unitPrice(r4(total / qty)) : '—');
+/** The cells with the unit costs of these orders. Drafts have none. */
+function unitCosts(orders: readonly ProductionOrder[]): (order: ProductionOrder) => Piece {
+  const cost = unitPrices(orders, ({ total = 0, qty }) => r4(total / qty));
+  return (order) => (order.total ? cost(order) : '—');
+}
 
 /* The list */
 
@@ -81,7 +85,7 @@ const productionView = (): ViewResult => ({
           { h: L('المنتج', 'Product'), f: productOf },
           { h: L('الكمية', 'Qty'), n: true, f: (order) => Q(order.qty) },
           { h: L('التكلفة الكلية', 'Total cost'), n: true, f: (order) => (order.total ? M(order.total) : '—') },
-          { h: L('تكلفة الوحدة', 'Unit cost'), n: true, minor: 1, f: unitCostOf },
+          { h: L('تكلفة الوحدة', 'Unit cost'), n: true, minor: 1, f: unitCosts(S.prodOrders) },
           { h: L('الحالة', 'Status'), f: orderState },
         ],
         newestFirst(S.prodOrders),
@@ -168,7 +172,7 @@ function orderCard(order: Readonly<ProductionOrder>): void {
         ${fact(L('الخامات', 'Materials'), M(order.mat))}
         ${fact(L('العمالة والمصاريف', 'Labour & overhead'), M(order.conv))}
         ${fact(L('التكلفة الكلية', 'Total cost'), M(order.total))}
-        ${fact(L('تكلفة الوحدة', 'Unit cost'), unitCostOf(order))}
+        ${fact(L('تكلفة الوحدة', 'Unit cost'), unitCosts([order])(order))}
       </dl>
       ${askPlace}
     `,
