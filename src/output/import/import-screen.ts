@@ -10,7 +10,7 @@ import { deliverFile } from '../../shell/downloads/deliver.ts';
 import { chk, fld, inp, type Option, sel, ticked, v } from '../../shell/fields.ts';
 import { attempt, finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
-import { tell, toast } from '../../shell/messages.ts';
+import { showWaiting, tell, toast } from '../../shell/messages.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { changeInSlices, inSlices } from '../../shell/slices.ts';
@@ -123,7 +123,14 @@ async function saveTemplate(kind: string): Promise<void> {
   }
 }
 
+/** The file that was chosen last. */
+let chosenFile: File | undefined;
+
+/** Reads a file and shows its rows, unless another file or screen was opened meanwhile. */
 async function upload(kind: string, file: File): Promise<void> {
+  const company = CO_ID;
+  chosenFile = file;
+  const isWanted = (): boolean => chosenFile === file && CO_ID === company && UI.route === 'import';
   try {
     // Files of one takeover are of the same day and written alike, and only some of them tell it.
     const earlier = UI.impOf === CO_ID ? UI.imp : undefined;
@@ -134,7 +141,8 @@ async function upload(kind: string, file: File): Promise<void> {
       toast(L('الملف فارغ', 'The file is empty'), true);
       return;
     }
-    openPreview(pending, await checked(pending));
+    const preview = await checked(pending, isWanted);
+    if (isWanted()) openPreview(pending, preview);
   } catch (error) {
     tell(error);
   }
@@ -482,7 +490,8 @@ export function install(): void {
     impin(field, kind, event) {
       const file = event === 'change' && (field as HTMLInputElement).files?.[0];
       if (!file) return;
-      void upload(kind, file);
+      const button = field.previousElementSibling;
+      if (button instanceof HTMLElement) showWaiting(button, upload(kind, file));
       // Allows choosing the same file again.
       field.value = '';
     },
