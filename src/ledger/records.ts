@@ -447,7 +447,7 @@ export interface BillLine extends KeptRate {
   assetCat?: string;
   /** Useful life of the assets in months; missing: that of their category. */
   life?: number;
-  /** Only a note of what was ordered: a goods receipt brings it into stock, not the bill. */
+  /** The item that was ordered. A goods receipt brings it into stock, not the bill. */
   item?: string;
   /** The ids of the assets that the line has added to the register. */
   assets?: string[];
