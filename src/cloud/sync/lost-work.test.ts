@@ -115,6 +115,17 @@ test('a sale that was delivered, invoiced and paid at once is named once', () =>
   expect(String(notice?.body).match(/<li>[^<]*/g)).toEqual([expect.stringContaining('INV-00001')]);
 });
 
+test('of an import that was refused, the first documents are named at once, with the reason', () => {
+  const books = openCompany();
+  const lines = [{ desc: 'x', qty: 1, price: 50, tax: 'Z', acc: '4101' }];
+  const { id: _, ...sale } = saveSale({ ct: 'cust', date: '2026-07-01', lines });
+  books.sales = Array.from({ length: 20_000 }, (_, n) => ({ ...sale, id: String(n), no: `INV-${n}` }));
+  const changeset = { records: books.sales.map((after) => ({ list: 'sales', after })), members: [], audit: [] };
+  tellLost([{ changeset, reason: { ar: 'مستورد', en: 'Already imported' } } as unknown as Lost], books);
+  const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/INV-0 .*INV-49 .*Already imported .*and 19950 more/);
+});
+
 test('new numbers are told, but for those of entries that documents have posted', () => {
   openCompany();
   const { no } = postEntry({

@@ -47,11 +47,10 @@ export const countLoss = (): void => {
 /** Records that are only saved together with a document. */
 const ALONG = ['entries', 'moves', 'accounts', 'wmsPallets', 'tsAlloc'];
 
-/** Whether a record was made for an invoice or bill among the others: the delivery and the receipts of a sale at the till. */
-function belongsTo(others: readonly RecordChange[], { after }: RecordChange): boolean {
+/** Whether a record was made for one of these new invoices or bills: the delivery and the receipts of a sale at the till. */
+function belongsTo(made: ReadonlySet<unknown>, { after }: RecordChange): boolean {
   const { invoiced, billed, alloc } = (after ?? {}) as Partial<StockDoc> & Partial<Voucher>;
-  const owners = new Set<unknown>([invoiced, billed, ...(alloc ?? []).map(({ doc }) => doc)]);
-  return others.some((other) => !other.before && !!other.after && owners.has(other.after['id']));
+  return [invoiced, billed, ...(alloc ?? []).map(({ doc }) => doc)].some((id) => made.has(id));
 }
 
 /** Amounts on account that were set against one document, as one amount. */
@@ -68,7 +67,8 @@ function joinOffsets(changes: readonly RecordChange[]): RecordChange[] {
 /** The documents to name: those that were created, deleted or changed their status; if there are none, the other records. */
 function documentsIn({ records }: Changeset): RecordChange[] {
   const own = joinOffsets(records.filter(({ list }) => !ALONG.includes(list)));
-  const documents = own.filter((change) => !belongsTo(own, change));
+  const made = new Set(own.flatMap(({ before, after }) => (!before && after ? [after['id']] : [])));
+  const documents = own.filter((change) => !belongsTo(made, change));
   const decided = documents.filter(({ before, after }) => !before || !after || before['status'] !== after['status']);
   return [decided, documents, records.filter(({ list }) => list === 'entries'), records].find((list) => list.length) ?? [];
 }
@@ -88,10 +88,10 @@ const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym']
 /** Texts that a user types into a document beside its lines. */
 const NOTES = ['ref', 'supRef', 'memo', 'notes', 'note'] as const;
 
-type Line = Partial<SaleLine & StockDocLine & JournalLine & VoucherLine>;
+type DocumentLine = Partial<SaleLine & StockDocLine & JournalLine & VoucherLine>;
 
 /** Lines as texts, such as "Pump × 2 × 50.00". */
-const lineTexts = (lines: readonly Line[], { items, accounts }: CompanyData): string[] =>
+const lineTexts = (lines: readonly DocumentLine[], { items, accounts }: CompanyData): string[] =>
   lines.flatMap(({ item, desc, acc, qty, price, amt, dr, cr }) => {
     const name = nm(items.find(({ id }) => id === item)) || desc || nm(accounts.find(({ code }) => code === acc));
     const amount = price ?? amt ?? (dr || cr);
@@ -102,9 +102,9 @@ const listed = (texts: readonly string[]): string => texts.join(L('، ', ', '));
 
 /** The lines of a new document or a scan, which have to be entered again. Those of an invoiced delivery are on the invoice. */
 function newLines({ list, before, after }: RecordChange, books: CompanyData): string {
-  const { lines, invoiced } = (after ?? {}) as { lines?: Line[]; invoiced?: string };
+  const { lines, invoiced } = (after ?? {}) as { lines?: DocumentLine[]; invoiced?: string };
   if (before || invoiced) return '';
-  return listed(lineTexts(list === 'countScans' ? [after as Line] : (lines ?? []), books));
+  return listed(lineTexts(list === 'countScans' ? [after as DocumentLine] : (lines ?? []), books));
 }
 
 /**
@@ -169,7 +169,7 @@ function typedText(field: string, before: AnyRecord, after: AnyRecord, books: Co
   const value = after[field];
   if (field === 'ct') return nm(books.contacts.find(({ id }) => id === value));
   if (!Array.isArray(value)) return String(value || '—');
-  const known = lineTexts((before[field] ?? []) as Line[], books);
+  const known = lineTexts((before[field] ?? []) as DocumentLine[], books);
   return listed(lineTexts(value, books).filter((text) => !known.includes(text)));
 }
 
@@ -195,19 +195,30 @@ function conflictOver({ list, before, after }: RecordChange, books: CompanyData)
   `;
 }
 
-/** The books may be closed by now: the operator's console works without an open company. */
-const linesOf = (changeset: Changeset, books: CompanyData, isConflict = false): Html[] =>
-  withSettings(books.settings, () => [
-    ...documentsIn(changeset).map((change) => html`${describe(change, books)}${isConflict && conflictOver(change, books)}`),
-    ...changeset.members
-      .filter(({ name }) => !ALONG.includes(name))
-      .map((change) => describeMember(change, isConflict && S?.created === books.created)),
-  ]);
+/** Writes a line of the message. An import may have lost thousands of documents, of which only a few are shown. */
+type Line = () => Html;
 
 /** The message shows at most so many lines, and the number of the others. */
 const LINES = 50;
 
-function tell(title: string, text: string, lines: readonly Html[]): void {
+/** What a changeset has lost. The books may be closed by now: the operator's console works without an open company. */
+const linesOf = (changeset: Changeset, books: CompanyData, isConflict = false): Line[] =>
+  [
+    ...documentsIn(changeset).map(
+      (change): Line =>
+        () =>
+          html`${describe(change, books)}${isConflict && conflictOver(change, books)}`,
+    ),
+    ...changeset.members
+      .filter(({ name }) => !ALONG.includes(name))
+      .map(
+        (change): Line =>
+          () =>
+            describeMember(change, isConflict && S?.created === books.created),
+      ),
+  ].map((line) => () => withSettings(books.settings, line));
+
+function tell(title: string, text: string, lines: readonly Line[]): void {
   const more = lines.length - LINES;
   endToast(); // may say that the same change is saved
   announce({
@@ -218,7 +229,7 @@ function tell(title: string, text: string, lines: readonly Html[]): void {
         lines.length > 0 &&
         html`
           <ul>
-            ${lines.slice(0, LINES).map((line) => html`<li>${line}</li>`)}
+            ${lines.slice(0, LINES).map((line) => html`<li>${line()}</li>`)}
             ${more > 0 && html`<li>${L(`و${more} غيرها`, `and ${more} more`)}</li>`}
           </ul>
         `
@@ -284,8 +295,8 @@ export function tellLost(all: readonly Lost[], before: CompanyData): void {
   const refused = lost.some(({ reason }) => reason);
   const lines = lost.flatMap(({ changeset, reason = CONFLICT }) =>
     linesOf(changeset, before, reason === CONFLICT).map((line, n, { length }) => {
-      const isLast = n === length - 1;
-      return html`${line}${refused && isLast && html`<br><span class="hint">${L(reason.ar, reason.en)}</span>`}`;
+      const isLast = n === Math.min(length, LINES) - 1;
+      return () => html`${line()}${refused && isLast && html`<br><span class="hint">${L(reason.ar, reason.en)}</span>`}`;
     }),
   );
   // Records of the audit trail alone are not work of the user.
@@ -362,7 +373,11 @@ export function tellRenumbered(renumbered: readonly Renumbering[]): void {
         'أصدر مستخدم آخر مستندات بالأرقام نفسها قبل أن تصل مستنداتك إلى الخادم. استبدل ما طبعته أو أرسلته مما يلي:',
         'Another user issued documents with the same numbers before yours reached the server. Replace what you have printed or sent of these:',
       ),
-      printed.map(({ from, to }) => html`<bdi>${from}</bdi> ${L('أصبح', 'is now')} <bdi>${to}</bdi>`),
+      printed.map(
+        ({ from, to }) =>
+          () =>
+            html`<bdi>${from}</bdi> ${L('أصبح', 'is now')} <bdi>${to}</bdi>`,
+      ),
     );
   const used = renumbered.filter(isUsed);
   if (!used.length) return;
