@@ -1,7 +1,9 @@
 import { defineConfig } from 'vite';
+import { hashOfRules } from './server/books/rules-hash.ts';
 
 export default defineConfig({
   publicDir: false,
+  define: { __RULES__: JSON.stringify(hashOfRules()) },
   build: {
     target: 'node20',
     ssr: true,

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { S } from '../../src/kernel/state.ts';
-import { SUMS } from '../../src/ledger/books.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
@@ -78,23 +77,20 @@ test('work that is refused leaves no trace in what others read', async () => {
   expect(await companies.read('C1')).toEqual(before);
 });
 
-test('only sums that another release defines differently are counted anew', async () => {
-  const sumOf = async (name: string): Promise<number> =>
-    (await db.get<{ n: number }>`SELECT sum(amount) AS n FROM total WHERE company = 'C1' AND name = ${name}`)?.n ?? 0;
+test('totals are counted anew when other rules have counted them', async () => {
+  const balance = async (): Promise<number | undefined> =>
+    (await db.get<{ n: number }>`SELECT sum(amount) AS n FROM total WHERE company = 'C1' AND name = 'credit balance'`)?.n;
   const change = () =>
     companies.change('C1', writer, () => postVoucher({ kind: 'rcpt', date, method: '1102', ct: 'cust', amount: 1 }));
   await change();
-  const below = await sumOf('accounts below');
-
-  const row = await db.get<{ totals: string }>`SELECT totals FROM company WHERE id = 'C1'`;
-  const hashes = row?.totals.split(' ') ?? [];
-  // The first hash is that of the settings.
-  hashes[1 + [...SUMS.keys()].sort().indexOf('accounts below')] = 'other';
-  await db.run`UPDATE company SET totals = ${hashes.join(' ')} WHERE id = 'C1'`;
-  await db.run`UPDATE total SET amount = amount + 1000 WHERE company = 'C1' AND name IN ('accounts below', 'credit balance')`;
-  const wrong = await sumOf('credit balance');
-  await change();
   // Entries are balanced, so a change leaves the sum of all balances as it is.
-  expect([await sumOf('accounts below'), await sumOf('credit balance')]).toEqual([below, wrong]);
-  expect(wrong).toBeGreaterThan(0);
+  const right = await balance();
+  await db.run`UPDATE total SET amount = amount + 1000 WHERE company = 'C1' AND name = 'credit balance'`;
+  const wrong = await balance();
+  await change();
+  expect([await balance(), wrong]).not.toContain(right);
+
+  await db.run`UPDATE company SET totals = 'other rules' WHERE id = 'C1'`;
+  await change();
+  expect(await balance()).toBe(right);
 });

@@ -50,7 +50,7 @@ import {
 } from './record-rows.ts';
 import { checkSpaceForBooks, SPACE } from './space.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
-import { basisOfTotals, outdatedTotals } from './totals.ts';
+import { basisOfTotals, totalsOf } from './totals.ts';
 
 /**
  * Reads and changes company documents; nothing else does. To check a change, only the records that it concerns are
@@ -322,11 +322,11 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
     const row = await rowOf(db, id);
     const { settings } = await membersOf(db, id, ['settings']);
     if (!row || row.totals === basisOfTotals(settings)) return;
-    const { sums, totals } = await outdatedTotals(row.totals, settings, () => read(id));
+    const totals = await totalsOf(await read(id));
     await transaction(
       id,
       async (tx) => {
-        if (same(row, await lock(tx, id))) await updateTotals(tx, row, sums, settings);
+        if (same(row, await lock(tx, id))) await updateTotals(tx, row, settings);
       },
       (own) => stageChanges(own, { totals, rows: [] }),
     );
@@ -336,10 +336,9 @@ export function createCompanies(db: Database, { space = SPACE, isHelper }: Pick<
   async function checkTotals(tx: Queries, row: CompanyRow, settings: CompanySettings, isLast: boolean): Promise<void> {
     if (row.totals === basisOfTotals(settings)) return;
     if (!isLast) throw new DoFirst(() => recount(row.id));
-    const readBooks = async (): Promise<CompanyData> => documentOf(await readWithin(tx, row.id, isLast));
-    const { sums, totals } = await outdatedTotals(row.totals, settings, readBooks);
+    const totals = await totalsOf(documentOf(await readWithin(tx, row.id, isLast)));
     await stageChanges(tx, { totals, rows: [] });
-    await updateTotals(tx, row, sums, settings);
+    await updateTotals(tx, row, settings);
   }
 
   /** Checks a large upload before its transaction: within it, nobody else could save. */

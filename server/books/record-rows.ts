@@ -3,7 +3,7 @@ import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
 import { countedByUser, shortened, surplusOf, TRAIL_TOTAL, withoutSurplus } from '../../src/ledger/audit.ts';
-import { type AnyRecord, joined, keyIn, SUMS } from '../../src/ledger/books.ts';
+import { type AnyRecord, joined, keyIn } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData, CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
 import { inBatches } from '../database/batches.ts';
@@ -267,7 +267,7 @@ export async function stageDocument(own: Queries, doc: CompanyData): Promise<voi
   for (const [name, value] of Object.entries(doc))
     if (value !== undefined && !['settings', 'audit', ...TENANT_MEMBERS].includes(name))
       await stageRows(own, rowsOfMember(name, value));
-  await stageTotals(own, await totalsOf({ ...doc, audit: [] }, [...SUMS.keys()]));
+  await stageTotals(own, await totalsOf({ ...doc, audit: [] }));
 }
 
 /** Replaces the whole stored document by the staged one, as its next version. */
@@ -287,19 +287,13 @@ export async function storeStaged(
 }
 
 /**
- * Stores the staged totals in place of those of some sums. Also splits lists that an earlier release stored as a single
- * value.
+ * Stores the staged totals in place of the former ones. Also splits lists that an earlier release stored as a single value.
  */
-export async function updateTotals(
-  tx: Queries,
-  { id: company, version }: CompanyRow,
-  sums: readonly string[],
-  settings: CompanySettings,
-): Promise<void> {
+export async function updateTotals(tx: Queries, { id: company, version }: CompanyRow, settings: CompanySettings): Promise<void> {
   const rows = await tx.all<{ member: string; text: string }>`
     SELECT member, text FROM record WHERE company = ${company} AND key = '' AND text LIKE '[{%'`;
   const lists = rows.filter(({ member }) => isList(member));
   for (const { member, text } of lists) await put({ tx, company, version: version + 1 }, rowsOfMember(member, JSON.parse(text)));
   if (lists.length) await tx.run`UPDATE company SET version = ${version + 1} WHERE id = ${company}`;
-  await replaceTotals(tx, company, sums, settings);
+  await replaceTotals(tx, company, settings);
 }

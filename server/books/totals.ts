@@ -1,44 +1,25 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { hashOf } from '../../src/cloud/merging/hash.rules.ts';
 import { listOf } from '../../src/kernel/state.ts';
-import { type AnyRecord, BookIndex, type Change, differenceOf, readerOf, SUMS } from '../../src/ledger/books.ts';
+import { type AnyRecord, BookIndex, type Change, differenceOf, SUMS } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
 import { inBatches, nextTurn } from '../database/batches.ts';
 import type { Queries } from '../database/database.ts';
+import { hashOfRules } from './rules-hash.ts';
 import type { StoredBooks } from './stored-books.ts';
 
 /** The totals of `SUMS`, which rules read. They are stored for each company and updated with every change. */
 
+/** Set by the build, which has no sources to read. */
+declare const __RULES__: string | undefined;
+const RULES = typeof __RULES__ === 'undefined' ? hashOfRules() : __RULES__;
+
 /**
- * Sums that call a function which gives other results than before: add or increase their number, and their stored totals
- * are recalculated. All others keep theirs, so that two releases don't recalculate them in turns during an update.
+ * A hash of everything but the records that totals depend on: the rules, the currency and the tax rates. Totals with another
+ * one are counted again, so no change of a calculation leaves old totals behind.
  */
-const VERSIONS: Readonly<Record<string, number>> = { 'order made twice': 3 };
-const FIRST_VERSION = 2;
-
-/** The source of a function without the numbers that bundlers add to names, which differ between releases. */
-const sourceOf = (part: unknown): string => String(part).replace(/\$\d+\b/g, '');
-
-let hashes: readonly { name: string; hash: string }[] | undefined;
-
-/** A hash for each sum. They are the same as long as the server runs, as modules only add sums when they load. */
-function hashesOfSums(): NonNullable<typeof hashes> {
-  hashes ??= [...SUMS]
-    .map(([name, parts]) => {
-      const sources =
-        typeof parts === 'function' ? sourceOf(parts) : Object.entries(parts).map(([list, part]) => [list, sourceOf(part)]);
-      return { name, hash: hashOf([VERSIONS[name] ?? FIRST_VERSION, name, sources]) };
-    })
-    .toSorted((a, b) => (a.name < b.name ? -1 : 1));
-  return hashes;
-}
-
-const hashOfSettings = ({ currency, taxes }: CompanySettings): string => hashOf([currency, taxes]);
-
-/** Hashes of everything but the records that totals depend on: the currency and the tax rates, then each sum. */
-export const basisOfTotals = (settings: CompanySettings): string =>
-  [hashOfSettings(settings), ...hashesOfSums().map(({ hash }) => hash)].join(' ');
+export const basisOfTotals = ({ currency, taxes }: CompanySettings): string => hashOf([RULES, currency, taxes]);
 
 export type Total = readonly [name: string, key: string, amount: number];
 
@@ -85,41 +66,21 @@ export function changedTotals(books: StoredBooks, records: readonly RecordChange
 /** Records that are counted at once. A company with 10,000 entries takes a second, in which others get their turn. */
 const COUNTED = 100;
 
-/** The totals of a document for some sums. */
-export async function totalsOf(doc: CompanyData, sums: readonly string[]): Promise<Total[]> {
+/** Counts the totals of a document. */
+export async function totalsOf(doc: CompanyData): Promise<Total[]> {
   const index = new BookIndex();
   for (const list of ['audit', ...COLLECTIONS.map(({ name }) => name)]) {
-    if (!sums.some((sum) => readerOf(SUMS.get(sum) ?? {}, list))) continue;
     for (const [n, after] of listOf<AnyRecord>(doc, list).entries()) {
       index.change({ list, after } as unknown as Change, doc.settings);
       if (n % COUNTED === COUNTED - 1) await nextTurn();
     }
   }
-  return [...index.totals()].filter(([name]) => sums.includes(name));
+  return [...index.totals()];
 }
 
-/** Counts the totals again whose stored basis is not that of now: another release, currency or tax rate. */
-export async function outdatedTotals(
-  stored: string,
-  settings: CompanySettings,
-  read: () => Promise<CompanyData>,
-): Promise<{ sums: string[]; totals: Total[] }> {
-  const known = new Set(stored.split(' '));
-  const isKnown = known.has(hashOfSettings(settings));
-  const sums = hashesOfSums()
-    .filter(({ hash }) => !isKnown || !known.has(hash))
-    .map(({ name }) => name);
-  return { sums, totals: sums.length ? await totalsOf(await read(), sums) : [] };
-}
-
-/** Stores the staged totals in place of those of some sums. */
-export async function replaceTotals(
-  tx: Queries,
-  company: string,
-  sums: readonly string[],
-  settings: CompanySettings,
-): Promise<void> {
-  for (const sum of sums) await tx.run`DELETE FROM total WHERE company = ${company} AND name = ${sum}`;
+/** Stores the staged totals in place of those of all sums. */
+export async function replaceTotals(tx: Queries, company: string, settings: CompanySettings): Promise<void> {
+  await tx.run`DELETE FROM total WHERE company = ${company} AND name IN (VALUES ${[...SUMS.keys()].map((name) => [name])})`;
   await putStagedTotals(tx, company);
   await tx.run`UPDATE company SET totals = ${basisOfTotals(settings)} WHERE id = ${company}`;
 }
