@@ -5,6 +5,7 @@ import type { Context, Hono } from 'hono';
 import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Gate, Reply, SessionKind } from '../src/cloud/contract.ts';
 import type { Right } from '../src/ledger/rights.ts';
+import { companyFor } from './access.ts';
 import { workFor } from './aside.ts';
 import { addressOf } from './base/addresses.ts';
 import { textsOfReply } from './base/json.ts';
@@ -18,7 +19,7 @@ import type { Settings } from './settings.ts';
 import type { Account } from './sign-in/accounts.ts';
 import { callerOf, tokenOf } from './sign-in/sessions.ts';
 import { holderOf } from './sign-in/tokens.ts';
-import { companyFor, tenantRow } from './stores.ts';
+import { tenantRow } from './stores.ts';
 
 /**
  * Services and settings that all endpoints share. A module that provides a service declares it itself, as in

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
 import { ATT_MAX, type Attachment } from '../../src/output/attachments/attachments.rules.ts';
+import { companyFor, writerIn } from '../access.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN } from '../endpoint.ts';
 import { notHereYet, notYours, Refusal } from '../refusals.ts';
@@ -8,7 +9,6 @@ import { rightsOf } from '../rules/rights.ts';
 import type { Refused } from '../rules/upload-rules.ts';
 import { viewOf } from '../rules/views.ts';
 import type { Account } from '../sign-in/accounts.ts';
-import { companyFor, writerIn } from '../stores.ts';
 import { refuse } from './judging.ts';
 import { checkSpaceForFile, SPACE } from './space.ts';
 

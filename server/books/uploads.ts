@@ -4,6 +4,7 @@ import type { PlatformStore } from '../../src/kernel/state.ts';
 import type { AuditRecord } from '../../src/ledger/records.ts';
 import { checkCompanies } from '../../src/tenancy/company-limit.rules.ts';
 import type { ApprovalRule, Role } from '../../src/tenancy/roles.rules.ts';
+import { companiesFor, companyFor, findCompany, writerIn } from '../access.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN, sinceIn, text, versionForm } from '../endpoint.ts';
 import { partOf } from '../forms/form.ts';
@@ -13,19 +14,8 @@ import { mayDo, rightsOf } from '../rules/rights.ts';
 import { viewOf } from '../rules/views.ts';
 import { tellFormerAddress } from '../sign-in/account-mails.ts';
 import { type Account, accountNow } from '../sign-in/accounts.ts';
-import {
-  changePlatform,
-  changeStore,
-  companiesFor,
-  companyFor,
-  findCompany,
-  platformFor,
-  recordIn,
-  storeFor,
-  tenantRow,
-  tenantsFor,
-  writerIn,
-} from '../stores.ts';
+import { changePlatform, platformFor, recordIn, tenantRow, tenantsFor } from '../stores.ts';
+import { changeStore, storeFor } from '../subscriber-store.ts';
 
 /** Endpoints with which pages fetch their stores and upload changes. */
 

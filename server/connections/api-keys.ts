@@ -5,13 +5,13 @@ import { nowISO } from '../../src/kernel/clock.ts';
 import { uid } from '../../src/kernel/random.ts';
 import { fail, type Named } from '../../src/kernel/texts.ts';
 import type { ApiKey, Webhook } from '../../src/platform/developers/developers.rules.ts';
+import { mayIn } from '../access.ts';
 import type { Database } from '../database/database.ts';
 import { type Endpoint, NOT_STAFF, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
 import { type Account, accountById, endKeys } from '../sign-in/accounts.ts';
 import { checkPassword } from '../sign-in/own-account.ts';
 import { hashOf } from '../sign-in/tokens.ts';
-import { mayIn } from '../stores.ts';
 
 /** API keys, which give other systems access to a company's books. A key is shown once; only its hash is stored. */
 

@@ -6,7 +6,7 @@ import type { Queries } from '../database/database.ts';
 import { type Endpoint, NOT_STAFF, type Server, text } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
 import { type Account, accountById, prepareAccount, seenAccount, setActive, setPassword } from '../sign-in/accounts.ts';
-import { portalAccountsOf } from '../stores.ts';
+import { portalAccountsOf } from '../subscriber-store.ts';
 import type { EmployeeProfile } from './portal.ts';
 
 /** The employees' accounts for the portal, managed by human resources. */

@@ -1,8 +1,10 @@
 import { z } from 'zod';
+import { writerIn } from '../access.ts';
 import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, type Server, SIGNED_IN, text, twoStepDemand } from '../endpoint.ts';
 import { Refusal, refusalOf } from '../refusals.ts';
-import { changeEmail, tenantRow, writerIn } from '../stores.ts';
+import { tenantRow } from '../stores.ts';
+import { changeEmail } from '../subscriber-store.ts';
 import { mailCode, tellFormerAddress } from './account-mails.ts';
 import { type Account, checkUnchanged, emailRule, newRecovery, setPassword, useCode } from './accounts.ts';
 import { secretFits } from './passwords.ts';

@@ -4,12 +4,14 @@ import type { BootstrapReply, SessionKind } from '../../src/cloud/contract.ts';
 import { RESET } from '../../src/cloud/session/reset-links.rules.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
 import { bareCode, pwRule } from '../../src/tenancy/passwords.rules.ts';
+import { companiesFor, writerIn } from '../access.ts';
 import { addressOf } from '../base/addresses.ts';
 import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, gateOf, type Server, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
 import { viewOf } from '../rules/views.ts';
-import { companiesFor, logPlatform, platformFor, storeFor, writerIn } from '../stores.ts';
+import { logPlatform, platformFor } from '../stores.ts';
+import { storeFor } from '../subscriber-store.ts';
 import { countSignIn } from '../visits.ts';
 import { sendReset, warnOfGuesses } from './account-mails.ts';
 import {

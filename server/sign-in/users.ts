@@ -1,8 +1,10 @@
 import { z } from 'zod';
+import { mayIn } from '../access.ts';
 import { transactionFor } from '../base/transactions.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { badRequest, notYours, Refusal } from '../refusals.ts';
-import { mayIn, platformChanged, storeFor, storeOf } from '../stores.ts';
+import { platformChanged } from '../stores.ts';
+import { storeFor, storeOf } from '../subscriber-store.ts';
 import { type Account, accountById, prepareAccount, resetTwoStep, seenAccount, setPassword } from './accounts.ts';
 
 /** Passwords and second steps of a subscriber's users. Their other fields are in the subscriber's store. */

@@ -6,9 +6,10 @@ import {
   type SubscriptionInvoice,
   type SubscriptionPayment,
 } from '../../src/platform/billing/billing.rules.ts';
+import { mayIn } from '../access.ts';
 import type { Endpoint, Server } from '../endpoint.ts';
 import { notYours } from '../refusals.ts';
-import { mayIn, platformRow, tenantRow } from '../stores.ts';
+import { platformRow, tenantRow } from '../stores.ts';
 
 /** Subscribers see their own subscription invoices. */
 export function install(endpoint: Endpoint, { db }: Server): void {

@@ -6,6 +6,7 @@ import { uid } from '../../src/kernel/random.ts';
 import type { TenantRecord } from '../../src/kernel/state.ts';
 import type {} from '../../src/platform/billing/billing.rules.ts';
 import { BOOKS_ADMIN } from '../../src/tenancy/roles.rules.ts';
+import { companiesFor, writerIn } from '../access.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, newId, type Server, sinceIn, text } from '../endpoint.ts';
 import { companyForm } from '../forms/index.ts';
@@ -14,7 +15,8 @@ import { badRequest, Refusal } from '../refusals.ts';
 import type { Writer } from '../rules/rights.ts';
 import { type Account, prepareAccount } from '../sign-in/accounts.ts';
 import { hashOfNothing } from '../sign-in/passwords.ts';
-import { companiesFor, logPlatform, platformChanged, platformFor, platformRow, storeOf, tenantRow, writerIn } from '../stores.ts';
+import { logPlatform, platformChanged, platformFor, platformRow, tenantRow } from '../stores.ts';
+import { storeOf } from '../subscriber-store.ts';
 
 /** Endpoints for operators to add subscribers with a company and an administrator, and to delete them with all their data. */
 
