@@ -409,6 +409,19 @@ test('accounts without codes get proposals of their own type, and those that not
   expect(financialPosition(TODAY)).toMatchObject({ totalAssets: 168_350.5, totalLiabilities: 18_250, profit: 50_100 });
 });
 
+test('a workbook with a sheet for each warehouse brings the opening stock of each', () => {
+  S.warehouses = S.warehouses.slice(0, 1);
+  const rows = ['Code,Name,Qty,Cost', 'A,Cord,10,2', 'B,Line,5,4'];
+  const sheets = [sheet('North store', rows.join('\n')), sheet('South store', rows.slice(0, 2).join('\n'))];
+  for (const at of sheets.keys()) completed(impRun(pendingImport('items', '', sheets, at, TODAY)));
+  const stock = S.moves.map(({ wh, qty }) => [S.warehouses.find(({ id }) => id === wh)?.en, qty]);
+  expect(stock).toEqual([
+    ['North store', 10],
+    ['North store', 5],
+    ['South store', 10],
+  ]);
+});
+
 const WORKBOOK = [
   sheet(
     'الأصناف',

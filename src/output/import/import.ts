@@ -50,9 +50,6 @@ export const templateOf = (kind: string): ImportTemplate =>
 export interface PendingImport extends ImportChoices, TableHead {
   k: string;
   name: string;
-  sheets: readonly FileSheet[];
-  /** The position of the sheet that is read. */
-  sheet: number;
   rows: readonly (readonly CellContent[])[];
   /** The accounts of the system that the file doesn't have. */
   absent: readonly string[];

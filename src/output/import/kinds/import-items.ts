@@ -17,8 +17,10 @@ import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, bcTaken } from '../../item-barcodes.rules.ts';
+import type { FileSheet } from '../../workbooks/file-sheet.ts';
+import type { TableHead } from '../file/import-columns.ts';
 import { byCodeOrName, type FileRow, importedId } from '../file/import-rows.ts';
-import { type ImportedRow, importTemplate, numbering } from './import-kind.ts';
+import { type ImportChoices, type ImportedRow, importTemplate, numbering } from './import-kind.ts';
 import { detailsCheck, withDetails } from './opening-details.ts';
 
 interface NewItem
@@ -36,16 +38,28 @@ interface NewItem
   exp: string;
 }
 
+/** What the names of sheets say that are warehouses, and not years or lists. */
+const PLACE = /مخزن|مستودع|فرع|معرض|warehouse|store|branch|depot|godown|shop/i;
+
 const warehouseCalled = (name: string): Readonly<Warehouse> | undefined =>
   byCodeOrName(S.warehouses, name) ?? byCodeOrName(S.warehouses, name.replace('مخزن', 'مستودع'));
+
+/** The sheets of a workbook that has one for each warehouse, all with the same titles: the one that is read, and all of them. */
+function warehouseSheets({ sheets, sheet, hdr, map }: ImportChoices & TableHead): { own: string; all: readonly string[] } {
+  const titlesOf = ({ rows }: FileSheet): string => rows[hdr]?.join('\n') ?? '';
+  const read = sheets[sheet];
+  const all = sheets.flatMap((other) => (read && titlesOf(other) === titlesOf(read) ? other.name : []));
+  const isEach = map['wh'] === undefined && all.length > 1 && all.every((name) => PLACE.test(name));
+  return isEach && read ? { own: read.name, all } : { own: '', all: [] };
+}
 
 /**
  * Finds the warehouse that a row names. A company that has only its first one gets those of a file that names several: the
  * first is renamed when nothing has used it. A single one is taken for the first.
  */
-function warehousesIn(rows: readonly FileRow[]): (name: string) => Readonly<Warehouse> {
+function warehousesIn(names: readonly string[]): (name: string) => Readonly<Warehouse> {
   const [first, another] = S.warehouses;
-  const named = new Set(rows.flatMap((row) => row.text('wh') || []));
+  const named = new Set(names);
   const nextFree = numbering<{ code: string }>(
     S.warehouses,
     (list) => nextCode(list, 'WH-', 2),
@@ -230,7 +244,8 @@ export const itemsImport = importTemplate<NewItem>({
     ['SRV-101', 'توصيل داخل المدينة', 'City delivery', 'خدمة', 'مرة', '35', '', '', '', '', '', '', '', ''],
   ],
   chosen: ['النوع', 'Type'],
-  check(rows, { gross, choices }) {
+  check(rows, pending) {
+    const { gross, choices } = pending;
     const items = new Map(S.items.flatMap((item) => [[item.id, item] as const, [item.code, item] as const]));
     const moved = new Set(S.moves.map(({ item, wh }) => joined(item, wh)));
     const brought = new Set(
@@ -243,7 +258,8 @@ export const itemsImport = importTemplate<NewItem>({
     const barcodes = new Map<string, string>();
     const checkOpening = detailsCheck();
     const isService = serviceCheck(rows);
-    const warehouseOf = warehousesIn(rows);
+    const sheets = warehouseSheets(pending);
+    const warehouseOf = warehousesIn([...sheets.all, ...rows.flatMap((row) => row.text('wh') || [])]);
     // Tracking by lot can't be switched on after the first stock movement.
     const tracked = new Set(
       rows.filter((row) => row.text('lot') || row.date('exp')).map((row) => row.text('code') || row.text('ar')),
@@ -275,7 +291,7 @@ export const itemsImport = importTemplate<NewItem>({
       if (['price', 'cost', 'ucost'].some((key) => (row.amount(key) ?? 0) < 0))
         fail('السعر أو التكلفة بالسالب', 'Negative price or cost');
       if (qty) checkOpening('inventory');
-      const warehouse = qty ? warehouseOf(row.text('wh')) : undefined;
+      const warehouse = qty ? warehouseOf(row.text('wh') || sheets.own) : undefined;
       const wh = warehouse?.id ?? '';
       const isNew = !!warehouse && !S.warehouses.includes(warehouse);
       const category = row.text('cat');
@@ -292,7 +308,7 @@ export const itemsImport = importTemplate<NewItem>({
       places.add(place);
       types.set(code, type);
       barcodes.set(barcode, code);
-      const store = row.text('wh');
+      const store = row.text('wh') || sheets.own;
       const price = netPrice(row.amount('price') ?? 0, gross);
       const isPriced = !!known && !known.price && price > 0;
       const warn = [

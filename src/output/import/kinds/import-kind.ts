@@ -1,6 +1,7 @@
 import type { Html } from '../../../kernel/html.ts';
 import { TErr } from '../../../kernel/texts.ts';
 import type { Right } from '../../../ledger/rights.ts';
+import type { FileSheet } from '../../workbooks/file-sheet.ts';
 import type { ImportColumn, Sought, TableHead } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import type { WrittenStyle } from '../file/written-style.ts';
@@ -44,6 +45,9 @@ export interface ImportChoices {
   confirmed: boolean;
   /** How the file writes figures and dates, where it could be read in two ways and the user has said it. */
   written: WrittenStyle;
+  sheets: readonly FileSheet[];
+  /** The position of the sheet that is read. */
+  sheet: number;
   /** What stands around the rows, from the closest: the name of the sheet, headings, titles, the name of the file. */
   about: readonly string[];
   /** The number of the posted entry. */
