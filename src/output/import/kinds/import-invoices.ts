@@ -178,14 +178,15 @@ function sideReader(
 
 /**
  * Reads what is open, negative when a customer is owed it or a supplier owes it. Lists without the side of their amounts may
- * have what suppliers are owed as in the ledger, with credits as negative: then all of it is negative together.
+ * have what suppliers are owed as in the ledger, with credits as negative: then all of it is negative together. A single row
+ * doesn't tell.
  */
 function openAmounts(
   rows: readonly FileRow[],
   sideOf: (row: FileRow) => Side | undefined,
 ): (row: FileRow, side: Side) => number | null {
   const bills = rows.filter((row) => !row.text('kind') && sideOf(row) === 'supplier');
-  const sign = sum(bills, (row) => row.amount('amt') ?? 0) < 0 ? -1 : 1;
+  const sign = bills.length > 1 && sum(bills, (row) => row.amount('amt') ?? 0) < 0 ? -1 : 1;
   return (row, side) => {
     const balance = sidedBalance(row, 'amt');
     if (balance !== undefined) return side === 'supplier' ? -balance : balance;
