@@ -1,5 +1,6 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import type { Books } from '../../src/ledger/books.ts';
+import { halfUnit } from '../../src/ledger/money.ts';
 import { UNGATED } from '../../src/ledger/posting/collections.ts';
 import type { StockMove } from '../../src/ledger/records.ts';
 import type { DocumentModule } from '../../src/ledger/rights.ts';
@@ -28,3 +29,7 @@ export type Check = (change: RecordChange, context: Context) => void;
 /** The modules that post the new record without the approval gate. */
 export const ungatedOwners = ({ list, after }: RecordChange, { booksBefore, booksAfter }: Context): DocumentModule[] =>
   UNGATED.flatMap((ownerOf) => ownerOf(list, String(after?.['id']), booksBefore, booksAfter) ?? []);
+
+/** Whether an amount lies between two others: other changes of the upload may have come before it or after it. */
+export const isBetween = (amount: number, [one, other]: readonly [number, number]): boolean =>
+  amount >= Math.min(one, other) - halfUnit() && amount <= Math.max(one, other) + halfUnit();

@@ -1,0 +1,33 @@
+import { cjs } from '../../src/cloud/merging/hash.rules.ts';
+import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
+import { collectionOf, gateOf, isPosted } from '../../src/ledger/posting/collections.ts';
+import type { JournalEntry } from '../../src/ledger/records.ts';
+import { notYours } from '../refusals.ts';
+import { approvalOf } from './approval-checks.ts';
+import { type Check, ungatedOwners } from './check.ts';
+import { checkLasting } from './posted-rules.ts';
+import { mayCorrect } from './rights.ts';
+
+/** Who may post a record, and who may still change it afterwards. */
+
+export const checkPosting: Check = (change, context) => {
+  const { list, before, after } = change;
+  const { can } = context.rights;
+  const module = after && gateOf(list, after);
+  if (!module || !isPosted(list, after) || isPosted(list, before) || approvalOf(change, context)) return;
+  // Only manual entries are posted by themselves; the others are checked with their documents.
+  if (list === 'entries' && (after as unknown as JournalEntry).src?.t !== 'manual') return;
+  const owners = ungatedOwners(change, context);
+  if (list === 'entries' && isRevaluation(after as unknown as JournalEntry, context.booksAfter)) owners.push('gl');
+  if (!owners.some((owner) => can(`${owner}.create`)) && !can(`${module}.post`)) throw notYours();
+};
+
+/** Months of leases and prepaid costs count as posted only when somebody who may post them has done so. */
+export const checkProgress: Check = ({ list, before, after }, { rights: { can } }) => {
+  const { progress = [] } = collectionOf(list) ?? {};
+  const hasChanged = (field: string): boolean => cjs(before?.[field] ?? {}) !== cjs(after?.[field] ?? {});
+  if (after && progress.some(hasChanged) && !can('gl.post')) throw notYours();
+};
+
+export const checkDocument: Check = (change, context) =>
+  checkLasting(change, context.booksBefore, mayCorrect(change.before, context.rights) || !!approvalOf(change, context));

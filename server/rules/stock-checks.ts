@@ -1,0 +1,105 @@
+import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
+import { fail } from '../../src/kernel/texts.ts';
+import { type Books, joined } from '../../src/ledger/books.ts';
+import { SAME_QTY } from '../../src/ledger/money.ts';
+import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
+import { isReversal } from '../../src/ledger/posting/reversal.ts';
+import type { Bill, StockDoc, StockMove } from '../../src/ledger/records.ts';
+import { isTakenBack, RECEIVED } from '../../src/ledger/rules/settlement-rules.ts';
+import { VALUE_ROUNDING } from '../../src/ledger/rules/stock-rules.ts';
+import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
+import { averageOf } from '../../src/ledger/stock/issue-value.ts';
+import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
+import { isOutdated as isCountOutdated, type StockCount } from '../../src/warehouse/counts/counts.rules.ts';
+import { notYours } from '../refusals.ts';
+import type { Check, Context } from './check.ts';
+
+/** Items, their goods and their cost. */
+
+/** An item with stock can't move to a category with another inventory account. */
+export const checkItem: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if (list !== 'items' || !before || !after || before['cat'] === after['cat']) return;
+  const id = String(after['id']);
+  const account = itemAccs(id, booksBefore).inv;
+  if (account !== itemAccs(id, booksAfter).inv && booksBefore.sum('value', id) && booksAfter.sum('value', id))
+    fail(
+      `للصنف رصيد مخزون على الحساب ${account}، والتصنيف الجديد على حساب آخر`,
+      `The item has stock on account ${account}, and the new category uses another account`,
+    );
+};
+
+/** The goods of a category are on its inventory account, which stays the same once there are moves. */
+export const checkCategory: Check = ({ list, before, after }, { booksBefore, moves }) => {
+  if (list !== 'itemCats' || !before || !after || before['invAcc'] === after['invAcc']) return;
+  const moved = [...new Set(moves().map(({ item }) => item))].map((id) => booksBefore.find('items', id));
+  if (moved.some((item) => (item?.cat || 'GEN') === after['id'])) fail(...INVENTORY_STAYS);
+};
+
+/** Landed costs go to the goods that are on hand when they are stored, and to the cost of those that are sold. */
+export const checkLanded: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  const record = after as unknown as LandedCost | undefined;
+  if (list === 'landed' && !before && record?.status === 'posted' && isOutdated(record, booksBefore, booksAfter))
+    fail(
+      'حرّك مستخدم آخر البضاعة نفسها في الوقت نفسه. وزّع التكاليف من جديد',
+      'Somebody else has moved the same goods at the same moment. Allocate the costs again',
+    );
+};
+
+/** A count adjusts the books from what they hold when it is stored. An approved one was compared when it was submitted. */
+export const checkCounted: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if (list !== 'counts' || !after || after['status'] === before?.['status'] || before?.['status'] === 'pending') return;
+  if (isCountOutdated(after as unknown as StockCount, booksBefore, booksAfter))
+    fail(
+      'تحركت بضاعة هذا الجرد في الوقت نفسه. راجع الفروقات ثم رحّل التسوية من جديد',
+      'Goods of this count were moved at the same moment. Check the differences and post the adjustment again',
+    );
+};
+
+/**
+ * A goods receipt counts as billed by a bill of its supplier, if it names one, and a delivery as invoiced by such an invoice.
+ * A bill that was not made for the receipt has to wait for its goods. While the bill or invoice stands, the goods stay with it.
+ */
+export const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
+  if (list !== 'stockDocs' || !after) return;
+  for (const [field, owners, kind] of [['billed', 'bills', 'grn'] as const, ['invoiced', 'sales', 'dn'] as const]) {
+    const [former, owner] = [before, after].map((record) => String(record?.[field] ?? '')) as [string, string];
+    if (owner === former) continue;
+    if (former && !isTakenBack(former, booksAfter)) throw notYours();
+    if (!owner) continue;
+    const document = booksAfter.find(owners, owner);
+    const isOfOther = after['kind'] !== kind || (after['ct'] && document?.ct !== after['ct']);
+    if (!document || !canHaveGoods(document) || before?.['status'] === 'cancelled' || isOfOther) throw notYours();
+    if (kind === 'grn' && !canBeBilledBy(after as unknown as StockDoc, document as Bill, booksAfter)) fail(...RECEIVED);
+  }
+};
+
+/**
+ * Goes through the moves in their order. A cancellation can leave value without goods, or goods with a negative value: only
+ * the adjustment that then brings them back to their average cost belongs to it.
+ */
+export function differencesIn(changes: readonly RecordChange[], books: Books): Context['differences'] {
+  const moves = changes.flatMap(({ list, before, after }) =>
+    list === 'moves' && !before ? [after as unknown as StockMove] : [],
+  );
+  const adjusted = new Set(moves.flatMap(({ item, qty }) => (qty ? [] : [item])));
+  const stock = new Map([...adjusted].map((id) => [id, { qty: books.sum('quantity', id), value: books.sum('value', id) }]));
+  /** The last cancellation of each item, and the average cost before it. */
+  const cancelled = new Map<string, { doc: string; average: number }>();
+  const differences = new Set<string>();
+  for (const { doc, item, qty, value } of moves) {
+    const present = stock.get(item);
+    if (!present) continue;
+    const last = cancelled.get(item);
+    if (isReversal(doc)) {
+      if (last?.doc !== doc) cancelled.set(item, { doc, average: averageOf(books.find('items', item), present) });
+    } else if (last) {
+      const worth = present.qty > SAME_QTY ? present.qty * last.average : 0;
+      const isLeft = present.qty <= SAME_QTY || present.value < 0;
+      if (!qty && isLeft && Math.abs(present.value + value - worth) <= VALUE_ROUNDING) differences.add(joined(doc, item));
+      cancelled.delete(item);
+    }
+    present.qty += qty;
+    present.value += value;
+  }
+  return differences;
+}
