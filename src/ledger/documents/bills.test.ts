@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
+import { faConvertCat } from '../assets/asset-category.ts';
 import { cancelLastDep, runDepreciation } from '../assets/depreciation.ts';
 import { acc, assetCat, entry, stockDoc } from '../lookups.ts';
 import type { Account, Bill, BillLine } from '../records.ts';
@@ -111,6 +112,15 @@ describe('asset lines', () => {
   ])('a quantity of %d buys %d', (qty, count) => {
     approved([machines(100, qty)]);
     expect(S.assets).toHaveLength(count);
+  });
+
+  test('a bill is cancelled after its assets have moved to accounts of their own', () => {
+    Object.assign(assetCat('EQP') ?? {}, { perAsset: false });
+    const bill = approved([machines(100, 1)]);
+    faConvertCat('EQP', '2026-07-02');
+    voidBill(bill.id);
+    const moved = S.entries.at(-1)?.lines.find(({ acc }) => acc === S.assets[0]?.assetAcc);
+    expect(moved).toEqual({ acc: S.assets[0]?.assetAcc, dr: 0, cr: 100, proj: '', cc: '', ct: '', note: '' });
   });
 
   test('a refused approval leaves neither assets nor their accounts nor a used number', () => {

@@ -23,7 +23,7 @@ function documentEntryOf(entry: Readonly<JournalEntry>, books: Books): DocumentE
 const mirrored = ({ dr = 0, cr = 0 }: LineInput): { dr: number; cr: number } => ({ dr: cr, cr: dr });
 
 const reversed = (lines: readonly LineInput[]): JournalLine[] =>
-  lines.map((line) => ({ proj: '', cc: '', ct: '', note: '', ...line, ...mirrored(line) }));
+  lines.map(({ proj = '', cc = '', ct = '', note = '', ...line }) => ({ proj, cc, ct, note, ...line, ...mirrored(line) }));
 
 /** The lines of a reversal: the entry with debits and credits swapped, on the accounts to which its assets or goods have moved. */
 export function reversalLines(entry: Readonly<JournalEntry>, books: Books): JournalLine[] {
