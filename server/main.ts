@@ -128,7 +128,8 @@ function hear(server: Server, news: News): void {
     known.set(news.slow, LONG);
   } else if ('job' in news) servers.find((other) => isAnswering(other) && !other.isAtWork)?.process.send(news);
   else {
-    server.busy = news.heldFor / LOOK_MS;
+    // Not more than was counted: the machine may have slept in the middle of a transaction.
+    server.busy = Math.min(server.busy, news.heldFor / LOOK_MS);
     server.load = news.load;
     if (server.isReady) return;
     server.isReady = true;
