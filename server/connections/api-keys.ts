@@ -6,6 +6,7 @@ import { uid } from '../../src/kernel/random.ts';
 import { fail, type Named } from '../../src/kernel/texts.ts';
 import type { ApiKey, Webhook } from '../../src/platform/developers/developers.rules.ts';
 import { mayIn } from '../access.ts';
+import { transactionFor } from '../base/transactions.ts';
 import type { Database } from '../database/database.ts';
 import { type Endpoint, NOT_STAFF, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
@@ -66,29 +67,33 @@ export function install(endpoint: Endpoint, server: Server): void {
   });
 
   const newKey = z.object({ company: text, name: text.max(100), scope: z.enum(['read', 'write']), password: text });
-  endpoint('POST /api/devkeys', { for: NOT_STAFF, right: 'setup.manage', body: newKey }, async ({ account, company, body }) => {
-    const { name, scope, password } = body;
-    const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM api_key WHERE company = ${company} AND active = 1`;
-    if ((row?.n ?? 0) >= MOST_KEYS) fail('ألغِ مفتاحاً لا تستخدمه أولاً', 'First revoke a key that you no longer use');
-    await checkPassword(server, account, password);
+  endpoint(
+    'POST /api/devkeys',
+    { for: NOT_STAFF, right: 'setup.manage', body: newKey },
+    async ({ account, company, tenant, body }) => {
+      const { name, scope, password } = body;
+      const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM api_key WHERE company = ${company} AND active = 1`;
+      if ((row?.n ?? 0) >= MOST_KEYS) fail('ألغِ مفتاحاً لا تستخدمه أولاً', 'First revoke a key that you no longer use');
+      await checkPassword(server, account, password);
 
-    const key = `tq_${scope === 'read' ? 'r' : 'w'}_${randomBytes(32).toString('base64url')}`;
-    const prefix = key.slice(0, SHOWN);
-    await db.atomic(async (tx) => {
-      await tx.run`INSERT INTO api_key (id, company, account, hash, name, prefix, scopes, created)
+      const key = `tq_${scope === 'read' ? 'r' : 'w'}_${randomBytes(32).toString('base64url')}`;
+      const prefix = key.slice(0, SHOWN);
+      await transactionFor(db, tenant, async (tx) => {
+        await tx.run`INSERT INTO api_key (id, company, account, hash, name, prefix, scopes, created)
         VALUES (${uid()}, ${company}, ${account.id}, ${hashOf(key)}, ${name.trim() || 'API'}, ${prefix}, ${scope}, ${nowISO()})`;
-      await companies.note(tx, company, account.username, { act: 'create', what: 'API key', ref: prefix });
-    });
-    return { key };
-  });
+        await companies.note(tx, company, account.username, { act: 'create', what: 'API key', ref: prefix });
+      });
+      return { key };
+    },
+  );
 
   const companyOf = async (id: string): Promise<string | undefined> =>
     (await db.get<{ company: string }>`SELECT company FROM api_key WHERE id = ${id}`)?.company;
   endpoint(
     'DELETE /api/devkeys/:id',
     { for: NOT_STAFF, right: 'setup.manage', company: companyOf },
-    async ({ account, id, company }) => {
-      await db.atomic(async (tx) => {
+    async ({ account, id, company, tenant }) => {
+      await transactionFor(db, tenant, async (tx) => {
         const key = await tx.get<{
           prefix: string;
         }>`UPDATE api_key SET active = 0 WHERE id = ${id} AND active = 1 RETURNING prefix`;
@@ -116,7 +121,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('DELETE /api/users/:id/keys', { for: NOT_STAFF, right: null }, async ({ account, id }) => {
     const tenant = await tenantOf(account, id);
-    await db.atomic(async (tx) => {
+    await transactionFor(db, tenant, async (tx) => {
       await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
       const { username } = (await accountById(tx, id)) as Account;
       if (await endKeys(tx, id))

@@ -16,6 +16,7 @@ import {
   MOST_LINKS,
 } from '../../src/trading/collecting/payment-links.rules.ts';
 import { createQueue } from '../base/queue.ts';
+import { transactionFor } from '../base/transactions.ts';
 import { refuse } from '../books/judging.ts';
 import { type Endpoint, NOT_STAFF, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { number } from '../forms/form.ts';
@@ -162,27 +163,31 @@ export function install(endpoint: Endpoint, server: Server): void {
   endpoint('GET /api/pay/config', { for: SIGNED_IN, right: 'open' }, async ({ company }) => config(await keyOf(company)));
 
   const newKey = z.object({ company: text, key: z.string().max(200), password: text.optional() });
-  endpoint('PUT /api/pay/config', { for: NOT_STAFF, right: 'setup.manage', body: newKey }, async ({ account, company, body }) => {
-    const key = body.key.trim();
-    if (key && !/^[\w-]{16,}$/.test(key))
-      fail(
-        'المفتاح السري غير صحيح. انسخه كاملاً من لوحة ميسر',
-        'The secret key is not valid. Copy all of it from the Moyasar dashboard',
-      );
-    // Customers pay to the account of the key. Pages of the former release don't ask for the password.
-    if (key && body.password === undefined)
-      fail('حدّث الصفحة، ثم أدخل المفتاح مع كلمة مرورك', 'Reload the page, then enter the key with your password');
-    if (key) await checkPassword(server, account, body.password ?? '');
-    await db.atomic(async (tx) => {
-      const sealed = key && secrets.seal(key, company);
-      const changed = sealed
-        ? await tx.run`INSERT INTO pay_key (company, sealed) VALUES (${company}, ${sealed})
+  endpoint(
+    'PUT /api/pay/config',
+    { for: NOT_STAFF, right: 'setup.manage', body: newKey },
+    async ({ account, company, tenant, body }) => {
+      const key = body.key.trim();
+      if (key && !/^[\w-]{16,}$/.test(key))
+        fail(
+          'المفتاح السري غير صحيح. انسخه كاملاً من لوحة ميسر',
+          'The secret key is not valid. Copy all of it from the Moyasar dashboard',
+        );
+      // Customers pay to the account of the key. Pages of the former release don't ask for the password.
+      if (key && body.password === undefined)
+        fail('حدّث الصفحة، ثم أدخل المفتاح مع كلمة مرورك', 'Reload the page, then enter the key with your password');
+      if (key) await checkPassword(server, account, body.password ?? '');
+      await transactionFor(db, tenant, async (tx) => {
+        const sealed = key && secrets.seal(key, company);
+        const changed = sealed
+          ? await tx.run`INSERT INTO pay_key (company, sealed) VALUES (${company}, ${sealed})
           ON CONFLICT (company) DO UPDATE SET sealed = excluded.sealed`
-        : await tx.run`DELETE FROM pay_key WHERE company = ${company}`;
-      const act = key ? 'edit' : 'delete';
-      if (changed)
-        await companies.note(tx, company, account.username, { act, what: 'payment gateway key', ref: config(key).masked });
-    });
-    return config(key);
-  });
+          : await tx.run`DELETE FROM pay_key WHERE company = ${company}`;
+        const act = key ? 'edit' : 'delete';
+        if (changed)
+          await companies.note(tx, company, account.username, { act, what: 'payment gateway key', ref: config(key).masked });
+      });
+      return config(key);
+    },
+  );
 }

@@ -7,6 +7,7 @@ import { uid } from '../../src/kernel/random.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import { type Books, withSettings } from '../../src/ledger/books.ts';
 import { NO_KEY, TOO_MANY, WEBHOOK_EVENTS, type WebhookEvent } from '../../src/platform/developers/developers.rules.ts';
+import { transactionFor } from '../base/transactions.ts';
 import { SPACE } from '../books/space.ts';
 import { StoredBooks } from '../books/stored-books.ts';
 import { inBatches } from '../database/batches.ts';
@@ -178,33 +179,37 @@ export function install(endpoint: Endpoint, server: Server): void {
   });
 
   const newHook = z.object({ company: text, url: text, events: z.array(text).max(50), password: text });
-  endpoint('POST /api/webhooks', { for: NOT_STAFF, right: 'setup.manage', body: newHook }, async ({ account, company, body }) => {
-    const events = WEBHOOK_EVENTS.map(({ key }) => key).filter((key) => body.events.includes(key));
-    if (!events.length || events.length < new Set(body.events).size)
-      fail('اختر حدثاً واحداً على الأقل', 'Choose at least one event');
-    const url = body.url.trim();
-    await outgoing.check(url);
-    const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM webhook WHERE company = ${company}`;
-    if ((row?.n ?? 0) >= MOST_HOOKS)
-      fail(`لا يمكن إضافة أكثر من ${MOST_HOOKS} رابطاً`, `There can be no more than ${MOST_HOOKS} webhooks`);
-    await checkPassword(server, account, body.password);
+  endpoint(
+    'POST /api/webhooks',
+    { for: NOT_STAFF, right: 'setup.manage', body: newHook },
+    async ({ account, company, tenant, body }) => {
+      const events = WEBHOOK_EVENTS.map(({ key }) => key).filter((key) => body.events.includes(key));
+      if (!events.length || events.length < new Set(body.events).size)
+        fail('اختر حدثاً واحداً على الأقل', 'Choose at least one event');
+      const url = body.url.trim();
+      await outgoing.check(url);
+      const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM webhook WHERE company = ${company}`;
+      if ((row?.n ?? 0) >= MOST_HOOKS)
+        fail(`لا يمكن إضافة أكثر من ${MOST_HOOKS} رابطاً`, `There can be no more than ${MOST_HOOKS} webhooks`);
+      await checkPassword(server, account, body.password);
 
-    const secret = randomBytes(32).toString('base64url');
-    await db.atomic(async (tx) => {
-      await tx.run`INSERT INTO webhook (id, company, account, url, events, secret, created)
+      const secret = randomBytes(32).toString('base64url');
+      await transactionFor(db, tenant, async (tx) => {
+        await tx.run`INSERT INTO webhook (id, company, account, url, events, secret, created)
         VALUES (${uid()}, ${company}, ${account.id}, ${url}, ${events.join()}, ${secrets.seal(secret, company)}, ${nowISO()})`;
-      await companies.note(tx, company, account.username, { act: 'create', what: 'webhook', ref: url });
-    });
-    return { secret };
-  });
+        await companies.note(tx, company, account.username, { act: 'create', what: 'webhook', ref: url });
+      });
+      return { secret };
+    },
+  );
 
   const companyOf = async (id: string): Promise<string | undefined> =>
     (await db.get<{ company: string }>`SELECT company FROM webhook WHERE id = ${id}`)?.company;
   endpoint(
     'DELETE /api/webhooks/:id',
     { for: NOT_STAFF, right: 'setup.manage', company: companyOf },
-    async ({ account, id, company }) => {
-      await db.atomic(async (tx) => {
+    async ({ account, id, company, tenant }) => {
+      await transactionFor(db, tenant, async (tx) => {
         const hook = await tx.get<{ url: string }>`DELETE FROM webhook WHERE id = ${id} RETURNING url`;
         if (hook) await companies.note(tx, company, account.username, { act: 'delete', what: 'webhook', ref: hook.url });
       });
