@@ -47,12 +47,13 @@ const set =
 let replica: ReturnType<typeof createReplica>;
 let page: Doc;
 let shown = EMPTY;
-beforeEach(() => {
+function begin(): void {
   replica = createReplica();
   page = cclone(START);
   shown = snapshotOf(page);
   replica.open(difference(EMPTY, shown));
-});
+}
+beforeEach(begin);
 
 function save(...changes: Change[]): void {
   for (const change of changes) {
@@ -251,6 +252,21 @@ test('a document that is refused again without what came after it is taken back 
   const { ops, audit } = upload().patch;
   expect(ops.map(({ id }: { id: string }) => id).sort()).toEqual(['c1', 'good', 'good-je']);
   expect(audit).toEqual([{ act: 'post', ref: 'INV-6' }]);
+});
+
+test('a refused document that was cancelled later goes up without its cancellation, and is only then taken back', () => {
+  const work = [issue('bad', 'INV-5'), set('contacts', 'c1', { phone: '9' }), set('sales', 'bad', { status: 'cancelled' })];
+  for (const isAccepted of [true, false]) {
+    if (!isAccepted) begin();
+    save(...work);
+    upload();
+    expect(take({ data: changed(), refusal: tooMuch })).toEqual([]);
+    expect(upload().patch.ops).toMatchObject([{ id: 'bad', r: { status: 'issued' } }, { id: 'bad-je' }]);
+    expect(take(isAccepted ? {} : { data: changed(), refusal: tooMuch })).toEqual(isAccepted ? [] : ['bad', 'bad-je', 'bad']);
+    expect(upload().patch.ops).toMatchObject([{ id: 'c1' }]);
+    take({});
+    expect(page.sales[1]?.['status']).toBe(isAccepted ? 'cancelled' : undefined);
+  }
 });
 
 test.each([

@@ -211,7 +211,7 @@ export function createReplica() {
       const theirs = data ? snapshotOf(data) : news ? withNews(base, news) : accepted && sent ? sent.page : base;
       const otherOrigin = !accepted && (isReplaced(theirs) || isReplaced(page));
       const refused = refusal && !otherOrigin ? refusedIn(uploaded, refusal) : [];
-      const last = uploaded.indexOf(refused.at(-1)?.changeset as Changeset);
+      const last = uploaded.indexOf((firstOfSeveral(refused) ?? refused.at(-1))?.changeset as Changeset);
       const isLast = last === uploaded.length - 1;
       const lost = otherOrigin ? asLost(changesets, refusal) : isLast ? refused : [];
       if (lost.length) most = Number.POSITIVE_INFINITY;
@@ -310,6 +310,12 @@ const without = (lost: Lost, records: readonly RecordChange[]): Lost => ({
 
 const asLost = (changesets: readonly Changeset[], reason: Lost['reason']): Lost[] =>
   changesets.map((changeset) => ({ changeset, ...(reason && { reason }) }));
+
+/** The first changeset with a refused record that later ones have changed as well: without them, it may be accepted. */
+function firstOfSeveral(refused: readonly Lost[]): Lost | undefined {
+  const latest = new Map(refused.map((lost) => [lost.reason, lost]));
+  return refused.find((lost) => latest.get(lost.reason) !== lost);
+}
 
 /**
  * The uploaded changesets with refused records. When the server names no record, a single changeset is lost, while
