@@ -1,5 +1,6 @@
 import { expect, type Page, test } from '@playwright/test';
 import { callsTools, type StandInReply, says, startStandIn } from '../server/testing/stand-in-model.ts';
+import type { PageNames } from '../src/widget/page.ts';
 import { ownServer } from './own-server.ts';
 import { button, signIn } from './steps.ts';
 
@@ -95,6 +96,26 @@ test('the button rests where it is dragged to, and a double click puts it back',
   await expect(chat).toBeHidden();
   await arabic.dblclick();
   expect(await arabic.boundingBox()).toEqual(before);
+});
+
+test('a greeting goes away with its screen, unless somebody has answered it', async ({ page }) => {
+  await page.goto(server.url);
+  await signIn(page, 'accountant', 'tarqel2026');
+  await button(page, 'EN').click();
+  await expect(seal(page)).toBeVisible();
+  const greet = (text: string) => page.evaluate((greeting) => (globalThis as PageNames).TQ_CHAT?.greet(greeting), text);
+  await greet('Your company is ready');
+  await expect(panel(page)).toContainText('Your company is ready');
+  await page.goto(`${server.url}/#import`);
+  await expect(panel(page)).toBeHidden();
+
+  await greet('Shall we begin?');
+  await ask(page, 'Yes');
+  await page.goto(`${server.url}/#customers`);
+  await expect(panel(page)).toContainText('Done, really.');
+  // The panel looks every 0.8 seconds whether it has to make room.
+  await page.waitForTimeout(1000);
+  await expect(panel(page)).toBeVisible();
 });
 
 test('the model explains a figure, at the second try, and says what to do first before closing', async ({ page }) => {

@@ -21,6 +21,8 @@ const OWNER = 'tq.chat.app.who';
 
 function start(): void {
   let teaser: HTMLElement | undefined;
+  /** The screen over which a greeting has opened the panel, until the user clicks or types in it. */
+  let greetedOn: string | undefined;
   const view = createPanel(() => toggle(false));
   const { panel } = view;
   const conversation = createConversation(view);
@@ -40,7 +42,12 @@ function start(): void {
     label(false);
   }
 
+  const keepOpen = (): void => {
+    greetedOn = undefined;
+  };
+
   function toggle(open: boolean): void {
+    keepOpen();
     panel.hidden = !open;
     label(open);
     if (!open) {
@@ -61,30 +68,35 @@ function start(): void {
     if (panel.hidden) toggle(true);
   };
 
+  function greet(text: string, note: string): void {
+    conversation.greet(text, note);
+    if (!panel.hidden) return;
+    toggle(true);
+    greetedOn = PAGE.UI?.route;
+  }
+
   function tease(): void {
     if (inApp() || !hasModel() || !panel.hidden || read(TEASED) || conversation.shown().length) return;
     write(TEASED, 1);
     report('teaser');
     teaser = createTeaser((text) => {
-      conversation.greet(
-        text,
-        L('(الزائر فتح المحادثة من الرسالة الترحيبية)', '(The visitor opened the chat from the greeting)'),
-      );
-      open();
+      greet(text, L('(الزائر فتح المحادثة من الرسالة الترحيبية)', '(The visitor opened the chat from the greeting)'));
     });
     document.body.append(teaser);
     place();
   }
 
-  /** The till needs the whole page. */
+  /** The till needs the whole page, and an unanswered greeting must not cover the next screen. */
   function makeRoom(): void {
-    const isTill = PAGE.UI?.route === 'pos';
+    const route = PAGE.UI?.route;
+    const isTill = route === 'pos';
     button.hidden = isTill;
-    if (isTill) hide();
+    if (isTill || (greetedOn !== undefined && greetedOn !== route)) hide();
   }
 
   document.head.append(element('style', {}, styles));
   document.body.append(panel, button);
+  for (const event of ['click', 'input']) panel.addEventListener(event, keepOpen);
   place();
   new MutationObserver(() => {
     label(!panel.hidden);
@@ -98,13 +110,13 @@ function start(): void {
     open,
     answers: hasModel,
     greet(text) {
-      conversation.greet(
+      greet(
         text,
         L('(فتح العميل المساعد من خطوات البداية)', '(The customer opened the assistant from the getting-started steps)'),
       );
-      open();
     },
     ask(text) {
+      keepOpen();
       open();
       setTimeout(() => conversation.send(text), 80);
     },
