@@ -77,7 +77,7 @@ export const plainName = (name: string): string => wordsOf(name).replace(/ين(?
 export const inOrder = (plain: string): string => plain.split(' ').sort().join(' ');
 
 /** The names by which an account is recognised: the whole one, and what stands before and in its brackets. */
-export const namesOf = ({ ar, en }: Readonly<Account>): string[] =>
+export const namesOf = ({ ar, en }: Readonly<Pick<Account, 'ar' | 'en'>>): string[] =>
   [ar, en].flatMap((name) => [name, ...name.split(/[()]/)].map(plainName)).filter(Boolean);
 
 export const ACCUMULATED = /(?:مجمع|مخصص).*هلاك|\bacc[a-z]* (?:dep|amort)|provision for dep/;
@@ -111,6 +111,7 @@ const [CUSTOMER, SUPPLIER] = [/عملاء|عميل|زبائن|customer|client/, 
 export const IN_ADVANCE = /مقدم|عربون|عرابين|تحت حساب|advance|deposit|prepa/;
 
 const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?(?:مبيعات|مشتريات|مدخلات|مخرجات)|\bvat\b|(?:sales|input|output) tax/;
+const [INPUT, OUTPUT] = [/مشتريات|مدخلات|input|purchase|recoverable/, /مبيعات|مخرجات|output|sales/];
 
 /**
  * What other programs call the accounts that the system posts to by itself. Money that was paid in advance is part of what
@@ -134,8 +135,10 @@ export const CALLED: readonly (readonly [role: string, type: AccountType, names:
     ],
   ],
   ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit)).*(?:بضاعه|بضائع|مخزون|مخزن|inventory|merchandise|stock in trade)/]],
-  ['vat_in', 'asset', [VAT, /مشتريات|مدخلات|input|purchase|recoverable/]],
-  ['vat_out', 'liability', [VAT, /مبيعات|مخرجات|output|sales/]],
+  ['vat_in', 'asset', [VAT, INPUT]],
+  ['vat_in', 'liability', [VAT, INPUT]],
+  ['vat_out', 'liability', [VAT, OUTPUT]],
+  ['vat_out', 'asset', [VAT, OUTPUT]],
   ['emp_adv', 'asset', [/سلف|advance|loan/, /موظف|عاملين|عاملون|staff|employee/]],
   ['retained', 'equity', [/ارباح (?:مرحله|محتجزه|مبقاه)|خسائر مرحله|retained|accumulated (?:profit|loss)/]],
   ['eosb', 'liability', [/نهايه خدمه|ترك خدمه|end of service|gratuity/]],

@@ -48,6 +48,9 @@ export function typeNamed(row: FileRow, { lineage }: AccountTree): AccountType |
   return typeIn(row) ?? named ?? acc(row.text('parent'))?.type;
 }
 
+/** Assets and liabilities can stand on either side of the balance sheet: some programs have input VAT below output VAT. */
+const EITHER_SIDE = new Set<AccountType | undefined>(['asset', 'liability']);
+
 /** The account that each row is beyond doubt; none for headers. */
 export function recognisedAccounts(tree: AccountTree): Map<FileRow, Readonly<Account> | undefined> {
   const offered = new Set(offeredAccounts());
@@ -65,7 +68,8 @@ export function recognisedAccounts(tree: AccountTree): Map<FileRow, Readonly<Acc
     // A file with codes alone speaks of the chart here.
     if (!name) return same;
     const [type, plain] = [typeNamed(row, tree), plainName(name)];
-    const fits = (account: Readonly<Account>): boolean => !type || account.type === type;
+    const fits = (account: Readonly<Account>): boolean =>
+      !type || account.type === type || (!!account.role && EITHER_SIDE.has(type) && EITHER_SIDE.has(account.type));
     if (same && fits(same) && isSimilar(namesOf(same), plain)) return same;
     const [found, another] = (named.get(inOrder(plain)) ?? []).filter(fits);
     return another ? undefined : found;
