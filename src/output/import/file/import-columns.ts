@@ -75,9 +75,19 @@ interface Title {
 
 const LANGUAGES = { ar: /\b(ar|arabic)\b|ب?(ال)?عربيه?(?= |$|\))/, en: /\b(en|english)\b|ب?(ال)?ان[جكق]ليزيه?(?= |$|\))/ };
 
+const SHORTENED: readonly (readonly [RegExp, string])[] = [
+  [/\bdoc\b/i, 'document'],
+  [/\ba\/c\b|\bacct\b/i, 'account'],
+  [/\bacc(?:um\w*)?\.? ?dep\w*/i, 'accumulated depreciation'],
+  [/\bdep(?:n|r|rn)\b/i, 'depreciation'],
+];
+
 /** Words that are written together or shortened: "InvoiceNumber", "VATNumber", "Doc date". */
 const inFull = (title: string): string =>
-  title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2})/g, '$1$2 ').replace(/\bdoc\b/i, 'document');
+  SHORTENED.reduce(
+    (text, [short, full]) => text.replace(short, full),
+    title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2})/g, '$1$2 '),
+  );
 
 function titleOf(cell: CellContent, withoutGroup = ''): Title {
   const whole = wordsOf(inFull(String(cell))).replace(/ ?\/ ?/g, '/');

@@ -32,6 +32,9 @@ export const TITLES: Record<string, readonly string[]> = {
       "party's name",
       'particulars',
       'contact name',
+      '# description',
+      'وصف #',
+      'بيان #',
     ],
   ],
   en: ['name_en', 'اسم #', '# name', 'اسم', 'name'],
@@ -98,7 +101,10 @@ export const TITLES: Record<string, readonly string[]> = {
     'price with vat',
   ],
   accum: ['مجمع الإهلاك', 'accumulated depreciation', 'الإهلاك المتراكم', 'مجمع الاستهلاك', 'الاستهلاك المتراكم'],
-  life: ['العمر الإنتاجي', 'useful life', 'العمر', 'life', 'نسبة الإهلاك', 'معدل الإهلاك', 'depreciation rate', 'نسبة الاستهلاك'],
+  life: [
+    ...['العمر الإنتاجي', 'useful life', 'العمر', 'life', 'نسبة الإهلاك', 'معدل الإهلاك', 'نسبة الاستهلاك', 'النسبة'],
+    ...['depreciation rate', 'depreciation %', 'rate'],
+  ],
   salvage: ['القيمة التخريدية', 'salvage value', 'قيمة الخردة', 'residual value'],
   cost: [
     'التكلفة',

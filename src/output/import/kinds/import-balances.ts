@@ -10,7 +10,7 @@ import { M } from '../../../shell/cells.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
 import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
-import { BALANCE_COLUMNS, balanceOf, CODE_TITLES, NAME_TITLES } from '../accounts/account-rows.ts';
+import { BALANCE_COLUMNS, balanceOf, CODE_TITLES, NAME_TITLES, TYPE_TITLES } from '../accounts/account-rows.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { assetHeaders } from '../accounts/recognised-accounts.ts';
 import type { FileRow } from '../file/import-rows.ts';
@@ -163,7 +163,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     },
     { key: 'ar', ar: 'اسم الحساب', en: 'Account name', titles: NAME_TITLES },
     // Tells where an account that the chart lacks belongs, when the file has no codes.
-    { key: 'type', ar: 'النوع', en: 'Type', aside: true, extra: true },
+    { key: 'type', ar: 'النوع', en: 'Type', titles: TYPE_TITLES, aside: true, extra: true },
     ...BALANCE_COLUMNS,
   ],
   elsewhere: [

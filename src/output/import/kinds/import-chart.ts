@@ -5,7 +5,7 @@ import { TYPES } from '../../../ledger/chart.ts';
 import { accLabel } from '../../../ledger/lookups.ts';
 import type { Account, AccountType } from '../../../ledger/records.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
-import { BALANCE_COLUMNS, CODE_TITLES, NAME_TITLES, typeIn } from '../accounts/account-rows.ts';
+import { BALANCE_COLUMNS, CODE_TITLES, NAME_TITLES, TYPE_TITLES, typeIn } from '../accounts/account-rows.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { type FileRow, once } from '../file/import-rows.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
@@ -159,6 +159,7 @@ export const chartImport = importTemplate<NewAccount>({
       key: 'type',
       ar: 'النوع',
       en: 'Type',
+      titles: TYPE_TITLES,
       words: [
         ['أصول', 'asset'],
         ['خصوم', 'liability'],
