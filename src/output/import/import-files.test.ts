@@ -409,6 +409,41 @@ test('accounts without codes get proposals of their own type, and those that not
   expect(financialPosition(TODAY)).toMatchObject({ totalAssets: 168_350.5, totalLiabilities: 18_250, profit: 50_100 });
 });
 
+const TRIAL_WITH_ASSETS = `A/C No,A/C Description,Group,Debit,Credit
+10,Trade Debtors,Current Assets,110,
+11,Electricity Deposit,Current Assets,40,
+15,Motor Vehicles,Fixed Assets,900,
+16,Pallet Racking,Fixed Assets,400,
+17,Furniture & Fittings,Fixed Assets,50,
+19,Acc. Depn. Vehicles,Fixed Assets,,300
+20,Input VAT,Current Liabilities,5,
+30,Share Capital,Capital,,1205`;
+
+const REGISTER = `Tag,Asset Description,Purchase date,Cost,Rate,Accum. Depn.
+1,Hilux,01/02/2024,500,20%,200
+2,Isuzu,01/03/2024,400,20%,100
+3,Bay A,01/03/2026,400,10%,
+4,Desk,01/03/2026,50,15%,`;
+
+test.each([
+  ['after', ['assets', 'ob']],
+  ['before', ['ob', 'assets']],
+])('assets without categories end on the accounts of the trial balance that comes %s them', (_, kinds) => {
+  const trial = (kind: string) => pendingImport(kind, '', [sheet('', TRIAL_WITH_ASSETS)], 0, TODAY);
+  completed(impRun({ ...trial('coa'), confirmed: true }));
+  const racking = S.accounts.find(({ en }) => en === 'Pallet Racking')?.code ?? '';
+  const register = pendingImport('assets', '', [sheet('', REGISTER)], 0, TODAY);
+  // Three answers are enough for four assets.
+  const choices = { 2: 'VEH', 4: racking, 5: 'FUR' };
+  for (const kind of kinds) completed(impRun(kind === 'ob' ? trial(kind) : { ...register, choices }));
+
+  expect(outcomes(trial('ob')).filter((outcome) => !outcome.startsWith('-'))).toEqual([]);
+  expect([...['1202', racking, '1203', '129'].map((code) => bal(code)), bal(role('vat_in')), bal(role('opening'))]).toEqual([
+    900, 400, 50, -300, 5, 0,
+  ]);
+  expect(checkBooks(S)).toEqual([]);
+});
+
 test('a workbook with a sheet for each warehouse brings the opening stock of each', () => {
   S.warehouses = S.warehouses.slice(0, 1);
   const rows = ['Code,Name,Qty,Cost', 'A,Cord,10,2', 'B,Line,5,4'];

@@ -92,11 +92,15 @@ export function accountCalled(name: string, type: AccountType): Readonly<Account
   );
 }
 
+/** The accounts that hold fixed assets and can be posted to: those that a chart has brought, and those of some categories. */
+export function assetAccounts(): Readonly<Account>[] {
+  const header = acc(S.assetCats[0]?.assetAcc)?.parent;
+  return S.accounts.filter(({ parent, postable, active }) => parent === header && postable && active);
+}
+
 /** The account of fixed assets for a category: "Vehicles" may be "Vehicles and transport" in the chart. */
 export function assetAccountCalled(category: string): Readonly<Account> | undefined {
-  const [name, header] = [plainName(category), acc(S.assetCats[0]?.assetAcc)?.parent];
-  const [similar, another] = S.accounts.filter(
-    (account) => account.parent === header && account.postable && account.active && isSimilar(namesOf(account), name),
-  );
+  const name = plainName(category);
+  const [similar, another] = assetAccounts().filter((account) => isSimilar(namesOf(account), name));
   return accountCalled(category, 'asset') ?? (another ? undefined : similar);
 }

@@ -39,16 +39,24 @@ export function accountProposals(
 ): (row: FileRow) => string {
   const { lineage, groupOf } = tree;
   const groups = assetHeaders();
-  const names = new Map(offeredAccounts().map((account) => [account, namesOf(account)]));
+  // The account of a category of fixed assets is also known by the name of the category.
+  const categories = new Map(S.assetCats.map((category) => [category.assetAcc, namesOf(category)]));
+  const names = new Map(
+    offeredAccounts().map((account) => [account, [...namesOf(account), ...(categories.get(account.code) ?? [])]]),
+  );
   const parties = S.accounts.filter(({ role }) => role === 'ar' || role === 'ap');
   const nameOf = perRow((row) => plainName(written(row).name));
 
   /** Where the recognised accounts of a group stand here, and their types by the first character of their codes. */
   const places = new Map<string, string>();
   const types = new Map<string, Set<AccountType>>();
+  /** The types that names tell, in the same way. */
+  const called = new Map<string, AccountType[]>();
   for (const [row, account] of known) {
-    if (!account) continue;
     const first = written(row).code.slice(0, 1);
+    const type = typeCalled(nameOf(row));
+    if (type && first) called.set(first, [...(called.get(first) ?? []), type]);
+    if (!account) continue;
     types.set(first, (types.get(first) ?? new Set()).add(account.type));
     const { parent } = account;
     if (parent && groupOf(row) && !groups.has(parent) && !places.has(groupOf(row))) places.set(groupOf(row), parent);
@@ -68,11 +76,17 @@ export function accountProposals(
     return typeNamed(row, tree) ?? (other ? undefined : usual);
   };
 
+  /** Whether few of the accounts whose codes begin alike are of this type: an electricity deposit is no expense. */
+  function isOdd(row: FileRow, type: AccountType): boolean {
+    const names = called.get(written(row).code.slice(0, 1)) ?? [];
+    return 4 * names.filter((name) => name === type).length < names.length;
+  }
+
   /** The type in the file, or else that which the name of the account tells; none when its code and name disagree. */
   const likelyType = perRow((row): AccountType | undefined => {
-    const [type, called] = [typeInFile(row), typeCalled(nameOf(row))];
-    if (!type) return called && isOnSide(row, called) ? called : undefined;
-    return !called || called === type || typeNamed(row, tree) ? type : undefined;
+    const [type, named] = [typeInFile(row), typeCalled(nameOf(row))];
+    if (!type) return named && isOnSide(row, named) && !isOdd(row, named) ? named : undefined;
+    return !named || named === type || typeNamed(row, tree) ? type : undefined;
   });
 
   /** The header below which an account that the chart lacks would be opened. */

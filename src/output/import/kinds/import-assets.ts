@@ -7,12 +7,15 @@ import { addAsset, defaultDepStart } from '../../../ledger/assets/assets.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
 import { ymAdd, ymOf } from '../../../ledger/dates.ts';
-import { assetCat, role } from '../../../ledger/lookups.ts';
+import { acc, accLabel, assetCat, role } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
 import { faCatAccounts } from '../../../ledger/posting/asset-accounts.ts';
 import type { AssetCategory } from '../../../ledger/records.ts';
 import { M } from '../../../shell/cells.ts';
-import { accountCalled, assetAccountCalled } from '../accounts/file-accounts.ts';
+import { CHOICES } from '../../../shell/choices.ts';
+import type { Option } from '../../../shell/fields.ts';
+import { OPT } from '../../../shell/options.ts';
+import { accountCalled, assetAccountCalled, assetAccounts } from '../accounts/file-accounts.ts';
 import { byCodeOrName, type FileRow } from '../file/import-rows.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 
@@ -51,6 +54,15 @@ function openCategory(name: string, life: number): AssetCategory {
   audit('create', 'assetCat', name);
   return category;
 }
+
+/** What an asset can be when the file names no category: one of the company, or an account that a chart has brought. */
+CHOICES['fileAssetCats'] = {
+  all() {
+    const used = new Set(S.assetCats.map(({ assetAcc }) => assetAcc));
+    return [...OPT.cats(), ...assetAccounts().flatMap(({ code }): Option[] => (used.has(code) ? [] : [[code, accLabel(code)]]))];
+  },
+  label: (value) => (assetCat(value) ? CHOICES['assetCats']?.label(value) : accLabel(value)),
+};
 
 /** The useful life in months, from a column of months, years or yearly rates. Without a unit, small figures are years. */
 function lifeReader(rows: readonly FileRow[], titles: string): (row: FileRow) => number | null {
@@ -111,6 +123,8 @@ export const assetsImport = importTemplate<OwnedAsset>({
   chosen: ['الفئة', 'Category'],
   check(rows, { date: until, about, choices }) {
     const lifeOf = lifeReader(rows, about[2] ?? '');
+    // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
+    const answers = new Map<number | null, string>();
     const known = new Map(S.assets.map((asset) => [joined(asset.ar, asset.date, String(asset.cost)), asset]));
     return (row) => {
       const [ar, date, cost] = [row.text('ar'), row.date('bought'), r2(row.amount('cost') ?? 0)];
@@ -118,9 +132,13 @@ export const assetsImport = importTemplate<OwnedAsset>({
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
       if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');
       const accum = Math.abs(r2(row.amount('accum') ?? 0));
-      const name = row.text('cat');
-      const category = assetCat(choices[row.i]) ?? (name ? categoryCalled(name) : undefined);
       const life = lifeOf(row);
+      const written = row.text('cat');
+      const own = choices[row.i];
+      if (own) answers.set(life, own);
+      const choice = written ? '' : (answers.get(life) ?? '');
+      const name = written || (acc(choice)?.ar ?? '');
+      const category = assetCat(choice) ?? (name ? categoryCalled(name) : undefined);
       const registered = known.get(joined(ar, date, String(cost)));
       const skip = registered
         ? L('موجود: ', 'Exists: ') + registered.code
@@ -140,9 +158,11 @@ export const assetsImport = importTemplate<OwnedAsset>({
         depStart: accum ? ymAdd(ymOf(until), 1) : defaultDepStart(date),
         location: row.text('location'),
         serial: row.text('serial'),
-        ...(!name && !registered && { choice: { list: 'assetCats', value: category?.id ?? '', isOpen: !category } }),
+        ...(!written && !registered && { choice: { list: 'fileAssetCats', value: choice, isOpen: !choice } }),
         ...(skip && { skip }),
-        ...(!category && name && { warn: L(`فئة جديدة: ${name}`, `New category: ${name}`) }),
+        ...(choice && !own
+          ? { warn: L('كما اخترت أعلاه', 'As chosen above') }
+          : !category && name && { warn: L(`فئة جديدة: ${name}`, `New category: ${name}`) }),
       };
     };
   },
