@@ -126,8 +126,10 @@ function hear(server: Server, news: News): void {
     // Now it is clear who it was: the others only happened to be at work there.
     if (!known.has(news.slow)) suspected.clear();
     known.set(news.slow, LONG);
-  } else if ('job' in news) servers.find((other) => isAnswering(other) && !other.isAtWork)?.process.send(news);
-  else {
+  } else if ('job' in news) {
+    // Also one that is still starting: it may have looked for due jobs already.
+    servers.find(({ isAtWork, busy }) => !isAtWork && busy <= TAKE_OVER)?.process.send(news);
+  } else {
     // Not more than was counted: the machine may have slept in the middle of a transaction.
     server.busy = Math.min(server.busy, news.heldFor / LOOK_MS);
     server.load = news.load;
