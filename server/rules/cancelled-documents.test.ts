@@ -5,7 +5,7 @@ import { cancelLastDep, runDepreciation } from '../../src/ledger/assets/deprecia
 import { addDays, todayISO } from '../../src/ledger/dates.ts';
 import { approveBill, saveBill, voidBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
-import { cancelVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
+import { cancelVoucher, editVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { openBooks } from '../../src/ledger/lookups.ts';
 import { normLines } from '../../src/ledger/posting/posting.ts';
 import { stockLines } from '../../src/ledger/posting/stock-entry.ts';
@@ -114,11 +114,18 @@ const cancelLater = (): void => {
   cancelVoucher(pay(sell()).id, '2099-01-01');
 };
 
+const correct = (): void => {
+  editVoucher(pay(sell()).id, { kind: 'rcpt', date, method: '1102', ct: 'cust', amount: 90 });
+};
+
+const NO_RIGHT = 'You do not have permission';
+
 test.each<[role: string, what: string, work: () => void, refusal: string]>([
   ['cfo', 'a month’s depreciation of 60,000 for a machine that lasts for five years', depreciateAll, 'Run the depreciation'],
   ['cfo', 'a receipt that has paid an invoice 50 times', overpay, 'exceed its total by 4,950.00'],
   ['cfo', 'a receipt that counts until 2099', cancelLater, 'cannot be cancelled on a later day than today'],
-  ['sales', 'a receipt, without the right to cancel it', () => cancelVoucher(pay(sell()).id), 'You do not have permission'],
+  ['accountant', 'a receipt, without the right to cancel it', () => cancelVoucher(pay(sell()).id), NO_RIGHT],
+  ['accountant', 'the first amount of a receipt, without the right to correct it', correct, NO_RIGHT],
 ])('%s posts and cancels %s', async (role, _, work, refusal) => {
   const page = await open(role);
   page.work(work);

@@ -29,5 +29,10 @@ export const checkProgress: Check = ({ list, before, after }, { rights: { can } 
   if (after && progress.some(hasChanged) && !can('gl.post')) throw notYours();
 };
 
-export const checkDocument: Check = (change, context) =>
-  checkLasting(change, context.booksBefore, mayCorrect(change.before, context.rights) || !!approvalOf(change, context));
+export const checkDocument: Check = (change, context) => {
+  const { list, before, after } = change;
+  const { booksBefore, rights } = context;
+  // Only a receipt or payment that was corrected has a history. It can arrive with one.
+  if (list === 'vouchers' && !before && after?.['history'] && !mayCorrect(after, rights)) throw notYours();
+  checkLasting(change, booksBefore, mayCorrect(before, rights) || !!approvalOf(change, context));
+};
