@@ -409,6 +409,32 @@ test('accounts without codes get proposals of their own type, and those that not
   expect(financialPosition(TODAY)).toMatchObject({ totalAssets: 168_350.5, totalLiabilities: 18_250, profit: 50_100 });
 });
 
+test('headers tell what their accounts are, and not everybody below the receivables is a customer', () => {
+  const file = `رقم الحساب,اسم الحساب,مدين,دائن
+112,الذمم المدينة,700,
+112001,ذمم العملاء,500,
+112002,ذمم موظفين,200,
+122,الاستهلاك المتراكم,,100
+122001,استهلاك متراكم - سيارات,,100
+511,كلفة المبيعات,400,
+511001,كلفة البضاعة المباعة,300,
+511002,أجور شحن,100,
+611,مصاريف غير مباشرة,50,
+611001,Staff Salaries,50,`;
+  const rows = completed(impCheck(pendingImport('ob', '', [sheet('', file)])));
+  const accounts = rows.flatMap(({ row, x }) =>
+    x?.choice?.hint ? [] : [[row.text('ar'), x?.choice?.value || x?.choice?.proposal]],
+  );
+  expect(Object.fromEntries(accounts)).toEqual({
+    'ذمم العملاء': role('ar'),
+    'ذمم موظفين': role('emp_adv'),
+    'استهلاك متراكم - سيارات': '129',
+    'كلفة البضاعة المباعة': role('cogs'),
+    'أجور شحن': '+51',
+    'Staff Salaries': '+52',
+  });
+});
+
 const TRIAL_WITH_ASSETS = `A/C No,A/C Description,Group,Debit,Credit
 10,Trade Debtors,Current Assets,110,
 11,Electricity Deposit,Current Assets,40,

@@ -6,7 +6,7 @@ import { bNorm } from '../file/written-values.rules.ts';
 
 /** The words for each type in the charts of other programs. The first that fits counts: cost of sales is an expense. */
 const TYPE_WORDS: readonly (readonly [AccountType, RegExp])[] = [
-  ['expense', /مصروف|مصاريف|تكلف|تكاليف|expense|cost/],
+  ['expense', /مصروف|مصاريف|كلف|تكاليف|expense|cost/],
   ['revenue', /ايراد|مبيعات|revenue|income|sales/],
   ['equity', /حقوق|راس ?ال?مال|equity|capital/],
   ['liability', /خصوم|التزام|مطلوبات|دائنون|دائنين|قروض|liabilit|payable|creditor|\bloans/],
@@ -70,8 +70,11 @@ export const REDUCING = /مردودات|مرتجع|خصم|مسحوبات|خسا�
 export const typeCalled = (plain: string): AccountType | undefined =>
   NAMED.find(([, ...names]) => names.some((name) => name.test(plain)))?.[0];
 
-/** The words of a name, in one grammatical case: "ذمم الموردين" and "الموردون". */
-export const plainName = (name: string): string => wordsOf(name).replace(/ين(?= |$)/g, 'ون');
+/** The words of a name, in one grammatical case and spelling: "ذمم الموردين" and "الموردون", "كلفة" and "تكلفة". */
+export const plainName = (name: string): string =>
+  wordsOf(name)
+    .replace(/ين(?= |$)/g, 'ون')
+    .replace(/(^| )كلفه/g, '$1تكلفه');
 
 /** The words of a name in one order: "Input VAT" is "VAT input". */
 export const inOrder = (plain: string): string => plain.split(' ').sort().join(' ');
@@ -80,7 +83,7 @@ export const inOrder = (plain: string): string => plain.split(' ').sort().join('
 export const namesOf = ({ ar, en }: Readonly<Pick<Account, 'ar' | 'en'>>): string[] =>
   [ar, en].flatMap((name) => [name, ...name.split(/[()]/)].map(plainName)).filter(Boolean);
 
-export const ACCUMULATED = /(?:مجمع|مخصص).*هلاك|\bacc[a-z]* (?:dep|amort)|provision for dep/;
+export const ACCUMULATED = /(?:مجمع|مخصص).*هلاك|هلاك.* متراكم|\bacc[a-z]* (?:dep|amort)|provision for dep/;
 
 /** A name whose words can be looked for in another one, in the singular or plural. */
 const asWords = (name: string): string => ` ${name.replace(/([a-z]{3})s(?= |$)/g, '$1')} `;
@@ -109,6 +112,10 @@ export const MONEY: readonly (readonly [role: string, name: RegExp])[] = [
 const [CUSTOMER, SUPPLIER] = [/عملاء|عميل|زبائن|customer|client/, /مورد|supplier|vendor/];
 /** What customers have paid, or suppliers have got, before there was an invoice. */
 export const IN_ADVANCE = /مقدم|عربون|عرابين|تحت حساب|advance|deposit|prepa/;
+
+/** What is neither a customer nor a supplier, even below their header. */
+export const NO_PARTY =
+  /شيكات|اوراق (?:قبض|دفع)|موظف|عامل[يو]ن|\bcheques?\b|\bnotes (?:receivable|payable)|\bstaff\b|\bemployees?\b/;
 
 const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?(?:مبيعات|مشتريات|مدخلات|مخرجات)|\bvat\b|(?:sales|input|output) tax/;
 const [INPUT, OUTPUT] = [/مشتريات|مدخلات|input|purchase|recoverable/, /مبيعات|مخرجات|output|sales/];
@@ -139,8 +146,8 @@ export const CALLED: readonly (readonly [role: string, type: AccountType, names:
   ['vat_in', 'liability', [VAT, INPUT]],
   ['vat_out', 'liability', [VAT, OUTPUT]],
   ['vat_out', 'asset', [VAT, OUTPUT]],
-  ['emp_adv', 'asset', [/سلف|advance|loan/, /موظف|عاملين|عاملون|staff|employee/]],
-  ['retained', 'equity', [/ارباح (?:مرحله|محتجزه|مبقاه)|خسائر مرحله|retained|accumulated (?:profit|loss)/]],
+  ['emp_adv', 'asset', [/سلف|ذمم|advance|loan|receivable/, /موظف|عاملين|عاملون|staff|employee/]],
+  ['retained', 'equity', [/ارباح (?:مرحله|محتجزه|مبقاه|مدوره)|خسائر مرحله|retained|accumulated (?:profit|loss)/]],
   ['eosb', 'liability', [/نهايه خدمه|ترك خدمه|end of service|gratuity/]],
   ['cogs', 'expense', [/تكلفه (?:مبيعات|بضاعه|بضائع)|cost of (?:sales|goods)/]],
   ['gosi_pay', 'liability', [/تامينات اجتماعيه|social (?:insurance|security)/]],
@@ -155,5 +162,8 @@ export const BESIDE: Record<AccountType, readonly [role: string, words?: RegExp,
   liability: ['ap', LONG_TERM, 'eosb'],
   equity: ['capital'],
   revenue: ['sales_rev', /ايراد[^ ]* (?:اخري|متنوعه)|(?:other|sundry|misc[a-z]*) (?:income|revenue)/, 'other_income'],
-  expense: ['misc_exp', /تكلفه|cost of/, 'cogs'],
+  expense: ['misc_exp', /تكلفه|(?:مصاريف|مصروفات|تكاليف) مباشر|cost of|\bdirect\b/, 'cogs'],
 };
+
+/** Headers of expenses that are no part of the costs of sales. */
+export const INDIRECT = /غير مباشر|عمومي|اداري|indirect|general|admin|overhead/;

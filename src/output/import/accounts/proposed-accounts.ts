@@ -10,9 +10,11 @@ import {
   BESIDE,
   CALLED,
   CASH,
+  INDIRECT,
   isLongTerm,
   isSimilar,
   MONEY,
+  NO_PARTY,
   namesOf,
   plainName,
   REDUCING,
@@ -89,22 +91,30 @@ export function accountProposals(
     return !named || named === type || typeNamed(row, tree) ? type : undefined;
   });
 
+  /** What the file says of a row: its name and type, and those of the rows above it. */
+  const wordsAbout = perRow((row): string =>
+    [row, ...lineage(row)].map((at) => plainName(`${written(at).name} ${at.text('type')}`)).join(' '),
+  );
+
   /** The header below which an account that the chart lacks would be opened. */
   function headerFor(row: FileRow, type: AccountType): string {
     const place = places.get(groupOf(row));
     if (place && acc(place)?.type === type) return place;
-    const words = [row, ...lineage(row)].map((at) => plainName(`${written(at).name} ${at.text('type')}`)).join(' ');
+    const words = wordsAbout(row);
     if (type === 'asset' && isLongTerm(words)) return acc(S.assetCats[0]?.assetAcc)?.parent ?? '';
     const [role, special, specialRole] = BESIDE[type];
     const beside = special?.test(words) ? specialRole : role;
     return S.accounts.find((account) => account.role === beside)?.parent ?? '';
   }
 
+  const directCosts = S.accounts.find(({ role }) => role === 'cogs')?.parent;
   const similarTo = perRow((row): Readonly<Account> | undefined => {
     const [plain, type] = [nameOf(row), likelyType(row)];
     if (!type || plain.length <= 3) return undefined;
+    // The salaries of the office are none of a project.
+    const isIndirect = INDIRECT.test(wordsAbout(row));
     const [similar, another] = [...names].flatMap(([account, own]) =>
-      account.type === type && isSimilar(own, plain) ? account : [],
+      account.type === type && isSimilar(own, plain) && !(isIndirect && account.parent === directCosts) ? account : [],
     );
     return another ? undefined : similar;
   });
@@ -128,8 +138,9 @@ export function accountProposals(
     const [plain, inFile] = [nameOf(row), typeInFile(row)];
     // Some programs have an account for each customer, below one that is called so.
     const above = lineage(row).map(nameOf);
-    const party = parties.find((account) =>
-      above.some((header) => !/ و/.test(header) && isSimilar(names.get(account) ?? [], header)),
+    const party = parties.find(
+      (account) =>
+        !NO_PARTY.test(plain) && above.some((header) => !/ و/.test(header) && isSimilar(names.get(account) ?? [], header)),
     );
     if (party) return party.code;
     const accumulated = ACCUMULATED.test(plain) && accumulatedHeader();

@@ -94,7 +94,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
   cols: [
     { key: 'ar', ar: 'اسم الأصل', en: 'Asset name', required: true, titles: ['الوصف', 'description', 'البيان'] },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
-    { key: 'cat', ar: 'الفئة', en: 'Category' },
+    { key: 'cat', ar: 'الفئة', en: 'Category', titles: ['صنف #', 'الصنف', 'نوع #', 'النوع', '# type', 'type'] },
     { key: 'bought', ar: 'تاريخ الشراء', en: 'Acquisition date', required: true, day: 'past' },
     {
       key: 'cost',
