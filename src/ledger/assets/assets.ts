@@ -100,10 +100,10 @@ function checkStart(month: string | undefined): void {
 }
 
 /**
- * Whether a trial balance has brought the cost of more assets of the category than are registered. An asset that
- * is taken over then has its cost and depreciation there, and posts nothing.
+ * What a trial balance has brought of the cost of a category's assets that are not registered yet. While there is any, an
+ * asset that is taken over has its cost and depreciation there, and posts nothing.
  */
-function isInTrialBalance(cat: AssetCategory): boolean {
+export function costInTrialBalance(cat: Pick<AssetCategory, 'id' | 'assetAcc'>): number {
   const below = children(cat.assetAcc).filter(({ fa }) => !fa);
   const accounts = new Set([cat.assetAcc, ...below.map(({ code }) => code)]);
   const opening = S.entries.filter(
@@ -111,7 +111,7 @@ function isInTrialBalance(cat: AssetCategory): boolean {
   );
   const brought = sum(opening, ({ lines }) => sum(lines, ({ acc, dr, cr }) => (accounts.has(acc) ? dr - cr : 0)));
   const taken = S.assets.filter((a) => a.cat === cat.id && a.funding === 'opening' && !a.je);
-  return r2(brought - sum(taken, ({ cost }) => cost)) > 0;
+  return r2(brought - sum(taken, ({ cost }) => cost));
 }
 
 /** Registers an asset without a supplier bill, and posts its cost according to its funding. */
@@ -136,7 +136,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       'أدخل في «بداية الإهلاك» أول شهر لا يشمله مجمع الإهلاك الافتتاحي',
       'In "Depreciation starts", enter the first month that the opening depreciation does not include',
     );
-  const isBooked = o.funding === 'none' || (o.funding === 'opening' && isInTrialBalance(category));
+  const isBooked = o.funding === 'none' || (o.funding === 'opening' && costInTrialBalance(category) > 0);
 
   return atomic(() => {
     const a = createAssetRecord({

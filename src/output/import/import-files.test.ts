@@ -451,23 +451,37 @@ const REGISTER = `Tag,Asset Description,Purchase date,Cost,Rate,Accum. Depn.
 3,Bay A,01/03/2026,400,10%,
 4,Desk,01/03/2026,50,15%,`;
 
+const trialWithAssets = (kind: string) => pendingImport(kind, '', [sheet('', TRIAL_WITH_ASSETS)], 0, TODAY);
+const register = (choices: PendingImport['choices']) => ({
+  ...pendingImport('assets', '', [sheet('', REGISTER)], 0, TODAY),
+  choices,
+});
+
 test.each([
   ['after', ['assets', 'ob']],
   ['before', ['ob', 'assets']],
 ])('assets without categories end on the accounts of the trial balance that comes %s them', (_, kinds) => {
-  const trial = (kind: string) => pendingImport(kind, '', [sheet('', TRIAL_WITH_ASSETS)], 0, TODAY);
-  completed(impRun({ ...trial('coa'), confirmed: true }));
+  completed(impRun({ ...trialWithAssets('coa'), confirmed: true }));
   const racking = S.accounts.find(({ en }) => en === 'Pallet Racking')?.code ?? '';
-  const register = pendingImport('assets', '', [sheet('', REGISTER)], 0, TODAY);
   // Three answers are enough for four assets.
-  const choices = { 2: 'VEH', 4: racking, 5: 'FUR' };
-  for (const kind of kinds) completed(impRun(kind === 'ob' ? trial(kind) : { ...register, choices }));
+  const assets = register({ 2: 'VEH', 4: racking, 5: 'FUR' });
+  for (const kind of kinds) completed(impRun(kind === 'ob' ? trialWithAssets(kind) : assets));
 
-  expect(outcomes(trial('ob')).filter((outcome) => !outcome.startsWith('-'))).toEqual([]);
+  expect(outcomes(trialWithAssets('ob')).filter((outcome) => !outcome.startsWith('-'))).toEqual([]);
   expect([...['1202', racking, '1203', '129'].map((code) => bal(code)), bal(role('vat_in')), bal(role('opening'))]).toEqual([
     900, 400, 50, -300, 5, 0,
   ]);
   expect(checkBooks(S)).toEqual([]);
+});
+
+test('an asset of which the trial balance has nothing in the chosen category is pointed out', () => {
+  for (const kind of ['coa', 'ob']) completed(impRun({ ...trialWithAssets(kind), confirmed: true }));
+  expect(outcomes(register({ 2: 'VEH', 4: 'EQP', 5: 'FUR' }), 'warn')).toEqual([
+    '',
+    'As chosen above',
+    'Costs more than the trial balance has left for its category',
+    '',
+  ]);
 });
 
 test('a workbook with a sheet for each warehouse brings the opening stock of each', () => {

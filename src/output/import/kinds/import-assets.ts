@@ -3,7 +3,7 @@ import { html } from '../../../kernel/html.ts';
 import { uid } from '../../../kernel/random.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L } from '../../../kernel/texts.ts';
-import { addAsset, defaultDepStart } from '../../../ledger/assets/assets.ts';
+import { addAsset, costInTrialBalance, defaultDepStart } from '../../../ledger/assets/assets.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
 import { ymAdd, ymOf } from '../../../ledger/dates.ts';
@@ -15,6 +15,7 @@ import { M } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { OPT } from '../../../shell/options.ts';
+import { isTrialBalance } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { accountCalled, assetAccountCalled, assetAccounts } from '../accounts/file-accounts.ts';
 import { byCodeOrName, type FileRow } from '../file/import-rows.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
@@ -78,6 +79,18 @@ function lifeReader(rows: readonly FileRow[], titles: string): (row: FileRow) =>
   };
 }
 
+/** Tells which assets cost more than a trial balance that came before has left for their category, the earlier ones taken off. */
+function beyondTrialBalance(): (category: AssetCategory | undefined, name: string, cost: number) => boolean {
+  if (!S.entries.some(isTrialBalance)) return () => false;
+  const left = new Map<string, number>();
+  return (category, name, cost) => {
+    const { id, assetAcc } = category ?? { id: '', assetAcc: assetAccountCalled(name)?.code ?? '' };
+    const rest = left.get(assetAcc) ?? costInTrialBalance({ id, assetAcc });
+    left.set(assetAcc, r2(rest - cost));
+    return cost > rest;
+  };
+}
+
 export const assetsImport = importTemplate<OwnedAsset>({
   ar: 'الأصول الثابتة',
   en: 'Fixed assets',
@@ -125,6 +138,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
     const lifeOf = lifeReader(rows, about[2] ?? '');
     // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
     const answers = new Map<number | null, string>();
+    const isBeyond = beyondTrialBalance();
     const known = new Map(S.assets.map((asset) => [joined(asset.ar, asset.date, String(asset.cost)), asset]));
     return (row) => {
       const [ar, date, cost] = [row.text('ar'), row.date('bought'), r2(row.amount('cost') ?? 0)];
@@ -145,6 +159,13 @@ export const assetsImport = importTemplate<OwnedAsset>({
         : life === 0 && !accum
           ? L('لا يُهلك: رصيده من ميزان المراجعة', 'Not depreciated: its balance comes with the trial balance')
           : !category && !name && L('ما فئته؟', 'Which category is it?');
+      const warn = [
+        choice && !own && L('كما اخترت أعلاه', 'As chosen above'),
+        !category && name && L(`فئة جديدة: ${name}`, `New category: ${name}`),
+        !skip &&
+          isBeyond(category, name, cost) &&
+          L('تكلفته أكثر مما بقي لفئته في ميزان المراجعة', 'Costs more than the trial balance has left for its category'),
+      ].filter(Boolean);
       return {
         ar,
         en: row.text('en'),
@@ -160,9 +181,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
         serial: row.text('serial'),
         ...(!written && !registered && { choice: { list: 'fileAssetCats', value: choice, isOpen: !choice } }),
         ...(skip && { skip }),
-        ...(choice && !own
-          ? { warn: L('كما اخترت أعلاه', 'As chosen above') }
-          : !category && name && { warn: L(`فئة جديدة: ${name}`, `New category: ${name}`) }),
+        ...(warn.length > 0 && { warn: warn.join(' · ') }),
       };
     };
   },
