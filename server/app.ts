@@ -142,7 +142,7 @@ export async function createApp({
       console.error('Error log', second);
     }
   }
-  /** Keeps somebody aside for longer whose request has kept a process that worked for nobody else. */
+  /** Logs a request that has taken long again after its lane was put aside, and keeps the lane aside for ten minutes. */
   async function keepAside(c: Context, lane: string): Promise<void> {
     tell({ slow: lane });
     const subscriber = await db.get<{ record: string }>`SELECT record FROM tenant WHERE id = ${lane}`.catch(() => undefined);

@@ -3,23 +3,22 @@ import { writeSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 
 /**
- * What a server process and `main.ts` tell each other. `main.ts` knows whose requests each process works on. If one of them
- * keeps its process from answering, `main.ts` puts them aside: for a while, other processes answer their requests, one at a
- * time, where they hold up nobody else (`long-requests.ts`).
+ * The messages between a server process and `main.ts`, and the notes from which `main.ts` learns which lanes a process is working
+ * for. When a process stops answering, `main.ts` puts these lanes aside: for a while, their requests are passed on to other
+ * processes, one at a time, and no longer block those of others (`long-requests.ts`).
  *
- * A lane is whose requests they are: the id of a subscriber, that of an account of the operator's people, or the address of
- * somebody who isn't signed in.
+ * A lane is the id of a subscriber or of one of the operator's accounts, or the IP address of a client that isn't signed in.
  */
 
 export type News =
-  /** Sent all the time: that the process answers. */
+  /** Sent ten times a second, as a sign that the process answers. */
   | {
-      /** For how many milliseconds others have had to wait to write to the database. */
+      /** For how many milliseconds the running transaction has blocked other writers (SQLite). */
       heldFor: number;
       /** The part of its time in which it works, from 0 to 1. */
       load: number;
     }
-  /** Somebody who is put aside has taken long there, too. */
+  /** A lane whose request has taken long again after it was put aside. */
   | { slow: string }
   /** A scheduled job that may be due. */
   | { job: string };
@@ -27,8 +26,9 @@ export type News =
 export interface Orders {
   /** Whether the process accepts connections. */
   isAtWork: boolean;
-  /** Lanes that may be keeping another process: their next requests wait until that is clear. */
+  /** Lanes of a process that has just stopped answering. Their new requests wait until it answers or they are put aside. */
   suspects: readonly string[];
+  /** Lanes whose requests are passed on to other processes. */
   aside: readonly string[];
 }
 
@@ -43,7 +43,7 @@ onOrders((latest) => {
   orders = latest;
 });
 
-/** Calls `look` with scheduled jobs that may be due, as the process at work tells. */
+/** Calls `look` with the name of each scheduled job that another process has found due. */
 export function onJob(look: (name: string) => void): void {
   worker?.on('message', (message: Orders | { job: string }) => 'job' in message && look(message.job));
 }
@@ -54,19 +54,19 @@ export function tell(news: News): void {
 
 export const isAtWork = (): boolean => orders.isAtWork;
 
-/** How often a request of a suspect looks whether it may go on, in milliseconds. */
+/** How often a waiting request checks whether its lane is still suspected, in milliseconds. */
 const LOOK_MS = 50;
 
-/** What this process works on at the moment. */
+/** The requests that a process is working on. */
 export interface Notes {
   lanes: readonly string[];
-  /** Whose transaction keeps others from writing to the database. */
+  /** The lane whose transaction blocks other writers (SQLite); empty without one. */
   writer: string;
 }
 
 /**
- * The file with the notes, which `main.ts` has opened. It reads them when the process doesn't answer. Messages would reach it as
- * well, but take a tenth of the time of a request.
+ * The file descriptor of the notes. `main.ts` opens the file and reads it when the process has stopped answering. Sending a message
+ * for each request instead would take a tenth of the request's time.
  */
 export const NOTES = 4;
 
@@ -78,20 +78,20 @@ function note(): void {
   if (!worker) return;
   const notes: Notes = { lanes: [...running.keys()], writer };
   try {
-    // The rest of a longer text may follow the line.
+    // Only the first line counts: the end of an earlier, longer text may follow it.
     writeSync(NOTES, `${JSON.stringify(notes)}\n`, 0);
   } catch {
     // The disk is full. Requests go on, but nobody can be put aside.
   }
 }
 
-/** Notes whose transaction keeps others from writing; nobody's after it. */
+/** Notes the lane whose transaction has begun; an empty text when it has ended. */
 export function noteWriter(lane: string): void {
   writer = lane;
   note();
 }
 
-/** Works on a request, and notes whose it is. When the lane is put aside, `apart` is called instead. */
+/** Runs `work` for a request of a lane, and notes the lane meanwhile. Calls `apart` instead if the lane is put aside. */
 export async function workFor<T>(lane: string, work: () => Promise<T>, apart: () => Promise<T>): Promise<T> {
   while (orders.suspects.includes(lane)) await wait(LOOK_MS);
   if (orders.aside.includes(lane)) return apart();

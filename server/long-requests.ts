@@ -14,7 +14,7 @@ import type { AppOptions } from './settings.ts';
 
 /**
  * Requests with large bodies, such as restored backups and large imports, uploads that have ended a server process before, all
- * that need large books, and those of somebody who is put aside (`aside.ts`). Other processes answer them, one at a time
+ * that need large books, and those of lanes that are put aside (`aside.ts`). Other processes answer them, one at a time
  * each, so that reading, checking and storing hold up nobody.
  */
 
@@ -25,13 +25,13 @@ const MEGABYTES = Math.min(2048, getHeapStatistics().heap_size_limit / 2 ** 20);
 /** The longest time that a request may take, unless its endpoint allows more. */
 export const LONGEST_MS = 120_000;
 /**
- * Others can save again after so many milliseconds at the latest. A request of somebody who is put aside may also keep its process
- * from answering for no longer.
+ * A transaction may block other writers for so many milliseconds (SQLite). Requests of lanes that are put aside may also block
+ * their process for no longer. After that, the process is killed.
  */
 const MAY_HOLD_MS = 3000;
 /** How long a process waits for further requests. It then gives its memory back. With large books, it keeps them for longer. */
 const IDLE_MS = { body: 60_000, books: 15 * 60_000, aside: 60_000 };
-/** Somebody who is put aside stays so for long when a request also takes more processor time there, in milliseconds. */
+/** A lane that is put aside stays so for ten minutes when one of its requests takes more processor time than this. */
 const SLOW_MS = 1000;
 /** The header in which a process tells how much processor time a request has taken. */
 export const WORKED = 'x-worked-ms';
@@ -127,7 +127,7 @@ async function ask(
   }
 }
 
-/** `onSlow` is called when a request of somebody who is put aside takes long there, too. */
+/** `onSlow` is called when a request takes long again after its lane was put aside. */
 export function createLongRequests({ proxies, ...options }: AppOptions, onSlow: (c: Context, lane: string) => void) {
   const idle: Record<LongJob['kind'], Helper[]> = { body: [], books: [], aside: [] };
   /** Lanes are subscribers or addresses. `rest` leaves the processes to others when one of them keeps sending large bodies. */
@@ -135,8 +135,8 @@ export function createLongRequests({ proxies, ...options }: AppOptions, onSlow: 
   const hugeTurn = createQueue({ atOnce: 1, rest: 2, waiting: 20 });
   const booksTurn = createQueue({ atOnce: PROCESSES, perLane: 1, waiting: 1000 });
   /**
-   * Whoever goes on sending requests that keep others from writing does so for a sixth of the time. Requests that wait for the AI
-   * model or mail servers don't keep others who are put aside waiting.
+   * With the pause, a lane that goes on sending slow transactions blocks other writers for a sixth of the time at most. A request
+   * that waits for the AI model or a mail server gives up its place, so that other lanes get their turn.
    */
   const asideTurn = createQueue({ atOnce: PROCESSES, perLane: 1, rest: 5, waiting: 1000, longest: MAY_HOLD_MS });
 

@@ -10,8 +10,8 @@ import './base/full-disk.ts';
 
 /**
  * Runs the server in several processes. Those at work accept connections. One more is in reserve: it is ready, and takes over
- * from a process that crashes or doesn't answer. One that doesn't answer for long is ended, and whoever has kept it is put
- * aside.
+ * from a process that crashes or doesn't answer. One that doesn't answer for long is killed, and the subscribers or addresses
+ * whose requests it was working on are put aside (`aside.ts`).
  */
 
 /** In megabytes: of the machine, or of the container that the server runs in. */
@@ -29,15 +29,15 @@ const MOST = Number(process.env['WORKERS']) || (process.env['DATABASE_URL'] ? 2 
 const LOOK_MS = 100;
 /** Another process takes over from one that has been busy for longer. */
 const TAKE_OVER = 2;
-/** Whoever has kept one for so long is put aside. Earlier, it could also be the machine. */
+/** The lanes of one that has been busy for so long are put aside. A shorter pause may come from a slow machine. */
 const PUT_ASIDE = 8;
-/** For how long, as a multiple of the time for which the process was busy. Others may have been at work there as well. */
+/** For how long they stay aside, as a multiple of the time for which the process was busy. Most of them are innocent. */
 const TIMES = 10;
-/** For how long somebody is put aside who then also keeps a process that works for nobody else: ten minutes. */
+/** For how long a lane stays aside when its requests take long there as well: ten minutes. */
 const LONG = 6000;
 /** One that has been busy for so long is ended. Its requests fail, as in a crash. */
 const END = 25;
-/** In bytes. There are at most 50 lanes with 40 characters each, and some whose requests wait for others. */
+/** In bytes. Usually there are at most 50 lanes with 40 characters each; requests that wait for something add some. */
 const LONGEST_NOTES = 100_000;
 /** When a process has ended by itself, the next one starts a second later: it may do so as well. */
 const PAUSE = 10;
@@ -48,11 +48,11 @@ interface Server {
   process: Worker;
   isReady: boolean;
   isAtWork: boolean;
-  /** For how many looks it hasn't answered, or has kept others from writing to the database. */
+  /** For how many looks it hasn't answered, or one of its transactions has blocked other writers. */
   busy: number;
   /** The part of its time in which it works, from 0 to 1. */
   load: number;
-  /** The file in which it notes whose requests it works on. */
+  /** The descriptor of the file with its `Notes`. */
   notes: number;
   /** Its latest orders, as text. */
   told: string;
@@ -67,9 +67,9 @@ let better = { change: 0, looks: 0 };
 let isOpen = false;
 let isStopping = false;
 let pause = 0;
-/** Who may have kept a process, and is put aside for so many more looks. */
+/** Lanes that were at work in a process when it stopped answering, with the looks for which they stay aside. */
 const suspected = new Map<string, number>();
-/** Who has then also kept a process that worked for nobody else. */
+/** The same for lanes whose requests took long again while they were aside. */
 const known = new Map<string, number>();
 
 // Let the servers accept connections themselves. If this process did, those that arrive during a crash would never get an
@@ -82,7 +82,7 @@ const pathOf = (file: string): string => fileURLToPath(new URL(`./${file}.js`, i
 const execArgv = ['--require', pathOf('end-with-main'), '--max-semi-space-size=64', `--max-old-space-size=${heap}`];
 cluster.setupPrimary({ exec: pathOf('serve'), args: [], execArgv });
 
-/** A file without a name, so that nothing of it stays. */
+/** Opens a file for the notes of a process, and deletes its name at once: the system frees it when it is closed. */
 function openNotes(): number {
   const path = join(tmpdir(), `tarqel-${randomUUID()}`);
   try {
@@ -90,7 +90,7 @@ function openNotes(): number {
     rmSync(path);
     return file;
   } catch {
-    // The disk is full: nobody can be put aside.
+    // The disk is full. The server works, but can't put lanes aside.
     return openSync(devNull, 'r+');
   }
 }
@@ -123,7 +123,7 @@ function start(): void {
 
 function hear(server: Server, news: News): void {
   if ('slow' in news) {
-    // Now it is clear who it was: the others only happened to be at work there.
+    // This lane was the cause. The others only happened to be at work in the same process.
     if (!known.has(news.slow)) suspected.clear();
     known.set(news.slow, LONG);
   } else if ('job' in news) {
@@ -154,7 +154,7 @@ function assignWork(): void {
   }
 }
 
-/** Who may be keeping a process: the one whose transaction others wait for, otherwise everybody for whom it works. */
+/** The lanes that may be blocking a process: the one whose transaction blocks other writers, otherwise all that it works for. */
 function suspectsOf({ notes }: Server): readonly string[] {
   const text = Buffer.alloc(LONGEST_NOTES);
   readSync(notes, text, 0, text.length, 0);

@@ -64,7 +64,7 @@ export interface AppOptions extends Partial<Omit<Settings, 'port' | 'host' | 'si
   site?: SiteSettings;
   /** The process only answers long requests for a server: without further processes and without scheduled jobs. */
   isHelper?: true;
-  /** Such a process for people who are put aside, who take turns. It leaves large books to others, as a server does. */
+  /** Such a process for lanes that are put aside (`aside.ts`). Like a server, it passes on what needs large books. */
   isForAside?: boolean;
 }
 
