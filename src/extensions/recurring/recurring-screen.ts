@@ -203,7 +203,7 @@ function duePart(template: Template, entries: readonly JournalEntry[]): Html {
     html`<span class="num">${template.code}</span>`,
     ...entries.map(({ date }) => D(date)),
     first.status === 'posted' ? L('يُرحّل مباشرة', 'Posted at once') : L('مسودة للمراجعة', 'Draft for review'),
-    ...(changed === undefined ? [L('أول قيد من القالب', 'First entry of the template')] : []),
+    ...(changed === undefined ? [L('لا قيد سابق من هذا القالب', 'No earlier entry of this template')] : []),
   ];
   return html`
     <p><b>${template.memo}</b> · ${html.join(about, ' · ')}</p>
