@@ -65,8 +65,8 @@ export interface Notes {
 }
 
 /**
- * The file descriptor of the notes. `main.ts` opens the file and reads it when the process has stopped answering. Sending a message
- * for each request instead would take a tenth of the request's time.
+ * The file descriptor of the notes. `main.ts` opens the file, and reads it when the process has stopped answering. A message for
+ * each request would take a tenth of the request's time.
  */
 export const NOTES = 4;
 
