@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { writerIn } from '../access.ts';
+import { transactionFor } from '../base/transactions.ts';
 import type { Queries } from '../database/database.ts';
 import { ANYBODY, type Endpoint, type Server, SIGNED_IN, text, twoStepDemand } from '../endpoint.ts';
 import { Refusal, refusalOf } from '../refusals.ts';
@@ -159,7 +160,8 @@ export function install(endpoint: Endpoint, server: Server): void {
   endpoint('POST /api/tenant/mfa-policy', { for: ['user'], right: null, body: policy }, async ({ account, body }) => {
     if (!(await isAdmin(account)))
       throw new Refusal(403, 'هذا الإعداد لمدير النظام فقط', 'Only a system administrator can change this');
-    await db.run`UPDATE tenant SET two_step = ${body.on ? 1 : 0} WHERE id = ${account.tenant}`;
+    const tenant = account.tenant as string;
+    await transactionFor(db, tenant, (tx) => tx.run`UPDATE tenant SET two_step = ${body.on ? 1 : 0} WHERE id = ${tenant}`);
     return {};
   });
 }
