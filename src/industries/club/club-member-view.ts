@@ -5,13 +5,13 @@ import { daysText, L, ltr, nm } from '../../kernel/texts.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { creditsOf } from '../../ledger/documents/offsets.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
+import { saleBalance, saleState } from '../../ledger/documents/sales.ts';
 import { paymentsOf } from '../../ledger/documents/settled.ts';
 import { sale, voucher } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { asTyped } from '../../output/forms/form-parts.ts';
-import { D, fact, M, stamp } from '../../shell/cells.ts';
+import { D, fact, M, pill, stamp } from '../../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
 import { fld, inp, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
@@ -49,9 +49,7 @@ const facts = (member: Member, current = cCurrent(member.id)): Html => html`
 function invoiceLink({ sale: id }: Subscription): Html {
   const invoice = sale(id);
   if (!invoice) return D('');
-  return html`
-    <button class="link num" data-a="saleview" data-id="${id}">${invoice.no || L('بانتظار الاعتماد', 'Pending')}</button>
-  `;
+  return html`<button class="link num" data-a="saleview" data-id="${id}">${invoice.no || pill(saleState(invoice))}</button>`;
 }
 
 const subscriptions = (member: Member): Html => html`
@@ -161,11 +159,18 @@ function afterCancelling(invoice: Readonly<Sale> | undefined): string {
   if (invoice.status !== 'issued') {
     const onAccount = creditsOf(invoice.ct).filter(({ from }) => voucher(from)?.memo === invoice.ref);
     const numbers = onAccount.map(({ no }) => no).join(L('، ', ', '));
+    const toDelete = invoice.pending
+      ? L(
+          'أُلغي الاشتراك. فاتورته بانتظار الاعتماد: اسحب طلبها ثم احذف المسودة',
+          'Subscription cancelled. Its invoice awaits approval: withdraw the request, then delete the draft',
+        )
+      : L(
+          'أُلغي الاشتراك. فاتورته لم تصدر بعد: احذف مسودتها',
+          'Subscription cancelled. Its invoice is not issued yet: delete the draft',
+        );
     return (
-      L(
-        'أُلغي الاشتراك. فاتورته لم تصدر بعد: احذف مسودتها',
-        'Subscription cancelled. Its invoice is not issued yet: delete the draft',
-      ) + (numbers && L(`، ولرد المبلغ للعضو ألغِ سند القبض ${ltr(numbers)}`, `. To refund the member, cancel receipt ${numbers}`))
+      toDelete +
+      (numbers && L(`، ولرد المبلغ للعضو ألغِ سند القبض ${ltr(numbers)}`, `. To refund the member, cancel receipt ${numbers}`))
     );
   }
   const receipts = paymentsOf(invoice.id).map(({ no }) => no);
