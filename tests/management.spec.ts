@@ -60,6 +60,8 @@ test('hours and budgets are typed into their tables', async ({ page }) => {
   const monday = page.getByLabel(/^Mon .*Tower/);
   await monday.fill('13');
   await expect(page.locator('tfoot .worse')).toHaveText('13.0');
+  await monday.fill('13.25');
+  await expect(page.locator('tfoot .worse')).toHaveText('13.25');
   await button(page, 'Approve week').click();
   await expect(monday).toHaveAttribute('readonly');
 

@@ -4,7 +4,7 @@ import { L, ltr, nm } from '../../kernel/texts.ts';
 import { addDays, isMonth, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { employee, project } from '../../ledger/lookups.ts';
-import { fmt } from '../../ledger/money.ts';
+import { fmt, r4 } from '../../ledger/money.ts';
 import { chCard, donut } from '../../shell/charts.ts';
 import { lazySel } from '../../shell/choices.ts';
 import { figure, fld, inp, type Option, opt } from '../../shell/fields.ts';
@@ -43,7 +43,11 @@ const tsDays = (): string[] => Array.from({ length: 7 }, (_, day) => addDays(tsW
 /** The month of the summary: in its first ten days still the one before. */
 const tsMonth = (): string => UI.f['tsm'] || ymOf(addDays(todayISO(), -10));
 
-const hours = (entries: readonly TimesheetEntry[]): Html => html`<span class="num">${fmt(totalHours(entries), 1)}</span>`;
+/** One decimal. Quarters of an hour have two: rounded, they would not add up to their total. */
+function hours(entries: readonly TimesheetEntry[]): Html {
+  const total = totalHours(entries);
+  return html`<span class="num">${fmt(total, Number.isInteger(r4(total * 10)) ? 1 : 2)}</span>`;
+}
 
 /* The week */
 
