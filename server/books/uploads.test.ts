@@ -329,7 +329,7 @@ describe('what an upload may not do', () => {
     ['store', 'an own scan', set((d) => d.countScans.pop()), [200]],
     ['sales', 'the bank by an entry that a draft names', () => { const one = takeCash('eos', 'cust'); Object.assign(S.sales.at(-1) as object, { notes: one.id }); }, unexplained],
     ['sales', 'the bank by the entry of a receipt', () => { const one = receipt(); one.je = takeCash('voucher', one.id).id; }, unexplained],
-    ['accountant', 'a receipt that was corrected before it was sent', () => { const one = receipt(); editVoucher(one.id, { ...one, amount: 5, alloc: [] }); }, [200]],
+    ['cfo', 'a receipt that was corrected before it was sent', () => { const one = receipt(); editVoucher(one.id, { ...one, amount: 5, alloc: [] }); }, [200]],
     ['sales', 'the bank until the day after', () => { const one = takeCash('voucher', 'none'); reverseEntry(one.id, addDays(one.date, 1)); }, noRight],
     ['sales', 'the bank by a receipt without a method', () => { const one = receipt(); one.method = ''; takeBy(one); }, unexplained],
     ['accountant', 'the bank by a receipt below zero', () => { const one = receipt(); one.amount = -10; for (const line of entryBy(one).lines) Object.assign(line, { dr: -line.dr, cr: -line.cr }); }, [422, expect.stringMatching(/^This figure can't be negative/)]],
