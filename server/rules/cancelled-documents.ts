@@ -15,7 +15,7 @@ const POSTED: Readonly<Record<string, string>> = { bills: 'approved', assets: 'a
 const arrivesCancelled = ({ list, before, after }: RecordChange): boolean =>
   entryFields(list).length > 0 && !!after && isOver(after) && (!before || isDraft(before));
 
-export interface TwoSteps {
+interface TwoSteps {
   /** The changes of the upload without the cancellations. */
   first: RecordChange[];
   /** Those of them that belong to the cancelled documents: these, their entries, stock moves and amounts on account. */

@@ -9,7 +9,7 @@ import { nowStamp, type SheetSpec, workbookFile } from './workbook.ts';
 /** Exports tables as styled Excel workbooks. */
 
 /** Makes the content of a workbook. A generator lets the page answer in between, for thousands of rows. */
-export type SheetMaker = () => SheetSpec | Generator<void, SheetSpec>;
+type SheetMaker = () => SheetSpec | Generator<void, SheetSpec>;
 
 function* steps(make: SheetMaker, at: ReturnType<typeof nowStamp>) {
   const company = CO_ID;
