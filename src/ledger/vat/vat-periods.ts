@@ -8,7 +8,7 @@ import { entry, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { paidOf } from '../posting/dues.ts';
 import type { VatCycleChange, VatSettlement } from '../records.ts';
-import { type VatBalances, type VatPeriod, vatIn, vatReturn } from './vat.ts';
+import { settlesVat, type VatBalances, type VatPeriod, vatIn, vatReturn } from './vat.ts';
 import { calendarPeriod, vatCycles } from './vat-cycles.ts';
 
 /** The periods of the VAT return, their settlements and the amounts still to be paid. */
@@ -134,8 +134,9 @@ export function changeSince(
   const [output, input] = [role('vat_out'), role('vat_in')];
   const settledAt = postedAt(je);
   const paid = new Map<VatPeriod, number>();
-  for (const { status, date, at, src, lines } of S.entries) {
-    if (status !== 'posted' || date < from || date > to || at <= settledAt || src?.t === 'vat') continue;
+  for (const posted of S.entries) {
+    const { status, date, at, lines } = posted;
+    if (status !== 'posted' || date < from || date > to || at <= settledAt || settlesVat(posted)) continue;
     // An entry is in the first settlement that was posted after it.
     const period = settlements.find((later) => later.to > to && postedAt(later.je) >= at) ?? next;
     const vat = sum(lines, ({ acc, dr, cr }) => (acc === output || acc === input ? cr - dr : 0));

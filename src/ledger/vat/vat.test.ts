@@ -7,8 +7,9 @@ import { ctyApply } from '../countries.ts';
 import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { postVoucher } from '../documents/vouchers.ts';
-import { reverseEntry } from '../posting/posting.ts';
-import type { Bill, Sale, VatCycle, VatSettlement } from '../records.ts';
+import { postEntry, reverseEntry } from '../posting/posting.ts';
+import type { Account, Bill, Sale, VatCycle, VatSettlement } from '../records.ts';
+import { reconcile } from '../testing/reconcile.ts';
 import { ledgerOf, openCompany, post, refusal, TODAY } from '../testing/testing.ts';
 import { settleVat, vatReturn } from './vat.ts';
 import { changeVatCycle, firstReturns } from './vat-cycle-change.ts';
@@ -37,7 +38,7 @@ const sell = (date: string, nets: Record<string, number>): Sale =>
   issueSale(saveSale({ ct: 'cust', date, lines: lines('4101', nets) }).id);
 const buy = (date: string, nets: Record<string, number>): Bill =>
   approveBill(saveBill({ ct: 'sup', date, lines: lines('5202', nets) }).id);
-const correct = (vatAccount: string, dr: number, date: string) => post(date, vatAccount, '1102', dr);
+const correct = (vatAccount: string, dr: number, date: string) => post(date, vatAccount, '4101', dr);
 
 test('a return counts documents by tax code, and what other entries put on the tax accounts', () => {
   const invoice = sell('2026-01-01', { S: 100, Z: 20, E: 30, O: 30, constructor: 10 });
@@ -99,6 +100,25 @@ test('a cancelled bill counts in its own period and is given back in that of its
     outTotal: -15,
     inTotal: -30,
   });
+});
+
+test.each<[what: string, lines: Record<string, number>, effect: number]>([
+  ['paid from the bank', { 2102: 90, 5207: 5, 1102: -95 }, 0],
+  ['refunded', { 1102: 60, 1104: -60 }, 0],
+  ['moved to what is owed at the end of the quarter', { 2102: 150, 1104: -60, 2103: -90 }, 0],
+  ['moved to an account of the company, but for a halala', { 2102: 150, 1104: -60, 2199: -89.99, 5202: -0.01 }, 0],
+  ['paid at customs', { 1104: 45, 1102: -45 }, -45],
+  ['given back to a customer with the price', { 2102: 15, 4101: 100, 1102: -115 }, -15],
+  ['taken off a cost that gives none back', { 5202: 30, 1104: -30 }, 30],
+])('tax that is %s by hand changes the return by what was bought or sold', (_, amounts, effect) => {
+  S.accounts.push({ ...(S.accounts.find(({ code }) => code === '2103') as Account), code: '2199', role: '' });
+  sell('2026-02-01', { S: 1000 });
+  buy('2026-02-01', { S: 400 });
+  const entered = Object.entries(amounts).map(([acc, dr]) => ({ acc, dr: Math.max(dr, 0), cr: Math.max(-dr, 0) }));
+  const posted = postEntry({ date: Q1[1], lines: entered });
+  expect([vatReturn(...Q1).net, reconcile(TODAY)]).toEqual([90 + effect, {}]);
+  reverseEntry(posted.id, '2026-04-01');
+  expect([vatReturn(...Q1).net, vatReturn(...Q2).net]).toEqual([90 + effect, -effect || 0]);
 });
 
 test('a return stays as it was filed when the tax rate changes', () => {

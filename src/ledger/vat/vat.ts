@@ -6,7 +6,7 @@ import { fail, L, periodText } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { type BalanceMap, balMap, eachLine, signed } from '../balances/balances.ts';
 import { countedOn } from '../balances/period-count.ts';
-import { openBooks, role } from '../lookups.ts';
+import { acc, entry, openBooks, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { lineCalc } from '../posting/lines.ts';
@@ -46,11 +46,26 @@ const PURCHASES = new Map<string, 'pstd' | 'imp' | 'rc' | 'pzero'>(
   Object.entries({ S: 'pstd', IM: 'imp', RC: 'rc', Z: 'pzero' }),
 );
 
+/** The entry itself, or the one that it undoes. */
+const undone = (posted: Readonly<JournalEntry>): Readonly<JournalEntry> => entry(posted.reversalOf) ?? posted;
+
+/** Whether an entry is of an invoice or a bill: the return counts the document. */
+const isOfDocument = (posted: Readonly<JournalEntry>): boolean => ['sale', 'bill'].includes(undone(posted).src?.t ?? '');
+
 /**
- * Whether the return ignores the entry: those of invoices and bills are counted by their documents, and settlements
- * only clear the accounts.
+ * Whether an entry only clears the tax accounts. Some do this by hand: from both accounts at the end of a period, or from one
+ * when they pay.
  */
-const isCounted = (entry: JournalEntry): boolean => ['sale', 'bill', 'vat'].includes(entry.src?.t ?? '');
+export function settlesVat(posted: Readonly<JournalEntry>): boolean {
+  const { src, lines } = undone(posted);
+  if (src?.t === 'vat') return true;
+  if (isOfDocument(posted)) return false;
+  const [output, input] = [role('vat_out'), role('vat_in')];
+  if (lines.some(({ acc, dr, cr }) => (acc === output && cr > 0) || (acc === input && dr > 0))) return false;
+  const clears = (account: string): boolean => lines.some(({ acc }) => acc === account);
+  const paidOn = [output, input, role('vat_pay'), role('bank_chg')];
+  return (clears(output) && clears(input)) || lines.every(({ acc: code }) => paidOn.includes(code) || acc(code)?.cash);
+}
 
 /** The first and the last day. */
 export interface VatPeriod {
@@ -70,12 +85,10 @@ function finder(periods: readonly VatPeriod[]): (date: string) => number {
 
 /** What entries on the tax accounts add to the returns, other than those of invoices and bills. */
 function addPostings(returns: readonly VatReturnBoxes[], periodOf: (date: string) => number): void {
-  const mirrors = new Set<string>();
-  for (const entry of S.entries) if (entry.reversedBy && isCounted(entry)) mirrors.add(entry.reversedBy);
   const [output, input] = [role('vat_out'), role('vat_in')];
-  eachLine(({ acc, dr, cr }, entry) => {
-    if ((acc !== output && acc !== input) || isCounted(entry) || mirrors.has(entry.id)) return;
-    const other = returns[periodOf(entry.date)]?.other;
+  eachLine(({ acc, dr, cr }, posted) => {
+    if ((acc !== output && acc !== input) || isOfDocument(posted) || settlesVat(posted)) return;
+    const other = returns[periodOf(posted.date)]?.other;
     if (!other) return;
     if (acc === output) other.out = r2(other.out + cr - dr);
     else other.inn = r2(other.inn + dr - cr);
