@@ -10,15 +10,10 @@ import './collections.rules.ts';
 
 /** References between HR records, and rules for what two users do at the same time. */
 
-Object.assign(NAMED, {
-  departments: [
-    ['employees', 'deptId'],
-    ['departments', 'parent'],
-  ],
-  shifts: [['employees', 'shift']],
-  workSites: [['employees', 'site']],
-});
-NAMED['employees']?.push(
+NAMED.departments.push(['employees', 'deptId'], ['departments', 'parent']);
+NAMED.shifts.push(['employees', 'shift']);
+NAMED.workSites.push(['employees', 'site']);
+NAMED.employees.push(
   ['employees', 'mgr'],
   ['departments', 'manager'],
   ['leaves', 'emp'],

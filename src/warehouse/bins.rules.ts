@@ -24,7 +24,7 @@ declare module '../kernel/state.ts' {
 }
 
 COLLECTIONS.push({ name: 'bins', key: 'id', modules: ['inv'] });
-NAMED['warehouses']?.push(['bins', 'wh']);
+NAMED.warehouses.push(['bins', 'wh']);
 
 /** By warehouse and code. */
 addSum('bins', { bins: ({ wh, code }) => [[joined(wh, code), 1]] });

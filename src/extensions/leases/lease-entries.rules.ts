@@ -79,9 +79,9 @@ COLLECTIONS.push({
   entryLines: leaseEntries,
   lasting: { changes: ['posted', 'status'], additions: ['initE'], isPosted: (lease: Lease) => isBooked(lease) },
 });
-NAMED['contacts']?.push(['leases', 'ct']);
-NAMED['projects']?.push(['leases', 'proj']);
-NAMED['costCentres']?.push(['leases', 'cc']);
+NAMED.contacts.push(['leases', 'ct']);
+NAMED.projects.push(['leases', 'proj']);
+NAMED.costCentres.push(['leases', 'cc']);
 ACCOUNTS_IN.push(['leases', 'cash'], ['leases', 'expAcc']);
 CASH_IN.push(['leases', 'cash']);
 offer({ in: ['leases', 'ct'], of: 'contacts', fits: ({ kind }) => kind === 'supplier' });

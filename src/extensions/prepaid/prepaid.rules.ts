@@ -55,7 +55,7 @@ COLLECTIONS.push({
     })),
   lasting: { changes: ['done'] },
 });
-NAMED['projects']?.push(['prepaids', 'proj']);
+NAMED.projects.push(['prepaids', 'proj']);
 ACCOUNTS_IN.push(['prepaids', 'pacc'], ['prepaids', 'eacc']);
 offer({ in: ['prepaids', 'pacc'], of: 'accounts', fits: holdsGoods });
 offer({ in: ['prepaids', 'eacc'], of: 'accounts', fits: ({ type }) => type === 'expense' });

@@ -53,7 +53,7 @@ declare module '../../kernel/state.ts' {
 }
 
 COLLECTIONS.push({ name: 'recurring', key: 'id', numbered: 'code', counters: [], modules: ['gl'], unposted: true });
-NAMED['projects']?.push(['recurring', 'lines.proj']);
+NAMED.projects.push(['recurring', 'lines.proj']);
 ACCOUNTS_IN.push(['recurring', 'lines.acc']);
 MANUAL.push('recur');
 

@@ -81,4 +81,4 @@ addBookRule('settled leave', {
   },
 });
 
-NAMED['employees']?.push(['eosRuns', 'lines.emp']);
+NAMED.employees.push(['eosRuns', 'lines.emp']);

@@ -35,7 +35,7 @@ COLLECTIONS.push(
   },
 );
 
-NAMED['contacts']?.push(['clubMembers', 'ct']);
+NAMED.contacts.push(['clubMembers', 'ct']);
 offer({ in: ['clubSubs', 'member'], of: 'clubMembers', needed: true });
 offer({ in: ['clubSubs', 'plan'], of: 'clubPlans', needed: true });
 offer({ in: ['clubRecs', 'lines.sub'], of: 'clubSubs' });

@@ -58,7 +58,7 @@ declare module '../../ledger/records.ts' {
 }
 
 COLLECTIONS.push({ name: 'contracts', key: 'id', numbered: 'no', counters: ['con'], modules: ['sales'] });
-NAMED['contacts']?.push(['contracts', 'ct']);
+NAMED.contacts.push(['contracts', 'ct']);
 ACCOUNTS_IN.push(['contracts', 'lines.acc']);
 offer({ in: ['sales', 'contract'], of: 'contracts' });
 offer({ in: ['contracts', 'ct'], of: 'contacts', fits: ({ kind }) => kind === 'customer', needed: true });

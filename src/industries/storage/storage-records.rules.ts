@@ -127,4 +127,4 @@ COLLECTIONS.push(
   { name: 'wmsBills', key: 'id', numbered: 'no', counters: ['wb'], modules: ['sales'], lasting: {} },
 );
 
-NAMED['contacts']?.push(['wmsSkus', 'ct'], ['wmsDocs', 'ct'], ['wmsRates', 'ct'], ['wmsBills', 'ct']);
+NAMED.contacts.push(['wmsSkus', 'ct'], ['wmsDocs', 'ct'], ['wmsRates', 'ct'], ['wmsBills', 'ct']);

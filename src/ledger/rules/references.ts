@@ -10,8 +10,23 @@ import { addBookRule } from './book-rules.ts';
  */
 export type Place = readonly [list: ListName, path: string, counts?: (record: AnyRecord) => boolean];
 
+/** Master data that other records refer to. */
+type MasterList =
+  | 'contacts'
+  | 'items'
+  | 'warehouses'
+  | 'projects'
+  | 'employees'
+  | 'assetCats'
+  | 'itemCats'
+  | 'departments'
+  | 'shifts'
+  | 'workSites'
+  | 'costCentres'
+  | 'reps';
+
 /** The fields that refer to each master list. Later modules add theirs. */
-export const NAMED: Readonly<Record<string, Place[]>> = {
+export const NAMED: Readonly<Record<MasterList, Place[]>> = {
   contacts: [
     ['sales', 'ct'],
     ['bills', 'ct'],
@@ -54,6 +69,11 @@ export const NAMED: Readonly<Record<string, Place[]>> = {
     ['bills', 'lines.assetCat'],
   ],
   itemCats: [['items', 'cat']],
+  departments: [],
+  shifts: [],
+  workSites: [],
+  costCentres: [],
+  reps: [],
 };
 
 const NOUNS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
@@ -132,7 +152,7 @@ const isIn = (places: readonly Place[], value: string, d: CompanyData): boolean 
   places.some((place) => listOf<AnyRecord>(d, place[0]).some((record) => namesIn(record, place).includes(value)));
 
 /** Whether any record, including drafts, refers to a master record. Such a record can't be deleted, only deactivated. */
-export const isNamed = (master: string, id: string, d: CompanyData = S): boolean => isIn(NAMED[master] ?? [], id, d);
+export const isNamed = (master: MasterList, id: string, d: CompanyData = S): boolean => isIn(NAMED[master], id, d);
 
 export const contactInUse = (id: string): boolean => isNamed('contacts', id);
 export const itemInUse = (id: string): boolean => isNamed('items', id);

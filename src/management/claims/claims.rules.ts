@@ -73,8 +73,8 @@ COLLECTIONS.push({
   entryLines: (claim: ExpenseClaim, books) => [{ je: claim.je, date: claim.date, lines: claimLines(claim, books) }],
   mustPost: ({ status }: ExpenseClaim) => status === 'ok',
 });
-NAMED['employees']?.push(['claims', 'emp']);
-NAMED['projects']?.push(['claims', 'lines.proj']);
+NAMED.employees.push(['claims', 'emp']);
+NAMED.projects.push(['claims', 'lines.proj']);
 ACCOUNTS_IN.push(['claims', 'lines.acc']);
 offer({ in: ['claims', 'lines.acc'], of: 'accounts', fits: ({ type }) => type === 'expense', needed: true });
 

@@ -46,15 +46,13 @@ addUnique('cost allocation', { entries: ({ status, allocates = [] }) => (status 
 }));
 
 Object.assign(ABOVE, { costCentres: 'parent' });
-Object.assign(NAMED, {
-  costCentres: [
-    ['entries', 'lines.cc'],
-    ['sales', 'lines.cc'],
-    ['bills', 'lines.cc'],
-    ['claims', 'lines.cc'],
-    ['projects', 'cc'],
-    ['employees', 'cc'],
-    ['payrolls', 'lines.cc'],
-    ['costCentres', 'parent'],
-  ],
-});
+NAMED.costCentres.push(
+  ['entries', 'lines.cc'],
+  ['sales', 'lines.cc'],
+  ['bills', 'lines.cc'],
+  ['claims', 'lines.cc'],
+  ['projects', 'cc'],
+  ['employees', 'cc'],
+  ['payrolls', 'lines.cc'],
+  ['costCentres', 'parent'],
+);

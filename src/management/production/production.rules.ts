@@ -120,8 +120,8 @@ COLLECTIONS.push(
     inventory: ({ item }: ProductionOrder, books) => [itemAccs(item, books).inv],
   },
 );
-NAMED['items']?.push(['boms', 'item'], ['boms', 'lines.item'], ['prodOrders', 'item']);
-NAMED['warehouses']?.push(['prodOrders', 'wh']);
+NAMED.items.push(['boms', 'item'], ['boms', 'lines.item'], ['prodOrders', 'item']);
+NAMED.warehouses.push(['prodOrders', 'wh']);
 offer({ in: ['prodOrders', 'bom'], of: 'boms', needed: true });
 
 // The rule for stock adjustments doesn't cover what a production order issues and receives.

@@ -60,5 +60,5 @@ declare module '../../ledger/records.ts' {
   }
 }
 
-NAMED['employees']?.push(['projects', 'mgr']);
+NAMED.employees.push(['projects', 'mgr']);
 ACCOUNTS_IN.push(['projects', 'bl.acc']);

@@ -36,8 +36,8 @@ declare module '../../ledger/records.ts' {
 
 COLLECTIONS.push({ name: 'timesheets', key: 'id', modules: ['hr'], unposted: true });
 SINGLE['tsAlloc'] = ['gl'];
-NAMED['employees']?.push(['timesheets', 'emp']);
-NAMED['projects']?.push(['timesheets', 'proj']);
+NAMED.employees.push(['timesheets', 'emp']);
+NAMED.projects.push(['timesheets', 'proj']);
 
 addUnique('timesheet', { timesheets: ({ emp, date, proj }) => [joined(emp, date, proj)] }, (key) => {
   const [, date = ''] = parted(key);

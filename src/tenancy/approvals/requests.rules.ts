@@ -48,10 +48,10 @@ COLLECTIONS.push({ name: 'requests', key: 'id', numbered: 'no', counters: ['apr'
 
 /** A waiting request holds the receipt, payment or stock document that it will post. */
 const inRequest = (path: string): Place => ['requests', `payload.${path}`, ({ status }) => status === 'pending'];
-NAMED['contacts']?.push(inRequest('ct'));
-NAMED['items']?.push(inRequest('lines.item'));
-NAMED['warehouses']?.push(inRequest('wh'), inRequest('wh2'));
-NAMED['projects']?.push(inRequest('proj'), inRequest('lines.proj'));
+NAMED.contacts.push(inRequest('ct'));
+NAMED.items.push(inRequest('lines.item'));
+NAMED.warehouses.push(inRequest('wh'), inRequest('wh2'));
+NAMED.projects.push(inRequest('proj'), inRequest('lines.proj'));
 ACCOUNTS_IN.push(...['method', 'counterAcc', 'lines.acc', 'adjAcc'].map(inRequest));
 
 interface RequestType extends Required<Named> {

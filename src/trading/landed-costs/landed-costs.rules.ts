@@ -110,8 +110,8 @@ COLLECTIONS.push({
   inventory: ({ lines }: LandedCost, books) => lines.map(({ item }) => itemAccs(item, books).inv),
   mustPost: () => true,
 });
-NAMED['items']?.push(['landed', 'lines.item']);
-NAMED['warehouses']?.push(['landed', 'lines.wh']);
+NAMED.items.push(['landed', 'lines.item']);
+NAMED.warehouses.push(['landed', 'lines.wh']);
 ACCOUNTS_IN.push(['landed', 'costs.acc']);
 
 addUnique(

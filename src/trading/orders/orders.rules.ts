@@ -95,10 +95,10 @@ COLLECTIONS.push({
   follows: followsReceipt,
   unposted: true,
 });
-NAMED['contacts']?.push(['orders', 'ct']);
-NAMED['items']?.push(['orders', 'lines.item']);
-NAMED['projects']?.push(['orders', 'proj'], ['orders', 'lines.proj']);
-NAMED['warehouses']?.push(['orders', 'wh']);
+NAMED.contacts.push(['orders', 'ct']);
+NAMED.items.push(['orders', 'lines.item']);
+NAMED.projects.push(['orders', 'proj'], ['orders', 'lines.proj']);
+NAMED.warehouses.push(['orders', 'wh']);
 ACCOUNTS_IN.push(['orders', 'lines.acc']);
 
 interface OrderKindInfo {

@@ -29,10 +29,5 @@ declare module '../../kernel/state.ts' {
 
 COLLECTIONS.push({ name: 'reps', key: 'id', numbered: 'code', counters: [], modules: ['gl'] });
 SINGLE['repTargets'] = ['sales'];
-NAMED['employees']?.push(['reps', 'emp']);
-Object.assign(NAMED, {
-  reps: [
-    ['sales', 'rep'],
-    ['contacts', 'rep'],
-  ],
-} satisfies typeof NAMED);
+NAMED.employees.push(['reps', 'emp']);
+NAMED.reps.push(['sales', 'rep'], ['contacts', 'rep']);

@@ -88,9 +88,9 @@ COLLECTIONS.push(
   },
   { name: 'countScans', key: 'id', modules: ['inv'], unposted: true, author: 'by' },
 );
-NAMED['warehouses']?.push(['counts', 'wh']);
-NAMED['itemCats']?.push(['counts', 'cat']);
-NAMED['items']?.push(['countScans', 'item']);
+NAMED.warehouses.push(['counts', 'wh']);
+NAMED.itemCats.push(['counts', 'cat']);
+NAMED.items.push(['countScans', 'item']);
 offer({ in: ['stockDocs', 'countId'], of: 'counts' });
 
 // A reopened count may stand beside a newer one.
