@@ -14,6 +14,7 @@ async function registeredBy(load: () => Promise<unknown>) {
     lists: COLLECTIONS.map(({ name }) => name).sort(),
     members: Object.keys(SINGLE).sort(),
     settings: Object.keys(OPEN_SETTINGS).sort(),
+    counters: COLLECTIONS.flatMap(({ counters = [] }) => counters).sort(),
     manualEntries: MANUAL.toSorted(),
     postedFreely: UNGATED.length,
     rules: [...BOOK_RULES.keys()].sort(),
@@ -30,4 +31,6 @@ test('page and server know the same lists and rules of the books, whatever else 
   const page = await registeredBy(() => import('./modules.ts'));
   const server = await registeredBy(() => import('../../server/books/companies.ts'));
   expect(server).toEqual(page);
+  // Lists that share a counter leave gaps in each other's numbers.
+  expect(page.counters).toEqual([...new Set(page.counters)]);
 });

@@ -184,9 +184,9 @@ export function watchInstallOffer(): void {
   });
 }
 
-/** Called after the first screen is drawn. The page also works without a service worker. */
+/** Called after the first screen is drawn. The page also works without a service worker, and `npm run dev` has none. */
 export function startServiceWorker(): void {
-  if ('serviceWorker' in navigator && location.protocol !== 'file:') register().catch(() => {});
+  if ('serviceWorker' in navigator && location.protocol !== 'file:' && !import.meta.hot) register().catch(() => {});
 }
 
 export function install(): void {
