@@ -11,7 +11,7 @@ import { lineCalc } from '../posting/lines.ts';
 import { isInForce } from '../posting/on-account.ts';
 import { inTransit } from '../stock/awaited-goods.ts';
 import { stockMap } from '../stock/stock.ts';
-import { settlesVat, vatReturn } from '../vat/vat.ts';
+import { vatReturn, vatSettled } from '../vat/vat.ts';
 
 /** For tests: compares the accounts with the documents, as an accountant does at the end of a month. */
 
@@ -63,15 +63,6 @@ const assetAccounts = (): Set<string> => {
 
 const AFTER_ALL = '2999-12-31';
 
-/** What settlements took from the tax accounts, also those by hand. */
-function vatSettled(): number {
-  let settled = 0;
-  eachLine(({ acc, dr, cr }, posted) => {
-    if ([role('vat_out'), role('vat_in')].includes(acc) && settlesVat(posted)) settled += dr - cr;
-  });
-  return settled;
-}
-
 /** Whether the open balances of documents, which follow each change, are those of a count from scratch. */
 function openDifference(): number {
   const counted = settledAsOf(AFTER_ALL);
@@ -105,7 +96,7 @@ export function reconcile(asOf: string): Record<string, number> {
     stock: sum([...stockMap().values()], (stock) => stock.value) - invGL() + inTransit(AFTER_ALL),
     'received, not billed': of(role('grni')) - received + billed,
     assets: sum([...assetAccounts()].filter(own), of) - registered(),
-    VAT: vatReturn('1900-01-01', AFTER_ALL).net - vatSettled() - of(role('vat_out')) + of(role('vat_in')),
+    VAT: vatReturn('1900-01-01', AFTER_ALL).net - sum(vatSettled(), ({ net }) => net) - of(role('vat_out')) + of(role('vat_in')),
   };
   return Object.fromEntries(Object.entries(found).filter(([, difference]) => r2(difference) !== 0));
 }

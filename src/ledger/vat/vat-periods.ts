@@ -8,7 +8,7 @@ import { entry, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { paidOf } from '../posting/dues.ts';
 import type { VatCycleChange, VatSettlement } from '../records.ts';
-import { settlesVat, type VatBalances, type VatPeriod, vatIn, vatReturn } from './vat.ts';
+import { settlesVat, type VatBalances, type VatPeriod, vatIn, vatReturn, vatSettled } from './vat.ts';
 import { calendarPeriod, vatCycles } from './vat-cycles.ts';
 
 /** The periods of the VAT return, their settlements and the amounts still to be paid. */
@@ -108,8 +108,15 @@ export type DuePeriod = VatPeriod & VatBalances;
 export function periodsDue(before = todayISO()): DuePeriod[] {
   const open = bookedPeriods().filter((period) => period.to < before && !settlementWith(period));
   const balances = balMaps(open.map(({ to }) => ({ to })));
-  return open
-    .map((period, at) => ({ ...period, ...vatIn(balances[at] as BalanceMap) }))
+  const due = open.map((period, at) => ({ ...period, ...vatIn(balances[at] as BalanceMap) }));
+  const settled = vatSettled();
+  // Who settles or pays by hand often does so after the period. The balances include those of earlier periods.
+  const last = due.findIndex(({ to, net }) => {
+    const later = r2(sum(settled, ({ date, net }) => date > to && net));
+    return net > 0 ? later >= net : later < 0 && later <= net;
+  });
+  return due
+    .slice(0, last < 0 ? undefined : last)
     .filter(({ out, inn }) => out || inn)
     .reverse();
 }

@@ -38,6 +38,8 @@ const sell = (date: string, nets: Record<string, number>): Sale =>
   issueSale(saveSale({ ct: 'cust', date, lines: lines('4101', nets) }).id);
 const buy = (date: string, nets: Record<string, number>): Bill =>
   approveBill(saveBill({ ct: 'sup', date, lines: lines('5202', nets) }).id);
+const enter = (date: string, amounts: Record<string, number>) =>
+  postEntry({ date, lines: Object.entries(amounts).map(([acc, dr]) => ({ acc, dr: Math.max(dr, 0), cr: Math.max(-dr, 0) })) });
 const correct = (vatAccount: string, dr: number, date: string) => post(date, vatAccount, '4101', dr);
 
 test('a return counts documents by tax code, and what other entries put on the tax accounts', () => {
@@ -107,6 +109,10 @@ test.each<[what: string, lines: Record<string, number>, effect: number]>([
   ['refunded', { 1102: 60, 1104: -60 }, 0],
   ['moved to what is owed at the end of the quarter', { 2102: 150, 1104: -60, 2103: -90 }, 0],
   ['moved to an account of the company, but for a halala', { 2102: 150, 1104: -60, 2199: -89.99, 5202: -0.01 }, 0],
+  ['paid with a fine', { 2102: 90, 5204: 10, 1102: -100 }, 0],
+  ['put back after a settlement', { 2102: -150, 1104: 60, 2103: 90 }, 0],
+  ['refunded by the bank with its fee', { 1102: 23, 5207: -20, 1104: -3 }, 3],
+  ['given back and taken back with returns', { 4101: 100, 2102: 15, 5202: -40, 1104: -6, 1102: -69 }, -9],
   ['paid at customs', { 1104: 45, 1102: -45 }, -45],
   ['given back to a customer with the price', { 2102: 15, 4101: 100, 1102: -115 }, -15],
   ['taken off a cost that gives none back', { 5202: 30, 1104: -30 }, 30],
@@ -114,8 +120,7 @@ test.each<[what: string, lines: Record<string, number>, effect: number]>([
   S.accounts.push({ ...(S.accounts.find(({ code }) => code === '2103') as Account), code: '2199', role: '' });
   sell('2026-02-01', { S: 1000 });
   buy('2026-02-01', { S: 400 });
-  const entered = Object.entries(amounts).map(([acc, dr]) => ({ acc, dr: Math.max(dr, 0), cr: Math.max(-dr, 0) }));
-  const posted = postEntry({ date: Q1[1], lines: entered });
+  const posted = enter(Q1[1], amounts);
   expect([vatReturn(...Q1).net, reconcile(TODAY)]).toEqual([90 + effect, {}]);
   reverseEntry(posted.id, '2026-04-01');
   expect([vatReturn(...Q1).net, vatReturn(...Q2).net]).toEqual([90 + effect, -effect || 0]);
@@ -176,6 +181,19 @@ test('the first quarter with VAT is due, and a later settlement includes it', ()
   const settlement = settleVat(...Q2);
   const [first, second, third] = [Q1[0], Q2[0], '2026-07-01'].map((from) => settlementWith(vatPeriodOn(from)));
   expect([due(), first, second, third]).toEqual([[], settlement, settlement, undefined]);
+});
+
+test.each([
+  [{ 2102: 150, 1104: -60, 1102: -90 }, 300],
+  [{ 2102: 90, 1102: -90 }, 300],
+  // Not everything: the rest is still to be settled.
+  [{ 2102: 80, 1102: -80 }, 90, 310],
+])('a quarter that is paid by hand after its end is no longer due: %j', (amounts, ...due) => {
+  sell('2026-02-01', { S: 1000 });
+  buy('2026-02-01', { S: 400 });
+  sell('2026-05-01', { S: 2000 });
+  enter('2026-04-20', amounts);
+  expect(periodsDue().map(({ net }) => net)).toEqual(due);
 });
 
 test.each([

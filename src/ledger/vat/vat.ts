@@ -7,13 +7,14 @@ import { audit } from '../audit.ts';
 import { type BalanceMap, balMap, eachLine, signed } from '../balances/balances.ts';
 import { countedOn } from '../balances/period-count.ts';
 import { acc, entry, openBooks, role } from '../lookups.ts';
-import { r2 } from '../money.ts';
+import { r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
+import { isResult } from '../posting/closings.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { openingTest } from '../posting/opening-documents.ts';
 import { postEntry } from '../posting/posting.ts';
 import { settlementLines } from '../posting/vat-entry.ts';
-import type { JournalEntry, VatSettlement } from '../records.ts';
+import type { Account, JournalEntry, JournalLine, VatSettlement } from '../records.ts';
 
 interface Taxed {
   net: number;
@@ -54,17 +55,33 @@ const isOfDocument = (posted: Readonly<JournalEntry>): boolean => ['sale', 'bill
 
 /**
  * Whether an entry only clears the tax accounts. Some do this by hand: from both accounts at the end of a period, or from one
- * when they pay.
+ * when they pay. Charges, fines and rounding in it are less than the tax, while goods and services cost more than theirs.
  */
 export function settlesVat(posted: Readonly<JournalEntry>): boolean {
   const { src, lines } = undone(posted);
   if (src?.t === 'vat') return true;
   if (isOfDocument(posted)) return false;
-  const [output, input] = [role('vat_out'), role('vat_in')];
-  if (lines.some(({ acc, dr, cr }) => (acc === output && cr > 0) || (acc === input && dr > 0))) return false;
-  const clears = (account: string): boolean => lines.some(({ acc }) => acc === account);
-  const paidOn = [output, input, role('vat_pay'), role('bank_chg')];
-  return (clears(output) && clears(input)) || lines.every(({ acc: code }) => paidOn.includes(code) || acc(code)?.cash);
+  const [output, input, payable] = [role('vat_out'), role('vat_in'), role('vat_pay')];
+  const taxes = lines.filter(({ acc }) => acc === output || acc === input);
+  const others = lines.filter((line) => !taxes.includes(line));
+  const isBoth = new Set(taxes.map(({ acc }) => acc)).size === 2;
+  // Also the other way round, when a balance is negative or a settlement is taken back.
+  if (isBoth && others.length && others.every(({ acc }) => acc === payable)) return true;
+  if (taxes.some(({ acc, dr, cr }) => (acc === output ? cr : dr) > 0)) return false;
+  const amount = ({ dr, cr }: JournalLine): number => dr + cr;
+  const results = others.filter((line) => isResult(acc(line.acc) as Account));
+  if (sum(results, amount) >= sum(taxes, amount)) return false;
+  return isBoth || others.every((line) => line.acc === payable || acc(line.acc)?.cash || results.includes(line));
+}
+
+/** What settlements took from the tax accounts, also those by hand: output less input tax. */
+export function vatSettled(): { date: string; net: number }[] {
+  const taxAccounts = [role('vat_out'), role('vat_in')];
+  const settled: { date: string; net: number }[] = [];
+  eachLine(({ acc, dr, cr }, posted) => {
+    if (taxAccounts.includes(acc) && settlesVat(posted)) settled.push({ date: posted.date, net: dr - cr });
+  });
+  return settled;
 }
 
 /** The first and the last day. */
