@@ -8,6 +8,7 @@ import { type AnyRecord, booksOf, type Change, keyIn } from '../books.ts';
 import { emptyCompany } from '../company.ts';
 import { acc, entry } from '../lookups.ts';
 import { fmt } from '../money.ts';
+import { collectionOf } from '../posting/collections.ts';
 import { postEntry } from '../posting/posting.ts';
 import type { CompanyData, JournalEntry } from '../records.ts';
 import { judge } from '../rules/book-rules.ts';
@@ -175,7 +176,7 @@ export function refusedAfter(first: () => unknown, second: () => unknown): strin
   // The server gives each document its own number.
   const changes = changesOf(base, mine, theirs).map((change) => {
     const record = change.after as { no?: string } | undefined;
-    if (record?.no && !change.before) record.no += 'b';
+    if (record?.no && !change.before && collectionOf(change.list)?.numbered === 'no') record.no += 'b';
     return change;
   });
   setS(null);
