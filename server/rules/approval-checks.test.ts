@@ -33,17 +33,22 @@ setP({ lang: 'en', theme: 'auto', view: 'auto' });
 const server = await demo();
 const date = '2026-07-01';
 
-/** Runs operations in somebody's page and uploads what they have done. */
-async function does<T>(role: string, work: () => T, user: Partial<User> = {}): Promise<T> {
+async function open(role: string, user: Partial<User> = {}): Promise<Page> {
   const somebody = await server.as(role);
   const { users, roles, approvalRules } = (await somebody.call('GET /api/tenants/:id/store', undefined, TENANT)).store;
   const own = users.find(({ username }) => username === server.signIn(role).username) ?? users[0];
   const page = await new Page(somebody, { ...(own as User), ...user }).load();
   page.shared = { users, roles, approvalRules };
+  return page;
+}
+
+/** Runs operations in somebody's page and uploads what they have done. */
+async function does<T>(role: string, work: () => T, user?: Partial<User>): Promise<T> {
+  const page = await open(role, user);
   const result = page.work(work);
   expect([await page.send(), page.refused]).toEqual([[200], []]);
   // Not everybody sees the advances that payments name.
-  const { books } = await new Page(await server.as('admin'), own as User).load();
+  const { books } = await open('admin');
   expect(checkBooks(books)).toEqual([]);
   return result;
 }
@@ -131,14 +136,19 @@ test('a receipt from a bank statement settles the invoices that are open when it
   });
 });
 
-test('whom both rules name approves money from the bank to the cash box', async () => {
-  const { id, roles } = await does('accountant', () => {
-    const transfer: VoucherInput = { kind: 'pay', date, method: '1102', counterAcc: '1101', amount: 50 };
-    gate('vouchers', transfer, 'x', () => expect.fail('It was posted without an approval'));
+test('only those whom both rules name approve money from the bank to the cash box', async () => {
+  const transfer = (): ApprovalRequest => {
+    const input: VoucherInput = { kind: 'pay', date, method: '1102', counterAcc: '1101', amount: 50 };
+    gate('vouchers', input, 'x', () => expect.fail('It was posted without an approval'));
     return S.requests.at(-1) as ApprovalRequest;
-  });
+  };
+  const { id, roles } = await does('accountant', transfer);
   expect(roles).toEqual(['hr']);
   await does('hr', () => approveRequest(id));
+
+  const page = await open('accountant');
+  page.work(() => Object.assign(transfer(), { roles: ['hr', 'store'] }));
+  expect((await page.send())[1]).toContain('The request does not match its document or the present approval rules');
 });
 
 test('an amount in thousandths can wait for an approval', async () => {

@@ -232,8 +232,9 @@ function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: 
   const movement = movementOf(list, record);
   // The value of a stock document is only known when it is posted.
   const isTrue = movement?.type === type && (list === 'stockDocs' || r2(movement.amount) === amount);
-  const known = [...rules.filter((rule) => rule.type === type), ruleFor(list, record, booksAfter, rules)];
-  return isTrue && (!roles || known.some((rule) => same(rule?.roles, roles)));
+  const covering = ruleFor(list, record, booksAfter, rules);
+  const known = covering ? [covering] : rules.filter((rule) => rule.type === type);
+  return isTrue && (!roles || known.some((rule) => same(rule.roles, roles)));
 }
 
 /**
