@@ -37,6 +37,7 @@ export const approvalRequest = formOf<ApprovalRequest>()({
   status: z.enum(['pending', 'approved', 'rejected', 'withdrawn']),
   roles: z.array(text).nullable(),
   reason: z.enum(['rule', 'perm']),
+  staff: z.literal(true).nullish(),
   decidedBy: maybe.text,
   decidedAt: maybe.moment,
   note: maybe.text,

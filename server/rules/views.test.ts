@@ -6,7 +6,7 @@ import { S, setP, type User } from '../../src/kernel/state.ts';
 import type { AnyRecord } from '../../src/ledger/books.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { todayISO } from '../../src/ledger/dates.ts';
-import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
+import { postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { role } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll, staffOf } from '../../src/ledger/payroll/payroll.ts';
 import type { Account, Contact, Employee, PayrollRun } from '../../src/ledger/records.ts';
@@ -89,16 +89,18 @@ async function atWork(role: string): Promise<Page> {
 
 test('of a request to pay an employee, others see the number, the status and the day', async () => {
   const accountant = await atWork('accountant');
-  const { loan, request } = accountant.work(() => {
+  const { loan, request, typed } = accountant.work(() => {
     const loan = S.loans[0] as Loan;
     const payment = payoutOf(loan.id, role('bank'), todayISO());
-    return { loan, request: (gate('vouchers', payment, 'Salem', () => postVoucher(payment)) as Filed).pendingRequest };
+    const ask = (input: VoucherInput) => (gate('vouchers', input, 'Salem', () => postVoucher(input)) as Filed).pendingRequest;
+    const { loan: _, ...typed } = payment;
+    return { loan, request: ask(payment), typed: ask({ ...typed, amount: 30_000 }) };
   });
   expect(await accountant.send()).toEqual([200]);
 
   const { books } = await open('sales');
-  const { id, no, type, by, at, status, roles } = request;
-  expect([books.loans, books.requests]).toEqual([[], [{ id, no, type, by, at, status, roles }]]);
+  const seen = [request, typed].map(({ id, no, type, by, at, status, roles }) => ({ id, no, type, by, at, status, roles }));
+  expect([books.loans, books.requests]).toEqual([[], seen]);
 
   // Those who pay see what it takes.
   const cashier = viewOf({ id: '', username: '', role: { id: 'x', ar: '', en: '', perms: ['purch.post'] }, rules: [] });

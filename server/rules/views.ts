@@ -121,12 +121,13 @@ export function viewOf(writer: Writer): View | undefined {
     return isOpen || by === writer.username ? record : undefined;
   };
   const seeRequest: See = (record) => {
-    const { type, payload, by } = record as unknown as ApprovalRequest;
+    const { type, payload, by, staff } = record as unknown as ApprovalRequest;
     const { loan, spentBy } = (payload ?? {}) as Partial<Voucher>;
     if (by === writer.id) return record;
     // The note of a rejected payroll may name what somebody earns.
     if (type === 'payroll') return record['note'] ? withoutNote(record) : record;
-    return (loan || spentBy) && !paysStaff ? openRequest(record) : record;
+    // Requests of earlier releases have no mark.
+    return (staff || loan || spentBy) && !paysStaff ? openRequest(record) : record;
   };
   return new Map<string, See>([
     // Lists of human resources are private unless they are named below.

@@ -14,7 +14,7 @@ import { r2 } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { postPayroll } from '../../ledger/payroll/payroll.ts';
 import { gateOf } from '../../ledger/posting/collections.ts';
-import { linksOf } from '../../ledger/posting/dues.ts';
+import { counterLinesOf, linksOf } from '../../ledger/posting/dues.ts';
 import { postDraft } from '../../ledger/posting/posting.ts';
 import type { Approvable, JournalEntry, JournalLine, Voucher, VoucherAlloc } from '../../ledger/records.ts';
 import { checkStockInput, expectedLines, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
@@ -55,6 +55,10 @@ const signed = ({ people }: Partial<ApprovalRequest>): Pick<ApprovalRequest, 'pe
 /** A record as it would be posted: stock documents get their values only then. */
 const valued = (list: GatedList, record: object): object =>
   list === 'stockDocs' ? { ...record, lines: expectedLines(record as StockInput) } : record;
+
+/** Whether a payment is to an employee's own account. */
+const paysEmployee = (payment: object): boolean =>
+  counterLinesOf(payment as Voucher).some(({ acc }) => openBooks.find('accounts', acc)?.emp);
 
 /**
  * Posts a record, or files a request when a rule or a missing right requires an approval. A request for a voucher or a
@@ -97,6 +101,7 @@ export const gate = operation(
         status: 'pending',
         roles: rule ? [...rule.roles] : null,
         reason: rule ? 'rule' : 'perm',
+        ...(type === 'pay' && paysEmployee(record) && { staff: true }),
         ...signed({}),
       };
       keep(S.requests).push(filed);

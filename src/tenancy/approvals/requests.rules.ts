@@ -27,6 +27,8 @@ export interface ApprovalRequest {
   /** Roles that may decide; null: everybody with the right to post. */
   roles: string[] | null;
   reason: 'rule' | 'perm';
+  /** A payment to an employee's own account. */
+  staff?: true;
   decidedBy?: string;
   decidedAt?: string;
   note?: string;
