@@ -330,7 +330,7 @@ describe('what an upload may not do', () => {
     ['sales', 'the bank by an entry that a draft names', () => { const one = takeCash('eos', 'cust'); Object.assign(S.sales.at(-1) as object, { notes: one.id }); }, unexplained],
     ['sales', 'the bank by the entry of a receipt', () => { const one = receipt(); one.je = takeCash('voucher', one.id).id; }, unexplained],
     ['cfo', 'a receipt that was corrected before it was sent', () => { const one = receipt(); editVoucher(one.id, { ...one, amount: 5, alloc: [] }); }, [200]],
-    ['sales', 'the bank until the day after', () => { const one = takeCash('voucher', 'none'); reverseEntry(one.id, addDays(one.date, 1)); }, noRight],
+    ['sales', 'the bank until the day after', () => { const one = takeCash('voucher', 'none'); reverseEntry(one.id, addDays(one.date, 1)); }, unexplained],
     ['sales', 'the bank by a receipt without a method', () => { const one = receipt(); one.method = ''; takeBy(one); }, unexplained],
     ['accountant', 'the bank by a receipt below zero', () => { const one = receipt(); one.amount = -10; for (const line of entryBy(one).lines) Object.assign(line, { dr: -line.dr, cr: -line.cr }); }, [422, expect.stringMatching(/^This figure can't be negative/)]],
     ['accountant', 'the bank by a receipt into an expense', () => { const one = receipt(9); delete one.ct; takeBy(Object.assign(one, { method: '5202', counterAcc: '1102' })); }, [422, 'Choose a cash or bank account']],

@@ -82,24 +82,20 @@ const isReversed = (reversal: readonly LineInput[], expected: readonly LineInput
   sameLines(reversal, expected, ['proj', 'cc']);
 
 /**
- * Classifies an entry that its document no longer explains. When the document is corrected or deleted before the entry
- * reaches the server, entry and reversal arrive together. They cancel out: on the same day for everybody, over several
- * days only for those who may post by hand.
+ * Whether an entry that its document no longer explains was taken back on its own day. When the document is corrected or
+ * deleted before the entry reaches the server, entry and reversal arrive together.
  */
-function takenBack(
-  { id, date, lines, reversedBy = '' }: Readonly<JournalEntry>,
-  books: Books,
-): 'document' | 'manual' | 'unknown' {
+function cancelsOut({ id, date, lines, reversedBy = '' }: Readonly<JournalEntry>, books: Books): boolean {
   const reversal = books.find('entries', reversedBy);
-  const cancelsOut =
+  return (
     reversal?.status === 'posted' &&
     reversal.reversalOf === id &&
+    reversal.date === date &&
     isReversed(
       reversal.lines,
       lines.map((line) => ({ ...line, ...mirrored(line) })),
-    );
-  if (!cancelsOut) return 'unknown';
-  return reversal.date === date ? 'document' : 'manual';
+    )
+  );
 }
 
 /** Lists that decide on the accounts of goods. */
@@ -137,5 +133,5 @@ const originIn = (entry: Readonly<JournalEntry>, after: Books, books: Books): 'd
     const expected = documentEntryOf(entry, books);
     const isExpected = expected?.date === date && sameLines(lines, expected.lines);
     if (isManual(entry)) return isExpected || !documentOf(entry, books)?.collection.entryLines ? 'manual' : 'unknown';
-    return isExpected ? 'document' : takenBack(entry, after);
+    return isExpected || cancelsOut(entry, after) ? 'document' : 'unknown';
   });
