@@ -3,6 +3,7 @@ import { setS } from '../src/kernel/state.ts';
 import { addAsset } from '../src/ledger/assets/assets.ts';
 import { runDepreciation } from '../src/ledger/assets/depreciation.ts';
 import { ensureAllEmpAccounts } from '../src/ledger/chart.ts';
+import { approveBill, saveBill } from '../src/ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../src/ledger/documents/sales.ts';
 import { postVoucher } from '../src/ledger/documents/vouchers.ts';
 import { preparePayroll } from '../src/ledger/payroll/payroll.ts';
@@ -489,6 +490,28 @@ test('an advance is deducted from a salary draft with the right to do so, and ne
   await takeOver(page, 'sales', 'sales');
   await use('button', { a: 'prview', id: `${run}` });
   await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
+test('a bill for goods that had come in is cancelled on its own date, and its return deducts no tax', async ({ page }) => {
+  await openBooks(page, 'bills', {
+    change(d) {
+      books(d);
+      d.contacts.push({ id: 's1', kind: 'supplier', code: 'S-001', ar: 'مورد', en: 'Ovens Ltd' });
+      d.items.push({ id: 'i2', code: 'ITM-002', ar: 'صينية', en: 'Tray', type: 'stock', cat: 'GEN' });
+      setS(d);
+      const [date, wh] = ['2026-02-01', 'WH-01'];
+      postStockDoc({ kind: 'grn', date, wh, ct: 's1', lines: [{ item: 'i2', qty: 10, cost: 20 }] });
+      approveBill(saveBill({ ct: 's1', date, lines: [{ desc: 'Trays', qty: 10, price: 20, tax: 'S', acc: '1108' }] }).id);
+    },
+  });
+  await page.getByRole('row', { name: 'BIL-00001' }).click();
+  await expect(page.getByRole('dialog')).toContainText('received without a bill: \u2066GRN-00001');
+  await button(page, 'Cancel bill').click();
+  await page.getByLabel('Reversal date').fill('2026-02-01');
+  await button(page, 'Yes').click();
+  await expect(page.getByRole('status')).toHaveText('Bill cancelled');
+  await page.goto('/local.html#vat');
+  await expect(page.getByRole('row', { name: 'Jan – Mar 2026' }).getByRole('cell').nth(2)).toHaveText('0.00');
 });
 
 test("a quarter whose balances a later settlement has cleared can't be settled", async ({ page }) => {

@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
 import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { billBalance, withheldTax } from '../../ledger/documents/bills.ts';
 import { accLabel, bill, contact, stockDoc } from '../../ledger/lookups.ts';
@@ -9,6 +9,7 @@ import { halfUnit } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
 import type { Bill, BillLine } from '../../ledger/records.ts';
 import { goodsOf, unreceived } from '../../ledger/stock/awaited-goods.ts';
+import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { D, fact, M, Q, unitPrices } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -79,6 +80,8 @@ function withheldPart(document: Readonly<Bill>): Html | false {
 function awaitedGoods(document: Readonly<Bill>): Html | false {
   const value = unreceived(document);
   if (!value) return false;
+  const receipts = unbilledDocs('grn').filter(({ ct }) => ct === document.ct);
+  const numbers = receipts.map(({ no }) => ltr(no)).join(L('، ', ', '));
   return html`
     <div class="${goodsOf(document.id).length ? 'note' : 'warn'} row">
       <span>
@@ -87,6 +90,17 @@ function awaitedGoods(document: Readonly<Bill>): Html | false {
       </span>
       <button class="btn sm" data-a="billreceive" data-id="${document.id}">${L('استلام البضاعة', 'Receive goods')}</button>
     </div>
+    ${
+      numbers &&
+      html`
+        <p class="warn">
+          ${L(
+            `لهذا المورد بضاعة مستلمة بلا فاتورة: ${numbers}. إن كانت هي بضاعة هذه الفاتورة فلا تستلمها مرة ثانية: ألغِ الفاتورة وأنشئها من سند الاستلام.`,
+            `Goods of this supplier were received without a bill: ${numbers}. If they are those of this bill, don’t receive them again: cancel the bill and create it from the receipt.`,
+          )}
+        </p>
+      `
+    }
   `;
 }
 
