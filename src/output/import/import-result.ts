@@ -25,10 +25,12 @@ function* figuresAfter(imports: readonly PendingImport[]): Generator<void, Retur
   // Until somebody enters the date of the balances, the figures are those of today.
   const date = imports.at(-1)?.date || todayISO();
   for (const pending of imports) yield* impRun({ ...pending, date });
+  const posted = S.entries.slice(known);
   // Balances of users who may not post them await their approval.
-  for (const { id, status } of S.entries.slice(known)) if (status === 'draft') postDraft(id);
+  for (const { id, status } of posted) if (status === 'draft') postDraft(id);
   yield;
-  return takeoverFigures(date);
+  // The figures include all that is imported, also invoices after the day of the balances.
+  return takeoverFigures(posted.reduce((last, entry) => (entry.date > last ? entry.date : last), date));
 }
 
 /** Imports the file, reads the balance sheet and takes the import back. `isWanted` says whether somebody still waits for it. */

@@ -210,6 +210,7 @@ test.each<[what: string, user: string, kind: string, text: string, says: string]
   ['one without results', 'admin', 'ob', TRIAL.replace('4101', '3101').replace('5202', '1201'), 'The profit is zero'],
   ['a chart with balances', 'admin', 'coa', `code,name,debit,credit\n1102,Bank,60,\n4199,Hire revenue,,60`, 'year60.00'],
   ['open invoices', 'admin', 'openinv', `${INVOICES}customer,C-001,1,2026-01-05,,100`, 'owe100.00Suppliers are owed0.00'],
+  ['invoices after that day', 'admin', 'openinv', `${INVOICES}customer,C-001,1,2030-01-05,,100`, 'owe100.00'],
   ['balances in a locked period', 'admin', 'ob', TRIAL, `The period is locked through ${TODAY}`],
 ])('before the import of %s, the preview says what the books will say', async (what, user, kind, text, says) => {
   as(user);
@@ -281,6 +282,9 @@ test('posts open invoices once', () => {
     ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
   ]);
   expect(check(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
+  expect(check(file('openinv', text.replace(',100', ',90')))[0]?.err).toBe(
+    'Already imported with 100.00. Cancel that invoice first',
+  );
   expect(check(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe('Its balance came before');
   expect(checkBooks(S)).toEqual([]);
   // The company's own numbers begin with its own invoices, and pass over those that are taken.
@@ -301,6 +305,19 @@ test('a list of balances adds what its invoices have left, and invoices add noth
   expect(check(file('openinv', `${INVOICES}customer,C-001,OLD-8,2026-01-05,,30`))[0]?.x?.skip).toBe(
     'Their whole balance is already imported',
   );
+});
+
+test('a corrected list of balances corrects those of an earlier one, also of a party with several rows', () => {
+  for (const [first, second] of [
+    [100, 50],
+    [100, 50],
+    [100, 80],
+    [0, 30],
+    [0, 0],
+  ]) {
+    run(file('openinv', `customer,balance\nC-001,${first}\nC-001,${second}`));
+    expect(contactBal('cust')).toBe(Number(first) + Number(second));
+  }
 });
 
 test.each([

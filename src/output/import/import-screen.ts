@@ -136,7 +136,7 @@ async function upload(kind: string, file: File): Promise<void> {
     const earlier = UI.impOf === CO_ID ? UI.imp : undefined;
     const { unclear: _, ...written } = earlier ? await inSlices(styleOf(earlier)) : { unclear: {} };
     const read = pendingImport(kind, file.name, await bReadFile(file), undefined, earlier?.date || undefined);
-    const pending = { ...read, written };
+    const pending = { ...read, written, absent: earlier?.absent ?? [] };
     if (!pending.rows.length) {
       toast(L('الملف فارغ', 'The file is empty'), true);
       return;
@@ -412,7 +412,13 @@ function previewOf(pending: PendingImport, { unclear, results, result }: Checked
       ${questionsAboutFile(pending, unclear)}
       ${questionsAbout(pending, results)}
       ${result}
-      ${results.length > 0 && templateOf(pending.k).compared?.(results.flatMap(({ x, err }) => (x && !err ? x : [])))}
+      ${
+        results.length > 0 &&
+        templateOf(pending.k).compared?.(
+          results.flatMap(({ x, err }) => (x && !err ? x : [])),
+          pending,
+        )
+      }
       ${valid.length > 0 && templateOf(pending.k).totals?.(valid.flatMap(({ x }) => x ?? []))}
       ${columnPanel(pending)}
       ${!pending.miss.length && leftOut(pending)}

@@ -69,10 +69,14 @@ export function withGroupNames({ rows, hdr, map }: Table, key: 'party' | 'cat'):
 /** In a stock list, the groups that stand above their items with the total of them, and with nothing else that items have. */
 export function groupTotals(rows: readonly FileRow[]): ReadonlySet<FileRow> {
   const amountOf = (row: FileRow): number => row.amount(row.has('value') ? 'value' : 'qty') ?? 0;
+  const hasOneOf = (row: FileRow, keys: readonly string[]): boolean => keys.some((key) => row.text(key));
+  const usual = ['code', 'unit', 'cost', 'ucost', 'wh'];
+  // In a list with nothing but quantities and values, groups of different goods have no quantity.
+  const own = rows.some((row) => hasOneOf(row, usual)) ? usual : ['qty'];
   const totals = new Set<FileRow>();
   let [group, left]: [FileRow | undefined, number] = [undefined, 0];
   for (const row of [...rows, undefined]) {
-    if (row && ['code', 'unit', 'cost', 'ucost', 'wh'].some((key) => row.text(key))) {
+    if (row && hasOneOf(row, own)) {
       left -= amountOf(row);
       continue;
     }

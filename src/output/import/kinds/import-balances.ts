@@ -1,4 +1,5 @@
 import { type Html, html } from '../../../kernel/html.ts';
+import { S } from '../../../kernel/state.ts';
 import { fail, L } from '../../../kernel/texts.ts';
 import { balMap } from '../../../ledger/balances/balances.ts';
 import { acc, accLabel, children, entry, role } from '../../../ledger/lookups.ts';
@@ -8,13 +9,14 @@ import { checkDate } from '../../../ledger/posting/posting.ts';
 import type { AccountType } from '../../../ledger/records.ts';
 import { M } from '../../../shell/cells.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
-import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
+import { isTrialBalance, OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
+import { pfDate } from '../../forms/form.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
 import { BALANCE_COLUMNS, balanceOf, CODE_TITLES, NAME_TITLES, TYPE_TITLES } from '../accounts/account-rows.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { assetHeaders } from '../accounts/recognised-accounts.ts';
 import type { FileRow } from '../file/import-rows.ts';
-import { type ImportedRow, importTemplate } from './import-kind.ts';
+import { type ImportChoices, type ImportedRow, importTemplate } from './import-kind.ts';
 import { awaitsApproval, broughtFor, postOpening, sidesOf } from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {
@@ -69,8 +71,8 @@ const REASONS: Partial<Record<string, readonly [ar: string, en: string]>> = {
     'Bills are missing from the list, it has another date, or their deposits have an account of their own',
   ],
   inventory: [
-    'أصناف ناقصة من القائمة، أو تكلفتها مقربة فيها، أو بضاعة في الطريق',
-    'Goods are missing from the list, their costs are rounded in it, or goods are on their way',
+    'أصناف ناقصة من القائمة، أو تكلفتها مقربة فيها، أو بضاعة في الطريق، أو في الملف بضاعة أول السنة',
+    'Goods are missing from the list, their costs are rounded in it, goods are on their way, or the file has the stock of the start of the year',
   ],
 };
 
@@ -92,8 +94,23 @@ function reasonFor({ code, file, came }: Comparison, isAsset: boolean): string {
   return L(...(REASONS[acc(code)?.role ?? ''] ?? ['يُرحّل الفرق وحده', 'Only the difference is posted']));
 }
 
+/** Balances that came for a wrong day aren't moved by importing them again: only differences are posted. */
+function earlierDay(date: string): Html | false {
+  const earlier = S.entries.findLast((entry) => isTrialBalance(entry) && !entry.along);
+  if (!date || !earlier || earlier.date === date) return false;
+  const [day, { no }] = [pfDate(earlier.date), earlier];
+  return html`
+    <p class="warn">
+      ${L(
+        `الأرصدة السابقة مسجلة في ${day} بالقيد ${no}. إن كان هذا اليوم خطأ، فاعكس القيد بتاريخه نفسه ثم استورد هذا الملف.`,
+        `The earlier balances were posted on ${day} as ${no}. If that day is wrong, reverse the entry on its own date and then import this file.`,
+      )}
+    </p>
+  `;
+}
+
 /** What has come with details or an earlier file, beside the balances of this file. */
-function comparison(rows: readonly OpeningBalance[]): Html {
+function comparison(rows: readonly OpeningBalance[], { date }: ImportChoices): Html {
   // Headings and totals are no balances.
   const balances = rows.filter(({ found }) => found);
   const left = remainder(balances.filter(({ skip }) => !skip));
@@ -109,6 +126,7 @@ function comparison(rows: readonly OpeningBalance[]): Html {
   const difference = (row: Comparison): number => r2(row.file - row.came);
   return html`
     <h3>${L('أرصدة جاءت من قبل، بتفاصيلها أو من ملف سابق', 'Balances that came before, with their details or an earlier file')}</h3>
+    ${earlierDay(date)}
     ${tbl<Comparison>(
       [
         { h: L('الحساب', 'Account'), f: ({ code }) => accLabel(code) },

@@ -12,6 +12,7 @@ import { cur } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
+import { pfDate } from '../../forms/form.ts';
 import { BALANCE_COLUMNS, sidedBalance } from '../accounts/account-rows.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
 import { type TableHead, wordsOf } from '../file/import-columns.ts';
@@ -51,8 +52,8 @@ function partiesByName(kind: Contact['kind']): (text: string) => string | undefi
 
 /** What was imported before: cancelled documents can be imported again. */
 interface Imported {
-  /** By party and number. */
-  invoices: ReadonlySet<string>;
+  /** The amounts by party and number: an invoice may come in parts. */
+  invoices: ReadonlyMap<string, readonly number[]>;
   /** By party. */
   balances: ReadonlyMap<string, number>;
   /** The parties whose balance came as a whole, not by invoice. */
@@ -69,9 +70,14 @@ function importedBefore(isSupplier: boolean): Imported {
     .filter(({ ct }) => ct);
   const all = [...documents, ...credits];
   const balances = new Map<string, number>();
-  for (const { ct, amount } of all) balances.set(ct, r2((balances.get(ct) ?? 0) + amount));
+  const invoices = new Map<string, number[]>();
+  for (const { ct, no, amount } of all) {
+    balances.set(ct, r2((balances.get(ct) ?? 0) + amount));
+    const key = joined(ct, no);
+    invoices.set(key, [...(invoices.get(key) ?? []), amount]);
+  }
   return {
-    invoices: new Set(all.map(({ ct, no }) => joined(ct, no))),
+    invoices,
     balances,
     whole: new Set(documents.flatMap(({ ct, no }) => (no ? [] : ct))),
   };
@@ -308,6 +314,18 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const isBalance =
       choices.map['no'] === undefined ||
       (choices.map['date'] === undefined && /^(?:no|number|رقم)$/.test(wordsOf(choices.titles[choices.map['no']])));
+    // A balance includes the invoices and advances that came before: only the rest is still to be imported. A party may have
+    // several rows: the last one takes what the others have left.
+    const isWhole = isBalance && !isAdvances;
+    const left = new Map<string, number>();
+    const last = new Map((isWhole ? rows : []).map((row) => [parties[sideOf(row) ?? 'customer'](row.text('party')) ?? '', row]));
+    function cameFor(row: FileRow, ct: string, amount: number, before: number): number {
+      const open = left.get(ct) ?? before;
+      const shared = open * amount > 0 ? Math.sign(open) * Math.min(Math.abs(open), Math.abs(amount)) : 0;
+      const came = last.get(ct) === row ? open : shared;
+      left.set(ct, r2(open - came));
+      return came;
+    }
     return (row) => {
       const [party, no] = [row.code('party'), isBalance ? '' : row.code('no')];
       const side = sideOf(row);
@@ -321,8 +339,9 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const foreign = currencyOf(row, amount);
       const amt = foreign ? bookedAmount(amount, foreign.rate) : amount;
       const date = row.has('date') ? row.date('date') : choices.date;
+      const before = (isWhole && imported[kind].balances.get(parties[kind](party) ?? '')) || 0;
       // Parties who owe nothing, paid invoices and drafts.
-      if (!amount && (written === 0 || !no))
+      if (!amount && (written === 0 ? !before : !no))
         return { supplier: isSupplier, ct: '', no, date, due: date, amt, skip: L('صفر', 'Zero') };
       const ct =
         parties[kind](party) ??
@@ -336,19 +355,27 @@ export const invoicesImport = importTemplate<OpenInvoice>({
           skip: L('على عميل أم لمورد؟', 'Owed by a customer, or to a supplier?'),
         };
       if (!date && row.has('date')) fail('التاريخ غير صحيح', 'Invalid date');
-      if (!amount) fail('أدخل المبلغ المتبقي', 'Enter the open amount');
+      if (!amount && !before) fail('أدخل المبلغ المتبقي', 'Enter the open amount');
       checkOpening(isSupplier ? 'ap' : 'ar');
-      const { invoices, balances, whole } = imported[kind];
+      const { invoices, whole } = imported[kind];
       const invoice = joined(ct, no);
       const repeated = seen.has(invoice);
       seen.add(invoice);
-      // A balance includes the invoices and advances that came before: only the rest is still to be imported.
-      const came = isBalance && !isAdvances && !repeated ? (balances.get(ct) ?? 0) : 0;
+      const came = isWhole ? cameFor(row, ct, amt, before) : 0;
       const rest = r2(amt - came);
+      const earlier = isWhole ? [] : (invoices.get(invoice) ?? []);
+      const isImported = isWhole ? Math.abs(rest) <= halfUnit() : earlier.includes(r2(amt));
+      if (no && earlier.length && !isImported)
+        fail(
+          `مستوردة من قبل بمبلغ ${fmt(sum(earlier))}. ألغِ تلك الفاتورة أولاً`,
+          `Already imported with ${fmt(sum(earlier))}. Cancel that invoice first`,
+        );
       const warn = [
         // The same invoice may be listed in two parts, so this is only a warning.
         repeated && L('مكرر في الملف', 'Repeated in the file'),
-        !!choices.date && date > choices.date && L('بعد يوم الأرصدة', 'After the day of the balances'),
+        !!choices.date &&
+          date > choices.date &&
+          L(`بعد يوم الأرصدة، ${pfDate(choices.date)}`, `After the day of the balances, ${pfDate(choices.date)}`),
         !isBalance && !no && L('بلا رقم', 'Without a number'),
         rest < 0 && (isSupplier ? L('رصيد لنا', 'A balance in our favour') : L('رصيد له', 'A balance in their favour')),
         came !== 0 && L(`دون ${fmt(came)} استُوردت من قبل`, `Without ${fmt(came)} that came before`),
@@ -365,7 +392,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         ...(amt < 0 && isApart !== undefined && { deposit: isApart }),
         ...(foreign && !came && { foreign }),
         ...(choices.choices[row.i] && { choice: { list: 'invoiceSides', value: side } }),
-        ...((came ? Math.abs(rest) <= halfUnit() : invoices.has(invoice)) && { skip: L('مستوردة من قبل', 'Already imported') }),
+        ...(isImported && { skip: L('مستوردة من قبل', 'Already imported') }),
         ...(no && whole.has(ct) && { skip: L('رصيده مستورد كله من قبل', 'Their whole balance is already imported') }),
         ...(warn.length && { warn: warn.join(' · ') }),
       };

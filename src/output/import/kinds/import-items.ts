@@ -193,6 +193,7 @@ export const itemsImport = importTemplate<NewItem>({
     'مواد',
     'بضاعة',
     'خدمة',
+    'service',
     'item',
     'product',
     'material',
@@ -221,7 +222,7 @@ export const itemsImport = importTemplate<NewItem>({
         ['خدمة', 'service'],
       ],
     },
-    { key: 'unit', ar: 'الوحدة', en: 'Unit' },
+    { key: 'unit', ar: 'الوحدة', en: 'Unit', usual: true },
     { key: 'price', ar: 'سعر البيع قبل الضريبة', en: 'Selling price before VAT', n: 'amount' },
     { key: 'cost', ar: 'التكلفة', en: 'Cost', n: 'amount' },
     { key: 'barcode', ar: 'الباركود', en: 'Barcode' },
@@ -283,7 +284,8 @@ export const itemsImport = importTemplate<NewItem>({
         fail('الباركود مستخدم', 'Barcode in use');
       const type =
         known?.type ?? types.get(code) ?? (choices[row.i] as Item['type'] | undefined) ?? (isService(row) ? 'service' : 'stock');
-      const isFirst = !known && !types.has(code);
+      const isRepeated = types.has(code);
+      const isFirst = !known && !isRepeated;
       const qty = row.amount('qty') ?? 0;
       const ucost = unitCost(row, qty);
       if (qty && type === 'service') fail('الخدمة لا تحتاج كمية', 'A service has no quantity');
@@ -300,15 +302,15 @@ export const itemsImport = importTemplate<NewItem>({
       const isBrought = !!known && brought.has(joined(known.id, wh, lotCode, String(qty)));
       if (warehouse && known && moved.has(joined(known.id, wh)) && !isBrought)
         fail(`للصنف حركات بالفعل في ${nm(warehouse)}`, `The item already has movements in ${nm(warehouse)}`);
-      // An item may be listed once for each warehouse and lot.
-      const place = `${code} ${wh} ${lot}`;
-      if (places.has(place) || (types.has(code) && !qty)) fail('مكرر في الملف', 'Repeated in the file');
+      const store = row.text('wh') || sheets.own;
+      // An item may be listed once for each warehouse and lot, also where there is none of it.
+      const place = `${code} ${wh || store} ${lot}`;
+      if (places.has(place) || (isRepeated && !qty && !store)) fail('مكرر في الملف', 'Repeated in the file');
       // The company may have deleted the general category.
       const general = cat ?? byCodeOrName(S.itemCats, 'GEN') ?? fail('التصنيف غير موجود', 'Category not found');
       places.add(place);
       types.set(code, type);
       barcodes.set(barcode, code);
-      const store = row.text('wh') || sheets.own;
       const price = netPrice(row.amount('price') ?? 0, gross);
       const isPriced = !!known && !known.price && price > 0;
       const warn = [
@@ -347,6 +349,7 @@ export const itemsImport = importTemplate<NewItem>({
         isPriced,
         ...(isNew && { newWarehouse: warehouse }),
         ...(isFirst && !row.text('type') && { choice: { list: 'itemTypes', value: type, isFixed: !!qty } }),
+        ...(isRepeated && !qty && { skip: L('صفر', 'Zero') }),
         ...(known && !isPriced && (!qty || isBrought) && { skip: L('موجود', 'Exists') }),
         ...(warn.length && { warn: warn.join(' · ') }),
       };

@@ -84,7 +84,7 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   /** Totals of the valid rows, to compare with the previous system. */
   totals?(rows: readonly Row[]): Html;
   /** What the books have already beside what the file says, from all rows that could be read. */
-  compared?(rows: readonly Row[]): Html | false;
+  compared?(rows: readonly Row[], choices: ImportChoices): Html | false;
   /** Creates the records. It can be interrupted after each row. */
   post(rows: readonly Row[], choices: ImportChoices): Generator<void, void>;
 }
