@@ -11,7 +11,7 @@ import { financialPosition } from '../../reports/reports/position.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
-import { impCheck, impRun, likelierKind, type PendingImport, pendingImport, styleOf } from './import.ts';
+import { impCheck, impRun, likelierKind, type PendingImport, pendingImport, styleOf, templateOf } from './import.ts';
 
 /** Small files as other programs write them. */
 
@@ -265,6 +265,20 @@ Printed by admin,,,Page 1 of 1`,
     ['- Totals row', 'Cord 10 5', 'Line 5 4', '- Totals row', 'Blue 2 4'],
   ],
   [
+    'goods with nothing but quantities and values, below groups that have no quantity',
+    'items',
+    ['ar', 'qty', 'ucost'],
+    'Particulars,Quantity,Value\nCartons,,70\nSmall,10 pcs,50\nLarge,5 pcs,20\nRolls,,8\nKraft,2 kg,8',
+    ['- Totals row', 'Small 10 5', 'Large 5 4', '- Totals row', 'Kraft 2 4'],
+  ],
+  [
+    'goods counted by hand, with headings and an item that one of two places lacks',
+    'items',
+    ['ar', 'qty'],
+    'المادة,الوحدة,العدد,المستودع\nالحديد,,,\nصاج,لوح,٣,WH-01\nصاج,لوح,٠,Branch',
+    ['- Heading or note', 'صاج 3', '- Zero'],
+  ],
+  [
     'customers with titles that are written together',
     'customers',
     ['ar', 'email'],
@@ -409,6 +423,41 @@ test('accounts without codes get proposals of their own type, and those that not
   expect(financialPosition(TODAY)).toMatchObject({ totalAssets: 168_350.5, totalLiabilities: 18_250, profit: 50_100 });
 });
 
+test('single customers and suppliers below their groups are proposed as such, beside partners with the same capital', () => {
+  const file = `Particulars,Debit,Credit
+Capital Account,,300
+Partner A,,150
+Partner B,,150
+Sundry Creditors,,40
+Paper Mills,,40
+Sundry Debtors,140,
+City Bakery,100,
+Green Cafe,40,
+Bank Accounts,200,
+Trust Bank,150,
+Trust Bank - Salaries,50,`;
+  const rows = completed(impCheck(pendingImport('coa', '', [sheet('', file)])));
+  expect(rows.flatMap(({ row, x }) => (x?.choice?.isOpen ? [[row.text('ar'), x.choice.proposal]] : []))).toEqual([
+    ['Partner A', '+31'],
+    ['Partner B', '+31'],
+    ['Paper Mills', role('ap')],
+    ['City Bakery', role('ar')],
+    ['Green Cafe', role('ar')],
+    ['Trust Bank', '+11$'],
+    ['Trust Bank - Salaries', '+11$'],
+  ]);
+});
+
+test('a trial balance that comes again is recognised, and says when the earlier one was of another day', () => {
+  const trial = (date: string) =>
+    pendingImport('ob', '', [sheet('', 'Account,Balance\nCash on hand,50\nAccumulated depreciation,-50')], 0, date);
+  completed(impRun(trial('2025-01-31')));
+  const again = trial('2026-01-31');
+  expect(outcomes(again)).toEqual(['- Its balance came before', '- Its balance came before']);
+  const rows = completed(impCheck(again)).flatMap(({ x }) => x ?? []);
+  expect(String(templateOf('ob').compared?.(rows, again))).toContain('posted on 31 Jan 2025 as JV-00001');
+});
+
 test('headers tell what their accounts are, and not everybody below the receivables is a customer', () => {
   const file = `رقم الحساب,اسم الحساب,مدين,دائن
 112,الذمم المدينة,700,
@@ -416,6 +465,8 @@ test('headers tell what their accounts are, and not everybody below the receivab
 112002,ذمم موظفين,200,
 122,الاستهلاك المتراكم,,100
 122001,استهلاك متراكم - سيارات,,100
+211001,موردون محليون,,30
+211002,موردون خارجيون,,20
 511,كلفة المبيعات,400,
 511001,كلفة البضاعة المباعة,300,
 511002,أجور شحن,100,
@@ -429,6 +480,8 @@ test('headers tell what their accounts are, and not everybody below the receivab
     'ذمم العملاء': role('ar'),
     'ذمم موظفين': role('emp_adv'),
     'استهلاك متراكم - سيارات': '129',
+    'موردون محليون': role('ap'),
+    'موردون خارجيون': role('ap'),
     'كلفة البضاعة المباعة': role('cogs'),
     'أجور شحن': '+51',
     'Staff Salaries': '+52',

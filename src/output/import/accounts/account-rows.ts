@@ -107,6 +107,9 @@ export function headersIn(byCode: ReadonlyMap<string, FileRow>, above: Map<strin
   return headers;
 }
 
+/** Up to how many accounts with the balance of the next one are tried in pairs. */
+const MOST_TWINS = 30;
+
 /**
  * The group of each row, for files without codes whose groups stand above their accounts with the total of them. Debits and
  * credits tell whether the groups were found: without them, they are equal. When they are equal with them as well, either all
@@ -127,12 +130,15 @@ export function groupsIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, FileRow
     }
     return single.length;
   }
-  // Two accounts may happen to have the same balance. So groups with a single account are only looked for at first.
-  for (const least of [1, 2]) {
+  // Two accounts may happen to have the same balance, like the capital of two partners. One above the other, they look like a
+  // group with a single account: first all of them are taken for groups, then all but one or two, and at last none.
+  const twins = rows.filter((row, at) => amountOf(row) && amountOf(row) === amountOf(rows[at + 1]));
+  const few = twins.length > MOST_TWINS ? [] : twins.flatMap((one, at) => twins.slice(at).map((other) => [one, other]));
+  for (const accounts of [[], ...few, twins].map((apart) => new Set(apart))) {
     const groups = new Map<FileRow, FileRow>();
     single.length = 0;
     for (const row of rows.toReversed()) {
-      for (const other of single.splice(beginning(row, least))) groups.set(other, row);
+      for (const other of single.splice(beginning(row, accounts.has(row) ? 2 : 1))) groups.set(other, row);
       single.push(row);
     }
     const headers = new Set(groups.values());

@@ -32,6 +32,8 @@ const NAMED: readonly (readonly [AccountType, ...names: RegExp[]])[] = [
     'asset',
     /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|عهد|شيكات تحت|اوراق قبض|ذمم مدينه/,
     /prepa|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from|(?:rent|security|fixed) deposit/,
+    // The bank account from which salaries are paid.
+    /(?:^| )بنك .*(?:رواتب|اجور)|\bbank\b.*(?:salar|payroll|wages)/,
   ],
   [
     'liability',
@@ -70,11 +72,15 @@ export const REDUCING = /مردودات|مرتجع|خصم|مسحوبات|خسا�
 export const typeCalled = (plain: string): AccountType | undefined =>
   NAMED.find(([, ...names]) => names.some((name) => name.test(plain)))?.[0];
 
-/** The words of a name, in one grammatical case and spelling: "ذمم الموردين" and "الموردون", "كلفة" and "تكلفة". */
+/**
+ * The words of a name, in one grammatical case and spelling: "ذمم الموردين" and "الموردون", "كلفة" and "تكلفة". Depreciation
+ * has three names.
+ */
 export const plainName = (name: string): string =>
   wordsOf(name)
     .replace(/ين(?= |$)/g, 'ون')
-    .replace(/(^| )كلفه/g, '$1تكلفه');
+    .replace(/(^| )كلفه/g, '$1تكلفه')
+    .replace(/استهلاك|اهتلاك/g, 'اهلاك');
 
 /** The words of a name in one order: "Input VAT" is "VAT input". */
 export const inOrder = (plain: string): string => plain.split(' ').sort().join(' ');
@@ -113,6 +119,14 @@ const [CUSTOMER, SUPPLIER] = [/عملاء|عميل|زبائن|customer|client/, 
 /** What customers have paid, or suppliers have got, before there was an invoice. */
 export const IN_ADVANCE = /مقدم|عربون|عرابين|تحت حساب|advance|deposit|prepa/;
 
+/** What all customers and all suppliers are called together, also above an account for each of them. */
+export const PARTIES = {
+  ar: /\b(?:trade|accounts?|sundry) (?:receivable|debtor)s?\b|ذمم مدينه تجاريه|مدينون تجاريون/,
+  ap: /\b(?:trade|accounts?|sundry) (?:payable|creditor)s?\b|ذمم دائنه تجاريه|دائنون تجاريون/,
+};
+/** "Customers - Dammam" are customers, unlike what they hold back or secure. */
+const NOT_HELD = /^(?!.*(?:محتجز|ضمان|شيك|مخصص|retention|cheque|guarantee|provision|allowance))/;
+
 /** What is neither a customer nor a supplier, even below their header. */
 export const NO_PARTY =
   /شيكات|اوراق (?:قبض|دفع)|موظف|عامل[يو]ن|\bcheques?\b|\bnotes (?:receivable|payable)|\bstaff\b|\bemployees?\b/;
@@ -127,20 +141,10 @@ const [INPUT, OUTPUT] = [/مشتريات|مدخلات|input|purchase|recoverable
 export const CALLED: readonly (readonly [role: string, type: AccountType, names: readonly RegExp[]])[] = [
   ['ar', 'liability', [CUSTOMER, IN_ADVANCE]],
   ['ap', 'asset', [SUPPLIER, IN_ADVANCE]],
-  [
-    'ar',
-    'asset',
-    [
-      /\b(?:trade|accounts?|sundry) (?:receivable|debtor)s?\b|ذمم مدينه تجاريه|مدينون تجاريون|^(?:customers|clients|debtors|زبائن|مدينون)$/,
-    ],
-  ],
-  [
-    'ap',
-    'liability',
-    [
-      /\b(?:trade|accounts?|sundry) (?:payable|creditor)s?\b|ذمم دائنه تجاريه|دائنون تجاريون|^(?:suppliers|vendors|creditors|دائنون)$/,
-    ],
-  ],
+  ['ar', 'asset', [PARTIES.ar]],
+  ['ar', 'asset', [/^(?:debtors|مدينون)$|^(?:customers|clients|عملاء|زبائن)(?= |$)/, NOT_HELD]],
+  ['ap', 'liability', [PARTIES.ap]],
+  ['ap', 'liability', [/^(?:creditors|دائنون)$|^(?:suppliers|vendors|موردون)(?= |$)/, NOT_HELD]],
   ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit)).*(?:بضاعه|بضائع|مخزون|مخزن|inventory|merchandise|stock in trade)/]],
   ['vat_in', 'asset', [VAT, INPUT]],
   ['vat_in', 'liability', [VAT, INPUT]],

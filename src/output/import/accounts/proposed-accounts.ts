@@ -16,6 +16,7 @@ import {
   MONEY,
   NO_PARTY,
   namesOf,
+  PARTIES,
   plainName,
   REDUCING,
   typeCalled,
@@ -46,7 +47,9 @@ export function accountProposals(
   const names = new Map(
     offeredAccounts().map((account) => [account, [...namesOf(account), ...(categories.get(account.code) ?? [])]]),
   );
-  const parties = S.accounts.filter(({ role }) => role === 'ar' || role === 'ap');
+  const parties = (['ar', 'ap'] as const).flatMap((role) =>
+    S.accounts.flatMap((account) => (account.role === role ? { account, called: PARTIES[role] } : [])),
+  );
   const nameOf = perRow((row) => plainName(written(row).name));
 
   /** Where the recognised accounts of a group stand here, and their types by the first character of their codes. */
@@ -139,10 +142,11 @@ export function accountProposals(
     // Some programs have an account for each customer, below one that is called so.
     const above = lineage(row).map(nameOf);
     const party = parties.find(
-      (account) =>
-        !NO_PARTY.test(plain) && above.some((header) => !/ و/.test(header) && isSimilar(names.get(account) ?? [], header)),
+      ({ account, called }) =>
+        !NO_PARTY.test(plain) &&
+        above.some((header) => !/ و/.test(header) && (called.test(header) || isSimilar(names.get(account) ?? [], header))),
     );
-    if (party) return party.code;
+    if (party) return party.account.code;
     const accumulated = ACCUMULATED.test(plain) && accumulatedHeader();
     if (accumulated) return accumulated;
     const called = CALLED.find(

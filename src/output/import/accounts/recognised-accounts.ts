@@ -71,7 +71,9 @@ export function recognisedAccounts(tree: AccountTree): Map<FileRow, Readonly<Acc
     const fits = (account: Readonly<Account>): boolean =>
       !type || account.type === type || (!!account.role && EITHER_SIDE.has(type) && EITHER_SIDE.has(account.type));
     if (same && fits(same) && isSimilar(namesOf(same), plain)) return same;
-    const [found, another] = (named.get(inOrder(plain)) ?? []).filter(fits);
+    const called = (named.get(inOrder(plain)) ?? []).filter(fits);
+    // A balance that came for a header of fixed assets stands below it, under the same name.
+    const [found, another] = called.filter(({ parent }) => !called.some(({ code }) => code === parent));
     return another ? undefined : found;
   }
 
