@@ -14,7 +14,7 @@ import { lineCalc } from '../posting/lines.ts';
 import { openingTest } from '../posting/opening-documents.ts';
 import { postEntry } from '../posting/posting.ts';
 import { settlementLines } from '../posting/vat-entry.ts';
-import type { Account, JournalEntry, JournalLine, VatSettlement } from '../records.ts';
+import type { JournalEntry, JournalLine, VatSettlement } from '../records.ts';
 
 interface Taxed {
   net: number;
@@ -69,7 +69,10 @@ export function settlesVat(posted: Readonly<JournalEntry>): boolean {
   if (isBoth && others.length && others.every(({ acc }) => acc === payable)) return true;
   if (taxes.some(({ acc, dr, cr }) => (acc === output ? cr : dr) > 0)) return false;
   const amount = ({ dr, cr }: JournalLine): number => dr + cr;
-  const results = others.filter((line) => isResult(acc(line.acc) as Account));
+  const results = others.filter((line) => {
+    const account = acc(line.acc);
+    return !!account && isResult(account);
+  });
   if (sum(results, amount) >= sum(taxes, amount)) return false;
   return isBoth || others.every((line) => line.acc === payable || acc(line.acc)?.cash || results.includes(line));
 }
