@@ -5,11 +5,11 @@ import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
 import type { StockKind } from '../../ledger/records.ts';
 import { assignGoods } from '../../ledger/stock/awaited-goods.ts';
 import { cancelStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
-import { ask } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { request } from '../../tenancy/approvals/approvals.ts';
 import { billDue, billEditor, linesOfReceipt } from '../bills/bill-editor.ts';
+import { askCancelDate, chosenCancelDate } from '../cancel-date.ts';
 import { notePrices } from '../currencies/currencies.ts';
 import type { GridLine } from '../lines/line-columns.ts';
 import { redrawLines } from '../lines/lines.ts';
@@ -115,13 +115,15 @@ export function install(): void {
     dninv: (element) => invoiceDelivery(idOf(element)),
   });
   ACT.add('inv.cancel', {
-    sdcancelask: (element) =>
-      ask(
-        L('سيتم عكس الحركة المخزنية والقيد. متابعة؟', 'Stock movements and the entry will be reversed. Continue?'),
-        'sdcancel',
-        idOf(element),
-        L('نعم', 'Yes'),
-      ),
-    sdcancel: (element) => finish(() => cancelStockDoc(idOf(element)), L('تم الإلغاء', 'Cancelled')),
+    sdcancelask(element) {
+      const cancelled = stockDoc(idOf(element));
+      if (!cancelled) return;
+      const question = L(
+        'سيتم عكس الحركة المخزنية والقيد. إن كنت ستدخل المستند من جديد فاختر تاريخه هو، وإلا احتُسبت بضاعته وتكلفتها مرتين حتى تاريخ الإلغاء. متابعة؟',
+        'Stock movements and the entry will be reversed. If you are going to enter the document again, choose its own date: otherwise its goods and their cost count twice until the reversal. Continue?',
+      );
+      askCancelDate(cancelled, question, 'sdcancel');
+    },
+    sdcancel: (element) => finish(() => cancelStockDoc(idOf(element), chosenCancelDate()), L('تم الإلغاء', 'Cancelled')),
   });
 }

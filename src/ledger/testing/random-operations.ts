@@ -205,7 +205,7 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
         ct: 'cust',
         lines: some(stockLine),
       }),
-    () => cancelStockDoc(id(S.stockDocs, 'posted')),
+    () => cancelStockDoc(id(S.stockDocs, 'posted'), pick([undefined, date()])),
     invoiceGoods,
     billGoods,
     deliverGoods,
