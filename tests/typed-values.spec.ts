@@ -349,4 +349,13 @@ test('a field names the values that it takes', async ({ page }) => {
   await button(page, 'Save').click();
   await expect(page.getByRole('alert')).toContainText('A percentage is between 0 and 100');
   await expect(page.getByLabel('Win probability')).toBeFocused();
+  await page.getByLabel('Win probability').fill('50');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+
+  await page.goto('/local.html#customers');
+  await button(page, 'New customer').click();
+  await page.getByLabel('Payment terms').fill('20261226');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('alert')).toContainText('The number of days is between 0 and 36,600');
 });

@@ -100,6 +100,9 @@ export const ymAdd = (ym: string, months: number): string => monthAt(Math.min(Ma
 /** The longest schedule, in months. */
 export const CENTURY = 1200;
 
+/** The same in days, at most. */
+export const CENTURY_DAYS = 36_600;
+
 /** So many months in a row; a century at most, whatever a record says. */
 export const monthsFrom = (first: string, count: number): string[] =>
   Array.from({ length: Math.min(count, CENTURY) }, (_, n) => ymAdd(first, n));

@@ -1,5 +1,5 @@
 import { fail } from '../kernel/texts.ts';
-import { CENTURY, isDay, isMonth, isYearlyDay, NO_END } from './dates.ts';
+import { CENTURY, CENTURY_DAYS, isDay, isMonth, isYearlyDay, NO_END } from './dates.ts';
 
 /**
  * What the fields of records can hold. Pages refuse other input at the field, and the server refuses it in uploads, so
@@ -87,7 +87,7 @@ export const MONTHS = meaning<number>(
   'The number of months is between 0 and 1,200',
 );
 export const DAYS = meaning<number>(
-  (days) => days >= 0 && days <= 36_600,
+  (days) => days >= 0 && days <= CENTURY_DAYS,
   'عدد الأيام بين 0 و36,600',
   'The number of days is between 0 and 36,600',
 );

@@ -13,7 +13,10 @@ export interface FieldOptions {
   ltr?: boolean;
   /** 0 for a figure that can't be negative. */
   min?: string | number;
-  /** `NO_END` for the last day of something that can go on for ever, 100 for a percentage. */
+  /**
+   * `NO_END` for the last day of something that can go on for ever, 100 for a percentage, `CENTURY` for a number of months,
+   * `CENTURY_DAYS` for one of days.
+   */
   max?: string | number;
   ro?: boolean;
   ph?: string;

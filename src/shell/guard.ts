@@ -2,9 +2,9 @@ import { atomic } from '../kernel/atomic.ts';
 import { GATE } from '../kernel/state.ts';
 import { errMsg, fail, L, TErr } from '../kernel/texts.ts';
 import { type Field, fieldsRead, settleRead } from '../kernel/typed.ts';
-import { NO_END } from '../ledger/dates.ts';
+import { CENTURY, CENTURY_DAYS, NO_END } from '../ledger/dates.ts';
 import { isPostingDay } from '../ledger/posting/posting.ts';
-import { AMOUNT, DAY, LAST_DAY, type Meaning, MONTH, NOT_NEGATIVE, PERCENTAGE, TIME } from '../ledger/values.ts';
+import { AMOUNT, DAY, DAYS, LAST_DAY, type Meaning, MONTH, MONTHS, NOT_NEGATIVE, PERCENTAGE, TIME } from '../ledger/values.ts';
 import { EMAIL } from '../tenancy/passwords.rules.ts';
 import { save } from '../tenancy/stores.ts';
 import { closeModal } from './dialog.ts';
@@ -57,6 +57,13 @@ function markEmpty(): void {
 
 type Refusal = Pick<Meaning<unknown>, 'ar' | 'en'>;
 
+/** What figures mean, by the `max` of their field. */
+const FIGURES = new Map([
+  [100, PERCENTAGE],
+  [CENTURY, MONTHS],
+  [CENTURY_DAYS, DAYS],
+]);
+
 /** Why no record takes what a field holds, if there is a reason. A date of which only a part was typed counts as empty. */
 function faultIn(field: Field): Refusal | undefined {
   const { min, max } = field as HTMLInputElement;
@@ -67,7 +74,7 @@ function faultIn(field: Field): Refusal | undefined {
   if (field.type === 'month') return refused(MONTH);
   // Imported records may hold several addresses.
   if (field.type === 'email') return field.value === (field as HTMLInputElement).defaultValue ? undefined : refused(EMAIL);
-  const kind = max === '100' ? PERCENTAGE : min === '0' ? NOT_NEGATIVE : AMOUNT;
+  const kind = FIGURES.get(Number(max)) ?? (min === '0' ? NOT_NEGATIVE : AMOUNT);
   return field.inputMode === 'decimal' && !kind.fits(figure(field.value)) ? kind : undefined;
 }
 

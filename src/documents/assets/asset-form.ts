@@ -4,7 +4,7 @@ import { operation } from '../../kernel/operation.ts';
 import { DOC, S, setDOC } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { addAsset, assetLocked, updateAsset } from '../../ledger/assets/assets.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { CENTURY, todayISO } from '../../ledger/dates.ts';
 import { accLabel, assetCat, employee, openBooks, project, role } from '../../ledger/lookups.ts';
 import type { FixedAsset } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
@@ -145,7 +145,7 @@ function depreciationFields(asset: Readonly<FixedAsset> | undefined, category: s
   const start = inp('x_start', asset?.depStart, { type: 'month', ro, ph: 'YYYY-MM' });
   return html`
     ${fld(L('القيمة التخريدية', 'Salvage value'), salvage)}
-    ${fld(L('العمر الإنتاجي (أشهر)', 'Useful life (months)'), inp('x_life', life, { type: 'number', ro, follows: life === assetCat(category)?.life }), '', true)}
+    ${fld(L('العمر الإنتاجي (أشهر)', 'Useful life (months)'), inp('x_life', life, { type: 'number', max: CENTURY, ro, follows: life === assetCat(category)?.life }), '', true)}
     ${fld(L('طريقة الإهلاك', 'Depreciation method'), sel('x_depm', DEPRECIATION_METHODS(), asset?.depMethod ?? 'sl', { ro }))}
     ${fld(L('بداية الإهلاك', 'Depreciation starts'), start)}
   `;

@@ -1,6 +1,7 @@
 import { type Html, html, NONE } from '../../kernel/html.ts';
 import { DOC, type EditedDocument, S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { CENTURY } from '../../ledger/dates.ts';
 import { inCurrency } from '../../ledger/documents/exchange.ts';
 import { stockLineValue } from '../../ledger/documents/line-totals.ts';
 import { fmt } from '../../ledger/money.ts';
@@ -108,7 +109,7 @@ function assetCell(line: GridLine, at: CellPlace): Html {
     <div class="asset">
       <input type="checkbox" id="${box.id}" data-on="${box.on}" title="${title}" aria-label="${title}"${checked}>
       ${line.asset && lazySel(at.field('assetCat'), 'assetCats', line.assetCat, '—')}
-      ${line.asset && inp(life.id, line.life || '', { type: 'number', on: life.on, ph: L('شهر', 'mo'), title: months })}
+      ${line.asset && inp(life.id, line.life || '', { type: 'number', max: CENTURY, on: life.on, ph: L('شهر', 'mo'), title: months })}
     </div>
   `;
 }

@@ -4,7 +4,7 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { ensureEmpAccounts } from '../../ledger/chart.ts';
 import { CC, ctyP, ibanValid, localTerms } from '../../ledger/countries.ts';
-import { NO_END, todayISO } from '../../ledger/dates.ts';
+import { CENTURY_DAYS, NO_END, todayISO } from '../../ledger/dates.ts';
 import { employee, isAbove, project } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import type { Employee } from '../../ledger/records.ts';
@@ -142,7 +142,7 @@ function leaveByDefault(): string {
 const leaveFields = (): FieldDescriptor[] => [
   section('الإجازات', 'Leave'),
   F('annualDays', 'أيام الإجازة السنوية (اختياري)', 'Annual leave days (optional)', 'num', {
-    min: 0,
+    max: CENTURY_DAYS,
     ph: leaveByDefault(),
   }),
   F('leaveOpen', 'الرصيد الافتتاحي (يوم)', 'Opening balance (days)', 'num'),

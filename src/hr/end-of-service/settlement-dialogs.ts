@@ -5,7 +5,7 @@ import { redraw } from '../../kernel/morph.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { daysText, L, nm } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
-import { monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
+import { CENTURY_DAYS, monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { D, fact, M } from '../../shell/cells.ts';
@@ -134,7 +134,7 @@ export function settlementDialog(chosen = ''): void {
         ${fld(L('الموظف', 'Employee'), sel('fs_emp', people, chosen, { ph: '—', on }), '', true)}
         ${fld(L('آخر يوم عمل', 'Last working day'), date, '', true)}
         ${fld(L('السبب', 'Reason'), sel('fs_reason', reasonOptions(), 'end', { on }), '', true)}
-        ${fld(L('أيام راتب غير مدفوعة', 'Unpaid salary days'), inp('fs_days', 0, { type: 'number', on }))}
+        ${fld(L('أيام راتب غير مدفوعة', 'Unpaid salary days'), inp('fs_days', 0, { type: 'number', max: CENTURY_DAYS, on }))}
         ${fld(L('مستحقات أخرى', 'Other dues'), inp('fs_add', 0, { type: 'number', on }))}
         ${fld(L('استقطاعات أخرى', 'Other deductions'), inp('fs_ded', 0, { type: 'number', on }))}
         ${fld(L('ملاحظات', 'Notes'), inp('fs_note'), 'full')}

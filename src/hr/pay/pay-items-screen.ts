@@ -3,7 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { P, S, UI } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { CC } from '../../ledger/countries.ts';
-import { todayISO, ymAdd } from '../../ledger/dates.ts';
+import { CENTURY, todayISO, ymAdd } from '../../ledger/dates.ts';
 import { cashAccounts, employee } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { cur, fact, M } from '../../shell/cells.ts';
@@ -161,7 +161,7 @@ function loanDialog(chosen?: string): void {
       <div class="fgrid">
         ${employeeField('ln_emp', chosen)}
         ${fld(L('المبلغ', 'Amount'), inp('ln_amount', '', { type: 'number' }), '', true)}
-        ${fld(L('عدد الأقساط', 'Instalments'), inp('ln_months', 6, { type: 'number' }), '', true)}
+        ${fld(L('عدد الأقساط', 'Instalments'), inp('ln_months', 6, { type: 'number', max: CENTURY }), '', true)}
         ${fld(L('أول قسط في مسير', 'First instalment in payroll of'), start, '', true)}
         ${fld(L('ملاحظات', 'Notes'), inp('ln_note'), 'full')}
       </div>

@@ -2,6 +2,7 @@ import { newButton } from '../../documents/document-list.ts';
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { daysText, L, monthsText, nm } from '../../kernel/texts.ts';
+import { CENTURY, CENTURY_DAYS } from '../../ledger/dates.ts';
 import { M, pill, Q } from '../../shell/cells.ts';
 import { openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, sel, ticked, v, vn } from '../../shell/fields.ts';
@@ -63,7 +64,8 @@ const NEW_PLAN: Omit<ClubPlan, 'id'> = {
 function cPlanForm(id = ''): void {
   const stored = cPlan(id);
   const plan = stored ?? NEW_PLAN;
-  const whole = { type: 'number' } as const;
+  const figure = { type: 'number' } as const;
+  const days = { ...figure, max: CENTURY_DAYS };
   openModal({
     cls: 'mid',
     title: stored ? L('تعديل باقة', 'Edit plan') : L('باقة عضوية جديدة', 'New membership plan'),
@@ -72,12 +74,12 @@ function cPlanForm(id = ''): void {
         ${fld(L('الرمز', 'Code'), inp('cp_code', plan.code, { ltr: true }), '', true)}
         ${fld(L('اسم الباقة', 'Plan name'), inp('cp_ar', plan.ar), '', true)}
         ${fld(L('الاسم بالإنجليزية', 'Name (English)'), inp('cp_en', plan.en, { ltr: true }))}
-        ${fld(L('المدة بالأشهر', 'Duration in months'), inp('cp_months', plan.months, whole))}
-        ${fld(L('أو بالأيام', 'Or in days'), inp('cp_days', plan.days, whole))}
-        ${fld(L('السعر قبل الضريبة', 'Price excl. VAT'), inp('cp_price', plan.price, whole), '', true)}
+        ${fld(L('المدة بالأشهر', 'Duration in months'), inp('cp_months', plan.months, { type: 'number', max: CENTURY }))}
+        ${fld(L('أو بالأيام', 'Or in days'), inp('cp_days', plan.days, days))}
+        ${fld(L('السعر قبل الضريبة', 'Price excl. VAT'), inp('cp_price', plan.price, figure), '', true)}
         ${fld(L('الضريبة', 'Tax'), sel('cp_tax', OPT.taxes(), plan.tax))}
-        ${fld(L('أيام التجميد المسموحة', 'Freeze days allowed'), inp('cp_freeze', plan.freeze, whole))}
-        ${fld(L('حد الزيارات (0 = مفتوح)', 'Visit limit (0 = unlimited)'), inp('cp_visits', plan.visits, whole))}
+        ${fld(L('أيام التجميد المسموحة', 'Freeze days allowed'), inp('cp_freeze', plan.freeze, days))}
+        ${fld(L('حد الزيارات (0 = مفتوح)', 'Visit limit (0 = unlimited)'), inp('cp_visits', plan.visits, figure))}
         ${chk('cp_active', plan.active, L('متاحة للبيع', 'Available'))}
       </div>
     `,

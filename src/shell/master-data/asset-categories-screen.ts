@@ -3,7 +3,7 @@ import { html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, fail, L, monthsText, nm } from '../../kernel/texts.ts';
 import { faConvertCat } from '../../ledger/assets/asset-category.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { CENTURY, todayISO } from '../../ledger/dates.ts';
 import { acc, accLabel, assetCat, children, inCodeOrder } from '../../ledger/lookups.ts';
 import {
   ACCUM_AR,
@@ -137,7 +137,7 @@ MASTER.assetcat = masterKind<AssetCategory>('assetcat', {
       F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
       F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true }),
       F('en', 'الاسم بالإنجليزية', 'Name (English)', 'text', { ltr: true }),
-      F('life', 'العمر الافتراضي (شهر)', 'Default life (months)', 'num', { min: 0, req: true }),
+      F('life', 'العمر الافتراضي (شهر)', 'Default life (months)', 'num', { max: CENTURY, req: true }),
       F('_accounts', 'الحسابات في دليل الحسابات', 'Accounts in the chart', 'sec', {
         hint: L('اترك الحساب فارغاً ليُفتح تلقائياً باسم الفئة', 'Leave an account empty to open one named after the category'),
       }),

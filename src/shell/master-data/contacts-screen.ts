@@ -4,7 +4,7 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { contactBals } from '../../ledger/balances/balances.ts';
 import { dueOf, owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { CC, vatCheck, vatNumber } from '../../ledger/countries.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { CENTURY_DAYS, todayISO } from '../../ledger/dates.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
@@ -76,7 +76,7 @@ const fields = (): FieldDescriptor[] => [
   F('cr', 'السجل التجاري', 'CR number', 'text', { ltr: true }),
   F('phone', 'الهاتف', 'Phone', 'tel', { ltr: true }),
   F('email', 'البريد الإلكتروني', 'Email', 'email', { ltr: true }),
-  F('terms', 'مدة السداد (يوم)', 'Payment terms (days)', 'num', { min: 0 }),
+  F('terms', 'مدة السداد (يوم)', 'Payment terms (days)', 'num', { max: CENTURY_DAYS }),
   F('limit', 'حد الائتمان', 'Credit limit', 'num', { min: 0 }),
   F('active', 'نشط', 'Active', 'chk', { def: true }),
   ...nationalAddress(),

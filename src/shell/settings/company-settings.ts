@@ -3,7 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { CC, ctyP, vatCheck, vatNumber } from '../../ledger/countries.ts';
-import { isYearlyDay, todayISO } from '../../ledger/dates.ts';
+import { CENTURY_DAYS, isYearlyDay, todayISO } from '../../ledger/dates.ts';
 import { draftsThrough, lockThrough, unlockPeriods } from '../../ledger/posting/period-lock.ts';
 import type { CompanyIdentity } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
@@ -98,7 +98,7 @@ function fiscalSection(): Html {
   return html`
     <div class="fgrid">
       ${fld(L('بداية السنة المالية (شهر-يوم)', 'Fiscal year starts (MM-DD)'), inp('f_fy', fyStart, { ltr: true, ph: '01-01' }))}
-      ${fld(L('مدة السداد الافتراضية (يوم)', 'Default payment terms (days)'), inp('f_terms', paymentTerms, { type: 'number', min: 0 }))}
+      ${fld(L('مدة السداد الافتراضية (يوم)', 'Default payment terms (days)'), inp('f_terms', paymentTerms, { type: 'number', max: CENTURY_DAYS }))}
     </div>
     ${row(button('setfiscal', SAVE(), 'primary'))}
     <div class="sec">

@@ -1,5 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { L, ltr } from '../../kernel/texts.ts';
+import { CENTURY_DAYS } from '../../ledger/dates.ts';
 import { fmtQ } from '../../ledger/money.ts';
 import type { Item } from '../../ledger/records.ts';
 import type { ItemPack } from '../../output/item-barcodes.rules.ts';
@@ -28,7 +29,7 @@ const fields = () => [
     ],
     ro: ({ id }) => !!id && hasMoves(id),
   }),
-  F('shelf', 'مدة الصلاحية (يوم)', 'Shelf life (days)', 'num', { min: 0, ph: L('اختياري', 'Optional') }),
+  F('shelf', 'مدة الصلاحية (يوم)', 'Shelf life (days)', 'num', { max: CENTURY_DAYS, ph: L('اختياري', 'Optional') }),
 ];
 
 /** The name of a pack with its units. */
