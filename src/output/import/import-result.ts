@@ -5,6 +5,7 @@ import { todayISO } from '../../ledger/dates.ts';
 import { postDraft } from '../../ledger/posting/posting.ts';
 import { kpis, M } from '../../shell/cells.ts';
 import { inSlices, tryInSlices } from '../../shell/slices.ts';
+import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { type ImportRowResult, impRun, isValid, type PendingImport, pendingImport, styleOf } from './import.ts';
 import { isUnclear } from './import-questions.ts';
 import { takeoverFigures } from './takeover-figures.ts';
@@ -29,8 +30,9 @@ function* figuresAfter(imports: readonly PendingImport[]): Generator<void, Retur
   // Balances of users who may not post them await their approval.
   for (const { id, status } of posted) if (status === 'draft') postDraft(id);
   yield;
-  // The figures include all that is imported, also invoices after the day of the balances.
-  return takeoverFigures(posted.reduce((last, entry) => (entry.date > last ? entry.date : last), date));
+  // Before the trial balance has come, the figures include all that is imported, whatever its date.
+  const last = posted.reduce((latest, entry) => (entry.date > latest ? entry.date : latest), date);
+  return takeoverFigures(S.entries.some(isTrialBalance) ? date : last);
 }
 
 /** Imports the file, reads the balance sheet and takes the import back. `isWanted` says whether somebody still waits for it. */
