@@ -203,7 +203,7 @@ export function newCreditNoteFrom(id: string): SaleInput {
     orig: invoice.id,
     ct: invoice.ct,
     proj: invoice.proj ?? '',
-    date: cancelDate(invoice),
+    date: cancelDate(invoice, todayISO()),
     lines: invoice.lines.map((line) => ({ ...line })),
     notes: `${L('إشعار دائن على الفاتورة ', 'Credit note for invoice ')}${invoice.no}`,
   };

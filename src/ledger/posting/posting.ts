@@ -36,9 +36,14 @@ export const openDate = (date: string): string => {
   return lock && date <= lock ? addDays(lock, 1) : date;
 };
 
-/** The date on which to cancel a document: today by default, but not before the document's own date. */
-export const cancelDate = (document: { date: string }, date: string = todayISO()): string =>
-  openDate(date > document.date ? date : document.date);
+/**
+ * The date on which to cancel a document: today by default, but not before the document's own date. A wrong opening balance
+ * is taken back on its own date, as the balance sheet of that day would go on showing it.
+ */
+export const cancelDate = (
+  document: { date: string; opening?: boolean },
+  date: string = document.opening ? document.date : todayISO(),
+): string => openDate(date > document.date ? date : document.date);
 
 const money = (value: unknown): number => r2(Number(value) || 0);
 

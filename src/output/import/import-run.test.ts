@@ -10,6 +10,7 @@ import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { acc, cashAccounts } from '../../ledger/lookups.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { cancelStockDoc } from '../../ledger/stock/stock.ts';
 import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
@@ -232,7 +233,8 @@ test('generated codes are higher than all codes in the file, including skipped r
 });
 
 test('posts opening stock by warehouse and generates missing barcodes', () => {
-  run(file('items', `${ITEMS}A,A,,,10,2,\nB,B,,2000000000091,4,1.5,WH-02\nPIPE,Pipe,,,1,3,WH-02\nS,S,service,,,,`));
+  const goods = `${ITEMS}A,A,,,10,2,\nB,B,,2000000000091,4,1.5,WH-02\nPIPE,Pipe,,,1,3,WH-02\nS,S,service,,,,`;
+  run(file('items', goods, { date: '2026-01-31' }));
   expect(S.items.slice(2).map((item) => [item.code, item.type, item.barcode])).toEqual([
     ['A', 'stock', '2000000000107'],
     ['B', 'stock', '2000000000091'],
@@ -242,8 +244,20 @@ test('posts opening stock by warehouse and generates missing barcodes', () => {
     ['WH-01', 20, ['Dr Inventory 20.00', 'Cr Opening balance equity 20.00']],
     ['WH-02', 9, ['Dr Inventory 9.00', 'Cr Opening balance equity 9.00']],
   ]);
-  const again = check(file('items', `${ITEMS}PIPE,Pipe,,,2,3,WH-02\nPIPE,Pipe,,,2,3,`)).map(({ err }) => err);
-  expect(again).toEqual(['The item already has movements in Branch', '']);
+  expect(check(file('items', goods.replace('4,1.5', '4,2'))).map(({ x, err }) => err || x?.skip)).toEqual([
+    'Exists',
+    'The item already has movements in Branch. First cancel its opening stock ADJ-00002',
+    'Exists',
+    'Exists',
+  ]);
+  const corrected = file('items', `${ITEMS}PIPE,Pipe,,,2,3,WH-02\nPIPE,Pipe,,,2,3,`);
+  expect(check(corrected).map(({ err }) => err)).toEqual([
+    'The item already has movements in Branch. First cancel its opening stock ADJ-00002',
+    '',
+  ]);
+  cancelStockDoc(S.stockDocs[1]?.id ?? '');
+  expect(S.entries.at(-1)?.date).toBe('2026-01-31');
+  expect(check(corrected).map(({ err }) => err)).toEqual(['', '']);
 });
 
 test('takes opening stock of one item in several warehouses, and categories by name', () => {
@@ -282,9 +296,10 @@ test('posts open invoices once', () => {
     ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
   ]);
   expect(check(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
-  expect(check(file('openinv', text.replace(',100', ',90')))[0]?.err).toBe(
-    'Already imported with 100.00. Cancel that invoice first',
-  );
+  expect(check(file('openinv', text.replace(',100', ',90').replace(',40', ',50'))).map(({ err }) => err)).toEqual([
+    'Already imported with 100.00. Correct the difference with a credit note, or import it with another number',
+    'Already imported with 40.00. Cancel that bill first',
+  ]);
   expect(check(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe('Its balance came before');
   expect(checkBooks(S)).toEqual([]);
   // The company's own numbers begin with its own invoices, and pass over those that are taken.

@@ -367,8 +367,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const isImported = isWhole ? Math.abs(rest) <= halfUnit() : earlier.includes(r2(amt));
       if (no && earlier.length && !isImported)
         fail(
-          `مستوردة من قبل بمبلغ ${fmt(sum(earlier))}. ألغِ تلك الفاتورة أولاً`,
-          `Already imported with ${fmt(sum(earlier))}. Cancel that invoice first`,
+          `مستوردة من قبل بمبلغ ${fmt(sum(earlier))}. ${isSupplier ? 'ألغِ تلك الفاتورة أولاً' : 'صحح الفرق بإشعار دائن، أو استورده برقم آخر'}`,
+          `Already imported with ${fmt(sum(earlier))}. ${isSupplier ? 'Cancel that bill first' : 'Correct the difference with a credit note, or import it with another number'}`,
         );
       const warn = [
         // The same invoice may be listed in two parts, so this is only a warning.

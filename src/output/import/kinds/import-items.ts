@@ -1,13 +1,14 @@
 import { append, keep } from '../../../kernel/atomic.ts';
 import { html } from '../../../kernel/html.ts';
 import { S } from '../../../kernel/state.ts';
-import { fail, L, nm } from '../../../kernel/texts.ts';
+import { fail, L, ltr, nm } from '../../../kernel/texts.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
 import { role } from '../../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, r4, sum } from '../../../ledger/money.ts';
 import { nextCode } from '../../../ledger/numbers.ts';
 import { checkDate } from '../../../ledger/posting/posting.ts';
+import { documentOf } from '../../../ledger/posting/reversal.ts';
 import type { Item, StockDocLine, Warehouse } from '../../../ledger/records.ts';
 import { whInUse } from '../../../ledger/rules/references.ts';
 import { postStockDoc, type StockInput } from '../../../ledger/stock/stock.ts';
@@ -248,12 +249,18 @@ export const itemsImport = importTemplate<NewItem>({
   check(rows, pending) {
     const { gross, choices } = pending;
     const items = new Map(S.items.flatMap((item) => [[item.id, item] as const, [item.code, item] as const]));
-    const moved = new Set(S.moves.map(({ item, wh }) => joined(item, wh)));
-    const brought = new Set(
-      S.stockDocs.flatMap(({ opening, status, wh, lines }) =>
-        opening && status !== 'cancelled' ? lines.map(({ item, lot = '', qty }) => joined(item, wh, lot, String(qty))) : [],
+    // A cancelled opening stock makes room for the corrected one.
+    const undone = new Set(S.stockDocs.flatMap(({ id, opening, status }) => (opening && status === 'cancelled' ? id : [])));
+    const moved = new Set(S.moves.flatMap(({ doc, item, wh }) => (undone.has(documentOf(doc)) ? [] : joined(item, wh))));
+    const openings = S.stockDocs.filter(({ opening, status }) => opening && status !== 'cancelled');
+    const brought = new Map(
+      openings.flatMap(({ wh, lines }) =>
+        lines.map(
+          ({ item, lot = '', qty, cost = 0, value = qty * cost }) => [joined(item, wh, lot, String(qty)), value] as const,
+        ),
       ),
     );
+    const openingOf = new Map(openings.flatMap(({ no, wh, lines }) => lines.map(({ item }) => [joined(item, wh), no] as const)));
     const types = new Map<string, Item['type']>();
     const places = new Set<string>();
     const barcodes = new Map<string, string>();
@@ -299,9 +306,16 @@ export const itemsImport = importTemplate<NewItem>({
       const category = row.text('cat');
       const cat = byCodeOrName(S.itemCats, category || 'GEN');
       const lotCode = (known?.track ?? '') === 'lot' ? lot || 'OPEN' : '';
-      const isBrought = !!known && brought.has(joined(known.id, wh, lotCode, String(qty)));
-      if (warehouse && known && moved.has(joined(known.id, wh)) && !isBrought)
-        fail(`للصنف حركات بالفعل في ${nm(warehouse)}`, `The item already has movements in ${nm(warehouse)}`);
+      const value = known && brought.get(joined(known.id, wh, lotCode, String(qty)));
+      // With another cost, it is a correction.
+      const isBrought = value !== undefined && (!ucost || Math.abs(value - qty * ucost) <= halfUnit());
+      if (warehouse && known && moved.has(joined(known.id, wh)) && !isBrought) {
+        const no = openingOf.get(joined(known.id, wh));
+        fail(
+          `للصنف حركات بالفعل في ${nm(warehouse)}${no ? `. ألغِ أولاً مخزونه الافتتاحي ${ltr(no)}` : ''}`,
+          `The item already has movements in ${nm(warehouse)}${no ? `. First cancel its opening stock ${no}` : ''}`,
+        );
+      }
       const store = row.text('wh') || sheets.own;
       // An item may be listed once for each warehouse and lot, also where there is none of it.
       const place = `${code} ${wh || store} ${lot}`;
