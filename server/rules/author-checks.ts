@@ -1,11 +1,13 @@
+import { same } from '../../src/cloud/merging/hash.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import type { ListName } from '../../src/ledger/books.ts';
 import { COLLECTIONS, collectionOf } from '../../src/ledger/posting/collections.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { notYours } from '../refusals.ts';
 import type { Check } from './check.ts';
+import { changesOnly } from './rights.ts';
 
-/** Files and signatures, which belong to the user who made them. */
+/** Files, signatures and requests, which belong to whoever made them. */
 
 /**
  * While its record exists, an attachment can be taken from it only by its uploader or an administrator. The files of a
@@ -27,6 +29,16 @@ function* signaturesIn(value: unknown): Generator<unknown> {
   if ('by' in value) yield value.by;
   for (const part of Object.values(value)) yield* signaturesIn(part);
 }
+
+/** What a decision changes on the request of an employee. */
+const DECISION = ['status', 'steps', 'leave', 'loan'];
+
+/** Employees ask for leave or an advance in their portal. Others only decide what was asked, and add to its steps. */
+export const checkAsked: Check = (change) => {
+  if (change.list !== 'hrReqs') return;
+  const [earlier, present] = [change.before, change.after].map((record) => (record?.['steps'] ?? []) as unknown[]);
+  if (!changesOnly(change, DECISION) || !same(present?.slice(0, earlier?.length), earlier)) throw notYours();
+};
 
 /** Scans can be changed or deleted only by the user who made them, and nobody signs in the name of somebody else. */
 export const checkAuthor: Check = ({ list, before, after }, { writer: { id, username } }) => {

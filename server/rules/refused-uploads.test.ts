@@ -467,7 +467,8 @@ books.work(() => {
   const adj = postStockDoc(adjustment(1, { countId: 'c' })).id;
   const count = { id: 'c', no: 'SC-1', wh: 'WH-01', cat: '', date, note: '', blind: false, byBin: false, at: date };
   S.counts.push({ ...count, by: 'store', byName: 'x', status: 'posted', adj });
-  S.hrReqs.push({ id: 'r', no: 'HRQ-1', emp: 'e1', type: 'advance', created: date, status: 'rejected', steps: [], data: {} });
+  const asked = { emp: 'e1', type: 'advance', created: date, steps: [], data: { amount: 900, months: 3 } };
+  S.hrReqs.push({ ...asked, id: 'r', no: 'HRQ-1', status: 'rejected' }, { ...asked, id: 'r2', no: 'HRQ-2', status: 'hr' });
   saveOrder({ kind: 'so', ct: 'cust', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] });
   saveOrder({ kind: 'po', ct: 'sup', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] });
   callOpening(OPENING, '5202\t1')();
@@ -747,6 +748,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'the accrued costs of the company as the account of an employee', () => Object.assign(acc('2108') as Account, { emp: 'e3', empKind: 'cur' }), NO_RIGHT],
   ['hr', 'the account of an employee as one of the company', () => Object.assign(ofEmployee(), { emp: null }), NO_RIGHT],
   ['hr', 'a request that its manager has never approved', () => S.hrReqs.push({ ...(S.hrReqs[0] as HrRequest), id: 'x', no: 'HRQ-9', status: 'hr', steps: [{ act: 'mgr-ok', by: 'emp:e2', name: 'Mona', at: '' }] }), NO_RIGHT],
+  ['accountant', 'an advance for which its employee has not asked', () => S.hrReqs.push({ ...(S.hrReqs[1] as HrRequest), id: 'x', no: 'HRQ-9' }), NO_RIGHT],
+  ['accountant', 'a larger advance than its employee has asked for', () => Object.assign(S.hrReqs[1] as HrRequest, { data: { amount: 9000, months: 3 } }), NO_RIGHT],
   ['store', 'a handover that somebody else has signed', () => Object.assign(S.stockDocs[0] as object, { handover: { name: 'x', idno: '', mobile: '', sig: '', at: '', by: 'admin', byName: 'x' } }), NO_RIGHT],
   ['sales', 'a file in the name of the administrator', () => S.attachments.push({ ...file, by: 'admin' }), NO_RIGHT],
   ['accountant', 'the file of a colleague as if it were that of a request', () => Object.assign(S.attachments[0] as object, { k: 'request' }), 'Only the uploader or an administrator'],

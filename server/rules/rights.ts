@@ -120,7 +120,7 @@ const SHARED_FIELDS: Readonly<Record<string, { fields: readonly string[]; module
 };
 
 /** Whether a record has changed in these fields only. */
-function changesOnly({ before, after }: RecordChange, fields: readonly string[]): boolean {
+export function changesOnly({ before, after }: RecordChange, fields: readonly string[]): boolean {
   const names = Object.keys({ ...before, ...after });
   return !!before && !!after && names.every((name) => fields.includes(name) || same(before[name], after[name]));
 }

@@ -6,7 +6,7 @@ import { notYours } from '../refusals.ts';
 import { checkAccount, checkCashAccount, checkOwnAccounts } from './account-checks.ts';
 import { approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
 import { checkAssetCategory, checkConversion, checkDepreciation } from './asset-checks.ts';
-import { checkAuthor, checkFile } from './author-checks.ts';
+import { checkAsked, checkAuthor, checkFile } from './author-checks.ts';
 import { checkCash, checkPaid } from './cash-checks.ts';
 import type { Check, Context } from './check.ts';
 import { checkCancelDay, checkLock, checkOffset, lowestLock } from './day-checks.ts';
@@ -57,6 +57,7 @@ const CHECKS: readonly Check[] = [
   checkApprover,
   guardRecord,
   checkAuthor,
+  checkAsked,
 ];
 
 /** A refused record of an upload, with the reason. */
