@@ -101,6 +101,7 @@ test('of a request to pay an employee, others see the number, the status and the
   const { books } = await open('sales');
   const seen = [request, typed].map(({ id, no, type, by, at, status, roles }) => ({ id, no, type, by, at, status, roles }));
   expect([books.loans, books.requests]).toEqual([[], seen]);
+  expect(accountant.work(() => linkTo('request', typed.id))).toMatchObject({ staff: true });
 
   // Those who pay see what it takes.
   const cashier = viewOf({ id: '', username: '', role: { id: 'x', ar: '', en: '', perms: ['purch.post'] }, rules: [] });

@@ -10,7 +10,7 @@ import { asset, bill, entry, payrollRun, sale, stockDoc, voucher } from '../../l
 import type { Voucher } from '../../ledger/records.ts';
 import type { DocumentModule } from '../../ledger/rights.ts';
 import { saved } from '../../shell/guard.ts';
-import { approveRequest, request } from '../../tenancy/approvals/approvals.ts';
+import { approveRequest, paysEmployee, request } from '../../tenancy/approvals/approvals.ts';
 import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
 import { roleOf } from '../../tenancy/rights.ts';
 import { attDelFile, attPut, attShrink, attThumb, removeContents } from './attachment-files.ts';
@@ -147,8 +147,9 @@ export async function attStore(kind: string, chosen: File, note = ''): Promise<A
 }
 
 function paysStaff(payment: unknown): boolean {
-  const { payroll, gosiFor, loan, spentBy } = (payment ?? {}) as Partial<Voucher>;
-  return !!(payroll || gosiFor || loan || spentBy);
+  const record = (payment ?? {}) as Partial<Voucher>;
+  const { payroll, gosiFor, loan, spentBy } = record;
+  return !!(payroll || gosiFor || loan || spentBy) || paysEmployee(record);
 }
 
 /** The sources of entries about single employees: payrolls, provisions for end of service, final settlements, expense claims. */

@@ -9,7 +9,7 @@ import { audit } from '../../ledger/audit.ts';
 import { approveBill } from '../../ledger/documents/bills.ts';
 import { issueSale } from '../../ledger/documents/sales.ts';
 import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { entry, openBooks, voucher } from '../../ledger/lookups.ts';
+import { acc, entry, openBooks, voucher } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { postPayroll } from '../../ledger/payroll/payroll.ts';
@@ -57,8 +57,8 @@ const valued = (list: GatedList, record: object): object =>
   list === 'stockDocs' ? { ...record, lines: expectedLines(record as StockInput) } : record;
 
 /** Whether a payment is to an employee's own account. */
-const paysEmployee = (payment: object): boolean =>
-  counterLinesOf(payment as Voucher).some(({ acc }) => openBooks.find('accounts', acc)?.emp);
+export const paysEmployee = (record: object): boolean =>
+  (record as Voucher).kind === 'pay' && counterLinesOf(record as Voucher).some(({ acc: code }) => acc(code)?.emp);
 
 /**
  * Posts a record, or files a request when a rule or a missing right requires an approval. A request for a voucher or a
@@ -101,7 +101,7 @@ export const gate = operation(
         status: 'pending',
         roles: rule ? [...rule.roles] : null,
         reason: rule ? 'rule' : 'perm',
-        ...(type === 'pay' && paysEmployee(record) && { staff: true }),
+        ...(paysEmployee(record) && { staff: true }),
         ...signed({}),
       };
       keep(S.requests).push(filed);
