@@ -246,7 +246,7 @@ test.each<[role: string, what: string, work: () => unknown]>([
   [
     'accountant',
     'open invoices',
-    () => importFile('openinv', 'type,party,invoice_no,date,amount', 'supplier,S-1,77,2026-01-05,90000'),
+    () => importFile('openinv', 'type,party,invoice_no,date,amount', 'customer,C-1,77,2026-01-05,90000'),
   ],
   [
     'cfo',
