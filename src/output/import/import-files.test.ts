@@ -110,8 +110,8 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     'one with names alone',
     'ob',
     BALANCE,
-    'Account name,Debit,Credit\nCash on hand,130,\nShop fittings,20,\nShare capital,,150\nTotal,150,150',
-    ['1101 130 0', '- Which account is it here?', '3101 0 150', '- Totals row'],
+    'Account name,Debit,Credit\nCash on hand,130,\nShop fittings,20,\nTotal current assets,150,\nShare capital,,150\nTotal,150,150',
+    ['1101 130 0', '- Which account is it here?', '- Totals row', '3101 0 150', '- Totals row'],
   ],
   [
     'one with names alone, whose groups carry totals and two accounts have the same balance',

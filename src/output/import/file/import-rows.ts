@@ -100,7 +100,7 @@ export interface TableRow {
 const TOTAL = /^(?:grand |sub ?)?totals?$|^sum$|^(?:اجمالي|مجموع)(?: (?:كلي|عام|نهائي))?$/;
 /** The label of a total that also says of what. The names of companies may begin with "Total". */
 const LONG_TOTAL =
-  /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit)\b|^(?:اجمالي|مجموع) |^عدد (?:عملاء|موردين|اصناف|حسابات|سجلات)/;
+  /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit|(?:\S+ )?(?:assets|liabilities|equity|income|revenues?|expenses?))\b|^(?:اجمالي|مجموع) |^عدد (?:عملاء|موردين|اصناف|حسابات|سجلات)/;
 const NOTE = /^(?:printed|generated|page|user|صفحه|طبع|تاريخ طباعه|صادر من|مستخدم)(?: |$)/;
 
 /** Also with a count behind it: "Total (25)". */
