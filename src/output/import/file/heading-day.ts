@@ -4,7 +4,7 @@ import { bDate, bDigits, monthOf } from './written-values.rules.ts';
 /** Finds the day of the balances in the headings of a file: "Trial balance 31/12/2025", "as of 31 December 2025". */
 
 const DAY = /\d{4}[-/.]\d\d?[-/.]\d\d?|\d\d?[-/.]\d\d?[-/.]\d{2,4}/;
-const WORD = /[a-z\u0600-\u06FF]{3,}/;
+const WORD = /(?:[a-z\u0600-\u06FF]{3,}(?: ال[\u0600-\u06FF]+)?|آب)/;
 /** Days, and months with their year: "31 December 2025", "December 31, 2025", "December 2025", "31-Dec-25". */
 const WRITTEN = new RegExp(
   `${DAY.source}|(?:\\d\\d?(?:st|nd|rd|th)?[\\s-]+)?${WORD.source}[\\s,-]+(?:\\d\\d?(?:st|nd|rd|th)?,?\\s+)?\\d{4}(?![-/.\\d])|` +
@@ -17,7 +17,7 @@ const MADE = /(?:print|generated|exported|created|\brun\b|طباع|طبع|است
 /** The day that a text names, or the last one of its month. */
 function dayIn(text: string): string | null {
   const plain = text.replace(/(\d)(?:st|nd|rd|th)/i, '$1');
-  const [, month, year] = /^(\S+?)[\s,-]+(\d{4})$/.exec(plain) ?? [];
+  const [, month, year] = /^(\S+?(?: ال\S+)?)[\s,-]+(\d{4})$/.exec(plain) ?? [];
   const number = monthOf(month);
   if (year && number) return monthEnd(`${year}-${String(number).padStart(2, '0')}`);
   return bDate(plain) ?? bDate(plain, 'mdy');

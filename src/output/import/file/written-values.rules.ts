@@ -25,10 +25,14 @@ export function codeAndName(text: string): { code: string; name: string } | unde
 
 const MONTHS = 'january february march april may june july august september october november december'.split(' ');
 
+/** The months as they are called in Jordan and its neighbours. */
+const MONTHS_LEVANT = 'كانون الثاني,شباط,آذار,نيسان,أيار,حزيران,تموز,آب,أيلول,تشرين الأول,تشرين الثاني,كانون الأول'.split(',');
+
 /** The number of a month name, which may be shortened; 0 when unknown. */
 export const monthOf = (word = ''): number =>
   MONTHS.findIndex((name) => word.length > 2 && name.startsWith(bNorm(word))) + 1 ||
-  MONTHS_AR.findIndex((name) => bNorm(name) === bNorm(word)) + 1;
+  [MONTHS_AR, MONTHS_LEVANT].map((months) => months.findIndex((name) => bNorm(name) === bNorm(word)) + 1).find(Boolean) ||
+  0;
 
 const dateText = (value: unknown): string => withoutMarks(bDigits(value)).trim();
 
@@ -64,7 +68,8 @@ function dateParts(text: string, order: DateOrder): [year: string, month: string
   if (year && month && day) return [year, month, day];
   const [, first, second, last] = /^(\d\d?)[-/.](\d\d?)[-/.](\d{2,4})/.exec(text) ?? [];
   if (first && second && last) return order === 'mdy' ? [last, first, second] : [last, second, first];
-  const [, dayBefore, word, yearBehind] = /^(\d\d?)[\s-]+([a-z\u0600-\u06FF]+)[\s,-]+(\d{2,4})/i.exec(text) ?? [];
+  const [, dayBefore, word, yearBehind] =
+    /^(\d\d?)[\s-]+([a-z\u0600-\u06FF]+(?: ال[\u0600-\u06FF]+)?)[\s,-]+(\d{2,4})/i.exec(text) ?? [];
   if (dayBefore && yearBehind && monthOf(word)) return [yearBehind, monthOf(word), dayBefore];
   const [, name, dayBehind, fullYear] = /^([a-z]+)\s+(\d\d?),?\s+(\d{4})/i.exec(text) ?? [];
   return dayBehind && fullYear && monthOf(name) ? [fullYear, monthOf(name), dayBehind] : undefined;
