@@ -468,13 +468,16 @@ test('headers tell what their accounts are, and not everybody below the receivab
 112002,ذمم موظفين,200,
 122,الاستهلاك المتراكم,,100
 122001,استهلاك متراكم - سيارات,,100
+113,Trade receivables and prepayments,40,
+113001,Prepaid rent,40,
 211001,موردون محليون,,30
 211002,موردون خارجيون,,20
 511,كلفة المبيعات,400,
 511001,كلفة البضاعة المباعة,300,
 511002,أجور شحن,100,
-611,مصاريف غير مباشرة,50,
-611001,Staff Salaries,50,`;
+611,مصاريف غير مباشرة,55,
+611001,Staff Salaries,50,
+611002,Bank charges on salaries,5,`;
   const rows = completed(impCheck(pendingImport('ob', '', [sheet('', file)])));
   const accounts = rows.flatMap(({ row, x }) =>
     x?.choice?.hint ? [] : [[row.text('ar'), x?.choice?.value || x?.choice?.proposal]],
@@ -483,11 +486,13 @@ test('headers tell what their accounts are, and not everybody below the receivab
     'ذمم العملاء': role('ar'),
     'ذمم موظفين': role('emp_adv'),
     'استهلاك متراكم - سيارات': '129',
+    'Prepaid rent': '+11',
     'موردون محليون': role('ap'),
     'موردون خارجيون': role('ap'),
     'كلفة البضاعة المباعة': role('cogs'),
     'أجور شحن': '+51',
     'Staff Salaries': '+52',
+    'Bank charges on salaries': role('bank_chg'),
   });
 });
 

@@ -32,8 +32,9 @@ const NAMED: readonly (readonly [AccountType, ...names: RegExp[]])[] = [
     'asset',
     /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|عهد|شيكات تحت|اوراق قبض|ذمم مدينه/,
     /prepa|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from|(?:rent|security|fixed) deposit/,
-    // The bank account from which salaries are paid.
-    /(?:^| )بنك .*(?:رواتب|اجور)|\bbank\b.*(?:salar|payroll|wages)/,
+    // The bank account from which salaries are paid, but not what the bank takes for it.
+    /^(?!.*(?:رسوم|عمول|مصاريف|مصروف|قرض)).*(?:^| )بنك .*(?:رواتب|اجور)/,
+    /^(?!.*(?:charge|fee|commission|expense|loan)).*\bbank\b.*(?:salar|payroll|wages)/,
   ],
   [
     'liability',

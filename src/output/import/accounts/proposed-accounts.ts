@@ -144,7 +144,9 @@ export function accountProposals(
     const party = parties.find(
       ({ account, called }) =>
         !NO_PARTY.test(plain) &&
-        above.some((header) => !/ و/.test(header) && (called.test(header) || isSimilar(names.get(account) ?? [], header))),
+        above.some(
+          (header) => !/ و| and |&/.test(header) && (called.test(header) || isSimilar(names.get(account) ?? [], header)),
+        ),
     );
     if (party) return party.account.code;
     const accumulated = ACCUMULATED.test(plain) && accumulatedHeader();
