@@ -107,8 +107,8 @@ export function headersIn(byCode: ReadonlyMap<string, FileRow>, above: Map<strin
   return headers;
 }
 
-/** Up to how many accounts with the balance of the next one are tried in pairs. */
-const MOST_TWINS = 30;
+/** Pairs of accounts are only tried in files of a few hundred rows: each pair takes as long as reading all groups. */
+const MOST_PAIRED = 5000;
 
 /**
  * The group of each row, for files without codes whose groups stand above their accounts with the total of them. Debits and
@@ -133,7 +133,8 @@ export function groupsIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, FileRow
   // Two accounts may happen to have the same balance, like the capital of two partners. One above the other, they look like a
   // group with a single account: first all of them are taken for groups, then all but one or two, and at last none.
   const twins = rows.filter((row, at) => amountOf(row) && amountOf(row) === amountOf(rows[at + 1]));
-  const few = twins.length > MOST_TWINS ? [] : twins.flatMap((one, at) => twins.slice(at).map((other) => [one, other]));
+  const few =
+    twins.length * rows.length > MOST_PAIRED ? [] : twins.flatMap((one, at) => twins.slice(at).map((other) => [one, other]));
   for (const accounts of [[], ...few, twins].map((apart) => new Set(apart))) {
     const groups = new Map<FileRow, FileRow>();
     single.length = 0;
