@@ -2,7 +2,7 @@ import type { Loan } from '../../src/hr/records.rules.ts';
 import type { AnyRecord } from '../../src/ledger/books.ts';
 import { ANY_MODULE, COLLECTIONS, type Collection } from '../../src/ledger/posting/collections.ts';
 import type { Employee, PayLine, PayrollRun, Voucher } from '../../src/ledger/records.ts';
-import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
+import { type Attachment, isPersonal } from '../../src/output/attachments/attachments.rules.ts';
 import type { ApprovalRequest } from '../../src/tenancy/approvals/requests.rules.ts';
 import type { View } from '../database/company-copies.ts';
 import { rightsOf, type Writer } from './rights.ts';
@@ -92,8 +92,6 @@ function summary(record: AnyRecord): AnyRecord {
   return short;
 }
 
-/** What employees' files belong to: contracts and identity papers, payslips, expense claims. */
-const PERSONAL = ['emp', 'payroll', 'claim'];
 /** What payments belong to, before and after their approval. */
 const PAYMENTS = ['request', 'voucher'];
 
@@ -116,9 +114,9 @@ export function viewOf(writer: Writer): View | undefined {
   if (sight === 'all') return undefined;
   const paysStaff = sight === 'payments';
   const seeFile: See = (record) => {
-    const { k, by, staff } = record as unknown as Attachment;
-    const isOpen = !PERSONAL.includes(k) && (!staff || (paysStaff && PAYMENTS.includes(k)));
-    return isOpen || by === writer.username ? record : undefined;
+    const file = record as unknown as Attachment;
+    const isOpen = !isPersonal(file) || (paysStaff && PAYMENTS.includes(file.k));
+    return isOpen || file.by === writer.username ? record : undefined;
   };
   const seeRequest: See = (record) => {
     const { type, payload, by, staff } = record as unknown as ApprovalRequest;

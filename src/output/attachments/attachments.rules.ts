@@ -31,5 +31,11 @@ declare module '../../kernel/state.ts' {
 
 COLLECTIONS.push({ name: 'attachments', key: 'id', modules: ANY_MODULE, lasting: { changes: ['k', 'ref'], deletable: true } });
 
+/** What employees' files belong to: contracts and identity papers, payslips, expense claims. */
+const PERSONAL = ['emp', 'payroll', 'claim'];
+
+/** Whether a file is about an employee. Its name may say as much as the file. */
+export const isPersonal = ({ k, staff }: Pick<Attachment, 'k' | 'staff'>): boolean => !!staff || PERSONAL.includes(k);
+
 /** Maximum file size in bytes. */
 export const ATT_MAX = 15 * 1024 * 1024;

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { html } from '../../kernel/html.ts';
 import { S, setCURU, UI } from '../../kernel/state.ts';
 import { saveBill } from '../../ledger/documents/bills.ts';
@@ -103,4 +103,11 @@ test('only the uploader or an administrator can delete a file', () => {
   as('sales');
   expect(() => attRemove('1')).toThrow('Only the uploader or an administrator can delete this attachment');
   expect(S.attachments).toHaveLength(5);
+});
+
+test('the audit trail, which everybody gets, does not name the files of employees', () => {
+  vi.stubGlobal('document', { querySelectorAll: () => [] });
+  as('admin');
+  for (const id of ['1', '2']) attRemove(id);
+  expect(S.audit.slice(-2).map(({ ref }) => ref)).toEqual(['Quote.PDF', '']);
 });

@@ -14,7 +14,7 @@ import { approveRequest, paysEmployee, request } from '../../tenancy/approvals/a
 import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
 import { roleOf } from '../../tenancy/rights.ts';
 import { attDelFile, attPut, attShrink, attThumb, removeContents } from './attachment-files.ts';
-import { ATT_MAX, type Attachment } from './attachments.rules.ts';
+import { ATT_MAX, type Attachment, isPersonal } from './attachments.rules.ts';
 
 /** Supporting files of documents and other records. */
 
@@ -172,6 +172,9 @@ export const linkTo = (kind: string, ref: string | null): Pick<Attachment, 'k' |
   ...(ref && ABOUT_PAY[kind]?.(ref) && { staff: true }),
 });
 
+/** The names of files for the audit trail, which reaches every user of the company. */
+const namesOf = (files: readonly Attachment[]): string => files.flatMap((file) => (isPersonal(file) ? [] : file.name)).join(', ');
+
 /** Adds stored files to the books of a company, linked to a record. */
 export function attEnter(files: readonly Attachment[], company: string, kind: string, ref: string | null): void {
   const [first] = files;
@@ -187,7 +190,7 @@ export function attEnter(files: readonly Attachment[], company: string, kind: st
   atomic(() => {
     for (const attachment of files) Object.assign(attachment, linkTo(kind, ref));
     keep(S.attachments).push(...files);
-    if (ref) audit('attach', attDocMeta(first).label, files.map((attachment) => attachment.name).join(', '));
+    if (ref) audit('attach', attDocMeta(first).label, namesOf(files));
   });
   saved();
 }
@@ -206,7 +209,7 @@ export function attRemove(id: string): void {
     fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
   atomic(() => {
     keep(S.attachments).splice(S.attachments.indexOf(attachment), 1);
-    if (attachment.ref) audit('delete attachment', attDocMeta(attachment).label, attachment.name);
+    if (attachment.ref) audit('delete attachment', attDocMeta(attachment).label, namesOf([attachment]));
   });
   saved();
   void removeContents([attachment]);
