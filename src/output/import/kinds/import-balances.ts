@@ -1,6 +1,6 @@
 import { type Html, html } from '../../../kernel/html.ts';
 import { S } from '../../../kernel/state.ts';
-import { fail, L } from '../../../kernel/texts.ts';
+import { fail, L, ltr } from '../../../kernel/texts.ts';
 import { balMap } from '../../../ledger/balances/balances.ts';
 import { acc, accLabel, children, entry, role } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
@@ -102,7 +102,7 @@ function earlierDay(date: string): Html | false {
   return html`
     <p class="warn">
       ${L(
-        `الأرصدة السابقة مسجلة في ${day} بالقيد ${no}. إن كان هذا اليوم خطأ، فاعكس القيد بتاريخه نفسه ثم استورد هذا الملف.`,
+        `الأرصدة السابقة مسجلة في ${day} بالقيد ${ltr(no)}. إن كان هذا اليوم خطأ، فاعكس القيد بتاريخه نفسه ثم استورد هذا الملف.`,
         `The earlier balances were posted on ${day} as ${no}. If that day is wrong, reverse the entry on its own date and then import this file.`,
       )}
     </p>
