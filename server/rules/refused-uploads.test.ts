@@ -467,6 +467,18 @@ books.work(() => {
   const adj = postStockDoc(adjustment(1, { countId: 'c' })).id;
   const count = { id: 'c', no: 'SC-1', wh: 'WH-01', cat: '', date, note: '', blind: false, byBin: false, at: date };
   S.counts.push({ ...count, by: 'store', byName: 'x', status: 'posted', adj });
+  S.assetAudits.push({
+    id: 'a',
+    no: 'AA-1',
+    date,
+    loc: '',
+    note: '',
+    at: date,
+    by: 'admin',
+    byName: 'x',
+    status: 'closed',
+    scans: 0,
+  });
   const asked = { emp: 'e1', type: 'advance', created: date, steps: [], data: { amount: 900, months: 3 } };
   S.hrReqs.push({ ...asked, id: 'r', no: 'HRQ-1', status: 'rejected' }, { ...asked, id: 'r2', no: 'HRQ-2', status: 'hr' });
   saveOrder({ kind: 'so', ct: 'cust', date, valid: '', proj: '', ref: '', notes: '', lines: [orderLine] });
@@ -864,6 +876,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   // What is posted already
   ['cfo', 'an asset that is sold and still there', () => Object.assign(sold(), { status: 'active' }), 'has no entry'],
   ['cfo', 'the end of a count whose differences are posted', () => Object.assign(S.counts[0] as StockCount, { status: 'cancelled' }), 'This count has already been posted'],
+  ['accountant', 'another result of a closed asset audit', () => Object.assign(S.assetAudits[0] as object, { result: { expected: 1, found: 1, missing: [], moved: [] } }), LASTING],
   ['hr', 'the approval of a request that was rejected', () => Object.assign(S.hrReqs[0] as HrRequest, { status: 'approved' }), LASTING],
   ['admin', 'another memo of an entry', () => Object.assign(S.entries[0] as object, { memo: 'x' }), FROZEN],
   ['admin', 'another reference of an entry', () => Object.assign(S.entries[0] as object, { ref: 'x' }), FROZEN],

@@ -43,7 +43,14 @@ declare module '../../kernel/state.ts' {
 }
 
 COLLECTIONS.push(
-  { name: 'assetAudits', key: 'id', numbered: 'no', counters: ['aa'], modules: ['assets'] },
+  {
+    name: 'assetAudits',
+    key: 'id',
+    numbered: 'no',
+    counters: ['aa'],
+    modules: ['assets'],
+    lasting: { isPosted: ({ status }: AssetAudit) => status === 'closed' },
+  },
   // People of other departments help to scan.
   { name: 'assetScans', key: 'id', modules: ANY_MODULE, unposted: true, author: 'by' },
 );
