@@ -42,7 +42,7 @@ function trail(): ViewResult {
             { h: L('الوقت', 'Time'), f: (record) => stamp(record.at, 19) },
             { h: L('المستخدم', 'User'), f: (record) => html`<span class="num">${record.user}</span>` },
             { h: L('العملية', 'Action'), f: (record) => html`<span class="tag">${actionName(record.act)}</span>` },
-            { h: L('السجل', 'Record'), f: (record) => html`<span class="num">${record.what}</span>` },
+            { h: L('السجل', 'Record'), f: (record) => html`<span class="num">${ownOrder(record.what)}</span>` },
             {
               h: L('المرجع', 'Reference'),
               f: (record) => record.ref && html`<span class="num code">${ownOrder(referenceOf(record))}</span>`,
