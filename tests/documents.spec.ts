@@ -507,6 +507,10 @@ test('a bill for goods that had come in is cancelled on its own date, and its re
   await page.getByRole('row', { name: 'BIL-00001' }).click();
   await expect(page.getByRole('dialog')).toContainText('received without a bill: \u2066GRN-00001');
   await button(page, 'Cancel bill').click();
+  // Reports would count it until then.
+  await page.getByLabel('Reversal date').fill('2099-01-01');
+  await button(page, 'Yes').click();
+  await expect(page.getByRole('alert')).toContainText('The date is between 2026-02-01 and');
   await page.getByLabel('Reversal date').fill('2026-02-01');
   await button(page, 'Yes').click();
   await expect(page.getByRole('status')).toHaveText('Bill cancelled');

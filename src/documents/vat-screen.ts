@@ -54,7 +54,7 @@ function stateCell(period: VatPeriod, net: number, { owed, due }: PeriodStates):
   if (period.to >= todayISO()) return pill('draft', L('فترة جارية', 'Open period'));
   return due.has(period.from)
     ? pill('partial', L('غير مسوّى', 'Not settled'))
-    : pill('draft', L('لا متبقٍ للتسوية', 'Nothing left to settle'));
+    : pill('draft', L('لم يبقَ ما يُسوّى', 'Nothing left to settle'));
 }
 
 /** Which later settlement has included a period. */
@@ -231,7 +231,7 @@ function settlementPreview(due: DuePeriod, net: number): Html {
       earlier !== 0 &&
       html`
         <p class="warn">
-          ${L('منها من فترات سابقة أو مسدد بقيد يدوي: ', 'Of this, from earlier periods or paid by hand: ')}${M(earlier)}
+          ${L('منها ما يعود لفترات سابقة أو سُدّد بقيد يدوي: ', 'Of this, from earlier periods or paid by hand: ')}${M(earlier)}
         </p>
       `
     }

@@ -11,7 +11,7 @@ export interface FieldOptions {
   type?: string;
   /** Left to right, for codes, numbers and Latin text. */
   ltr?: boolean;
-  /** 0 for a figure that can't be negative. */
+  /** 0 for a figure that can't be negative; with `max`, the first of the days to choose from. */
   min?: string | number;
   /**
    * `NO_END` for the last day of something that can go on for ever, 100 for a percentage, `CENTURY` for a number of months,

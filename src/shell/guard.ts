@@ -1,6 +1,6 @@
 import { atomic } from '../kernel/atomic.ts';
 import { GATE } from '../kernel/state.ts';
-import { errMsg, fail, L, TErr } from '../kernel/texts.ts';
+import { errMsg, fail, L, ltr, TErr } from '../kernel/texts.ts';
 import { type Field, fieldsRead, settleRead } from '../kernel/typed.ts';
 import { CENTURY, CENTURY_DAYS, NO_END } from '../ledger/dates.ts';
 import { isPostingDay } from '../ledger/posting/posting.ts';
@@ -69,6 +69,8 @@ function faultIn(field: Field): Refusal | undefined {
   const { min, max } = field as HTMLInputElement;
   if (field.validity.badInput && field.type === 'time') return TIME;
   if (field.validity.badInput) return { ar: 'التاريخ ناقص أو لا وجود له', en: "The date is incomplete or doesn't exist" };
+  if (min && (field.validity.rangeUnderflow || field.validity.rangeOverflow))
+    return { ar: `التاريخ بين ${ltr(min)} و${ltr(max)}`, en: `The date is between ${min} and ${max}` };
   const refused = (kind: Meaning<string>): Refusal | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
   if (field.type === 'date') return isPostingDay(field.value) ? undefined : refused(max === NO_END ? LAST_DAY : DAY);
   if (field.type === 'month') return refused(MONTH);

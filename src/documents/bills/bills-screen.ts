@@ -55,11 +55,11 @@ export function install(): void {
     billvoidask(element) {
       const cancelled = bill(idOf(element));
       if (!cancelled) return;
-      const question = L(
-        'سيُرحّل قيد عكسي وتُلغى الأصول المسجلة منها. إن كنت ستدخل الفاتورة من جديد فاختر تاريخها هي، وإلا فقد تُخصم ضريبتها مرتين في إقرار فترتها. متابعة؟',
-        'A reversing entry will be posted and linked assets removed. If you are going to enter the bill again, choose its own date: otherwise the VAT return of its period may deduct the tax twice. Continue?',
+      const effect = L(
+        'سيُرحّل قيد عكسي وتُلغى الأصول المسجلة منها.',
+        'A reversing entry will be posted and linked assets removed.',
       );
-      askCancelDate(cancelled, question, 'billvoid');
+      askCancelDate(cancelled, effect, 'billvoid');
     },
     billvoid: (element) => finish(() => voidBill(idOf(element), chosenCancelDate()), L('تم إلغاء الفاتورة', 'Bill cancelled')),
   });

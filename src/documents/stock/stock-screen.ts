@@ -118,11 +118,8 @@ export function install(): void {
     sdcancelask(element) {
       const cancelled = stockDoc(idOf(element));
       if (!cancelled) return;
-      const question = L(
-        'سيتم عكس الحركة المخزنية والقيد. إن كنت ستدخل المستند من جديد فاختر تاريخه هو، وإلا احتُسبت بضاعته وتكلفتها مرتين حتى تاريخ الإلغاء. متابعة؟',
-        'Stock movements and the entry will be reversed. If you are going to enter the document again, choose its own date: otherwise its goods and their cost count twice until the reversal. Continue?',
-      );
-      askCancelDate(cancelled, question, 'sdcancel');
+      const effect = L('سيتم عكس الحركة المخزنية والقيد.', 'Stock movements and the entry will be reversed.');
+      askCancelDate(cancelled, effect, 'sdcancel');
     },
     sdcancel: (element) => finish(() => cancelStockDoc(idOf(element), chosenCancelDate()), L('تم الإلغاء', 'Cancelled')),
   });
