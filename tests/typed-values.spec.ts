@@ -321,7 +321,8 @@ test('a date that no document takes is named in its field, also when customer or
 });
 
 test('a field names the values that it takes', async ({ page }) => {
-  await openBooks(page, 'pricelists');
+  const old = { id: 'old', kind: 'customer', code: 'C-OLD', ar: 'قديم', en: 'Old', country: 'AE', terms: 99_999 } as const;
+  await openBooks(page, 'pricelists', { change: ({ contacts }) => contacts.push(old) });
   await button(page, 'Price list').click();
   await page.getByLabel('Name *').fill('خاصة');
   await page.getByLabel('Until').fill('9999-12-31');
@@ -358,4 +359,13 @@ test('a field names the values that it takes', async ({ page }) => {
   await page.getByLabel('Payment terms').fill('20261226');
   await button(page, 'Save').click();
   await expect(page.getByRole('alert')).toContainText('The number of days is between 0 and 36,600');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+
+  // What earlier releases took doesn't stand in the way of other changes.
+  await page.getByRole('row', { name: 'C-OLD' }).click();
+  await button(page, 'Edit details').click();
+  await page.getByLabel('Phone').fill('0501234567');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
 });

@@ -66,7 +66,7 @@ const FIGURES = new Map([
 
 /** Why no record takes what a field holds, if there is a reason. A date of which only a part was typed counts as empty. */
 function faultIn(field: Field): Refusal | undefined {
-  const { min, max } = field as HTMLInputElement;
+  const { min, max, defaultValue } = field as HTMLInputElement;
   if (field.validity.badInput && field.type === 'time') return TIME;
   if (field.validity.badInput) return { ar: 'التاريخ ناقص أو لا وجود له', en: "The date is incomplete or doesn't exist" };
   if (min && (field.validity.rangeUnderflow || field.validity.rangeOverflow))
@@ -74,8 +74,9 @@ function faultIn(field: Field): Refusal | undefined {
   const refused = (kind: Meaning<string>): Refusal | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
   if (field.type === 'date') return isPostingDay(field.value) ? undefined : refused(max === NO_END ? LAST_DAY : DAY);
   if (field.type === 'month') return refused(MONTH);
-  // Imported records may hold several addresses.
-  if (field.type === 'email') return field.value === (field as HTMLInputElement).defaultValue ? undefined : refused(EMAIL);
+  // Like the server, the page accepts what earlier releases stored. A field with a handler may be drawn with what was typed.
+  if (field.value === defaultValue && !field.dataset['on']) return undefined;
+  if (field.type === 'email') return refused(EMAIL);
   const kind = FIGURES.get(Number(max)) ?? (min === '0' ? NOT_NEGATIVE : AMOUNT);
   return field.inputMode === 'decimal' && !kind.fits(figure(field.value)) ? kind : undefined;
 }

@@ -95,8 +95,8 @@ function awaitedGoods(document: Readonly<Bill>): Html | false {
       html`
         <p class="warn">
           ${L(
-            `لهذا المورد بضاعة مستلمة بلا فاتورة: ${numbers}. إن كانت هي بضاعة هذه الفاتورة فلا تستلمها مرة ثانية: ألغِ الفاتورة وأنشئها من سند الاستلام.`,
-            `Goods of this supplier were received without a bill: ${numbers}. If they are those of this bill, don’t receive them again: cancel the bill and create it from the receipt.`,
+            `لهذا المورد بضاعة مستلمة بلا فاتورة: ${numbers}. إن كانت هي نفسها فألغِ الفاتورة وأنشئها من سند الاستلام.`,
+            `Goods of this supplier were received without a bill: ${numbers}. If they are the same, cancel the bill and create it from the receipt.`,
           )}
         </p>
       `
