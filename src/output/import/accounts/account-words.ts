@@ -146,7 +146,8 @@ export const CALLED: readonly (readonly [role: string, type: AccountType, names:
   ['ar', 'asset', [/^(?:debtors|مدينون)$|^(?:customers|clients|عملاء|زبائن)(?= |$)/, NOT_HELD]],
   ['ap', 'liability', [PARTIES.ap]],
   ['ap', 'liability', [/^(?:creditors|دائنون)$|^(?:suppliers|vendors|موردون)(?= |$)/, NOT_HELD]],
-  ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit)).*(?:بضاعه|بضائع|مخزون|مخزن|inventory|merchandise|stock in trade)/]],
+  // A warehouse has goods, but also a cash box, furniture and rent.
+  ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit))(?:مخزن|.*(?:بضاعه|بضائع|مخزون|inventory|merchandise|stock in trade))/]],
   ['vat_in', 'asset', [VAT, INPUT]],
   ['vat_in', 'liability', [VAT, INPUT]],
   ['vat_out', 'liability', [VAT, OUTPUT]],
