@@ -416,8 +416,8 @@ test('accounts without codes get proposals of their own type, and those that not
     sheet(
       '',
       names(
-        'Cash on hand,5000,;Bank,60000,;Customers,23250,;Inventory,40000,;Van,40000,;ضريبة المدخلات,0.5,;خزينة المخزن,30,;Salaries,70000,;Current Account USD,100,',
-        'Suppliers,,18150;Sales,,120000;Sales Tax,,100;Sundries,,100;Capital,,100030.5',
+        'Cash on hand,5000,;Bank,60000,;Customers,23250,;Inventory,40000,;Van,40000,;ضريبة المدخلات,0.5,;Salaries,70000,;Current Account USD,100,',
+        'Suppliers,,18150;Sales,,120000;Sales Tax,,100;Sundries,,100;Capital,,100000.5',
       ),
     ),
   ]);
@@ -429,7 +429,6 @@ test('accounts without codes get proposals of their own type, and those that not
     Inventory: '1108',
     Van: '+12',
     'ضريبة المدخلات': '1104',
-    'خزينة المخزن': '+11$',
     Salaries: '+52',
     'Current Account USD': undefined,
     Suppliers: '2101',
@@ -438,8 +437,20 @@ test('accounts without codes get proposals of their own type, and those that not
     Sundries: undefined,
     Capital: '3101',
   });
-  completed(impRun({ ...pending, date: TODAY, confirmed: true, choices: { 10: '+11$', 14: '+41' } }));
-  expect(financialPosition(TODAY)).toMatchObject({ totalAssets: 168_380.5, totalLiabilities: 18_250, profit: 50_100 });
+  completed(impRun({ ...pending, date: TODAY, confirmed: true, choices: { 9: '+11$', 13: '+41' } }));
+  expect(financialPosition(TODAY)).toMatchObject({ totalAssets: 168_350.5, totalLiabilities: 18_250, profit: 50_100 });
+});
+
+test.each([
+  ['خزينة المخزن', '1101'],
+  ['صندوق المصروفات النثرية', '1101'],
+  ['سيارات التوصيل', '1202'],
+  ['بنزين السيارات', ''],
+  ['Vehicles & trailers', '1202'],
+  ['Vehicle registration', ''],
+])('an account is what its name begins or ends with: "%s" is proposed as "%s"', (name, proposal) => {
+  const [row] = completed(impCheck(pendingImport('ob', '', [sheet('', `Account,Debit,Credit\n${name},5,\nCapital,,5`)])));
+  expect(row?.x?.choice?.proposal).toBe(proposal || undefined);
 });
 
 test('single customers and suppliers below their groups are proposed as such, beside partners with the same capital', () => {

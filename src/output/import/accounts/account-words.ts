@@ -17,10 +17,15 @@ export const typesNamed = (text: string): AccountType[] =>
   TYPE_WORDS.filter(([, pattern]) => pattern.test(bNorm(text))).map(([type]) => type);
 
 /** What a company uses for years. */
-const FIXED: readonly RegExp[] = [
-  /(?:^| )(?:اثاث|معدات|اجهزه|الات|ماكينات|سيار(?:ه|ات)|مركبات|شاحن(?:ه|ات)|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر)(?= |$)/,
-  /\b(?:vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|computers?)\b/,
-  /\b(?:buildings?|land|property|leasehold improvements?)\b/,
+const USED = {
+  ar: 'اثاث|معدات|اجهزه|الات|ماكينات|سيار(?:ه|ات)|مركبات|شاحن(?:ه|ات)|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر',
+  en: 'vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|computers?|buildings?|land|property|leasehold improvements?',
+};
+const FIXED: readonly RegExp[] = [new RegExp(`(?:^| )(?:${USED.ar})(?= |$)`), new RegExp(`\\b(?:${USED.en})\\b`)];
+/** Petrol for cars is no car: Arabic names begin with the thing, and English ones end with it. */
+const THINGS: readonly RegExp[] = [
+  new RegExp(`^(?:${USED.ar})(?= |$)`),
+  new RegExp(`\\b(?:${USED.en})(?=$| (?:and|at)\\b| [&(\\d])`),
 ];
 
 /**
@@ -32,6 +37,7 @@ const NAMED: readonly (readonly [AccountType, ...names: RegExp[]])[] = [
     'asset',
     /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|عهد|شيكات تحت|اوراق قبض|ذمم مدينه/,
     /prepa|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from|(?:rent|security|fixed) deposit/,
+    /^(?:صندوق|خزينه|خزنه) .*(?:مصروف|مصاريف)/,
     // The bank account from which salaries are paid, but not what the bank takes for it.
     /^(?!.*(?:رسوم|عمول|مصاريف|مصروف|قرض)).*(?:^| )بنك .*(?:رواتب|اجور)/,
     /^(?!.*(?:charge|fee|commission|expense|loan)).*\bbank\b.*(?:salar|payroll|wages)/,
@@ -61,7 +67,7 @@ const NAMED: readonly (readonly [AccountType, ...names: RegExp[]])[] = [
     'asset',
     /(?:^| )(?:بنك|صندوق|خزينه|نقديه|وديعه|عملاء|مخزون|بضاعه|مواد خام)(?= |$)/,
     /\b(?:bank|cash|savings|customers|debtors|inventory|stock|raw materials|finished goods)\b/,
-    ...FIXED,
+    ...THINGS,
   ],
   ['liability', /(?:^| )موردون(?= |$)|\b(?:suppliers|vendors)\b/],
 ];
