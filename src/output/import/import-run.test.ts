@@ -163,6 +163,7 @@ test.each([
   // Titles in the exports of other programs.
   ['coa', 'Account No.,Account Name,Account Type,Parent Account', { code: 0, ar: 1, type: 2, parent: 3 }],
   ['ob', 'رقم الحساب,اسم الحساب,رصيد مدين,رصيد دائن', { code: 0, ar: 1, debit: 2, credit: 3 }],
+  ['openinv', 'Supplier,Inv. No.,Inv. Date,Balance', { party: 0, no: 1, date: 2, amt: 3 }],
   ['openinv', 'Type,Customer Name,Invoice No.,Invoice Date,Amount Due', { kind: 0, party: 1, no: 2, date: 3, amt: 4 }],
 ])('finds the right columns of %s in "%s"', (kind, titles, columns) => {
   expect(impMap(bCSV(titles), templateOf(kind)).map).toEqual(columns);

@@ -23,7 +23,7 @@ export function written(row: FileRow): { code: string; name: string } {
 
 /** What only accounts call their codes and names. */
 export const CODE_TITLES = ['gl code', 'ledger code'];
-export const NAME_TITLES = ['ledger', 'ledger name', 'account title', 'البيان'];
+export const NAME_TITLES = ['ledger', 'ledger name', 'account title', 'البيان', '# description', 'description', 'الوصف'];
 export const TYPE_TITLES = ['# group', 'main group', 'group', 'category', 'مجموعة #', 'المجموعة', 'التصنيف'];
 
 /** The columns that hold closing balances. The side of each may have a column of its own, which names both. */

@@ -78,6 +78,7 @@ const LANGUAGES = { ar: /\b(ar|arabic)\b|ب?(ال)?عربيه?(?= |$|\))/, en: /
 
 const SHORTENED: readonly (readonly [RegExp, string])[] = [
   [/\bdoc\b/i, 'document'],
+  [/\binv\b/i, 'invoice'],
   [/(^|\s|ال)كلفة/, '$1تكلفة'],
   [/\ba\/c\b|\bacct\b/i, 'account'],
   [/\bacc(?:um\w*)?\.? ?dep\w*/i, 'accumulated depreciation'],

@@ -371,6 +371,17 @@ export const itemsImport = importTemplate<NewItem>({
   },
   totals: (rows) => html`
     <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => r2(row.qty * row.ucost)))}</div>
+    ${
+      rows.some(({ qty, ucost }) => qty && !ucost) &&
+      html`
+        <p class="warn" role="alert">
+          ${L(
+            'في الملف كميات بلا تكلفة، فسيظهر بيعها كله ربحاً. إن كانت التكلفة في أحد أعمدته فاختره من «ربط الأعمدة».',
+            'Some quantities have no cost, so that their sales would be all profit. If a column of the file has the cost, choose it under “Map the columns”.',
+          )}
+        </p>
+      `
+    }
   `,
   post: (rows, { date }) => withDetails(postItems(rows, date)),
 });
