@@ -579,4 +579,5 @@ test('outside Saudi Arabia exchange rates start empty; a date counts only when f
   await date.focus();
   await typeText(page, '09302025');
   await expect(date).toHaveValue('2025-09-30');
+  await expect(page.getByLabel('USD · closing rate')).toHaveValue('3.6');
 });

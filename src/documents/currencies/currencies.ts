@@ -17,7 +17,7 @@ import { saleBalance, saveSale } from '../../ledger/documents/sales.ts';
 import { fmt, fmtRate, halfUnit } from '../../ledger/money.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../../ledger/records.ts';
 import { cur, fact, M } from '../../shell/cells.ts';
-import { figure, fld, inp, type Option, sel } from '../../shell/fields.ts';
+import { figure, fld, inp, type Option, sel, v } from '../../shell/fields.ts';
 import { ON } from '../../shell/registries.ts';
 import { ROW_MARKS } from '../../shell/tables/tables.ts';
 import { type GridLine, linesTotal } from '../lines/line-columns.ts';
@@ -195,7 +195,7 @@ export function install(): void {
       const doc = DOC;
       if (!doc || kind !== 'change') return;
       const code = field.value;
-      const rate = doc.fc?.cur === code ? doc.fc.rate : fxRate(code);
+      const rate = doc.fc?.cur === code ? doc.fc.rate : fxRate(code, v('s_date') || v('b_date'));
       changeCurrency(doc, () => {
         doc.fc = code === cur() ? null : { cur: code, rate };
       });

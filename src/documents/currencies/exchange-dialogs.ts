@@ -24,7 +24,7 @@ import { fmt, halfUnit, sum } from '../../ledger/money.ts';
 import type { Bill, DocCurrency, Sale } from '../../ledger/records.ts';
 import { cur, fact, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { figure, fld, inp, sel, v, vn } from '../../shell/fields.ts';
+import { figure, fld, follow, inp, sel, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
@@ -75,7 +75,7 @@ function drawCalculation(): void {
     'fscalc',
     html`
       ${fact(L('يُقفل من رصيد الفاتورة (بسعرها)', 'Clears from the invoice (at its rate)'), M(cleared))}
-      ${fact(L(`المبلغ ${inOwnCurrency()} اليوم`, cur() === 'SAR' ? 'Riyals today' : `${cur()} today`), M(cash))}
+      ${fact(L(`المبلغ ${inOwnCurrency()}`, `Amount ${inOwnCurrency()}`), M(cash))}
       ${
         difference !== 0 &&
         fact(
@@ -90,12 +90,12 @@ function drawCalculation(): void {
 function settlementFields({ document, balance, rate, receipt }: OpenDocument): Html {
   const { cur: code } = document.fc;
   const amount = inp('fs_amt', foreignAmount(owedOn(document) || balance, document.fc), { type: 'number', on: 'fscalc' });
-  const dayRate = inp('fs_rate', fxRate(code) || rate, { type: 'number', on: 'fscalc' });
+  const dayRate = inp('fs_rate', fxRate(code) || rate, { type: 'number', on: 'fscalc', follows: true });
   return html`
     <div class="fgrid">
       ${fld(`${L('المبلغ بعملة المستند', 'Amount in the document currency')} (${code})`, amount, '', true)}
-      ${fld(L('سعر الصرف اليوم', "Today's rate"), dayRate, '', true)}
-      ${fld(L('التاريخ', 'Date'), inp('fs_date', todayISO(), { type: 'date' }), '', true)}
+      ${fld(L('سعر الصرف', 'Exchange rate'), dayRate, '', true)}
+      ${fld(L('التاريخ', 'Date'), inp('fs_date', todayISO(), { type: 'date', on: 'fsdate' }), '', true)}
       ${fld(receipt ? L('إلى حساب', 'Into') : L('من حساب', 'From'), sel('fs_method', OPT.cash(), role('bank')), '', true)}
       ${fld(L('المرجع', 'Reference'), inp('fs_ref', '', { ltr: true }), 'full')}
       ${oldRates()}
@@ -227,8 +227,8 @@ function drawRevaluation(): void {
 
 function openRevaluation(): void {
   const today = todayISO();
-  const month = today.slice(8) >= '25' ? ymOf(today) : ymAdd(ymOf(today), -1);
-  UI.fxr = { date: monthEnd(month), rates: Object.fromEntries(fxList().map(({ code, rate }) => [code, rate])) };
+  const date = monthEnd(today.slice(8) >= '25' ? ymOf(today) : ymAdd(ymOf(today), -1));
+  UI.fxr = { date, rates: Object.fromEntries(fxList().map(({ code }) => [code, fxRate(code, date)])) };
   openModal({
     cls: 'wide',
     title: L('إعادة تقييم الأرصدة بالعملات الأجنبية', 'Revalue foreign-currency balances'),
@@ -265,8 +265,16 @@ export function install(): void {
   );
   ON.add({
     fscalc: drawCalculation,
+    fsdate(field) {
+      const { document } = settling() ?? {};
+      if (document) follow('fs_rate', fxRate(document.fc.cur, field.value) || document.fc.rate);
+      drawCalculation();
+    },
     frdate(field) {
       if (!UI.fxr) return;
+      const { date, rates } = UI.fxr;
+      // Rates that were typed stay.
+      for (const { code } of fxList()) if (rates[code] === fxRate(code, date)) rates[code] = fxRate(code, field.value);
       UI.fxr.date = field.value;
       drawRevaluation();
     },
