@@ -57,8 +57,8 @@ function openingFields(): Html {
 const registerOnlyHint = (): Html => html`
   <p class="hint">
     ${L(
-      'يُسجل الأصل في السجل فقط دون قيد (عندما تكون تكلفته مسجلة مسبقاً في الحسابات).',
-      'Adds the asset to the register only, with no entry (when its cost is already in the books).',
+      'يُسجل الأصل في السجل فقط دون قيد (عندما تكون تكلفته مسجلة مسبقاً في الحسابات). إن كان له مجمع إهلاك فاختر «رصيد افتتاحي».',
+      'Adds the asset to the register only, with no entry (when its cost is already in the books). If it has been depreciated before, choose "Opening balance".',
     )}
   </p>
 `;

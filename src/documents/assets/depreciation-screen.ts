@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
-import { isRunDue } from '../../ledger/assets/asset-schedule.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
+import { isRunDue, missedMonths } from '../../ledger/assets/asset-schedule.ts';
 import { depMap } from '../../ledger/assets/assets.ts';
 import { cancelLastDep, lastDepRun, nbv, nextDepPeriod, previewDep, runDepreciation } from '../../ledger/assets/depreciation.ts';
 import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
@@ -34,6 +34,24 @@ function previewTable(month: string): Html {
   );
 }
 
+/** Bills that arrive late bring assets whose first months were posted without them. */
+function missedNote(): Html | false {
+  const missed = missedMonths();
+  const first = missed.map(({ month }) => month).sort()[0];
+  if (!first) return false;
+  const codes = missed.slice(0, 5).map(({ asset }) => ltr(asset.code));
+  const assets = [...codes, ...(missed.length > 5 ? ['…'] : [])].join(L('، ', ', '));
+  const since = monLabel(first, true);
+  return html`
+    <div class="warn">
+      ${L(
+        `أصول سُجّلت بعد ترحيل إهلاك أول أشهرها: ${assets}. لتشملها تلك الأشهر ألغِ الدورات حتى ${since} ثم رحّلها من جديد.`,
+        `Entered after the depreciation of their first months was posted: ${assets}. To include them, cancel the runs back to ${since} and post them again.`,
+      )}
+    </div>
+  `;
+}
+
 function nextRun(): Html {
   const month = nextDepPeriod();
   const label = monLabel(month, true);
@@ -50,6 +68,7 @@ function nextRun(): Html {
         <small>${L('تاريخ القيد ', 'Posting date ')}<span class="num">${end}</span></small>
         ${due}
       </header>
+      ${missedNote()}
       ${previewTable(month)}
       <div class="row">
         <button class="btn primary" data-a="deprun" data-id="${month}"${!isRunDue(month) && html` disabled`}>

@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { sum } from '../money.ts';
 import { openCompany } from '../testing/testing.ts';
-import { currentCharge, depSchedule, isRunDue, monthsLeft } from './asset-schedule.ts';
+import { currentCharge, depSchedule, isRunDue, missedMonths, monthsLeft } from './asset-schedule.ts';
 import { addAsset, updateAsset } from './assets.ts';
-import { runDepreciation } from './depreciation.ts';
+import { cancelLastDep, runDepreciation } from './depreciation.ts';
 
 beforeEach(() => {
   openCompany();
@@ -26,6 +26,17 @@ test('a month without depreciation is due while an asset begins later', () => {
   expect(isRunDue('2026-01')).toBe(false);
   addAsset({ ar: 'رافعة', en: 'Crane', cat: 'EQP', date: '2026-03-10', cost: 1000, life: 10, funding: 'none' });
   expect(isRunDue('2026-01')).toBe(true);
+});
+
+test('a late asset is named until the runs of its first months are posted again', () => {
+  const crane = { ar: 'رافعة', en: 'Crane', cat: 'EQP', cost: 1000, life: 10, funding: 'none' } as const;
+  addAsset({ ...crane, date: '2026-01-10' });
+  for (const month of ['2026-01', '2026-02', '2026-03']) runDepreciation(month);
+  const late = addAsset({ ...crane, date: '2026-02-20' });
+  addAsset({ ...crane, date: '2026-04-01' });
+  expect(missedMonths()).toEqual([{ asset: late, month: '2026-03' }]);
+  cancelLastDep();
+  expect([missedMonths(), runDepreciation('2026-03').total, missedMonths()]).toEqual([[], 200, []]);
 });
 
 describe('double declining balance', () => {

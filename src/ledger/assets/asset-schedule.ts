@@ -3,7 +3,7 @@ import { CENTURY, ymAdd } from '../dates.ts';
 import { r2 } from '../money.ts';
 import type { FixedAsset } from '../records.ts';
 import { accumDep, depMap } from './assets.ts';
-import { depFor, firstDepMonth, LEFTOVER, monthlyDep, nbv, nextDepPeriod } from './depreciation.ts';
+import { depFor, firstDepMonth, LEFTOVER, monthlyDep, nbv, nextDepPeriod, previewDep } from './depreciation.ts';
 
 /** Depreciation of the coming months. */
 
@@ -17,6 +17,21 @@ function firstMonth(asset: Readonly<FixedAsset>, next: string): string {
 export function isRunDue(month: string): boolean {
   const posted = depMap();
   return S.assets.some((asset) => asset.status === 'active' && depFor(asset, firstMonth(asset, month), posted) > 0);
+}
+
+/**
+ * Assets that were entered after depreciation was posted for months in which they were there already, each with the first of
+ * these months. They depreciate later than they should until the runs of the open period are cancelled and posted again.
+ */
+export function missedMonths(): { asset: FixedAsset; month: string }[] {
+  const runs = S.depRuns
+    .filter(({ status, date }) => status === 'posted' && date > (S.settings.lockDate || ''))
+    .map(({ period, lines }) => ({ period, assets: new Set(lines.map(({ asset }) => asset)) }))
+    .sort((a, b) => (a.period < b.period ? -1 : 1));
+  return previewDep(nextDepPeriod()).flatMap(({ asset }) => {
+    const missed = runs.find(({ period, assets }) => period >= firstDepMonth(asset) && !assets.has(asset.id));
+    return missed ? { asset, month: missed.period } : [];
+  });
 }
 
 export interface ScheduledMonth {

@@ -11,7 +11,7 @@ import { r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
 import { additionLines } from '../posting/asset-entry.ts';
-import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
+import { cancelDate, checkDate, checkDay, postEntry, reverseEntry } from '../posting/posting.ts';
 import type { AssetCategory, FixedAsset } from '../records.ts';
 import { tax } from '../taxes.ts';
 
@@ -118,7 +118,10 @@ export function costInTrialBalance(cat: Pick<AssetCategory, 'id' | 'assetAcc'>):
 export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
   const category = assetCat(o.cat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
   checkName(o);
-  checkDate(o.date);
+  const isBrought = o.funding === 'opening' && costInTrialBalance(category) > 0;
+  // What came with a trial balance posts nothing, so it may have been bought in the locked period.
+  if (isBrought) checkDay(o.date);
+  else checkDate(o.date);
   const cost = r2(o.cost);
   if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');
   const salvage = r2(o.salvage || 0);
@@ -136,7 +139,6 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       'أدخل في «بداية الإهلاك» أول شهر لا يشمله مجمع الإهلاك الافتتاحي',
       'In "Depreciation starts", enter the first month that the opening depreciation does not include',
     );
-  const isBooked = o.funding === 'none' || (o.funding === 'opening' && costInTrialBalance(category) > 0);
 
   return atomic(() => {
     const a = createAssetRecord({
@@ -157,7 +159,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       custodian: o.custodian || '',
     });
     faEnsure(a);
-    if (isBooked) return a;
+    if (isBrought || o.funding === 'none') return a;
     if (o.funding === 'cash') {
       if (!acc(o.method)?.cash) fail('اختر حساب الدفع', 'Choose the paying account');
       const vat = o.withVat ? r2((cost * tax('S').rate) / 100) : 0;

@@ -19,9 +19,14 @@ import { dropOffsets } from './on-account.ts';
 export const isPostingDay = (date: string): boolean =>
   isDay(date) || !!S?.entries.some((earlier) => earlier.date === date && earlier.status === 'posted');
 
-/** Refuses an invalid date, also one with a half-typed year, and a date in the locked period. */
-export function checkDate(date: string): void {
+/** Refuses an invalid date, also one with a half-typed year. */
+export function checkDay(date: string): void {
   if (!isPostingDay(date)) fail('التاريخ غير صالح', 'Invalid date');
+}
+
+/** Refuses a date on which nothing can be posted: an invalid one, or one in the locked period. */
+export function checkDate(date: string): void {
+  checkDay(date);
   const lock = S.settings.lockDate;
   if (lock && date <= lock)
     fail(
