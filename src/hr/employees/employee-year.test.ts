@@ -18,7 +18,7 @@ import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../../ledger
 import { MASTER } from '../../shell/master-data/master.ts';
 import { importClockFile } from '../attendance/attendance.ts';
 import { awardsAt, cancelProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
-import { cancelSettlement, deleteSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
+import { cancelSettlement, deleteSettlement, heldBeyond, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
 import { cancelLeave, recordLeave } from '../leave/leaves.ts';
 import { cancelLoan, install as installAdvances, newLoan, payOutLoan } from '../pay/advances.ts';
 import { addPayItem } from '../pay/pay-items.ts';
@@ -226,6 +226,14 @@ describe('a final settlement', () => {
     expect(refusal(() => postSettlement(draft.id))).toMatch('advances have changed');
     expect(refusal(() => saveSettlement(resignation))).toBe('This employee already has a settlement');
   });
+});
+
+test('a settlement leaves what was advanced by an ordinary voucher, and cash in custody', () => {
+  open('SA', 9000);
+  payOutLoan(newLoan(person(), 900, 3, '2026-07').id, '1102', '2026-07-01');
+  for (const counterAcc of [person().accs?.adv ?? '', person().accs?.cust ?? ''])
+    postVoucher({ kind: 'pay', date: '2026-07-01', method: '1102', amount: 70, counterAcc });
+  expect(heldBeyond(person(), saveSettlement({ ...resignation, date: '2026-07-31' }).loanAmt)).toBe(140);
 });
 
 test('a final settlement pays the leave that is left, and ends the employment until it is cancelled', () => {

@@ -3,11 +3,12 @@ import { viewFoot, viewTitle } from '../../documents/places.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { S, UI } from '../../kernel/state.ts';
-import { daysText, L, nm } from '../../kernel/texts.ts';
+import { daysText, L, ltr, nm } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { CENTURY_DAYS, monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
+import type { Employee } from '../../ledger/records.ts';
 import { D, fact, M } from '../../shell/cells.ts';
 import { askPlace, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, follow, inp, sel, v, vn } from '../../shell/fields.ts';
@@ -23,7 +24,7 @@ import type { FinalSettlement } from '../records.rules.ts';
 import { EOS_R, own } from '../tables.rules.ts';
 import { reasonOptions, years } from './award-calculator.ts';
 import { type SettlementInput, settlementFigures } from './settlement-figures.rules.ts';
-import { saveSettlement, settlement } from './settlements.ts';
+import { heldBeyond, saveSettlement, settlement } from './settlements.ts';
 
 /** The dialogs of a final settlement: preparing it, and what it came to. */
 
@@ -99,6 +100,32 @@ const overpaidNote = (days: number): Html => html`
   </p>
 `;
 
+const laterNote = (end: string): Html => html`
+  <p class="warn">
+    ${L(
+      `انتهى عمل الموظف في ${ltr(end)} حسب ملفه. المكافأة والإجازات هنا محسوبة حتى التاريخ المدخل.`,
+      `By the employee's record, the employment ended on ${end}. Award and leave are calculated up to the date entered here.`,
+    )}
+  </p>
+`;
+
+/** Advances that were paid by an ordinary voucher, and cash in custody, aren't part of a settlement. */
+function heldNote(person: Readonly<Employee>, recovered: number): Html | false {
+  const held = heldBeyond(person, recovered);
+  return (
+    held > halfUnit() &&
+    html`
+      <p class="warn">
+        ${L('في حسابي السلف والعهدة على الموظف ', "The employee's advance and custody accounts hold ")}${M(held)}
+        ${L(
+          ' لا تستردها المخالصة. انقلها إلى حسابه الجاري بقيد يومية قبل الصرف.',
+          " that the settlement doesn't recover. Move it to the current account with a journal entry before paying out.",
+        )}
+      </p>
+    `
+  );
+}
+
 function summary(): Html {
   const figures = hrFsCalc();
   const person = employee(figures?.emp);
@@ -109,6 +136,8 @@ function summary(): Html {
     ${sumOf({ ...figures, no: '', status: 'draft', at: '' }, leaveDays(figures.leaveDays), award)}
     ${figures.salDays > 0 && salaryDaysNote(figures.date)}
     ${overpaid > 0 && overpaidNote(overpaid)}
+    ${!!person.end && figures.date > person.end && laterNote(person.end)}
+    ${heldNote(person, figures.loanAmt)}
   `;
 }
 
@@ -186,6 +215,7 @@ export function settlementView(id: string): void {
   const found = settlement(id);
   if (!found) return;
   const isPosted = found.status === 'posted';
+  const person = employee(found.emp);
   openModal({
     cls: 'mid',
     title: viewTitle(L('مخالصة نهائية', 'Final settlement'), found.no, found.status),
@@ -197,6 +227,7 @@ export function settlementView(id: string): void {
         ${fact(L('السبب', 'Reason'), reasonName(found.reason))}
       </dl>
       ${sumOf(found, leaveDays(found.leaveDays))}
+      ${person && found.status !== 'cancelled' && heldNote(person, isPosted ? 0 : found.loanAmt)}
       ${found.note && html`<p class="hint">${found.note}</p>`}
       ${askPlace}
     `,

@@ -5,6 +5,7 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
+import { bal } from '../../ledger/balances/balances.ts';
 import { ensureEmpAccounts } from '../../ledger/chart.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { employee, openBooks } from '../../ledger/lookups.ts';
@@ -64,6 +65,10 @@ export const saveSettlement = operation('saveSettlement', (input: SettlementInpu
   audit('create', 'settlement draft', person.code);
   return draft;
 });
+
+/** What an employee still holds of advances and custody when a settlement has recovered this amount, as after a payment by voucher. */
+export const heldBeyond = ({ accs }: Readonly<Employee>, recovered: number): number =>
+  r2(bal(accs?.adv ?? '') + bal(accs?.cust ?? '') - recovered);
 
 /** Whether leave was taken or cancelled since the draft was saved. */
 const leaveChanged = (draft: Readonly<FinalSettlement>, person: Employee): boolean =>

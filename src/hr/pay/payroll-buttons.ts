@@ -12,7 +12,7 @@ import { ico, iconButton } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { EDITION } from '../../tenancy/edition.ts';
 import { wageFileName } from '../compliance/wage-file.ts';
-import { gapsText } from './payroll-gaps.ts';
+import { gapsText, undeductedText } from './payroll-gaps.ts';
 import { recalculating } from './payroll-link.ts';
 
 /** What human resources add to the view of a payroll run. */
@@ -30,9 +30,12 @@ const recalcButton = (id: string): Html =>
   html`<button class="btn" data-a="hprrecalc" data-id="${id}">${L('إعادة الاحتساب', 'Recalculate')}</button>`;
 
 /** What a draft leaves out. It stands on top of the draft's view, so that approvers see it as well. */
-function gapsPanel(run: PayrollRun): Html | undefined {
-  const gaps = gapsText(run);
-  return gaps ? html`<p class="warn">${gaps}</p>` : undefined;
+function gapsPanel(run: PayrollRun): Html {
+  const [gaps, undeducted] = [gapsText(run), undeductedText(run)];
+  return html`
+    ${gaps && html`<p class="warn">${gaps}</p>`}
+    ${undeducted && html`<p class="note">${undeducted}</p>`}
+  `;
 }
 
 /** What a draft leaves out by now. While it is open, the page doesn't load by itself what other users change. */

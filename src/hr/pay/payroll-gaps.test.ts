@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { GATE, S } from '../../kernel/state.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
@@ -7,7 +8,7 @@ import { saveDay } from '../attendance/attendance.ts';
 import { cancelLeave, recordLeave } from '../leave/leaves.ts';
 import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
 import { addPayItem, deletePayItem, missedBy, piLocked } from './pay-items.ts';
-import { gapsText } from './payroll-gaps.ts';
+import { gapsText, undeductedText } from './payroll-gaps.ts';
 import { install, recalcPayroll } from './payroll-link.ts';
 
 beforeAll(() => {
@@ -43,6 +44,16 @@ test('a draft names the pay items and advances that came after it, until it is c
   expect(gaps()).toContain('LN-00001');
   deletePayItem(first.id);
   expect(gaps()).toContain('includes pay items that were deleted since');
+});
+
+test('a draft names advances without instalments until something is deducted', () => {
+  const [person] = S.employees as [(typeof S.employees)[0]];
+  payOutLoan(newLoan(person, 900, 3, '2026-08').id, '1102', '2026-07-01');
+  postVoucher({ kind: 'pay', date: '2026-07-05', method: '1102', amount: 500, counterAcc: person.accs?.adv ?? '' });
+  const run = preparePayroll('2026-07');
+  expect([gaps(), undeductedText(run)]).toEqual(['', expect.stringMatching(/without instalments: Salem .?500.00/)]);
+  setDeduction(run.id, 'e1', 500);
+  expect(undeductedText(run)).toBe('');
 });
 
 const unpaid = (from: string, to: string) => recordLeave({ emp: 'e1', type: 'unpaid', from, to, note: '' });

@@ -1,10 +1,13 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
+import { balMap, signed } from '../../ledger/balances/balances.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { fmt } from '../../ledger/money.ts';
+import { employee } from '../../ledger/lookups.ts';
+import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import { empNm } from '../module-kit.ts';
 import { own } from '../tables.rules.ts';
+import { loansLeft } from './pay.rules.ts';
 import { PI_T } from './pay-items.ts';
 import { payrollGaps } from './payroll-gaps.rules.ts';
 
@@ -13,6 +16,25 @@ const NAMED = 5;
 
 const listed = (names: readonly string[]): string =>
   names.slice(0, NAMED).join(L('، ', ', ')) + (names.length > NAMED ? ' …' : '');
+
+/** Advances that were paid by an ordinary voucher have no instalments: a draft deducts only what is typed into it. */
+export function undeductedText(run: Readonly<PayrollRun>): string {
+  if (run.status !== 'draft') return '';
+  const [balances, left] = [balMap(), loansLeft(S)];
+  const inInstalments = (id: string): number => sum(S.loans, ({ id: loan, emp, disb }) => emp === id && disb && left.get(loan));
+  const advances = run.lines.flatMap(({ emp, ded }) => {
+    const account = employee(emp)?.accs?.adv ?? '';
+    const held = ded ? 0 : signed(account, balances.get(account));
+    const amount = held > halfUnit() ? r2(held - inInstalments(emp)) : 0;
+    return amount > halfUnit() ? `${empNm(emp)} ${ltr(fmt(amount))}` : [];
+  });
+  return advances.length
+    ? L(
+        `سلف بلا أقساط: ${listed(advances)}. أدخل ما يُستقطع منها هذا الشهر في عمود «السلف».`,
+        `Advances without instalments: ${listed(advances)}. Enter what to deduct this month in the column "Advances".`,
+      )
+    : '';
+}
 
 /** What a payroll draft leaves out of the month; empty when it is complete. */
 export function gapsText(run: Readonly<PayrollRun> | undefined): string {
