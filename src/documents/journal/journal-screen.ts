@@ -1,6 +1,7 @@
 import { html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
 import { entry } from '../../ledger/lookups.ts';
+import { sourceOf } from '../../ledger/posting/collections.ts';
 import { cancelDate, deleteDraft, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { askWith } from '../../shell/dialog.ts';
@@ -18,7 +19,19 @@ import { entryView } from './journal-view.ts';
 function askReversalDate(reversed: Readonly<JournalEntry>): void {
   // The balance sheet at the end of the year would go on showing a closing that is reversed later.
   const date = cancelDate(reversed, reversed.closes ? reversed.date : undefined);
+  const schedule = reversed.src && sourceOf(reversed.src)?.schedules;
   askWith(html`
+    ${
+      !!schedule &&
+      html`
+        <p class="warn">
+          ${L(
+            'يبقى القيد مرحّلاً في جدوله فلا يُرحّل من جديد. بعد العكس سجّل المبلغ الصحيح بقيد يومية.',
+            "Its schedule goes on counting this entry as posted and won't post it again. After the reversal, enter the correct amounts as a journal entry.",
+          )}
+        </p>
+      `
+    }
     ${fld(L('تاريخ القيد العكسي', 'Reversal date'), inp('j_rev', date, { type: 'date' }))}
     <button class="btn primary" data-a="jerev" data-id="${reversed.id}">${L('ترحيل العكس', 'Post reversal')}</button>
   `);
