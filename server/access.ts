@@ -53,6 +53,12 @@ export const mayIn = async (db: Queries, account: Account, tenant: string, right
 /** The only companies that an account may open without the right to manage users; none for all of them. */
 const limitsOf = ({ profile }: Account): readonly string[] => (JSON.parse(profile) as { companies?: string[] }).companies ?? [];
 
+/** Whether these limits leave a company of the subscriber open to an account. */
+export const isOpenTo = (account: Account, writer: Writer, company: string): boolean => {
+  const limits = limitsOf(account);
+  return !limits.length || limits.includes(company) || mayDo(writer, 'users.manage');
+};
+
 /** The companies of subscribers that an account may open. */
 export async function companiesFor(db: Queries, account: Account, tenants: readonly { id: string }[]): Promise<CompanyRow[]> {
   const rows = await inTenants<CompanyRow>(
@@ -61,10 +67,10 @@ export async function companiesFor(db: Queries, account: Account, tenants: reado
     () => db.all`SELECT id, tenant, version FROM company ORDER BY place, id`,
   );
   const all = tenants.flatMap(({ id }) => rows.get(id) ?? []);
-  const limits = limitsOf(account);
   // Only users of a subscriber are limited.
-  if (!limits.length || !account.tenant || (await mayIn(db, account, account.tenant, 'users.manage'))) return all;
-  return all.filter(({ id }) => limits.includes(id));
+  if (!limitsOf(account).length || !account.tenant) return all;
+  const writer = await writerIn(db, account, account.tenant);
+  return all.filter(({ id }) => isOpenTo(account, writer, id));
 }
 
 /** A company with what an account may do there. */
@@ -80,8 +86,7 @@ export async function findCompany(db: Queries, account: Account, id: string): Pr
     SELECT tenant.* FROM company JOIN tenant ON tenant.id = company.tenant WHERE company.id = ${id}`;
   if (!row) return undefined;
   const writer = writerFor(account, row);
-  const limits = limitsOf(account);
-  if (limits.length && !limits.includes(id) && !mayDo(writer, 'users.manage')) throw notYours();
+  if (!isOpenTo(account, writer, id)) throw notYours();
   return { id, tenant: row.id, writer };
 }
 

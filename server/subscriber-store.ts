@@ -6,7 +6,7 @@ import type { TenantStore, User } from '../src/kernel/state.ts';
 import type { AuditRecord } from '../src/ledger/records.ts';
 import { isRight, type Right } from '../src/ledger/rights.ts';
 import type { ApprovalRule, Role } from '../src/tenancy/roles.rules.ts';
-import { mayIn, writerIn } from './access.ts';
+import { isOpenTo, mayIn, writerIn } from './access.ts';
 import { transactionFor } from './base/transactions.ts';
 import type { Database, Queries } from './database/database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
@@ -36,11 +36,15 @@ export async function storeOf(db: Queries, tenant: string): Promise<StoredStore>
 export const portalAccountsOf = async (db: Queries, tenant: string): Promise<PortalAccount[]> =>
   (await accountsOf(db, tenant, 'emp')).map((account) => seenAccount<PortalAccount>(account));
 
-/** The store of a subscriber as an account may see it: only human resources see who may sign in to the portal of employees. */
+/**
+ * The store of a subscriber as an account may see it: only human resources see who may sign in to the portal of employees, in
+ * the companies that they may open.
+ */
 export async function storeFor(db: Queries, account: Account, tenant: string): Promise<StoredStore> {
   const writer = await writerIn(db, account, tenant);
   const { store, version } = await storeOf(db, tenant);
-  return { store: sightOf(writer) === 'all' ? store : { ...store, ess: [] }, version };
+  const ess = (store.ess ?? []).filter(({ cid }) => sightOf(writer) === 'all' && isOpenTo(account, writer, cid));
+  return { store: { ...store, ess }, version };
 }
 
 /** The part of a subscriber's store that pages can change, in a form that can be merged: users, roles and rights by their ids. */

@@ -6,7 +6,7 @@ import type { Queries } from '../database/database.ts';
 import { type Endpoint, NOT_STAFF, type Server, text } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
 import { type Account, accountById, prepareAccount, seenAccount, setActive, setPassword } from '../sign-in/accounts.ts';
-import { portalAccountsOf } from '../subscriber-store.ts';
+import { portalAccountsOf, storeFor } from '../subscriber-store.ts';
 import type { EmployeeProfile } from './portal.ts';
 
 /** The employees' accounts for the portal, managed by human resources. */
@@ -24,11 +24,15 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
   };
 
+  /** The accounts that the caller may see. */
+  const shownTo = async (account: Account, tenant: string): Promise<PortalAccount[]> =>
+    (await storeFor(db, account, tenant)).store.ess ?? [];
+
   const newAccount = z.object({
     ...{ emp: text, company: text, username: text, email: text, password: text },
     ...{ name: text, nameEn: text },
   });
-  endpoint('POST /api/ess/accounts', { ...MANAGERS, body: newAccount }, async ({ company: cid, tenant, body }) => {
+  endpoint('POST /api/ess/accounts', { ...MANAGERS, body: newAccount }, async ({ account, company: cid, tenant, body }) => {
     const { emp, name: ar, nameEn } = body;
     HC.portalEmployee(await companies.read(cid), emp);
     const profile = { ar, en: nameEn || ar, emp, cid };
@@ -40,7 +44,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
       return enter(tx);
     });
     return {
-      ess: await portalAccountsOf(db, tenant),
+      ess: await shownTo(account, tenant),
       account: seenAccount<PortalAccount>((await accountById(db, id)) as Account),
     };
   });
@@ -48,24 +52,24 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
   endpoint(
     'POST /api/ess/accounts/:id/password',
     { ...MANAGERS, company: companyOf, body: z.object({ password: text }) },
-    async ({ tenant, body, id }) => {
+    async ({ account, tenant, body, id }) => {
       await setPassword(db, { id, kind: 'emp' }, body.password, hashCost, {
         temporary: true,
         check: (tx) => accountsChanged(tx, tenant),
       });
-      return { ess: await portalAccountsOf(db, tenant) };
+      return { ess: await shownTo(account, tenant) };
     },
   );
 
   endpoint(
     'POST /api/ess/accounts/:id/active',
     { ...MANAGERS, company: companyOf, body: z.object({ active: z.boolean() }) },
-    async ({ tenant, body, id }) => {
+    async ({ account, tenant, body, id }) => {
       await transactionFor(db, tenant, async (tx) => {
         await accountsChanged(tx, tenant);
         await setActive(tx, id, body.active);
       });
-      return { ess: await portalAccountsOf(db, tenant) };
+      return { ess: await shownTo(account, tenant) };
     },
   );
 }

@@ -5,7 +5,7 @@ import { approveHrRequest } from '../../src/hr/requests/requests.ts';
 import { keep } from '../../src/kernel/atomic.ts';
 import { setClock } from '../../src/kernel/clock.ts';
 import type { User } from '../../src/kernel/state.ts';
-import { COMPANY, TENANT, type Visitor } from '../testing/seed.ts';
+import { COMPANY, newTenant, TENANT, type Visitor } from '../testing/seed.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
 import { demo, told } from '../testing/testing.ts';
 
@@ -162,7 +162,7 @@ test('an employee sends no more than twenty requests a day, and a manager who ha
   expect(await teamOf((await mona.call('GET /api/ess')).view)).toEqual([0, false]);
 });
 
-test('human resources gives, resets and takes back access; each employee has one account', async () => {
+test('human resources gives, resets and takes back access in their companies; each employee has one account', async () => {
   const officer = await server.as('hr');
   const create = (fields: object) => told(officer.ask('POST', '/api/ess/accounts', { ...accountOf('e3'), ...fields }));
   expect(await create({ username: 'second' })).toEqual([422, 'This employee already has a portal account']);
@@ -177,6 +177,16 @@ test('human resources gives, resets and takes back access; each employee has one
   const { id, mustChange } = accountIn(store.ess);
   expect([mustChange, JSON.stringify(store.ess)]).toEqual([undefined, expect.not.stringMatching(/password|hash":"[^1]/)]);
 
+  const admin = await server.as('admin');
+  const { company: data } = newTenant('', '', { ar: 'فرع', en: 'Branch' }, 'x');
+  await admin.call('PUT /api/companies/:id', { data, version: 0, tenant: TENANT }, 'Cbranch');
+  const names = { ar: 'x', en: 'x', username: 'branch', email: 'branch@example.com' };
+  const user = { ...names, password: TEMPORARY, role: 'hr', active: true, companies: ['Cbranch'], tenant: TENANT };
+  await admin.call('POST /api/users', user);
+  const ofBranch = server.visitor();
+  await ofBranch.firstSignIn(user, OWN);
+  expect((await ofBranch.call('GET /api/tenants/:id/store', undefined, TENANT)).store.ess).toEqual([]);
+
   const reset = await officer.call('POST /api/ess/accounts/:id/password', { password: TEMPORARY }, id);
   expect(accountIn(reset.ess).mustChange).toBe(true);
   expect((await ali.ask('GET', '/api/ess')).status).toBe(401);
@@ -187,8 +197,8 @@ test('human resources gives, resets and takes back access; each employee has one
     me: expect.objectContaining({ mustChange: true }),
   });
   expect(await told(again.ask('GET', '/api/ess'))).toEqual([403, 'Choose a new password to continue']);
-  const user = store.users.find(({ username }) => username === 'hr.officer')?.id ?? '';
-  expect((await officer.ask('POST', `/api/ess/accounts/${user}/active`, { active: false })).status).toBe(403);
+  const own = store.users.find(({ username }) => username === 'hr.officer')?.id ?? '';
+  expect((await officer.ask('POST', `/api/ess/accounts/${own}/active`, { active: false })).status).toBe(403);
   await officer.call('POST /api/ess/accounts/:id/active', { active: false }, id);
   expect((await again.ask('GET', '/api/ess')).status).toBe(401);
   await expect(employee('e3', TEMPORARY)).rejects.toThrow('Incorrect username or password');
