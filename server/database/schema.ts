@@ -400,6 +400,22 @@ CREATE INDEX webhook_event_size ON webhook_event (webhook, (octet_length(body)))
       if (isChanged) await tx.run`UPDATE company SET version = ${version + 1} WHERE id = ${id}`;
     }
   },
+  async (tx) => {
+    // Messages about payroll papers for the bookkeeping service were not marked either.
+    const papers = await tx.all<{ key: string }>`
+      SELECT key FROM record WHERE member = 'bkDocs' AND text LIKE '%"kind":"payroll"%'`;
+    const ids = new Set(papers.map(({ key }) => key));
+    const messages = await tx.all<{ company: string; key: string; text: string }>`
+      SELECT company, key, text FROM record WHERE member = 'bkMsgs' AND text LIKE '%"doc":%'`;
+    const aboutPay = messages.filter(({ text }) => ids.has(JSON.parse(text).doc));
+    for (const company of new Set(aboutPay.map((message) => message.company)))
+      await tx.run`UPDATE company SET version = version + 1 WHERE id = ${company}`;
+    for (const { company, key, text } of aboutPay)
+      await tx.run`
+        UPDATE record SET text = ${JSON.stringify({ ...JSON.parse(text), staff: true })},
+          version = (SELECT version FROM company WHERE id = ${company})
+        WHERE company = ${company} AND member = 'bkMsgs' AND key = ${key}`;
+  },
 ];
 
 const FIRST = EARLIER.length + 1;

@@ -133,7 +133,7 @@ test('a database of an earlier release is brought up to date with everything in 
   await app.close();
 });
 
-test('files of payrolls that an earlier release left open are marked', async () => {
+test('files and messages about payrolls that an earlier release left open are marked', async () => {
   const { data } = await newStorage();
   const open = () => createApp({ data, hashCost: 2, twoStepOptional: true });
   let app = await open();
@@ -147,6 +147,8 @@ test('files of payrolls that an earlier release left open are marked', async () 
   add('entries', 'E1', { src: { t: 'payroll' } });
   add('entries', 'E2', { src: { t: 'sale' } });
   add('bkDocs', 'B1', { kind: 'payroll' });
+  add('bkDocs', 'B2', { kind: 'bank' });
+  for (const doc of ['B1', 'B2']) add('bkMsgs', `M-${doc}`, { doc });
   const files = {
     F1: { k: 'je', ref: 'E1' },
     F2: { k: 'je', ref: 'E2' },
@@ -154,10 +156,11 @@ test('files of payrolls that an earlier release left open are marked', async () 
     F4: { k: 'je', ref: null },
   };
   for (const [id, file] of Object.entries(files)) add('attachments', id, file);
-  database.exec(`DROP TABLE trail_note; DROP INDEX webhook_event_size; PRAGMA user_version = ${SCHEMA_VERSION - 1}`);
+  const { version = 0 } = database.prepare('SELECT version FROM company').get() ?? {};
+  database.exec(`DROP TABLE trail_note; DROP INDEX webhook_event_size; PRAGMA user_version = ${SCHEMA_VERSION - 2}`);
   app = await open();
   await app.close();
-  const marked = `SELECT key FROM record JOIN company ON record.version = company.version WHERE text LIKE '%"staff":true%' ORDER BY key`;
-  expect(database.prepare(marked).all()).toEqual([{ key: 'F1' }, { key: 'F3' }]);
+  const marked = `SELECT key FROM record WHERE version > ${version} AND text LIKE '%"staff":true%' ORDER BY key`;
+  expect(database.prepare(marked).all()).toEqual([{ key: 'F1' }, { key: 'F3' }, { key: 'M-B1' }]);
   database.close();
 });

@@ -38,6 +38,7 @@ export const bkMsg = formOf<BkMsg>()({
   byName: text,
   text,
   doc: maybe.text,
+  staff: z.literal(true).nullish(),
   seen: z.literal(true).nullish(),
 });
 

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import type { BkDoc } from '../../src/bookkeeping/records/records.rules.ts';
+import { postMessage } from '../../src/bookkeeping/service/messages.ts';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
 import { newLoan, payoutOf } from '../../src/hr/pay/advances.ts';
 import type { Loan } from '../../src/hr/records.rules.ts';
@@ -115,8 +117,13 @@ test('of a request to pay an employee, others see the number, the status and the
     see('attachments', { ...file, by: 'hr', staff: true }),
   );
   const papers = ['payroll', 'bank'].map((kind) => see('bkDocs', { kind, by: 'hr' }));
+  const messages = admin.work(() => {
+    S.bkDocs.push({ id: 'B1', kind: 'payroll' } as BkDoc, { id: 'B2', kind: 'bank' } as BkDoc);
+    for (const id of ['B1', 'B2']) postMessage('Why 9,000?', id);
+    return S.bkMsgs.map((message) => see('bkMsgs', message));
+  });
   expect(admin.work(() => linkTo('je', S.payrolls[0]?.je ?? ''))).toMatchObject({ staff: true });
-  expect([...files, ...papers].map((record) => !!record)).toEqual([true, false, false, false, true]);
+  expect([...files, ...papers, ...messages].map((record) => !!record)).toEqual([true, false, false, false, true, false, true]);
 });
 
 test('the salaries attached to a payment reach those who see or approve them, before and after the approval', async () => {

@@ -127,6 +127,7 @@ export function viewOf(writer: Writer): View | undefined {
     // Requests of earlier releases have no mark.
     return (staff || loan || spentBy) && !paysStaff ? openRequest(record) : record;
   };
+  const seeMessage: See = (record) => (record['staff'] && record['by'] !== writer.username ? undefined : record);
   return new Map<string, See>([
     // Lists of human resources are private unless they are named below.
     ...COLLECTIONS.filter(isOfStaff).map(({ name }): [string, See] => [name, nothing]),
@@ -139,5 +140,6 @@ export function viewOf(writer: Writer): View | undefined {
     ['attachments', seeFile],
     // Papers for the bookkeeping service, with a note that may name salaries.
     ['bkDocs', (record) => (record['kind'] === 'payroll' && record['by'] !== writer.username ? undefined : record)],
+    ['bkMsgs', seeMessage],
   ]);
 }

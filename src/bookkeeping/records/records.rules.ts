@@ -47,6 +47,8 @@ export interface BkMsg {
   text: string;
   /** The `BkDoc` it is about. */
   doc?: string;
+  /** It is about papers of the payroll, and may name what somebody earns. */
+  staff?: true;
   /** Set once the other side has opened the thread. */
   seen?: true;
 }

@@ -12,5 +12,8 @@ export const bkDocKind = (kind: string): string => (Object.hasOwn(DOCK, kind) ? 
 /** How the audit trail and lists of attachments name a document. */
 export const docTitle = ({ kind, ym }: Readonly<BkDoc>): string => `${bkDocKind(kind)} ${ym}`;
 
+/** Whether a document is about what employees are paid. */
+export const isOfPayroll = (id: string): boolean => docById(id)?.kind === 'payroll';
+
 /** Whether the client may still change the document. */
 export const isOpenToClient = ({ status }: Readonly<BkDoc>): boolean => status === 'new' || status === 'query';

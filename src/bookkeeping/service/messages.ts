@@ -3,6 +3,7 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import type { BkMsg } from '../records/records.rules.ts';
 import { side, signed } from './client.ts';
+import { isOfPayroll } from './client-documents.ts';
 
 /** The thread between the client and the accountant. */
 
@@ -12,7 +13,7 @@ const LONGEST = 4000;
 export function postMessage(text: string, doc?: string): void {
   const { by, name, at } = signed();
   const message: BkMsg = { id: `BM${uid()}`, at, side: side(), by, byName: name, text: text.slice(0, LONGEST) };
-  keep(S.bkMsgs).push({ ...message, ...(doc && { doc }) });
+  keep(S.bkMsgs).push({ ...message, ...(doc && { doc, ...(isOfPayroll(doc) && { staff: true }) }) });
 }
 
 const unseen = (): BkMsg[] => S.bkMsgs.filter((message) => message.side !== side() && !message.seen);

@@ -3,7 +3,7 @@ import { attPanelReadOnly } from '../../output/attachments/attachment-panel.ts';
 import { ABOUT_PAY, ATT_KIND, attCanDelete } from '../../output/attachments/attachments.ts';
 import { BK_FILES } from '../records/records.rules.ts';
 import { bkSvc } from '../service-mode.ts';
-import { docById, docTitle, isOpenToClient } from './client-documents.ts';
+import { docById, docTitle, isOfPayroll, isOpenToClient } from './client-documents.ts';
 import { bkCanAct } from './viewer.ts';
 
 /** The attachments of the service's records, and what a client may change of them. */
@@ -26,7 +26,7 @@ export function install(): void {
     },
     open: 'bkdocview',
   };
-  ABOUT_PAY['bkdoc'] = (id) => docById(id)?.kind === 'payroll';
+  ABOUT_PAY['bkdoc'] = isOfPayroll;
   ATT_KIND['bkfile'] = {
     ar: 'إقرار',
     en: 'Filing',
