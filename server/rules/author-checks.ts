@@ -11,14 +11,15 @@ import { changesOnly } from './rights.ts';
 
 /**
  * While its record exists, an attachment can be taken from it only by its uploader or an administrator. The files of a
- * request move to the record that comes of it.
+ * request move to the record that comes of it. When it was rejected, its author sends them again with another one.
  */
-export const checkFile: Check = ({ list, before, after }, { booksAfter, writer: { username, role } }) => {
+export const checkFile: Check = ({ list, before, after }, { booksAfter, writer: { id, username, role } }) => {
   if (list === 'attachments' && !before && after?.['by'] !== username) throw notYours();
   const file = before as Attachment | undefined;
   if (list !== 'attachments' || !file?.ref || file.by === username || role?.id === 'admin') return;
-  const request = file.k === 'request' && booksAfter.find('requests', file.ref);
-  if (after && (request ? request.status !== 'pending' : after['ref'] === file.ref && after['k'] === file.k)) return;
+  const { status = 'pending', result, by } = (file.k === 'request' && booksAfter.find('requests', file.ref)) || {};
+  const moves = status === 'approved' ? after?.['ref'] === result : status !== 'pending' && by === id;
+  if (after && (moves || (after['ref'] === file.ref && after['k'] === file.k))) return;
   if (COLLECTIONS.some(({ name }) => booksAfter.find(name as ListName, file.ref ?? '')))
     fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
 };

@@ -8,6 +8,8 @@ import { newLoan, payOutLoan, payoutOf } from '../../src/hr/pay/advances.ts';
 import { addPayItem } from '../../src/hr/pay/pay-items.ts';
 import { install as installPayroll } from '../../src/hr/pay/payroll-link.ts';
 import type { HrRequest, Leave, PayItem } from '../../src/hr/records.rules.ts';
+import type { ClubSubscription } from '../../src/industries/club/club-records.rules.ts';
+import { freezeSubscription, sellSubscription } from '../../src/industries/club/club-subscriptions.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
@@ -320,6 +322,13 @@ function takeGoodsFromBank(): void {
   postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'OLD', qty: 1, cost: 5 }] });
 }
 
+/** Notes that the storage of a client is billed. */
+function billStorage(ct: string, invoice: Sale | undefined, ym = '2026-06'): void {
+  const pd = { ambient: 0, chilled: 0, frozen: 0 };
+  const bill = { id: ym, no: `WB-${ym}`, ct, ym, pd, inP: 0, outP: 0, total: 0, sale: invoice?.id ?? '', at: date, by: 'sales' };
+  S.wmsBills.push({ ...bill, status: 'open' });
+}
+
 const sold = () => S.assets[0] as FixedAsset;
 const orderLine = { item: 'PIPE', desc: 'x', qty: 1, price: 5, disc: 0, tax: 'S' };
 const ofEmployee = () => S.accounts.find(({ emp }) => emp) as Account;
@@ -503,6 +512,14 @@ books.work(() => {
     { id: 'OLD', code: 'OLD', ar: 'قديم', en: 'Old', type: 'stock', cat: 'OLD' },
   );
   S.attachments.push({ ...file, id: 'Afile01', by: 'admin', ref: S.sales[0]?.id ?? '' });
+  const request = { id: 'q', no: 'APR-9', type: 'trn' as const, amount: 9, desc: 'x', payload: null, by: 'x', at: date };
+  S.requests.push({ ...request, ref: null, status: 'rejected', roles: null, reason: 'perm' });
+  S.attachments.push({ ...file, id: 'Afile02', by: 'admin', k: 'request', ref: 'q' });
+  const plan = { id: 'year', code: 'Y', ar: 'سنة', en: 'Year', months: 12, days: 0, price: 300, freeze: 30, tax: 'Z', visits: 0 };
+  S.clubPlans.push({ ...plan, active: true });
+  const member = { id: 'm', code: 'M-1', ar: 'عضو', en: 'Member', phone: '0500000000', gender: 'f' as const, birth: '' };
+  S.clubMembers.push({ ...member, idNo: '', email: '', notes: '', ct: 'cust', joined: date, active: true });
+  for (const start of ['2025-07-01', date]) sellSubscription('m', { plan: 'year', start, price: 300, disc: 0, method: '' });
   S.projects.push({ id: 'P1', code: 'P1', ar: 'مشروع', en: 'Project' });
   const fc = { cur: 'USD', rate: 3.75, lines: [{ desc: 'x', qty: 1, price: 80, tax: 'Z', acc: '4101' }] };
   S.contacts.push({ id: 'abroad', kind: 'customer', code: 'C-2', ar: 'عميل', en: 'Customer' });
@@ -765,6 +782,11 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'a handover that somebody else has signed', () => Object.assign(S.stockDocs[0] as object, { handover: { name: 'x', idno: '', mobile: '', sig: '', at: '', by: 'admin', byName: 'x' } }), NO_RIGHT],
   ['sales', 'a file in the name of the administrator', () => S.attachments.push({ ...file, by: 'admin' }), NO_RIGHT],
   ['accountant', 'the file of a colleague as if it were that of a request', () => Object.assign(S.attachments[0] as object, { k: 'request' }), 'Only the uploader or an administrator'],
+  ['accountant', 'the file of a rejected request at an invoice', () => Object.assign(S.attachments.find(({ k }) => k === 'request') as object, { k: 'sale', ref: S.sales[0]?.id }), 'Only the uploader or an administrator'],
+  ['sales', 'a membership that begins again without an invoice', () => Object.assign(S.clubSubs[1] as object, { start: '2027-07-01', baseEnd: '2028-06-30' }), NO_RIGHT],
+  ['sales', 'the end of a membership that counts as active', () => Object.assign(S.clubSubs[1] as object, { cancelled: date }), 'does not last as long as its plan'],
+  ['sales', 'a month of storage that is billed with the invoice of another client', () => billStorage('abroad', S.sales[0]), NOT_OFFERED],
+  ['sales', 'two months of storage on one invoice', () => { for (const month of ['2026-05', '2026-06']) billStorage('cust', S.sales[0], month); }, 'is for another month of storage'],
   ['accountant', 'a draft that waits for the request of another one', () => Object.assign(invoice(10), { pending: requestFor('sale').id }), NO_RIGHT],
   ['sales', 'a receipt', () => receipt(10), NO_RIGHT],
   ['accountant', 'a payment of 10 with a fee of 9,000', () => rewrite(postVoucher(payment(10)), { fee: 9000 }), 'The bank fee must be lower than the amount of the voucher'],
@@ -1019,6 +1041,13 @@ test('a sound sale at the till takes the right to create it, and no more', async
   page.work(() => sellAtTill());
   expect([await page.send(), page.refused]).toEqual([[200], []]);
 });
+
+test('a freeze moves the renewal by as many days', () =>
+  does('sales', () => {
+    const [frozen, renewal] = S.clubSubs as [ClubSubscription, ClubSubscription];
+    freezeSubscription(frozen.id, frozen.baseEnd, 9);
+    expect(renewal.start).toBe(addDays(date, 9));
+  }));
 
 /** Changes the approval rules, which concern all later uploads. */
 async function changeRules(change: Partial<ApprovalRule>): Promise<void> {

@@ -9,6 +9,7 @@ import { checkAssetCategory, checkConversion, checkDepreciation } from './asset-
 import { checkAsked, checkAuthor, checkFile } from './author-checks.ts';
 import { checkCash, checkPaid } from './cash-checks.ts';
 import type { Check, Context } from './check.ts';
+import { checkMembership } from './club-checks.ts';
 import { checkCancelDay, checkLock, checkOffset, lowestLock } from './day-checks.ts';
 import { checkClosingMark, checkEntry, checkOpening } from './entry-checks.ts';
 import { checkId, checkNumber } from './number-checks.ts';
@@ -46,6 +47,7 @@ const CHECKS: readonly Check[] = [
   checkConversion,
   checkLanded,
   checkCounted,
+  checkMembership,
   checkNumber,
   checkCashAccount,
   checkCash,

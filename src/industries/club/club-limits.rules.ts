@@ -1,3 +1,4 @@
+import { addSum } from '../../ledger/books.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
@@ -10,6 +11,9 @@ addUnique('membership invoice', { clubSubs: ({ status, sale }) => (status === 'a
   const no = books.find('sales', id)?.no ?? '';
   return { ar: `الفاتورة ${no} لاشتراك آخر`, en: `Invoice ${no} is for another membership` };
 });
+
+/** By member. Each new freeze may move later memberships by its days. */
+addSum('frozen days', { clubSubs: (subscription) => [[subscription.member, cFrozenDays(subscription)]] });
 
 /** When a freeze moves a renewal, it keeps its days, and not its months. */
 const MONTHS_DIFFER = 3;
@@ -25,6 +29,7 @@ addBookRule('membership terms', {
     const plan = books.find('clubPlans', subscription.plan);
     const isOfPlan =
       !!plan &&
+      !subscription.cancelled &&
       Math.abs(daysBetween(cBaseEnd(plan, start), baseEnd)) <= MONTHS_DIFFER &&
       cFrozenDays(subscription) <= (plan.freeze || 0);
     const invoice = books.find('sales', sale);

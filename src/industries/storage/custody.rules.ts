@@ -2,6 +2,7 @@ import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
 import { fmtQ, halfUnit, SAME_QTY } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { offer } from '../../ledger/rules/offers.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 import type { StorageBill, StorageDoc, StorageDocLine } from './storage-records.rules.ts';
 import './storage-records.rules.ts';
@@ -92,6 +93,13 @@ addBookRule('storage month', {
       by,
     };
   },
+});
+
+// A month counts as billed only with an invoice of its own.
+offer({ in: ['wmsBills', 'sale'], of: 'sales', fits: ({ kind, ct }, bill) => kind === 'inv' && ct === bill.ct, needed: true });
+addUnique('storage invoice', { wmsBills: ({ status, sale }) => (status === 'void' ? [] : [sale]) }, (id, books) => {
+  const no = books.find('sales', id)?.no ?? '';
+  return { ar: `الفاتورة ${no} لشهر تخزين آخر`, en: `Invoice ${no} is for another month of storage` };
 });
 
 const turnKeys = ({ ct, turn }: Pick<StorageBill | StorageDoc, 'ct' | 'turn'>): string[] =>
