@@ -8,6 +8,7 @@ import { postEntry } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { financialPosition } from '../../reports/reports/position.ts';
+import { approveRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
@@ -642,6 +643,18 @@ test('details whose balance has come with the trial balance are only imported by
   ];
   postEntry({ date: TODAY, memo: '', ref: '', src: { t: 'manual' }, lines });
   expect(outcomes(pendingImport('openinv', '', WORKBOOK), 'amt')[0]).toBe('2500.5');
+});
+
+test('no details come while a trial balance waits for its approval, as both would count', () => {
+  completed(impRun(pendingImport('customers', '', WORKBOOK)));
+  as('accountant');
+  completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)], 0, TODAY)));
+  const assets = pendingImport('assets', '', [sheet('', 'Asset,Category,Purchase date,Cost\nVan,Vehicles,2024-01-01,900')]);
+  const files = [pendingImport('openinv', '', WORKBOOK), pendingImport('items', '', WORKBOOK), assets];
+  for (const file of files) expect(outcomes(file)[0]).toMatch(/^! Imported balances still await their approval/);
+  as('admin');
+  approveRequest(S.requests[0]?.id ?? '');
+  for (const file of files) expect(outcomes(file)[0]).toBe('');
 });
 
 test.each([

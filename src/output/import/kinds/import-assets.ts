@@ -19,6 +19,7 @@ import { isTrialBalance } from '../../../tenancy/approvals/needed-approval.rules
 import { accountCalled, assetAccountCalled, assetAccounts } from '../accounts/file-accounts.ts';
 import { byCodeOrName, type FileRow } from '../file/import-rows.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
+import { detailsCheck } from './opening-details.ts';
 
 interface OwnedAsset extends ImportedRow {
   ar: string;
@@ -139,6 +140,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
     // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
     const answers = new Map<number | null, string>();
     const isBeyond = beyondTrialBalance();
+    const checkOpening = detailsCheck();
     const known = new Map(S.assets.map((asset) => [joined(asset.ar, asset.date, String(asset.cost)), asset]));
     return (row) => {
       const [ar, date, cost] = [row.text('ar'), row.date('bought'), r2(row.amount('cost') ?? 0)];
@@ -154,6 +156,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
       const name = written || (acc(choice)?.ar ?? '');
       const category = assetCat(choice) ?? (name ? categoryCalled(name) : undefined);
       const registered = known.get(joined(ar, date, String(cost)));
+      if (!registered) checkOpening();
       const skip = registered
         ? L('موجود: ', 'Exists: ') + registered.code
         : life === 0 && !accum

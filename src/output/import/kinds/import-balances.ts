@@ -17,7 +17,7 @@ import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { assetHeaders } from '../accounts/recognised-accounts.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import { type ImportChoices, type ImportedRow, importTemplate } from './import-kind.ts';
-import { awaitsApproval, broughtFor, postOpening, sidesOf } from './opening-details.ts';
+import { awaitsApproval, broughtFor, postOpening, refuseWaiting, sidesOf } from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {
   /** The account of the row, or where a new one will be opened. */
@@ -244,11 +244,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
   },
   compared: comparison,
   *post(rows, choices) {
-    if (awaitsApproval())
-      fail(
-        'أرصدة مستوردة ما زالت بانتظار الاعتماد. اعتمدها أولاً حتى لا تُحسب مرتين',
-        'Imported balances still await their approval. Approve them first, so that nothing counts twice',
-      );
+    if (awaitsApproval()) refuseWaiting();
     const groups = assetHeaders();
     const amounts = new Map<string, number>();
     for (const { found, dr, cr, came, isBrought } of rows) {

@@ -104,11 +104,23 @@ function withoutDetails(): Map<string, number> {
   return left;
 }
 
-/** Refuses details whose balance is in a trial balance already, when the user can't post the entry that takes it out. */
-export function detailsCheck(): (role: string) => void {
+/** Refuses an import that would count twice as soon as the imported balances are approved that still wait for it. */
+export const refuseWaiting = (): never =>
+  fail(
+    'أرصدة مستوردة ما زالت بانتظار الاعتماد. اعتمدها أولاً حتى لا تُحسب مرتين',
+    'Imported balances still await their approval. Approve them first, so that nothing counts twice',
+  );
+
+/**
+ * Refuses details while a trial balance waits for its approval, and those whose balance is in one already, when the user can't
+ * post the entry that takes it out.
+ */
+export function detailsCheck(): (role?: string) => void {
+  const isWaiting = S.entries.some(({ opening, ref, pending }) => opening && ref === OPENING && pending);
   const left = openingEntry() && !can('gl.post') ? withoutDetails() : new Map<string, number>();
   return (name) => {
-    if (Math.abs(left.get(role(name)) ?? 0) <= halfUnit()) return;
+    if (isWaiting) refuseWaiting();
+    if (!name || Math.abs(left.get(role(name)) ?? 0) <= halfUnit()) return;
     const no = openingEntry()?.no ?? '';
     fail(
       `سيُحسب مرتين: رصيده في القيد الافتتاحي ${no}. يستورده من يملك صلاحية ترحيل القيود`,
