@@ -1,9 +1,10 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { fail, L } from '../../kernel/texts.ts';
 import { monthEnd } from '../../ledger/dates.ts';
-import { employee, project, role } from '../../ledger/lookups.ts';
-import { fmt, r2 } from '../../ledger/money.ts';
+import { project, role } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
+import { gather } from '../../ledger/posting/entry-lines.ts';
 import { saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { spreadEntry } from './payroll-spread.ts';
@@ -22,19 +23,17 @@ function linesOf({ emp, gross, dept, proj, cc }: PayLine, month: string): Journa
   const approved = tsHours({ emp, from: `${month}-01`, to: monthEnd(month), ok: true });
   const total = totalHours(approved);
   if (!total || !gross) return [];
-  const name = nm(employee(emp));
   const lines: JournalLine[] = [];
   let moved = 0;
   for (const id of new Set(approved.map((entry) => entry.proj))) {
     const hours = totalHours(approved.filter((entry) => entry.proj === id));
     const share = r2((gross * hours) / total);
     if (!id || id === proj || !share) continue;
-    const note = `${name} · ${fmt(hours, 1)}${L(' ساعة', ' h')}`;
-    lines.push({ acc: role('pay_proj'), dr: share, cr: 0, proj: id, cc: project(id)?.cc ?? '', ct: '', note });
+    lines.push({ acc: role('pay_proj'), dr: share, cr: 0, proj: id, cc: project(id)?.cc ?? '', ct: '', note: '' });
     moved = r2(moved + share);
   }
   const salaries = role(dept === 'project' ? 'pay_proj' : 'pay_admin');
-  return moved ? [...lines, { acc: salaries, dr: 0, cr: moved, proj, cc, ct: '', note: name }] : [];
+  return moved ? [...lines, { acc: salaries, dr: 0, cr: moved, proj, cc, ct: '', note: '' }] : [];
 }
 
 /** Whether the user sees what each employee has earned. */
@@ -45,12 +44,15 @@ export const NO_DETAILS = [
   "Somebody who may see salaries has to prepare this entry, as it spreads each employee's pay",
 ] as const;
 
-/** Prepares the entry as a draft, for an accountant to review and post. */
+/**
+ * Prepares the entry as a draft, for an accountant to review and post. Its lines are totals, like those of the payroll: entries
+ * also reach users who may not see salaries.
+ */
 export function spreadPayroll(month: string): JournalEntry {
   const run = postedRun(month) ?? fail('لا يوجد مسير مرحّل لهذا الشهر', 'No posted payroll for this month');
   if (!isDetailed(run)) fail(...NO_DETAILS);
   if (spreadEntry(month)) fail('أُعد قيد التوزيع لهذا الشهر من قبل', 'The allocation entry for this month already exists');
-  const lines = run.lines.flatMap((line) => linesOf(line, month));
+  const lines = gather(run.lines.flatMap((line) => linesOf(line, month))) as JournalLine[];
   if (!lines.length)
     fail(
       'لا توجد ساعات معتمدة على مشاريع غير مشروع الموظف الأساسي',

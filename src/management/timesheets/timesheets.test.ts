@@ -21,6 +21,7 @@ beforeEach(() => {
       person('Admin', { basic: 10_000, cc: 'CC1' }),
       person('Site', { basic: 9000, dept: 'project', proj: 'P2' }),
       person('Idle', { basic: 5000 }),
+      person('Clerk', { basic: 2000, cc: 'CC1' }),
     );
   });
 });
@@ -58,8 +59,9 @@ describe('payroll by hours', () => {
     decideWeek(emp, '2026-06-01', true);
   };
 
-  test('moves gross pay to the projects in a draft, once', () => {
+  test('moves gross pay to the projects in a draft that tells no single salary, once', () => {
     work('Admin', { P1: 15, '': 5 });
+    work('Clerk', { P1: 6 });
     work('Site', { P2: 10, P3: 5, '': 3 });
     enterHours('Idle', '2026-06-02', 'P1', 8);
     expect(refusal(() => spreadPayroll('2026-06'))).toBe('No posted payroll for this month');
@@ -67,17 +69,13 @@ describe('payroll by hours', () => {
 
     const draft = spreadPayroll('2026-06');
     expect(ledgerOf(draft)).toEqual([
-      'Dr Project staff salaries 7,500.00 · P1',
-      'Cr Administrative salaries 7,500.00 · CC1',
+      'Dr Project staff salaries 9,500.00 · P1',
+      'Cr Administrative salaries 9,500.00 · CC1',
       'Dr Project staff salaries 2,500.00 · P3',
       'Cr Project staff salaries 2,500.00 · P2',
     ]);
-    expect(draft).toMatchObject({
-      date: '2026-06-30',
-      ref: 'TS-2026-06',
-      status: 'draft',
-      lines: [{ note: 'Admin · 15.0 h' }, {}, {}, {}],
-    });
+    expect(draft).toMatchObject({ date: '2026-06-30', ref: 'TS-2026-06', status: 'draft' });
+    expect(JSON.stringify(draft)).not.toContain('Admin');
     expect(refusal(() => spreadPayroll('2026-06'))).toBe('The allocation entry for this month already exists');
     deleteDraft(draft.id);
     postDraft(spreadPayroll('2026-06').id);
