@@ -56,7 +56,8 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
     const leaves = leavesWithoutPay(d, employee.id, from, to);
     const sick = leaves.reduce((total, { leave, days }) => total + (leave.type === 'sick' ? days : 0), 0);
     const unpaid = leaves.reduce((total, { leave, days }) => total + (leave.type === 'sick' ? 0 : days), 0);
-    pay.lvDed = money((unpaid + sick) * dayPay);
+    // Whoever has no paid day in February gets no pay for the 29th and 30th either.
+    pay.lvDed = money((unpaid + sick < worked ? unpaid + sick : payable) * dayPay);
     Object.assign(pay.info, { unpaid, sick: roundHours(sick) });
   }
   if (flags.var) {

@@ -45,6 +45,12 @@ test('a month without pay ends at zero in a currency of three decimals', () => {
   expect(preparePayroll('2026-06').lines[0]).toMatchObject({ gross: 0, net: 0 });
 });
 
+test('a February without a paid day ends at zero, though months are paid as 30 days', () => {
+  open('SA', 6000);
+  recordLeave({ emp: 'e1', type: 'unpaid', from: '2026-01-15', to: '2026-02-28', note: '' });
+  expect(preparePayroll('2026-02').lines[0]).toMatchObject({ lvDed: 6000, gross: 0 });
+});
+
 test('rounding several deductions down to the pay leaves none below zero', () => {
   open('SA', 0);
   S.payItems.push({ id: 'p', emp: 'e1', period: '2026-06', kind: 'ded', type: 'penalty', amount: 900 });
