@@ -245,7 +245,7 @@ test('a refused invoice in dollars keeps its prices, and its receipt settles it 
   await expect(page.locator('#s_rate')).toHaveValue('3.75');
   await issue();
   const [sale, ...others] = (await stored(page)).sales;
-  expect([sale?.lines[0]?.price, sale?.fc?.lines[0], others]).toMatchObject([74.9501, { price: 19.9867 }, []]);
+  expect([sale?.lines[0]?.price, sale?.fc?.lines[0], others]).toMatchObject([74.950125, { price: 19.9867 }, []]);
 
   await button(page, 'Collect in USD').click();
   await expect(page.locator('#fs_amt')).toHaveValue('22.98');

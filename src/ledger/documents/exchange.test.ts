@@ -29,8 +29,10 @@ const line = { desc: 'x', qty: 1, price: 375, tax: 'Z' };
 const invoice = (more = {}) => issueSale(saveSale({ ...document, ct: 'cust', lines: [{ ...line, acc: '4101' }], ...more }).id);
 const bill = () => approveBill(saveBill({ ...document, ct: 'sup', lines: [{ ...line, acc: '5202' }] }).id);
 
-test('a price survives the way into the books and back', () => {
-  expect([bookedPrice(10.123, 1.0211), foreignPrice(74.9501, 3.75)]).toEqual([10.3366, 19.9867]);
+test('a price survives the way into the books and back, and many cheap goods are booked at their total', () => {
+  expect([bookedPrice(19.9867, 3.75), foreignPrice(74.950125, 3.75)]).toEqual([74.950125, 19.9867]);
+  // 1,000 dollars at 0.307.
+  expect(bookedPrice(0.01, 0.307) * 100_000).toBeCloseTo(307, 3);
 });
 
 describe('settling a document in its currency', () => {

@@ -7,7 +7,7 @@ import { billBalAsOf, saleBalAsOf, settledAsOf } from '../balances/past-balances
 import { addSum, type Books, joined, withSettings } from '../books.ts';
 import { addDays, daysBetween } from '../dates.ts';
 import { acc, bill, openBooks, role, sale } from '../lookups.ts';
-import { halfUnit, r2, r4 } from '../money.ts';
+import { halfUnit, r2, r4, roundTo } from '../money.ts';
 import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import type { Bill, DocCurrency, JournalEntry, JournalLine, LineInput, Sale, VoucherAlloc } from '../records.ts';
 import { openAccount } from '../role-account.ts';
@@ -55,8 +55,11 @@ export function fxRate(code: string, date = ''): number {
   return past.reduce((nearest, saved) => (distance(saved) < distance(nearest) ? saved : nearest), latest).rate;
 }
 
-/** Converts a price from a document's currency to that of the books, and back. */
-export const bookedPrice = (price: number, rate: number): number => r4(price * rate);
+/**
+ * Converts a price from a document's currency to that of the books, and back. Eight decimals keep the total of many cheap
+ * goods: a dollar is 0.3 dinars.
+ */
+export const bookedPrice = (price: number, rate: number): number => roundTo(price * rate, 1e8);
 export const foreignPrice = (price: number, rate: number): number => r4(price / rate);
 
 /** Rounds and formats with the decimals of a document's currency. */
