@@ -102,8 +102,8 @@ export const TITLES: Record<string, readonly string[]> = {
   ],
   accum: ['مجمع الإهلاك', 'accumulated depreciation', 'الإهلاك المتراكم', 'مجمع الاستهلاك', 'الاستهلاك المتراكم'],
   life: [
-    ...['العمر الإنتاجي', 'useful life', 'العمر', 'life', 'نسبة الإهلاك', 'معدل الإهلاك', 'نسبة الاستهلاك', 'النسبة'],
-    ...['depreciation rate', 'depreciation %', 'rate'],
+    ...['العمر الإنتاجي', 'useful life', 'العمر', 'العمر بالسنوات', 'العمر بالأشهر', 'life'],
+    ...['نسبة الإهلاك', 'معدل الإهلاك', 'نسبة الاستهلاك', 'النسبة', 'depreciation rate', 'depreciation %', 'rate'],
   ],
   salvage: ['القيمة التخريدية', 'salvage value', 'قيمة الخردة', 'residual value'],
   cost: [
