@@ -386,19 +386,22 @@ Total,,,,220`,
     ['true  100', 'true  -30', '- Totals row'],
   ],
   [
-    'a ledger of customers, whose balance runs',
-    `Date,Customer,Invoice,Debit,Credit,Balance
-01/01/2026,Sara Trading,OB,,,30
-20/05/2026,Sara Trading,1,200,,230
-21/05/2026,Sara Trading,R1,,50,180
+    'a ledger grouped by customer, whose balance runs',
+    `Ledger 01/01/2026 to 30/06/2026
+Date,Type,Invoice,Debit,Credit,Balance
+Sara Trading
+,Opening balance,,,,30
+20/05/2026,Invoice,1,200,,230
+21/05/2026,Receipt,R1,,50,180
 ,Total,,200,50,180
-22/05/2026,Omar Foods,2,70,,70`,
-    ['false OB 30', 'false 1 200', 'false R1 -50', '- Totals row', 'false 2 70'],
+Omar Foods
+22/05/2026,Invoice,2,70,,70`,
+    ['- Heading or note', 'false  30', 'false 1 200', 'false R1 -50', '- Totals row', '- Heading or note', 'false 2 70'],
   ],
   [
-    'one of suppliers, with single amounts',
-    'Supplier,Date,No,Amount,Balance\nNile Paper,20/05/2026,1,200,200\nNile Paper,21/05/2026,P1,-50,150\nOmar Foods,21/05/2026,2,70,70',
-    ['true 1 200', 'true P1 -50', 'true 2 70'],
+    'one of suppliers, with single amounts and the latest first',
+    'Supplier,Date,No,Amount,Balance\nNile Paper,21/05/2026,P1,-50,150\nNile Paper,20/05/2026,1,200,200\nOmar Foods,21/05/2026,2,70,70',
+    ['true P1 -50', 'true 1 200', 'true 2 70'],
   ],
   [
     'documents of a party that is both, when nothing tells their side',

@@ -19,6 +19,8 @@ const textIn = (cell: CellContent | undefined): string => String(cell ?? '').tri
 
 /** Texts that are no names: totals, and what stands at the foot of a page. */
 const NO_NAME = /^(?:(?:grand |sub ?)?totals?|printed|generated|page|user)\b|^(?:اجمالي|مجموع|صفحه|طبع|مستخدم)/;
+/** What was brought forward in the ledger of a customer or supplier is theirs, without a date or number. */
+const FORWARD = /^opening balance|\bb\/?f\b|forward|^رصيد (?:سابق|افتتاحي|اول|مرحل|منقول)/;
 /** What stands before a name: "Customer: ". */
 const LABEL = /^[^:\d]{2,25}:\s*/;
 
@@ -33,7 +35,9 @@ function headingIn(row: readonly CellContent[], map: ColumnMap): string {
   const text = texts.join(' ');
   if (!texts.length || texts.length > 2 || !/\p{L}/u.test(text) || texts.some((cell) => bDate(cell))) return '';
   // Beside an amount, a name is the heading of a group with its total, and a code the number of an invoice without a date.
-  const isInvoice = amounts.some((at) => textIn(row[at])) && ((date ?? due) === undefined || /^\S*\d\S*$/.test(text));
+  const isInvoice =
+    amounts.some((at) => textIn(row[at])) &&
+    ((date ?? due) === undefined || /^\S*\d\S*$/.test(text) || FORWARD.test(wordsOf(text)));
   return isInvoice ? '' : text;
 }
 

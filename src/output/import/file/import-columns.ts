@@ -1,6 +1,6 @@
-import { hasDecimalCommas, writtenAmount } from '../../../kernel/written-amounts.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { TITLES } from './import-titles.ts';
+import { isRunning } from './running-balance.ts';
 import { bNorm } from './written-values.rules.ts';
 
 /** Finds the columns of a table by the titles that people and other programs give them. */
@@ -56,6 +56,8 @@ export interface TableHead {
   miss: readonly ImportColumn[];
   /** Those that several columns of the table could be. */
   unclear: readonly ImportColumn[];
+  /** Whether it lists all movements, with a running balance. */
+  isLedger: boolean;
 }
 
 /** A title without case, spelling variants, punctuation and articles. */
@@ -275,36 +277,21 @@ function untitledNames(
 }
 
 /**
- * The columns of a ledger, whose balance runs: each is the one before with the amount of its row, and begins anew with each
- * customer. The amounts are read instead, and the balance only where it was brought forward, beside no debit or credit.
+ * The columns of a ledger, when the balance runs that would be read: the amounts beside it are read instead, and the balance
+ * only where it was brought forward, beside no debit or credit.
  */
-function withoutRunning(
+function ledgerColumns(
   rows: readonly (readonly CellContent[])[],
   titles: readonly Title[],
   map: ColumnMap,
   { cols, known }: { cols: readonly ImportColumn[]; known: KnownTitles },
-): ColumnMap {
+): ColumnMap | undefined {
   const { key = '' } = cols.find((column) => column.insteadOf && map[column.key] !== undefined) ?? {};
-  const at = map[key] ?? -1;
-  const others = at < 0 ? {} : columnsIn(titles.with(at, titleOf('')), cols, known);
-  const columns = [at, others[key], others['debit'], others['credit']];
-  const table = rows.map((row) => columns.map((column = -1) => row[column] ?? ''));
-  const decimalCommas = hasDecimalCommas(table.flat());
-  // The side of a balance may be its sign, stand beside it, or be left out.
-  const isSame = (one: number, other: number): boolean => Math.abs(Math.abs(one) - Math.abs(other)) < 0.0005;
-  let [before, isFound] = [0, false];
-  const fits = table.every((cells) => {
-    const [balance, amount, debit, credit] = cells.map((cell) => writtenAmount(cell, decimalCommas));
-    if (typeof balance !== 'number') return true;
-    const added = amount ?? (debit ?? 0) - (credit ?? 0);
-    // A total repeats the last balance. That of a supplier may grow with credits.
-    const ways = [before + added, added || balance, before, ...(typeof amount === 'number' ? [] : [before - added])];
-    const now = ways.find((way) => isSame(way, balance));
-    isFound ||= !!added && !isSame(balance, added);
-    before = now ?? before;
-    return now !== undefined;
-  });
-  return fits && isFound ? { [key]: at, ...others } : map;
+  const at = map[key];
+  if (at === undefined) return undefined;
+  const others = columnsIn(titles.with(at, titleOf('')), cols, known);
+  const isLedger = isRunning(rows, at, [others[key], others['debit'], others['credit']]);
+  return isLedger ? { [key]: at, ...others } : undefined;
 }
 
 /** The first row that can only hold titles, in a table whose titles are all unknown. */
@@ -330,9 +317,10 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
     best = { ...best, hdr, titles: hdr < 0 ? [] : titlesAt(rows, hdr).titles };
   }
   const { named: titles, ...head } = best;
-  best.map = withoutRunning(rows.slice(best.hdr + 1, best.hdr + 1 + SAMPLE), titles, best.map, { cols: sought.cols, known });
+  const ledger = ledgerColumns(rows.slice(best.hdr + 1), titles, best.map, { cols: sought.cols, known });
+  best.map = ledger ?? best.map;
   const unclear = unclearColumns(titles, best.map, sought.cols, known);
   const named = Object.fromEntries(Object.entries(best.map).filter(([key]) => !unclear.some((column) => column.key === key)));
   const map = untitledNames(rows, { ...best, map: named }, sought);
-  return { ...head, map, unclear, miss: missing(map, sought) };
+  return { ...head, map, unclear, miss: missing(map, sought), isLedger: !!ledger };
 }

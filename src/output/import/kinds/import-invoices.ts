@@ -335,10 +335,12 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
       const document = namesParties ? '' : wordsOf(row.text('kind'));
       const isPaid = isAdvances || IN_ADVANCE.test(document) || PAYMENT.test(document);
-      const isApart = apart[kind] !== false && (isPaid || (document ? false : undefined));
+      // The payments of a ledger have settled its invoices.
+      const isApart = choices.isLedger ? undefined : apart[kind] !== false && (isPaid || (document ? false : undefined));
       const foreign = currencyOf(row, amount);
       const amt = foreign ? bookedAmount(amount, foreign.rate) : amount;
-      const date = row.has('date') ? row.date('date') : choices.date;
+      // What was brought forward has neither a number nor a day.
+      const date = row.text('date') || (no && row.has('date')) ? row.date('date') : choices.date;
       const before = (isWhole && imported[kind].balances.get(parties[kind](party) ?? '')) || 0;
       // Parties who owe nothing, paid invoices and drafts.
       if (!amount && (written === 0 ? !before : !no))
