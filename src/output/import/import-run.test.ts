@@ -10,7 +10,7 @@ import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { acc, cashAccounts } from '../../ledger/lookups.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { cancelStockDoc } from '../../ledger/stock/stock.ts';
+import { cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
 import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
@@ -258,6 +258,10 @@ test('posts opening stock by warehouse and generates missing barcodes', () => {
     'The item already has movements in Branch. First cancel its opening stock ADJ-00002',
     '',
   ]);
+  const [line] = S.stockDocs[1]?.lines ?? [];
+  const sold = postStockDoc({ kind: 'adj', date: TODAY, wh: 'WH-02', lines: [{ item: line?.item ?? '', qty: -1 }] });
+  expect(check(corrected)[0]?.err).toMatch('Enter the difference under Stock adjustments');
+  cancelStockDoc(sold.id);
   cancelStockDoc(S.stockDocs[1]?.id ?? '');
   expect(S.entries.at(-1)?.date).toBe('2026-01-31');
   expect(check(corrected).map(({ err }) => err)).toEqual(['', '']);

@@ -9,9 +9,9 @@ import { fmt, halfUnit, r2, r4, sum } from '../../../ledger/money.ts';
 import { nextCode } from '../../../ledger/numbers.ts';
 import { checkDate } from '../../../ledger/posting/posting.ts';
 import { documentOf } from '../../../ledger/posting/reversal.ts';
-import type { Item, StockDocLine, Warehouse } from '../../../ledger/records.ts';
+import type { Item, StockDoc, StockDocLine, Warehouse } from '../../../ledger/records.ts';
 import { whInUse } from '../../../ledger/rules/references.ts';
-import { postStockDoc, type StockInput } from '../../../ledger/stock/stock.ts';
+import { itemQty, postStockDoc, type StockInput } from '../../../ledger/stock/stock.ts';
 import { tax } from '../../../ledger/taxes.ts';
 import { M } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
@@ -260,7 +260,17 @@ export const itemsImport = importTemplate<NewItem>({
         ),
       ),
     );
-    const openingOf = new Map(openings.flatMap(({ no, wh, lines }) => lines.map(({ item }) => [joined(item, wh), no] as const)));
+    // Opening stock can't be cancelled any more when some of it has left.
+    const wayOn = ({ no, wh, lines }: StockDoc): readonly [ar: string, en: string] =>
+      lines.some(({ item, qty }) => itemQty(item, wh) < qty)
+        ? ['. أدخل الفرق في تسويات الجرد', '. Enter the difference under Stock adjustments']
+        : [`. ألغِ أولاً مخزونه الافتتاحي ${ltr(no)}`, `. First cancel its opening stock ${no}`];
+    const waysOn = new Map(
+      openings.flatMap((stock) => {
+        const way = wayOn(stock);
+        return stock.lines.map(({ item }) => [joined(item, stock.wh), way] as const);
+      }),
+    );
     const types = new Map<string, Item['type']>();
     const places = new Set<string>();
     const barcodes = new Map<string, string>();
@@ -310,11 +320,8 @@ export const itemsImport = importTemplate<NewItem>({
       // With another cost, it is a correction.
       const isBrought = value !== undefined && (!ucost || Math.abs(value - qty * ucost) <= halfUnit());
       if (warehouse && known && moved.has(joined(known.id, wh)) && !isBrought) {
-        const no = openingOf.get(joined(known.id, wh));
-        fail(
-          `للصنف حركات بالفعل في ${nm(warehouse)}${no ? `. ألغِ أولاً مخزونه الافتتاحي ${ltr(no)}` : ''}`,
-          `The item already has movements in ${nm(warehouse)}${no ? `. First cancel its opening stock ${no}` : ''}`,
-        );
+        const [ar, en] = waysOn.get(joined(known.id, wh)) ?? ['', ''];
+        fail(`للصنف حركات بالفعل في ${nm(warehouse)}${ar}`, `The item already has movements in ${nm(warehouse)}${en}`);
       }
       const store = row.text('wh') || sheets.own;
       // An item may be listed once for each warehouse and lot, also where there is none of it.
