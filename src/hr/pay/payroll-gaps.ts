@@ -4,6 +4,7 @@ import { balMap, signed } from '../../ledger/balances/balances.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
+import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import { empNm } from '../module-kit.ts';
 import { own } from '../tables.rules.ts';
@@ -19,7 +20,7 @@ const listed = (names: readonly string[]): string =>
 
 /** Advances that were paid by an ordinary voucher have no instalments: a draft deducts only what is typed into it. */
 export function undeductedText(run: Readonly<PayrollRun>): string {
-  if (run.status !== 'draft') return '';
+  if (!isOpenDraft(run)) return '';
   const [balances, left] = [balMap(), loansLeft(S)];
   const inInstalments = (id: string): number => sum(S.loans, ({ id: loan, emp, disb }) => emp === id && disb && left.get(loan));
   const advances = run.lines.flatMap(({ emp, ded }) => {
