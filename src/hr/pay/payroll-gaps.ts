@@ -5,7 +5,7 @@ import { todayISO } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
-import type { PayrollRun } from '../../ledger/records.ts';
+import type { PayLine, PayrollRun } from '../../ledger/records.ts';
 import { empNm } from '../module-kit.ts';
 import { own } from '../tables.rules.ts';
 import { loansLeft } from './pay.rules.ts';
@@ -18,23 +18,43 @@ const NAMED = 5;
 const listed = (names: readonly string[]): string =>
   names.slice(0, NAMED).join(L('، ', ', ')) + (names.length > NAMED ? ' …' : '');
 
-/** Advances that were paid by an ordinary voucher have no instalments: a draft deducts only what is typed into it. */
+/**
+ * What employees owe without instalments, so that a draft doesn't deduct it: advances that were paid by an ordinary voucher,
+ * and social insurance of months without pay.
+ */
 export function undeductedText(run: Readonly<PayrollRun>): string {
   if (!isOpenDraft(run)) return '';
   const [balances, left] = [balMap(), loansLeft(S)];
+  const balanceOf = (id: string, kind: 'adv' | 'cur'): number => {
+    const account = employee(id)?.accs?.[kind] ?? '';
+    return signed(account, balances.get(account));
+  };
   const inInstalments = (id: string): number => sum(S.loans, ({ id: loan, emp, disb }) => emp === id && disb && left.get(loan));
-  const advances = run.lines.flatMap(({ emp, ded }) => {
-    const account = employee(emp)?.accs?.adv ?? '';
-    const held = ded ? 0 : signed(account, balances.get(account));
-    const amount = held > halfUnit() ? r2(held - inInstalments(emp)) : 0;
-    return amount > halfUnit() ? `${empNm(emp)} ${ltr(fmt(amount))}` : [];
+  const named = (owedOn: (line: PayLine) => number): string =>
+    listed(
+      run.lines.flatMap((line) => {
+        const owed = owedOn(line);
+        return owed > halfUnit() ? `${empNm(line.emp)} ${ltr(fmt(owed))}` : [];
+      }),
+    );
+  const advances = named(({ emp, ded }) => {
+    const held = ded ? 0 : balanceOf(emp, 'adv');
+    return held > halfUnit() ? r2(held - inInstalments(emp)) : 0;
   });
-  return advances.length
-    ? L(
-        `سلف بلا أقساط: ${listed(advances)}. أدخل ما يُستقطع منها هذا الشهر في عمود «السلف».`,
-        `Advances without instalments: ${listed(advances)}. Enter what to deduct this month in the column "Advances".`,
-      )
-    : '';
+  const debts = named(({ emp }) => -balanceOf(emp, 'cur'));
+  const parts = [
+    advances &&
+      L(
+        `سلف بلا أقساط: ${advances}. أدخل ما يُستقطع منها هذا الشهر في عمود «السلف».`,
+        `Advances without instalments: ${advances}. Enter what to deduct this month in the column "Advances".`,
+      ),
+    debts &&
+      L(
+        `للشركة على الحسابات الجارية للموظفين: ${debts}. لاستقطاعها انقلها إلى حساب السلفة بقيد يومية.`,
+        `Employees owe on their current accounts: ${debts}. To deduct it, move it to the advance account with a journal entry.`,
+      ),
+  ];
+  return parts.filter(Boolean).join(' ');
 }
 
 /** What a payroll draft leaves out of the month; empty when it is complete. */

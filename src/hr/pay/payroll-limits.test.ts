@@ -12,7 +12,7 @@ import { wageFile } from '../compliance/wage-file.ts';
 import { postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
 import { recordLeave } from '../leave/leaves.ts';
 import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
-import { gapsText } from './payroll-gaps.ts';
+import { gapsText, undeductedText } from './payroll-gaps.ts';
 import { install as installPayroll, recalcPayroll } from './payroll-link.ts';
 import { daysOverpaid } from './salary-days.rules.ts';
 
@@ -72,6 +72,7 @@ test('an advance waits while there is no pay, and unpaid insurance is owed by th
   postPayroll(run.id);
   expect(ledgerOf(run.je)).toContain('Dr Current account - Salem 585.00');
   expect(payrollOwed(run).salaries).toBe(1000);
+  expect(undeductedText(preparePayroll('2026-07'))).toMatch(/^Employees owe on their current accounts: Salem .?585.00/);
   expect(wageFile(run).sheet.rows.map(({ cells }) => cells.at(-1))).toEqual([0, 1000, 1000]);
   expect(checkBooks(S)).toEqual([]);
 });
