@@ -452,7 +452,10 @@ test.each([
   ['بنزين السيارات', ''],
   ['Vehicles & trailers', '1202'],
   ['Vehicle registration', ''],
-])('an account is what its name begins or ends with: "%s" is proposed as "%s"', (name, proposal) => {
+  ['مشتريات بضاعة', '+52'],
+  ['Stock shortage', '+52'],
+  ['Salary advances', '1107'],
+])('an account that has nothing but a name: "%s" is proposed as "%s"', (name, proposal) => {
   const [row] = completed(impCheck(pendingImport('ob', '', [sheet('', `Account,Debit,Credit\n${name},5,\nCapital,,5`)])));
   expect(row?.x?.choice?.proposal).toBe(proposal || undefined);
 });

@@ -36,12 +36,13 @@ const NAMED: readonly (readonly [AccountType, ...names: RegExp[]])[] = [
   [
     'asset',
     /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|عهد|شيكات تحت|اوراق قبض|ذمم مدينه/,
-    /prepa|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from|(?:rent|security|fixed) deposit/,
+    /prepa|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from|(?:rent|security|fixed|utility) deposit/,
     /^(?:صندوق|خزينه|خزنه) .*(?:مصروف|مصاريف)/,
     // The bank account from which salaries are paid, but not what the bank takes for it.
     /^(?!.*(?:رسوم|عمول|مصاريف|مصروف|قرض)).*(?:^| )بنك .*(?:رواتب|اجور)/,
     /^(?!.*(?:charge|fee|commission|expense|loan)).*\bbank\b.*(?:salar|payroll|wages)/,
   ],
+  ['revenue', /^فوائد دائنه/],
   [
     'liability',
     /مستحق|مقدم|مؤجل|دائن|قرض|قروض|مخصص|اوراق دفع/,
@@ -52,10 +53,10 @@ const NAMED: readonly (readonly [AccountType, ...names: RegExp[]])[] = [
   [
     'expense',
     /مصروف|مصاريف|تكلفه|رواتب|مرتبات|اجور|مكاف|ايجار|كهرباء|مياه|هاتف|وقود|صيانه|(?:^| )تام[يو]ن(?: |$)|دعايه|اعلان/,
-    /عموله|عمولات|رسوم|اهلاك|سفر|ضيافه|قرطاسيه|نظافه|تدريب|غرامات|فوائد|معدومه|خسائر بيع|فروق عمله|شحن|جمارك|مشتريات/,
+    /عجز|عموله|عمولات|رسوم|اهلاك|سفر|ضيافه|قرطاسيه|نظافه|تدريب|غرامات|فوائد|معدومه|خسائر بيع|فروق عمله|شحن|جمارك|مشتريات/,
     /expense|\bcosts?\b|salar|wages|\brent|electric|\bwater|utilit|fuel|petrol|repair|maintenance|insurance|advertis/,
     /marketing|commission|charges|\bfees|depreciation|travel|telephone|internet|stationery|cleaning|training/,
-    /entertainment|hospitality|freight|customs|bad debt|\bloss on|purchases?\b/,
+    /shortage|write.?off|entertainment|hospitality|freight|customs|bad debt|\bloss on|purchases?\b/,
   ],
   ['revenue', /مبيعات|\bsales\b/],
   [
@@ -138,6 +139,9 @@ const NOT_HELD = /^(?!.*(?:محتجز|ضمان|شيك|مخصص|retention|cheque|
 export const NO_PARTY =
   /شيكات|اوراق (?:قبض|دفع)|موظف|عامل[يو]ن|\bcheques?\b|\bnotes (?:receivable|payable)|\bstaff\b|\bemployees?\b/;
 
+/** Purchases of goods are spent, and so is what was lost of them. */
+const NOT_SPENT = /^(?!.*(?:مشتريات|عجز|تالف|purchase|shortage|write.?off))/;
+
 const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?(?:مبيعات|مشتريات|مدخلات|مخرجات)|\bvat\b|(?:sales|input|output) tax/;
 const [INPUT, OUTPUT] = [/مشتريات|مدخلات|input|purchase|recoverable/, /مبيعات|مخرجات|output|sales/];
 
@@ -153,12 +157,16 @@ export const CALLED: readonly (readonly [role: string, type: AccountType, names:
   ['ap', 'liability', [PARTIES.ap]],
   ['ap', 'liability', [/^(?:creditors|دائنون)$|^(?:suppliers|vendors|موردون)(?= |$)/, NOT_HELD]],
   // A warehouse has goods, but also a cash box, furniture and rent.
-  ['inventory', 'asset', [/^(?!.*(?:طريق|اعتماد|transit))(?:مخزن|.*(?:بضاعه|بضائع|مخزون|inventory|merchandise|stock in trade))/]],
+  [
+    'inventory',
+    'asset',
+    [/^(?!.*(?:طريق|اعتماد|transit))(?:مخزن|.*(?:بضاعه|بضائع|مخزون|inventory|merchandise|stock in trade))/, NOT_SPENT],
+  ],
   ['vat_in', 'asset', [VAT, INPUT]],
   ['vat_in', 'liability', [VAT, INPUT]],
   ['vat_out', 'liability', [VAT, OUTPUT]],
   ['vat_out', 'asset', [VAT, OUTPUT]],
-  ['emp_adv', 'asset', [/سلف|ذمم|advance|loan|receivable/, /موظف|عاملين|عاملون|staff|employee/]],
+  ['emp_adv', 'asset', [/سلف|ذمم|advance|loan|receivable/, /موظف|عاملين|عاملون|راتب|رواتب|staff|employee|salar/]],
   ['retained', 'equity', [/ارباح (?:مرحله|محتجزه|مبقاه|مدوره)|خسائر مرحله|retained|accumulated (?:profit|loss)/]],
   ['eosb', 'liability', [/نهايه خدمه|ترك خدمه|end of service|gratuity/]],
   ['cogs', 'expense', [/تكلفه (?:مبيعات|بضاعه|بضائع)|cost of (?:sales|goods)/]],
