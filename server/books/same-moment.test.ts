@@ -104,7 +104,7 @@ const STORE_ORDERS = 'order,date,customer,phone,total\n7,2026-06-01,Sara,0550001
 const OLD_STOCK = 'code,name,type,opening_qty,opening_cost,warehouse\nTAPE,Tape,stock,5,10,WH-01';
 
 const OLD_BALANCES = 'account,debit,credit\n1102,100,\n3101,,100';
-const BROUGHT = 'Another user has imported the same balances at the same time. Import your file again: it shows what differs';
+const BROUGHT = 'Another import has brought some of these balances meanwhile. Import your file again: it shows what differs';
 
 const store = (id: string) => keep(S.items.find((item) => item.id === id) as Item);
 const receive = (item: string, billed?: () => string) => () =>

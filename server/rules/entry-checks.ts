@@ -5,8 +5,8 @@ import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { r2 } from '../../src/ledger/money.ts';
 import { isManual } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
+import { checkBeside } from '../../src/ledger/posting/imported-balances.ts';
 import type { JournalEntry, JournalLine } from '../../src/ledger/records.ts';
-import { checkBeside } from '../../src/ledger/rules/entry-rules.ts';
 import { badRequest, notYours } from '../refusals.ts';
 import type { Check } from './check.ts';
 
@@ -37,7 +37,7 @@ function mayMark(entry: JournalEntry): boolean {
 export const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, approved }) => {
   if (change.list !== 'entries') return;
   const [before, after] = [change.before, change.after] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
-  if (after && !before) checkBeside(after, booksBefore);
+  if (after && (!before || (before.status === 'draft' && after.status === 'posted'))) checkBeside(after, booksBefore);
   // Only manual entries have drafts: colleagues would post any other without checking its document.
   const isByHand = !after?.src || after.src.t === 'manual' || same(after.src, before?.src);
   if (after?.status !== 'posted' && !isByHand) throw badRequest();

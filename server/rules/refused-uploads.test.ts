@@ -686,7 +686,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'an opening balance', () => Object.assign(invoice(900), { opening: true }), NO_RIGHT],
   ['cfo', 'an own journal entry called an opening balance', callOpening(''), UNAPPROVED],
   ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],
-  ['cfo', 'balances that somebody else has imported', callOpening(OPENING, '5202\t1'), 'Another user has imported the same balances at the same time. Import your file again: it shows what differs'],
+  ['cfo', 'balances that somebody else has imported', callOpening(OPENING, '5202\t1'), 'Another import has brought some of these balances meanwhile. Import your file again: it shows what differs'],
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
   ['store', 'a write-off for no production order', () => postStockDoc(adjustment(-9, { mfg: 'x' })), UNAPPROVED],
   ['store', 'the value of goods in stock', writeOffValue, UNAPPROVED],

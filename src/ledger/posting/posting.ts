@@ -13,6 +13,7 @@ import type { EntrySource, JournalEntry, JournalLine, LineInput } from '../recor
 import { checkAmount } from '../values.ts';
 import { CANNOT_CLOSE, canClose } from './closings.ts';
 import { reversalLines } from './document-entries.ts';
+import { checkBeside } from './imported-balances.ts';
 import { dropOffsets } from './on-account.ts';
 
 /** Whether the books take entries on this date. Earlier releases took later years: what was posted then can still be corrected. */
@@ -211,6 +212,7 @@ export const postDraft = operation('postDraft', (id: string): JournalEntry => {
   checkDate(draft.date);
   const lines = normLines(draft.lines);
   if (draft.closes) checkClosing(lines);
+  checkBeside(draft, openBooks);
   Object.assign(keep(draft), { lines, status: 'posted', no: nextNo('jv'), at: nowISO() });
   audit('post', 'journal', draft.no);
   return draft;

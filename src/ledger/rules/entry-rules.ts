@@ -1,4 +1,3 @@
-import { fail } from '../../kernel/texts.ts';
 import { type AnyRecord, addSum, type Books, joined, type ListName, parted } from '../books.ts';
 import { halfUnit, sum } from '../money.ts';
 import { CANNOT_CLOSE, canClose } from '../posting/closings.ts';
@@ -15,6 +14,7 @@ import {
   sourceOf,
 } from '../posting/collections.ts';
 import type { FormerEntry } from '../posting/entry-lines.ts';
+import { BROUGHT } from '../posting/imported-balances.ts';
 import { type CountedLine, docTotals } from '../posting/lines.ts';
 import type { Bill, EntrySource, JournalEntry, JournalLine, Sale } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
@@ -154,25 +154,7 @@ addUnique('once', { entries: ({ once }) => (once ? [once] : []) }, () => ({
   en: 'This entry has already been made',
 }));
 
-const BROUGHT = {
-  ar: 'استورد مستخدم آخر الأرصدة نفسها في الوقت نفسه. استورد ملفك مرة أخرى: يعرض ما يختلف فيه',
-  en: 'Another user has imported the same balances at the same time. Import your file again: it shows what differs',
-};
-
 addUnique('brought', { entries: ({ brings = [] }) => brings }, () => BROUGHT);
-
-const isTrialBalance = ({ src, lines }: Readonly<JournalEntry>): boolean => src?.t === 'manual' && !lines.some(({ ct }) => ct);
-
-addSum('imported', { entries: (entry) => (entry.found === undefined ? [] : [[String(isTrialBalance(entry)), 1]]) });
-
-/** How many details the books have of an imported trial balance; or for a detail, how many trial balances. */
-export const importedBeside = (entry: Readonly<JournalEntry>, books: Books): number =>
-  books.sum('imported', String(!isTrialBalance(entry)));
-
-/** Refuses a trial balance when another user has brought details of it that its page didn't have, and the other way round. */
-export function checkBeside(entry: Readonly<JournalEntry>, stored: Books): void {
-  if (entry.found !== undefined && importedBeside(entry, stored) > entry.found) fail(BROUGHT.ar, BROUGHT.en);
-}
 
 /** Whether the record must have the entry that belongs in the field. Undefined when it may have one. */
 function needsEntry(list: string, record: AnyRecord, field: string): boolean | undefined {

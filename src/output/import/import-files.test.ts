@@ -4,11 +4,11 @@ import { completed } from '../../kernel/steps.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { role } from '../../ledger/lookups.ts';
-import { postEntry } from '../../ledger/posting/posting.ts';
+import { postDraft, postEntry } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { as, newUser, openCompany, TODAY } from '../../ledger/testing/testing.ts';
+import { as, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { financialPosition } from '../../reports/reports/position.ts';
-import { approveRequest } from '../../tenancy/approvals/approvals.ts';
+import { rejectRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
@@ -659,8 +659,10 @@ test('no details come while a trial balance waits for its approval, as both woul
   const files = [pendingImport('openinv', '', WORKBOOK), pendingImport('items', '', WORKBOOK), assets];
   for (const file of files) expect(outcomes(file)[0]).toMatch(/^! Imported balances still await their approval/);
   as('admin');
-  approveRequest(S.requests[0]?.id ?? '');
+  rejectRequest(S.requests[0]?.id ?? '', 'Without the van');
   for (const file of files) expect(outcomes(file)[0]).toBe('');
+  completed(impRun(assets));
+  expect(refusal(() => postDraft(S.entries[0]?.id ?? ''))).toMatch('Import your file again');
 });
 
 test.each([

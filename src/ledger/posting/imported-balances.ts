@@ -1,0 +1,23 @@
+import { fail } from '../../kernel/texts.ts';
+import { addSum, type Books } from '../books.ts';
+import type { JournalEntry } from '../records.ts';
+
+/** Balances of an earlier program come with its trial balance and with their details, and count once. */
+
+export const BROUGHT = {
+  ar: 'جاء استيراد آخر ببعض هذه الأرصدة في هذه الأثناء. استورد ملفك مرة أخرى: يعرض ما يختلف فيه',
+  en: 'Another import has brought some of these balances meanwhile. Import your file again: it shows what differs',
+};
+
+const isTrialBalance = ({ src, lines }: Readonly<JournalEntry>): boolean => src?.t === 'manual' && !lines.some(({ ct }) => ct);
+
+addSum('imported', { entries: (entry) => (entry.found === undefined ? [] : [[String(isTrialBalance(entry)), 1]]) });
+
+/** How many details the books have of an imported trial balance; or for a detail, how many trial balances. */
+export const importedBeside = (entry: Readonly<JournalEntry>, books: Books): number =>
+  books.sum('imported', String(!isTrialBalance(entry)));
+
+/** Refuses a trial balance when details of it have come that its import didn't find, and the other way round. */
+export function checkBeside(entry: Readonly<JournalEntry>, stored: Books): void {
+  if (entry.found !== undefined && importedBeside(entry, stored) > entry.found) fail(BROUGHT.ar, BROUGHT.en);
+}
