@@ -396,7 +396,7 @@ Sara Trading
 ,Total,,200,50,180
 Omar Foods
 22/05/2026,Invoice,2,70,,70`,
-    ['- Heading or note', 'false  30', 'false 1 200', 'false R1 -50', '- Totals row', '- Heading or note', 'false 2 70'],
+    ['- Heading or note', 'false B/F 30', 'false 1 200', 'false R1 -50', '- Totals row', '- Heading or note', 'false 2 70'],
   ],
   [
     'one of suppliers, with single amounts and the latest first',

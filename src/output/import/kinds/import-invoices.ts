@@ -327,7 +327,9 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       return came;
     }
     return (row) => {
-      const [party, no] = [row.code('party'), isBalance ? '' : row.code('no')];
+      const party = row.code('party');
+      // What was brought forward in a ledger is no whole balance: invoices follow it.
+      const no = isBalance ? '' : row.code('no') || (choices.isLedger ? 'B/F' : '');
       const side = sideOf(row);
       const isSupplier = side === 'supplier';
       const kind = side ?? 'customer';
@@ -339,8 +341,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const isApart = choices.isLedger ? undefined : apart[kind] !== false && (isPaid || (document ? false : undefined));
       const foreign = currencyOf(row, amount);
       const amt = foreign ? bookedAmount(amount, foreign.rate) : amount;
-      // What was brought forward has neither a number nor a day.
-      const date = row.text('date') || (no && row.has('date')) ? row.date('date') : choices.date;
+      const isForward = choices.isLedger && !row.text('no') && !row.text('date');
+      const date = row.has('date') && !isForward ? row.date('date') : choices.date;
       const before = (isWhole && imported[kind].balances.get(parties[kind](party) ?? '')) || 0;
       // Parties who owe nothing, paid invoices and drafts.
       if (!amount && (written === 0 ? !before : !no))
