@@ -71,8 +71,8 @@ const REASONS: Partial<Record<string, readonly [ar: string, en: string]>> = {
     'Bills are missing from the list, it has another date, or their deposits have an account of their own',
   ],
   inventory: [
-    'أصناف ناقصة من القائمة، أو تكلفتها مقربة فيها، أو بضاعة في الطريق، أو في الملف بضاعة أول السنة',
-    'Goods are missing from the list, their costs are rounded in it, goods are on their way, or the file has the stock of the start of the year',
+    'أصناف ناقصة من القائمة، أو تكلفتها مقربة فيها، أو بضاعة في الطريق، أو في الملف بضاعة أول المدة',
+    'Goods are missing from the list, their costs are rounded in it, goods are on their way, or the file has the year’s opening stock',
   ],
 };
 
