@@ -98,6 +98,12 @@ describe('the gate', () => {
     expect(refusal(() => submit('store', 'stockDocs', empty))).toBe('Add at least one item');
   });
 
+  test('a payment without an account is refused, not filed', () => {
+    const payment: VoucherInput = { kind: 'pay', date: TODAY, method: '1102', amount: 0, lines: [{ acc: '', amt: 60_000 }] };
+    expect(refusal(() => submit('accountant', 'vouchers', payment))).toBe('Choose the account on line 1');
+    expect(S.requests).toEqual([]);
+  });
+
   // Payments from 10,000 and bills from 50,000 need an approval, and every stock adjustment and journal entry.
   test.each<[what: string, list: GatedList, record: () => object, outcome: string]>([
     ['a payment with its fee', 'vouchers', () => money('pay', 'sup', { amount: 9_000, fee: 1_000 }), 'rule'],

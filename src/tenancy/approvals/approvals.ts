@@ -104,6 +104,8 @@ export const gate = operation(
         ...(paysEmployee(record) && { staff: true }),
         ...signed({}),
       };
+      // Nobody could approve a payment that lacks an account, say.
+      if (list === 'vouchers') postedBy(filed);
       keep(S.requests).push(filed);
       if (draft) Object.assign(keep(draft), { pending: filed.id, rejectNote: '' });
       audit('submit', `approval ${type}`, filed.no);
