@@ -303,8 +303,9 @@ test('posts open invoices once', () => {
     ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
   ]);
   expect(check(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
+  expect(check(file('openinv', text.replace(',100', ',110')))[0]?.err).toContain('Import only the difference');
   expect(check(file('openinv', text.replace(',100', ',90').replace(',40', ',50'))).map(({ err }) => err)).toEqual([
-    'Already imported with 100.00. Correct the difference with a credit note, or import it with another number',
+    'Already imported with 100.00. Correct the difference with a credit note',
     'Already imported with 40.00. Cancel that bill first',
   ]);
   expect(check(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe('Its balance came before');

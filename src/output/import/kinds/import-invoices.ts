@@ -369,11 +369,15 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const rest = r2(amt - came);
       const earlier = isWhole ? [] : (invoices.get(invoice) ?? []);
       const isImported = isWhole ? Math.abs(rest) <= halfUnit() : earlier.includes(r2(amt));
-      if (no && earlier.length && !isImported)
-        fail(
-          `مستوردة من قبل بمبلغ ${fmt(sum(earlier))}. ${isSupplier ? 'ألغِ تلك الفاتورة أولاً' : 'صحح الفرق بإشعار دائن، أو استورده برقم آخر'}`,
-          `Already imported with ${fmt(sum(earlier))}. ${isSupplier ? 'Cancel that bill first' : 'Correct the difference with a credit note, or import it with another number'}`,
-        );
+      if (no && earlier.length && !isImported) {
+        const total = sum(earlier);
+        const [ar, en] = isSupplier
+          ? ['ألغِ تلك الفاتورة أولاً', 'Cancel that bill first']
+          : amt < total
+            ? ['صحح الفرق بإشعار دائن', 'Correct the difference with a credit note']
+            : ['استورد الفرق وحده برقم آخر', 'Import only the difference, with another number'];
+        fail(`مستوردة من قبل بمبلغ ${fmt(total)}. ${ar}`, `Already imported with ${fmt(total)}. ${en}`);
+      }
       const warn = [
         // The same invoice may be listed in two parts, so this is only a warning.
         repeated && L('مكرر في الملف', 'Repeated in the file'),
