@@ -1042,12 +1042,20 @@ test('a sound sale at the till takes the right to create it, and no more', async
   expect([await page.send(), page.refused]).toEqual([[200], []]);
 });
 
-test('a freeze moves the renewal by as many days', () =>
-  does('sales', () => {
+test('a freeze moves the renewal by as many days, also when that goes up later', async () => {
+  const page = await open('sales');
+  const moved = page.work(() => {
     const [frozen, renewal] = S.clubSubs as [ClubSubscription, ClubSubscription];
+    const { start, baseEnd } = renewal;
     freezeSubscription(frozen.id, frozen.baseEnd, 9);
-    expect(renewal.start).toBe(addDays(date, 9));
-  }));
+    const later = { start: renewal.start, baseEnd: renewal.baseEnd };
+    Object.assign(renewal, { start, baseEnd });
+    return later;
+  });
+  expect([moved.start, await page.send()]).toEqual([addDays(date, 9), [200]]);
+  page.work(() => Object.assign(S.clubSubs[1] as object, moved));
+  expect(await page.send()).toEqual([200]);
+});
 
 /** Changes the approval rules, which concern all later uploads. */
 async function changeRules(change: Partial<ApprovalRule>): Promise<void> {

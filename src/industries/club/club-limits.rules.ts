@@ -1,8 +1,8 @@
-import { addSum } from '../../ledger/books.ts';
+import { addSum, joined } from '../../ledger/books.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
-import { cBaseEnd, cFrozenDays } from './club-periods.rules.ts';
+import { cBaseEnd, cEnd, cFrozenDays } from './club-periods.rules.ts';
 import './club-collections.rules.ts';
 
 /** A membership is sold with an invoice, and lasts as long as its plan says. */
@@ -12,8 +12,8 @@ addUnique('membership invoice', { clubSubs: ({ status, sale }) => (status === 'a
   return { ar: `الفاتورة ${no} لاشتراك آخر`, en: `Invoice ${no} is for another membership` };
 });
 
-/** By member. Each new freeze may move later memberships by its days. */
-addSum('frozen days', { clubSubs: (subscription) => [[subscription.member, cFrozenDays(subscription)]] });
+/** By member and last day. A freeze moves the next membership to the day after. */
+addSum('membership ends', { clubSubs: (subscription) => [[joined(subscription.member, cEnd(subscription)), 1]] });
 
 /** When a freeze moves a renewal, it keeps its days, and not its months. */
 const MONTHS_DIFFER = 3;
