@@ -1,5 +1,5 @@
 import { type AnyRecord, addSum, joined, type ListName, parted } from '../books.ts';
-import { fmtQ, halfUnit, r2, SAME_QTY, sum } from '../money.ts';
+import { fmtQ, halfUnit, r2, SAME_QTY } from '../money.ts';
 import { COLLECTIONS, collectionOf } from '../posting/collections.ts';
 import { documentOf, isReversal, REVERSAL } from '../posting/reversal.ts';
 import { comesIn } from '../posting/stock-entry.ts';
@@ -127,11 +127,15 @@ addBookRule('stock', {
 });
 
 /** How far the value of a receipt may be from that of its bill: unit costs are rounded to four places. */
-export const roundingIn = ({ lines }: Pick<StockDoc, 'lines'>): number => sum(lines, ({ qty }) => qty * 0.00005 + 2 * halfUnit());
+export const roundingIn = ({ lines }: Pick<StockDoc, 'lines'>): number =>
+  lines.reduce((total, { qty }) => total + qty * 0.00005 + 2 * halfUnit(), 0);
 
-/** How far the value of a received line may be from its quantity and unit cost. A receipt takes over the total of its bill. */
+/**
+ * How far the value of a received line may be from its quantity and unit cost. A receipt takes over the total of its bill, and
+ * keeps it when the bill is cancelled.
+ */
 const roundingOn = (d: Readonly<StockDoc>, line: StockDocLine): number =>
-  d.billed && line === d.lines.at(-1) ? roundingIn(d) : halfUnit();
+  d.kind === 'grn' && line === d.lines.at(-1) ? roundingIn(d) : halfUnit();
 
 /** Only adjustments take goods out with a negative quantity, and what comes in has the value of its unit cost. */
 function isSound(d: Readonly<StockDoc>, line: StockDocLine): boolean {

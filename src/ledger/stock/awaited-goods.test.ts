@@ -83,6 +83,15 @@ describe('goods that are billed before they come in', () => {
     expectSound();
   });
 
+  test('come in part by part to the last cent, also when the bill is cancelled later', () => {
+    const billed = buy('2107', 1.125);
+    for (const qty of [1, 9]) move('grn', qty, { billed, lines: [{ item: 'PIPE', qty, cost: 1.125 }] });
+    expect([worth(), bal('2107')]).toEqual([[11.25, 11.25], 0]);
+    expectSound();
+    voidBill(billed);
+    expectSound();
+  });
+
   test('on two inventory accounts stay on both', () => {
     S.accounts.push({ ...(acc('1108') as Account), code: '1110', role: '' });
     S.itemCats.push({ ...(S.itemCats[0] as ItemCategory), id: 'TOOL', code: 'TOOL', invAcc: '1110' });
