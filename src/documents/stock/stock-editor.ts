@@ -87,7 +87,7 @@ export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({
   lines: undelivered(invoice).map((goods) => ({ ...blankLine('dn'), ...goods })),
 });
 
-/** The goods of a credit note that come back into the warehouse that delivered them, out of the cost of what was sold. */
+/** The goods of a credit note that come back into the warehouse that delivered them, out of the cost of what was sold, also of its project. */
 export const returnOf = ({ id, no, lines, orig = '' }: Readonly<Sale>): StockSeed => {
   const goods = lines.filter((line) => item(line.item)?.type === 'stock');
   const deliveries = goodsOf(orig);
@@ -99,7 +99,7 @@ export const returnOf = ({ id, no, lines, orig = '' }: Readonly<Sale>): StockSee
     return qty ? r4(sum(delivered, (line) => line.value) / qty) : avgCost(id);
   };
   return {
-    ...(delivery && { wh: delivery.wh }),
+    ...(delivery && { wh: delivery.wh, proj: delivery.proj }),
     creditNote: id,
     adjAcc: itemAccs(goods[0]?.item).cogs,
     memo: L('بضاعة مرتجعة بالإشعار ', 'Goods returned with ') + no,

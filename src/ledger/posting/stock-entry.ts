@@ -50,15 +50,15 @@ function amountsOf(d: StockDoc, line: StockDocLine, books: Books): LineInput[] {
   const { value = 0 } = line;
   const accounts = itemAccs(line.item, books);
   if (comesIn(d, line)) {
-    const offset = d.kind === 'grn' ? sourceOf(d, accounts.inv, books) : { acc: offsetOf(d, accounts, books) };
+    const offset = d.kind === 'grn' ? sourceOf(d, accounts.inv, books) : { acc: offsetOf(d, accounts, books), proj: d.proj };
     return [
       { acc: accounts.inv, dr: value },
       { ...offset, dr: -value },
     ];
   }
-  const charged = d.kind === 'dn' ? { acc: accounts.cogs, proj: d.proj } : { acc: offsetOf(d, accounts, books) };
+  const charged = d.kind === 'dn' ? accounts.cogs : offsetOf(d, accounts, books);
   return [
-    { ...charged, dr: value },
+    { acc: charged, proj: d.proj, dr: value },
     { acc: accounts.inv, dr: -value },
   ];
 }
