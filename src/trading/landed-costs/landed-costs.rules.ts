@@ -66,7 +66,10 @@ export const NO_COST_ACCOUNT = [
   'Costs are taken from an asset or liability account, not from a cash or bank account or the balance of a customer, supplier or employee',
 ] as const;
 
-/** The part of a share for goods that are still on hand, by the quantity received. The rest belongs to goods that are sold. */
+/**
+ * The part of a share for goods that are still on hand in any warehouse, by the quantity received. The rest belongs to goods
+ * that are sold.
+ */
 export const stockPart = (share: number, received: number, onHand: number): number =>
   received ? r2(share * Math.min(1, Math.max(0, onHand) / received)) : 0;
 
@@ -76,8 +79,8 @@ export const stockPart = (share: number, received: number, onHand: number): numb
  */
 export function isOutdated({ grns, lines }: Readonly<LandedCost>, before: Books, after: Books): boolean {
   const received = grns.flatMap((receipt) => after.find('stockDocs', receipt)?.lines ?? []);
-  return lines.some(({ item, wh, share, stock }, n) => {
-    const parts = [before, after].map((books) => stockPart(share, received[n]?.qty ?? 0, books.sum('on hand', joined(item, wh))));
+  return lines.some(({ item, share, stock }, n) => {
+    const parts = [before, after].map((books) => stockPart(share, received[n]?.qty ?? 0, books.sum('quantity', item)));
     return stock < Math.min(...parts) - halfUnit() || stock > Math.max(...parts) + halfUnit();
   });
 }

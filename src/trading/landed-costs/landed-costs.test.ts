@@ -113,6 +113,15 @@ describe('part of the goods is sold', () => {
   });
 });
 
+test('goods that were moved to another warehouse are still on hand', () => {
+  postStockDoc({ kind: 'trn', date: '2026-07-10', wh: 'WH-01', wh2: 'WH-02', lines: [{ item: 'PIPE', qty: 60 }] });
+  expect(allocate().lines.map(({ stock, sold }) => [stock, sold])).toEqual([
+    [750, 0],
+    [250, 0],
+  ]);
+  expectTied();
+});
+
 test('all goods sold: everything is cost of sales, and the stock has no move', () => {
   deliver('PIPE', 100);
   deliver('BOLT', 50);

@@ -79,7 +79,7 @@ export function ldAlloc(grnIds: readonly string[], costs: readonly ImportCost[],
   );
   const lines = received.map((line, index): AllocatedLine => {
     const share = shares[index] ?? 0;
-    const kept = stockPart(share, line.qty, stock.get(line.item)?.at.get(line.wh)?.qty ?? 0);
+    const kept = stockPart(share, line.qty, stock.get(line.item)?.qty ?? 0);
     const newUnit = line.qty ? r4((line.value + share) / line.qty) : 0;
     return { ...line, share, stockPart: kept, soldPart: r2(share - kept), newUnit };
   });
