@@ -280,17 +280,20 @@ describe('sales, purchases and stock', () => {
     expect(screen).toMatch(/Bills to pay .* 2026-07-12 Late 3 days 2 .* 2026-07-20 5 days 20/);
   });
 
-  test('stock at its reorder level is listed, the emptiest first; empty items without a level are only counted', async () => {
+  test('stock at its reorder level is listed, the emptiest first; empty and inactive items are only counted and valued', async () => {
     const move = (item: string, qty: number, value: number) =>
       S.moves.push({ id: item, date: '2026-07-01', item, wh: 'WH-02', qty, value } as (typeof S.moves)[number]);
     move('PIPE', 10, 80);
     move('BOLT', 1, 5);
     for (const item of S.items) item.reorder = 10;
     S.items.push({ id: 'NUT', code: 'NUT', ar: '', en: 'Nut', type: 'stock', active: true });
+    S.items.push({ id: 'OLD', code: 'OLD', ar: '', en: 'Old', type: 'stock', active: false });
+    move('OLD', 1, 15);
     UI.dash.cc = 'north';
     const screen = await draw('inv');
     expect(screen).toContain('At reorder level 2 need a purchase order Out of stock 1 of 3');
     expect(screen).toMatch(/Items to reorder .* Bolt 1 10 .*Pipe 10 10/);
+    expect(screen).toMatch(/Value by warehouse .*Branch 100/);
     expect([turnoverOf(100, 25, 365), turnoverOf(0, 25, 365), turnoverOf(100, 0, 365)]).toEqual([4, undefined, undefined]);
   });
 });

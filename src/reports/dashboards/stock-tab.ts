@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, L, nm } from '../../kernel/texts.ts';
 import { balMaps, signed } from '../../ledger/balances/balances.ts';
-import { r2, SAME_QTY, sum } from '../../ledger/money.ts';
+import { SAME_QTY, sum } from '../../ledger/money.ts';
 import { invAccounts } from '../../ledger/posting/item-accounts.ts';
 import type { Item } from '../../ledger/records.ts';
 import { type ItemStock, stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
@@ -25,13 +25,11 @@ interface StockItem {
 
 const NO_STOCK: ItemStock = { qty: 0, value: 0, at: new Map() };
 
-/** The active stock items with what was on hand at the end of a date. */
-function stockItems(to: string): StockItem[] {
-  const onHand = stockMap(to);
-  return S.items
+/** The active stock items with what was on hand. */
+const stockItems = (onHand: ReturnType<typeof stockMap>): StockItem[] =>
+  S.items
     .filter(({ type, active }) => type === 'stock' && active !== false)
     .map((item) => ({ item, stock: onHand.get(item.id) ?? NO_STOCK }));
-}
 
 /** The items at or below their reorder level, the emptiest first. */
 const toReorder = (items: readonly StockItem[]): StockItem[] => {
@@ -70,14 +68,17 @@ function stockTab(context: DashContext): DashTabResult {
   const course = monthEnds.map((map) => valueIn(map));
   const cost = period ? rb('cogs', period) : 0;
   const turnover = turnoverOf(cost, value, len);
-  const items = stockItems(to);
+  const onHand = stockMap(to);
+  const items = stockItems(onHand);
   const low = toReorder(items);
   const empty = items.filter(({ stock }) => stock.qty <= SAME_QTY);
   const [received, delivered] = [unbilledDocs('grn'), unbilledDocs('dn')];
+  // Inactive items have their value, too.
+  const valued = [...onHand.values()];
   const byStore = largest(
-    S.warehouses.map((store) => ({ k: nm(store), v: r2(sum(items, ({ stock }) => stock.at.get(store.id)?.value ?? 0)) })),
+    S.warehouses.map((store) => ({ k: nm(store), v: sum(valued, ({ at }) => at.get(store.id)?.value ?? 0) })),
   );
-  const byItem = largest(items.map(({ item, stock }) => ({ k: nm(item), v: stock.value })));
+  const byItem = largest(S.items.map((item) => ({ k: nm(item), v: onHand.get(item.id)?.value ?? 0 })));
   const title = L('قيمة المخزون', 'Inventory value');
   return {
     hero: {
