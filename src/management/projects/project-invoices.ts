@@ -1,4 +1,5 @@
 import { S } from '../../kernel/state.ts';
+import { customerAccounts } from '../../ledger/balances/party-accounts.ts';
 import { paidFor } from '../../ledger/documents/settled.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
@@ -12,7 +13,7 @@ export interface ProjectBilling {
   net: number;
   /** With VAT. */
   gross: number;
-  /** Received from the customer. */
+  /** Received from the customer, also on account. */
   coll: number;
   /** Still owed by the customer. */
   open: number;
@@ -38,9 +39,18 @@ function netByProject(sale: Sale): Map<string, number> {
 export const projectInvoices = (id: string): Sale[] =>
   S.sales.filter((sale) => sale.status === 'issued' && netByProject(sale).has(id));
 
+/** What the amounts on account of customers pay of their open invoices. */
+const paidOnAccount = (): Map<string, number> =>
+  new Map(
+    [...customerAccounts().values()].flatMap(({ documents }) =>
+      documents.map(({ document, balance, owed }) => [document.id, balance - owed] as const),
+    ),
+  );
+
 /** What was billed for each project, from one pass over all invoices. Without a date, all of them count. */
 export function billedByProject(asOf?: string): Map<string, Billed> {
   const billed = new Map<string, Billed>();
+  const onAccount = paidOnAccount();
   for (const sale of S.sales) {
     if (sale.status !== 'issued' || (asOf && sale.date > asOf)) continue;
     const nets = netByProject(sale);
@@ -53,7 +63,7 @@ export function billedByProject(asOf?: string): Map<string, Billed> {
       sums.net += sign * own;
       sums.gross += (sign * total * own) / net;
       if (sale.kind === 'inv') {
-        sums.coll += (paidFor(sale.id) * own) / net;
+        sums.coll += ((paidFor(sale.id) + (onAccount.get(sale.id) ?? 0)) * own) / net;
         sums.n++;
       }
       billed.set(id, sums);

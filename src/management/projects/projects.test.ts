@@ -198,6 +198,12 @@ describe('a construction project over a year', () => {
     expect(checkBooks(S)).toEqual([]);
   });
 
+  test('has collected what the customer has paid on account', () => {
+    build();
+    postVoucher({ kind: 'rcpt', ct: 'cust', date: '2026-09-30', method: '1102', amount: 50_000 });
+    expect(pmMetrics(tower()).bill).toMatchObject({ coll: 671_000, open: 180_000 });
+  });
+
   test('shows the same figures on portfolio, workspace, analytics, report and dashboard', () => {
     build();
     expect(words(portfolio().body)).toContain(
