@@ -106,6 +106,7 @@ test('goods that were billed first come in from the bill, and those that were in
       change(d);
       setS(d);
       d.settings.allowAdminSelf = true;
+      d.projects.push({ id: 'P1', code: 'P1', ar: 'البرج', en: 'Tower', ct: 'cust', active: true });
       const lines = [{ desc: 'Pipe', qty: 10, price: 6, tax: 'S', acc: '1108' }];
       approveBill(saveBill({ ct: 'sup', date: '2026-01-05', lines }).id);
     },
@@ -118,6 +119,7 @@ test('goods that were billed first come in from the bill, and those that were in
   await page.goto('/local.html#sales');
   await button(page, 'New invoice').click();
   await page.getByRole('dialog').getByLabel('Customer').first().selectOption('cust');
+  await page.getByRole('dialog').getByLabel('Project').first().selectOption('P1');
   await chooseItem(page.getByLabel('Item, line 1'));
   await page.getByLabel('Qty, line 1').fill('4');
   await button(page, 'Save & issue').click();
@@ -141,6 +143,7 @@ test('goods that were billed first come in from the bill, and those that were in
   await page.goto('/local.html#credits');
   await page.getByRole('row', { name: /CN-00001/ }).click();
   await button(page, 'The goods came back').click();
+  await expect(page.getByRole('dialog').getByLabel('Project').first()).toHaveValue('P1');
   await button(page, 'Post').click();
   await button(page, 'Review and approve').click();
   await button(page, 'Approve & post').click();

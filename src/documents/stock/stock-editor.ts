@@ -185,7 +185,7 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
         ${withParty(kind) && partyField(kind, seed)}
         ${fld(L('التاريخ', 'Date'), inp('s_date', doc.date, { type: 'date' }), '', true)}
         ${warehouseFields(doc)}
-        ${kind === 'dn' && fld(L('المشروع', 'Project'), sel('s_proj', OPT.projects(), seed.proj, { ph: '—' }))}
+        ${(kind === 'dn' || kind === 'adj') && fld(L('المشروع', 'Project'), sel('s_proj', OPT.projects(), seed.proj, { ph: '—' }))}
         ${kind === 'adj' && offsetField(seed)}
         ${fld(L('البيان', 'Memo'), inp('s_memo', seed.memo), 'span2')}
         ${(kind === 'dn' || kind === 'grn') && ownerField(kind)}
