@@ -595,6 +595,11 @@ const fileAs = (said: Partial<ApprovalRequest>) => () => {
   gate('vouchers', record, 'x', () => postVoucher(record));
   Object.assign(S.requests.at(-1) as ApprovalRequest, said);
 };
+function transferWithin(): void {
+  const { id } = postStockDoc({ kind: 'trn', date, wh: 'WH-01', wh2: 'WH-02', lines: [{ item: 'PIPE', qty: 1 }] });
+  Object.assign(S.stockDocs.at(-1) ?? {}, { wh2: 'WH-01' });
+  for (const move of S.moves) if (move.doc === id) move.wh = 'WH-01';
+}
 /** Sets the customer's payment in advance against an invoice. */
 const setAgainst =
   (more: Partial<Offset> = {}) =>
@@ -806,6 +811,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'landed costs that a customer pays', () => landFrom('1103'), NO_COST_ACCOUNT[1]],
   ['store', 'landed costs that an employee pays', () => landFrom(advanceAccountOf(1)), NO_COST_ACCOUNT[1]],
   ['accountant', 'prepaid rent that an employee owes', () => Object.assign(createPrepaid({ ar: 'x', pacc: '1105', eacc: '5202', amount: 900, start: '2026-08', months: 3, proj: '' }), { pacc: advanceAccountOf(1) }), NOT_OFFERED],
+  ['store', 'a transfer within one warehouse', transferWithin, NOT_OFFERED],
   ['store', 'goods that an employee pays', () => S.itemCats.push({ ...(S.itemCats[0] as ItemCategory), id: 'x', code: 'X', invAcc: advanceAccountOf(1) }), NOT_OFFERED],
   ['store', 'goods in stock on the account of prepaid costs', () => Object.assign(S.itemCats.find(({ id }) => id === 'GEN') as ItemCategory, { invAcc: '1105' }), 'Cannot change the inventory account'],
   ['store', 'pipes that are found among the materials of a frame', makeAndFind, UNAPPROVED],

@@ -70,6 +70,8 @@ offer({
   // Production takes its materials from the goods and brings them back.
   fits: ({ type, role }, { kind }) => kind !== 'adj' || !['asset', 'liability'].includes(type) || role === 'wip',
 });
+// Within one warehouse, its moves would cancel out on any day.
+offer({ in: ['stockDocs', 'wh2'], of: 'warehouses', fits: ({ id }, { wh }) => id !== wh });
 offer({ in: ['stockDocs', 'billed'], of: 'bills' });
 offer({ in: ['stockDocs', 'invoiced'], of: 'sales' });
 offer({ in: ['moves', 'receipt'], of: 'stockDocs' });
