@@ -890,6 +890,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a bank line that is done by nothing', () => Object.assign(S.bankLines[0] as BankLine, { status: 'done' }), 'No entry has the amount of this line'],
   ['hr', 'a provision for awards that is not in the ledger', () => S.eosRuns.push({ id: 'x', no: 'EOS-1', period: '2026-07', date, target: 900, prev: 0, amount: 900, lines: [{ emp: 'e1', amt: 900 }], status: 'posted' }), 'has no entry'],
   ['cfo', 'the depreciation of July in February', () => { runDepreciation('2026-07').date = '2026-02-28'; redate('2026-02-28'); }, 'Run the depreciation of the month again'],
+  ['cfo', 'a cancelled payment of an advance that nobody knows', () => cancelVoucher(Object.assign(postVoucher(payment(10)), { loan: 'x' }).id, date), NOT_OFFERED],
   ['cfo', 'a payment that is cancelled months before it was made', () => { cancelVoucher(postVoucher(payment(10)).id, date); redate('2026-02-28'); }, 'cancels a document before its date'],
   ['accountant', 'an invoice that the tax authority could not count', () => { delete (issueSale(invoice(10).id) as Partial<Sale>).icv; }, INVALID],
   ['cfo', 'a month that takes half the value of a car', depreciateByHalf, 'Run the depreciation of the month again'],

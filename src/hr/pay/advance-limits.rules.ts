@@ -4,9 +4,12 @@ import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import { advanceAccount } from '../../ledger/posting/payroll-entry.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { offer } from '../../ledger/rules/offers.ts';
 import '../collections.rules.ts';
 
 /** An advance is paid out once, and recovered up to what was paid and not yet repaid. */
+
+offer({ in: ['vouchers', 'loan'], of: 'loans' });
 
 addSum('advances paid', {
   *vouchers({ status, loan, amount }) {
