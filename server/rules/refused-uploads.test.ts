@@ -682,6 +682,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ],
   ['accountant', 'a credit note called an opening balance', creditOpening, UNAPPROVED],
   ['accountant', 'a revaluation without documents in a foreign currency', revalue('cust', 900), UNAPPROVED],
+  ['accountant', 'a revaluation of what nobody owes', revalue('', 900), UNAPPROVED],
   ['accountant', 'a revaluation that takes one invoice several times', revalue('abroad', 200, 200), UNAPPROVED],
   ['accountant', 'a revaluation that moves profit to another project', () => revaluate([{ acc: role('fx'), dr: 900, proj: 'P1' }, { acc: role('fx'), cr: 900 }]), UNAPPROVED],
   ['cfo', 'rent as the opening balance of a supplier', payAsOpening, UNAPPROVED],

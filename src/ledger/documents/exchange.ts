@@ -225,7 +225,7 @@ export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): bool
   const { ref, date, lines, reversedBy } = books.find('entries', entry.reversalOf ?? '') ?? entry;
   const accounts = ['ar', 'ap', 'fx'].map((name) => books.role(name));
   const isOfDocuments = ({ acc, ct }: JournalLine): boolean =>
-    acc === accounts[2] || Math.abs(books.sum('revalued', joined(date, acc, ct))) <= books.sum('foreign documents', ct);
+    acc === accounts[2] || (!!ct && Math.abs(books.sum('revalued', joined(date, acc, ct))) <= books.sum('foreign documents', ct));
   return (
     ref === revaluationOf(date) &&
     lines.every((line) => accounts.includes(line.acc) && !line.proj && !line.cc && isOfDocuments(line)) &&
