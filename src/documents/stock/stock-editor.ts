@@ -87,7 +87,10 @@ export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({
   lines: undelivered(invoice).map((goods) => ({ ...blankLine('dn'), ...goods })),
 });
 
-/** The goods of a credit note that come back into the warehouse that delivered them, out of the cost of what was sold, also of its project. */
+/**
+ * The goods of a credit note that come back into the warehouse that delivered them, out of the cost of what was sold and of its
+ * project.
+ */
 export const returnOf = ({ id, no, lines, orig = '' }: Readonly<Sale>): StockSeed => {
   const goods = lines.filter((line) => item(line.item)?.type === 'stock');
   const deliveries = goodsOf(orig);

@@ -66,7 +66,7 @@ export const saveSettlement = operation('saveSettlement', (input: SettlementInpu
   return draft;
 });
 
-/** What an employee still holds of advances and custody when a settlement has recovered this amount, as after a payment by voucher. */
+/** What an employee still holds of advances and cash in custody when a settlement has recovered this amount. */
 export const heldBeyond = ({ accs }: Readonly<Employee>, recovered: number): number =>
   r2(bal(accs?.adv ?? '') + bal(accs?.cust ?? '') - recovered);
 
