@@ -1,4 +1,5 @@
 import type { CellContent } from '../../workbooks/file-sheet.ts';
+import { type Relation, relatedColumns, SAMPLE } from './column-relations.ts';
 import { TITLES } from './import-titles.ts';
 import { isRunning } from './running-balance.ts';
 import { bNorm } from './written-values.rules.ts';
@@ -41,6 +42,8 @@ export interface Sought {
   nouns?: readonly string[];
   /** Keys of which one column is needed. */
   oneOf?: readonly string[];
+  /** What tells columns whose titles are unknown. */
+  relations?: readonly Relation[];
 }
 
 /** Column positions by key. */
@@ -257,9 +260,6 @@ export function missing(map: ColumnMap, { cols, oneOf = [] }: Sought): ImportCol
   );
 }
 
-/** How many rows tell what a column without a title holds. */
-const SAMPLE = 200;
-
 /** The names of records in a column without a title: the only one of texts, when no other column holds names. */
 function untitledNames(
   rows: readonly (readonly CellContent[])[],
@@ -294,6 +294,10 @@ function ledgerColumns(
   return isLedger ? { [key]: at, ...others } : undefined;
 }
 
+/** How many words a title shares with those that are known for a column. */
+const sharedWords = ({ text }: Title, names: readonly string[] = []): number =>
+  text.split(' ').filter((word) => names.some((name) => name.split(' ').includes(word))).length;
+
 /** The first row that can only hold titles, in a table whose titles are all unknown. */
 const likelyTitles = (rows: readonly (readonly CellContent[])[]): number =>
   rows.slice(0, HEAD_ROWS).findIndex((row) => {
@@ -317,8 +321,10 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
     best = { ...best, hdr, titles: hdr < 0 ? [] : titlesAt(rows, hdr).titles };
   }
   const { named: titles, ...head } = best;
-  const ledger = ledgerColumns(rows.slice(best.hdr + 1), titles, best.map, { cols: sought.cols, known });
-  best.map = ledger ?? best.map;
+  const below = rows.slice(best.hdr + 1);
+  const ledger = ledgerColumns(below, titles, best.map, { cols: sought.cols, known });
+  const likeness = (key: string, at: number): number => sharedWords(titles[at] ?? titleOf(''), known.get(key));
+  best.map = ledger ?? relatedColumns(below, sought.relations ?? [], best.map, likeness).map;
   const unclear = unclearColumns(titles, best.map, sought.cols, known);
   const named = Object.fromEntries(Object.entries(best.map).filter(([key]) => !unclear.some((column) => column.key === key)));
   const map = untitledNames(rows, { ...best, map: named }, sought);

@@ -119,6 +119,15 @@ export const assetsImport = importTemplate<OwnedAsset>({
       titles: ['acquisition cost', 'original cost', 'historical cost', 'تكلفة الاقتناء', 'التكلفة التاريخية', 'التكلفة الأصلية'],
     },
     { key: 'accum', ar: 'مجمع الإهلاك', en: 'Accumulated depreciation', n: 'amount' },
+    {
+      key: 'net',
+      ar: 'صافي القيمة الدفترية',
+      en: 'Net book value',
+      n: 'amount',
+      aside: true,
+      extra: true,
+      titles: ['القيمة الدفترية', 'الصافي', 'book value', 'nbv'],
+    },
     { key: 'life', ar: 'العمر الإنتاجي', en: 'Useful life' },
     { key: 'salvage', ar: 'القيمة التخريدية', en: 'Salvage value', n: 'amount' },
     { key: 'location', ar: 'الموقع', en: 'Location' },
@@ -127,6 +136,12 @@ export const assetsImport = importTemplate<OwnedAsset>({
       ar: 'الرقم التسلسلي',
       en: 'Serial no.',
       titles: ['كود #', 'رمز #', 'رقم #', '# code', '# no', 'code', 'tag'],
+    },
+  ],
+  relations: [
+    {
+      keys: ['cost', 'accum', 'net'],
+      fits: ([cost = 0, accum = 0, net = 0]) => (accum ? Math.abs(cost - Math.abs(accum) - net) < 0.01 : undefined),
     },
   ],
   elsewhere: [[/صافي|دفتري|net|book/, 'يُحسب من التكلفة والمجمع', 'follows from cost and depreciation']],

@@ -235,6 +235,14 @@ export const itemsImport = importTemplate<NewItem>({
     { key: 'lot', ar: 'التشغيلة', en: 'Lot' },
     { key: 'exp', ar: 'الانتهاء', en: 'Expiry', day: 'any' },
   ],
+  relations: [
+    {
+      keys: ['qty', 'cost', 'value'],
+      // Costs are rounded in most lists.
+      fits: ([qty = 0, cost = 0, value = 0]) =>
+        qty && cost ? Math.abs(value - qty * cost) <= Math.abs(qty) * 0.005 + 0.005 : undefined,
+    },
+  ],
   elsewhere: [[/اعاده طلب|حد ادني|reorder|minimum|\bmin\b/, 'يُكتب في بطاقة الصنف', 'enter it on the item card']],
   beside() {
     const { rate } = tax('S');
