@@ -122,6 +122,19 @@ test('goods that were moved to another warehouse are still on hand', () => {
   expectTied();
 });
 
+test('several receipts of an item: the goods on hand are counted once, and are those of the newest', () => {
+  deliver('PIPE', 60);
+  const later = receive('PIPE', 50, 60);
+  deliver('PIPE', 30);
+  const { lines } = allocate({ grns: [later, receipt], basis: 'qty' }, 2000);
+  expect(lines.map(({ stock, sold }) => [stock, sold])).toEqual([
+    [500, 0],
+    [100, 900],
+    [500, 0],
+  ]);
+  expectTied();
+});
+
 test('all goods sold: everything is cost of sales, and the stock has no move', () => {
   deliver('PIPE', 100);
   deliver('BOLT', 50);

@@ -17,7 +17,7 @@ import {
   type LandedCost,
   landedLines,
   NO_COST_ACCOUNT,
-  stockPart,
+  stockParts,
 } from './landed-costs.rules.ts';
 
 /** Allocates the costs of imported goods to the goods receipts, and takes an allocation back. */
@@ -68,18 +68,17 @@ const usableCosts = (entered: readonly ImportCost[]): ImportCost[] =>
 export function ldAlloc(grnIds: readonly string[], costs: readonly ImportCost[], basis: CostBasis): LandedAllocation {
   const T = sum(usableCosts(costs), ({ amt }) => amt);
   const stock = stockMap();
-  const received = grnIds
-    .flatMap((id) => stockDoc(id) ?? [])
-    .flatMap((grn) =>
-      grn.lines.map(({ item, qty, cost = 0, value = r2(qty * cost) }) => ({ grn, item, wh: grn.wh, qty, value })),
-    );
+  const receipts = grnIds.flatMap((id) => stockDoc(id) ?? []);
+  const received = receipts.flatMap((grn) =>
+    grn.lines.map(({ item, qty, cost = 0, value = r2(qty * cost) }) => ({ grn, item, wh: grn.wh, qty, value })),
+  );
   const shares = spread(
     T,
     received.map((line) => weightOf(line, basis)),
   );
+  const parts = stockParts(receipts, shares, (item) => stock.get(item)?.qty ?? 0);
   const lines = received.map((line, index): AllocatedLine => {
-    const share = shares[index] ?? 0;
-    const kept = stockPart(share, line.qty, stock.get(line.item)?.qty ?? 0);
+    const [share = 0, kept = 0] = [shares[index], parts[index]];
     const newUnit = line.qty ? r4((line.value + share) / line.qty) : 0;
     return { ...line, share, stockPart: kept, soldPart: r2(share - kept), newUnit };
   });
