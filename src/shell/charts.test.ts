@@ -6,7 +6,7 @@ beforeEach(() => {
   openCompany();
 });
 
-const axis = (min: number, max: number): string => niceScale(min, max).ticks.join(' ');
+const axis = (min: number, max: number, format?: ChartFormat): string => niceScale(min, max, format).ticks.join(' ');
 
 test('an axis has steps of a tidy size and holds both ends', () => {
   expect([
@@ -18,6 +18,8 @@ test('an axis has steps of a tidy size and holds both ends', () => {
     axis(0, 0),
     axis(7, 7),
     axis(-7, -7),
+    axis(0, 2, 'd'),
+    axis(0, 12, 'd'),
   ]).toEqual([
     '0 25 50 75 100 125',
     '-20 0 20 40 60',
@@ -27,6 +29,8 @@ test('an axis has steps of a tidy size and holds both ends', () => {
     '0 1 2 3 4 5',
     '0 2 4 6 8',
     '-8 -6 -4 -2 0',
+    '0 1 2',
+    '0 5 10 15',
   ]);
 });
 

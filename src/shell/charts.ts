@@ -75,12 +75,13 @@ export interface AxisScale {
   ticks: number[];
 }
 
-/** An axis of about n equal, tidy steps that holds both values. */
-export function niceScale(min: number, max: number, n = 5): AxisScale {
-  const [low, high] = min === max ? [Math.min(0, min), max ? Math.max(0, max) : n] : [min, max];
-  const raw = (high - low) / n;
+/** An axis of about five equal, tidy steps that holds both values. */
+export function niceScale(min: number, max: number, format?: ChartFormat): AxisScale {
+  const [low, high] = min === max ? [Math.min(0, min), max ? Math.max(0, max) : 5] : [min, max];
+  const raw = Math.max((high - low) / 5, format === 'd' ? 1 : 0);
   const power = 10 ** Math.floor(Math.log10(raw));
-  const step = [1, 2, 2.5, 5, 10].map((factor) => factor * power).find((factor) => factor >= raw * (1 - 1e-12)) ?? 10 * power;
+  const fits = (size: number): boolean => size >= raw * (1 - 1e-12) && (format !== 'd' || Number.isInteger(size));
+  const step = [1, 2, 2.5, 5, 10].map((factor) => factor * power).find(fits) ?? 10 * power;
   const [first, last] = [Math.floor(low / step), Math.ceil(high / step)];
   const ticks = Array.from({ length: last - first + 1 }, (_, i) => Number(((first + i) * step).toFixed(10)));
   return { lo: ticks[0] as number, hi: ticks.at(-1) as number, ticks };
@@ -326,7 +327,7 @@ export function multiLine(
   const values = [...known.flatMap((line) => line.map(([, value]) => value)), ...bands.map((band) => band.v)];
   if (!values.length) return html`<div class="empty"><b>${L('لا توجد بيانات كافية', 'Not enough data')}</b></div>`;
   const least = Math.min(...values);
-  const { ticks, ...axis } = niceScale(o.zero === false ? least : Math.min(0, least), Math.max(...values));
+  const { ticks, ...axis } = niceScale(o.zero === false ? least : Math.min(0, least), Math.max(...values), o.fmt);
   const plot = { left: 50, right: width - 14, top: 14, bottom: height - 28, ...axis };
   const [x, y] = [spread(plot, labels.length), heightIn(plot)];
   return drawing(

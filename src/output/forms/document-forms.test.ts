@@ -93,7 +93,7 @@ test('a payment with several lines lists them; with one line it names the accoun
   expect(single.filter((line) => line.startsWith('1|'))).toEqual([]);
 });
 
-test('a delivery note shows no costs; an adjustment adds up absolute quantities', () => {
+test('a delivery note shows no costs; an adjustment adds up quantities with their sign', () => {
   const move = (kind: 'grn' | 'dn' | 'adj', qty: number, more: number) =>
     printed(
       'stock',
@@ -110,7 +110,7 @@ test('a delivery note shows no costs; an adjustment adds up absolute quantities'
     );
   move('grn', 20, 20);
   const adjustment = move('adj', 5, -3);
-  expect(adjustment).toContain('Total|8|32.00');
+  expect(adjustment).toContain('Total|2|32.00');
   expect(adjustment.filter((line) => /^\d\|/.test(line)).map((line) => line.split('|').at(-1))).toEqual(['35.00', '(3.00)']);
   const delivery = move('dn', 2, 1.125);
   expect(delivery).toContain('Total quantity|3.125');

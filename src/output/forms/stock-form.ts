@@ -3,7 +3,7 @@ import { optional } from '../../kernel/operation.ts';
 import { P } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { contact, item, project, stockDoc, wh } from '../../ledger/lookups.ts';
-import { r4 } from '../../ledger/money.ts';
+import { sumQty } from '../../ledger/money.ts';
 import { countedValue } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import { M, Q, unitPrices } from '../../shell/cells.ts';
@@ -53,7 +53,7 @@ export function stockForm(id: string): Form {
   const handover = handoverPF(doc);
   const sig = stockSignatures(doc);
   const costCell = unitPrices(doc.lines, (line) => line.cost);
-  const quantity = Q(r4(doc.lines.reduce((total, line) => total + (delivery ? line.qty : Math.abs(line.qty)), 0)));
+  const quantity = Q(sumQty(doc.lines));
   // Delivery notes go to the customer, so they show no costs.
   const priced = <T>(...cells: readonly T[]): readonly T[] => (delivery ? [] : cells);
   return {

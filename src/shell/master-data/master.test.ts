@@ -4,10 +4,10 @@ import { addAsset, deleteAsset } from '../../ledger/assets/assets.ts';
 import { acc, assetCat, item, project } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
-import type { LineInput } from '../../ledger/records.ts';
+import type { LineInput, StockKind } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
-import { openCompany, refusal } from '../../ledger/testing/testing.ts';
+import { openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import './asset-categories-screen.ts';
 import './item-categories-screen.ts';
 import './contacts-screen.ts';
@@ -219,6 +219,20 @@ test('the inventory account of a category stays while its items have moves', () 
   expect(item('PIPE')?.cat).toBeUndefined();
 });
 
+test('the stock card of a warehouse shows a change of cost between the moves where it happened', () => {
+  const move = (kind: StockKind, wh: string, qty: number, cost: number) =>
+    postStockDoc({ kind, date: TODAY, wh, ct: kind === 'grn' ? 'sup' : 'cust', lines: [{ item: 'PIPE', qty, cost }] });
+  move('grn', 'WH-02', 4, 10);
+  move('grn', 'WH-01', 4, 30);
+  move('dn', 'WH-01', 2, 0);
+  move('dn', 'WH-02', 3, 0);
+  expect(stockCard('PIPE', 'WH-02').map((row) => [row.kind, row.in - row.out, row.total])).toEqual([
+    ['grn', 4, 40],
+    ['', 0, 80],
+    ['dn', -3, 20],
+  ]);
+});
+
 test('the stock card follows the recorded order and shows cancellations', () => {
   const receipt = postStockDoc({
     kind: 'grn',
@@ -236,9 +250,10 @@ test('the stock card follows the recorded order and shows cancellations', () => 
     '07-01 grn WH-02 +2 -0 at 16 = 6 / 72',
     '07-15 grn cancelled WH-01 +0 -4 at 10 = 2 / 32',
   ]);
-  // What is left in the other warehouse is worth more without the cheaper goods.
+  // The cost of all units counts in each warehouse: with the cheaper goods, and without them again.
   expect(stockCard('PIPE', 'WH-02').map(row)).toEqual([
-    '07-01 grn WH-02 +2 -0 at 16 = 2 / 24',
+    '07-01 grn WH-02 +2 -0 at 16 = 2 / 32',
+    '07-01  WH-02 +0 -0 at 0 = 2 / 24',
     '07-15  WH-02 +0 -0 at 0 = 2 / 32',
   ]);
 });

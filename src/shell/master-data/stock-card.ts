@@ -5,6 +5,7 @@ import { AFTER_ALL } from '../../ledger/balances/past-balances.ts';
 import { r2, r4 } from '../../ledger/money.ts';
 import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
 import type { StockKind } from '../../ledger/records.ts';
+import { VALUE_ROUNDING } from '../../ledger/rules/stock-rules.ts';
 import type { OnHand } from '../../ledger/stock/fifo.ts';
 import { addToStock, type ItemStock, movesOf, shareValue } from '../../ledger/stock/stock.ts';
 import { D, M, Q, unitPrices } from '../cells.ts';
@@ -30,7 +31,6 @@ export interface StockCardRow {
   in: number;
   out: number;
   unitCost: number;
-  value: number;
   /** The quantity after the move. */
   qty: number;
   total: number;
@@ -38,43 +38,43 @@ export interface StockCardRow {
 
 /**
  * The moves of an item up to a date in the order of recording, in one or all warehouses, each with the balance there after it.
- * When the cost has changed since the last move of the warehouse, by goods in others, a further row says so.
+ * Where a document changes the cost of other goods of the warehouse, a further row says so.
  */
 export function stockCard(itemId: string, whId = '', to = AFTER_ALL): StockCardRow[] {
   const documents = new Map(S.stockDocs.map((document) => [document.id, document]));
   const stock: ItemStock = { qty: 0, value: 0, at: new Map() };
   const balance = (): OnHand => {
     shareValue(stock);
-    return stock.at.get(whId) ?? stock;
+    return whId ? (stock.at.get(whId) ?? { qty: 0, value: 0 }) : stock;
   };
+  const rows: StockCardRow[] = [];
   const moves = movesOf(itemId).filter(({ date }) => date <= to);
-  const rows = moves.flatMap((move): StockCardRow[] => {
-    addToStock(stock, move);
-    if (whId && move.wh !== whId) return [];
-    const { qty, value } = balance();
-    const document = documents.get(documentOf(move.doc));
-    return [
-      {
-        date: move.date,
+  for (const [n, { doc, date, wh, qty: moved, value }] of moves.entries()) {
+    addToStock(stock, { wh, qty: moved, value });
+    const { qty, value: worth } = balance();
+    const document = documents.get(documentOf(doc));
+    if (!whId || wh === whId)
+      rows.push({
+        date,
         no: document?.no ?? '',
         kind: document?.kind ?? '',
-        cancelled: isReversal(move.doc),
-        wh: move.wh,
-        in: Math.max(0, move.qty),
-        out: Math.max(0, -move.qty),
-        unitCost: move.qty ? r4(Math.abs(move.value / move.qty)) : 0,
-        value: move.value,
+        cancelled: isReversal(doc),
+        wh,
+        in: Math.max(0, moved),
+        out: Math.max(0, -moved),
+        unitCost: moved ? r4(Math.abs(value / moved)) : 0,
         qty,
-        total: value,
-      },
-    ];
-  });
+        total: r2((rows.at(-1)?.total ?? 0) + value),
+      });
+    const last = rows.at(-1);
+    const isComplete = moves[n + 1]?.doc !== doc;
+    if (!isComplete || Math.abs(worth - (last?.total ?? 0)) <= VALUE_ROUNDING) continue;
+    if (last && !last.kind && last.date === date) last.total = worth;
+    else rows.push({ date, no: '', kind: '', cancelled: false, wh: whId, in: 0, out: 0, unitCost: 0, qty, total: worth });
+  }
   const last = rows.at(-1);
-  const { qty, value: total } = balance();
-  if (!last || last.total === total) return rows;
-  const date = moves.map((move) => move.date).reduce((latest, day) => (day > latest ? day : latest));
-  const change = { date, no: '', kind: '', cancelled: false, wh: whId, in: 0, out: 0, unitCost: 0 } as const;
-  return [...rows, { ...change, value: r2(total - last.total), qty, total }];
+  if (last) last.total = balance().value;
+  return rows;
 }
 
 /** What moves without a stock document are, such as those of landed costs. */

@@ -78,9 +78,7 @@ export function stockParts(
   const left = new Map<string, number>();
   const parts: number[] = [];
   const received = receipts.flatMap(({ created, lines }) => lines.map((line) => ({ ...line, created })));
-  const newestFirst = received
-    .map((line, n) => ({ ...line, n }))
-    .sort((one, other) => other.created.localeCompare(one.created));
+  const newestFirst = received.map((line, n) => ({ ...line, n })).sort((one, other) => other.created.localeCompare(one.created));
   for (const { item, qty, n } of newestFirst) {
     const there = Math.max(0, left.get(item) ?? onHand(item));
     parts[n] = qty ? r2((shares[n] ?? 0) * Math.min(1, there / qty)) : 0;

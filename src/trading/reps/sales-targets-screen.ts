@@ -27,7 +27,7 @@ const yearBefore = (year: string, years = 1): string => String(Number(year) - ye
 
 function monthCell({ id, ...names }: SalesRep, ym: string): Html {
   const target = repTarget(id, ym);
-  const field = (): Html => inp(`tg_${id}_${ym}`, target || '', { type: 'number', ph: '0', on: `tgset:${id}.${ym}` });
+  const field = (): Html => inp(`tg_${id}_${ym}`, target || '', { type: 'number', min: 0, ph: '0', on: `tgset:${id}.${ym}` });
   const label = (): string => `${monLabel(ym)}${L('، ', ', ')}${nm(names)}`;
   return html`
     <td class="n" data-label="${monLabel(ym)}">
