@@ -1,21 +1,24 @@
-import { type Html, html } from '../../kernel/html.ts';
+import { type Html, html, NONE } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { counted, daysText, L, nm } from '../../kernel/texts.ts';
 import { datesFrom, monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
+import { pfDate } from '../../output/forms/form.ts';
+import { askOrder } from '../../output/import/file/date-question.ts';
+import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
+import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
 import { Q } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, follow, inp, raw, sel, v, vn } from '../../shell/fields.ts';
-import { refresh } from '../../shell/frame.ts';
-import { attempt, finish, guard } from '../../shell/guard.ts';
+import { attempt, finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { toast } from '../../shell/messages.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
-import { changeInSlices } from '../../shell/slices.ts';
+import { changeInSlices, inSlices } from '../../shell/slices.ts';
 import { match, searchBox } from '../../shell/tables/filters.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { activeOn } from '../basics.rules.ts';
@@ -23,9 +26,9 @@ import { isOff, shiftOf } from '../leave/leave.rules.ts';
 import { HS, ltName, ymNow } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
 import { type AttendanceSummary, attDays, attRec, attSum, type DayStatus, leaveOn } from './attendance.rules.ts';
-import { fillPresent, importClockFile, recordHoliday, saveDay } from './attendance.ts';
+import { fillPresent, importClockDays, recordHoliday, saveDay } from './attendance.ts';
 import { attLab, dayClass, dayTip } from './attendance-day.ts';
-import type { ClockFile } from './clock-file.ts';
+import { type ClockDay, readClockFile } from './clock-file.ts';
 import { geoLine } from './work-sites.ts';
 
 /** The attendance sheet of a month: a row for each employee, a column for each day. */
@@ -269,50 +272,106 @@ function importDialog(): void {
       </p>
       <input class="in" id="im_file" type="file" accept="${TABLE_FILES}" aria-label="${L('الملف', 'File')}">
       ${area('im_text', '', { ltr: true, ph: 'E-001,2026-10-01,07:58,17:02' })}
-      <div id="im_done"></div>
+      <button class="btn" data-a="hattimpread">${L('متابعة', 'Continue')}</button>
+      <div class="dx" id="im_done"></div>
     `,
-    foot: html`
-      <button class="btn primary" data-a="hattimpgo">${L('استيراد', 'Import')}</button>
-      ${closeButton(L('إغلاق', 'Close'))}
-    `,
+    foot: html`<span class="dx" id="im_foot"></span>${closeButton(L('إغلاق', 'Close'))}`,
   });
 }
 
-/** How many line numbers the result names. */
-const LISTED = 15;
+/** The table of a clock device whose days are shown. */
+let clockRows: readonly (readonly CellContent[])[] = [];
+let clockDays: readonly ClockDay[] = [];
 
-async function importTimes(button: HTMLElement): Promise<void> {
+async function readTimes(): Promise<void> {
   const chosen = (document.getElementById('im_file') as HTMLInputElement | null)?.files?.[0];
   const [first, ...others] = chosen ? await bReadFile(chosen) : [{ name: '', rows: bCSV(raw('im_text')) }];
   const sheet = others.reduce((longest, next) => (next.rows.length > (longest?.rows.length ?? 0) ? next : longest), first);
-  await changeInSlices(
-    button,
-    () => importClockFile(sheet?.rows ?? []),
-    (change) => {
-      const file = guard(change);
-      if (file) showImported(file);
-    },
+  clockRows = sheet?.rows ?? [];
+  await showTimes();
+}
+
+/** How many line numbers the preview names. */
+const LISTED = 15;
+
+function unreadRows(unknown: readonly number[]): Html | false {
+  const more = unknown.length - LISTED;
+  const rows = unknown.slice(0, LISTED).join(', ') + (more > 0 ? ` +${more}` : '');
+  return (
+    unknown.length > 0 &&
+    html`<p class="warn">${L('أسطر غير معروفة: ', 'Unrecognised rows: ')}<span class="num">${rows}</span></p>`
   );
 }
 
-function showImported(file: ClockFile): void {
-  refresh();
-  const more = file.unknown.length - LISTED;
-  const unknown = file.unknown.slice(0, LISTED).join(', ') + (more > 0 ? ` +${more}` : '');
+const timesOf = (day: { in?: string; out?: string } | undefined): Html | false =>
+  !!(day?.in || day?.out) && html`<span class="num">${day.in || '…'}–${day.out || '…'}</span>`;
+
+/** Shows the days of the file beside what stands there now. Nothing is stored before that is seen. */
+async function showTimes(order?: DateOrder): Promise<void> {
+  const rows = clockRows;
+  redraw('im_foot', NONE);
+  const { days, unknown, unclear } = await inSlices(readClockFile(rows, S.employees, order));
+  // Another file was read meanwhile.
+  if (rows !== clockRows) return;
+  clockDays = days;
   redraw(
     'im_done',
     html`
-      <p class="note" role="status">
-        ${counted(file.days.length, ['تم استيراد يوم عمل واحد', 'تم استيراد يومي عمل', 'تم استيراد # أيام عمل', 'تم استيراد # يوم عمل'], ['Imported 1 working day', 'Imported # working days'])}
-        ${unknown && html` · ${L('أسطر غير معروفة: ', 'Unrecognised rows: ')}<span class="num">${unknown}</span>`}
-      </p>
+      ${unclear && askOrder(unclear, order, 'hattorder')}
+      ${unreadRows(unknown)}
+      ${!days.length && !unknown.length && !unclear && html`<p class="warn">${L('الملف فارغ', 'The file is empty')}</p>`}
+      ${
+        days.length > 0 &&
+        tbl(
+          [
+            { h: L('الموظف', 'Employee'), f: ({ emp }) => nm(employee(emp)) },
+            { h: L('التاريخ', 'Date'), f: ({ date }) => pfDate(date) },
+            { h: L('الحضور والانصراف', 'Clock in and out'), f: timesOf },
+            {
+              h: L('المسجل الآن', 'Recorded now'),
+              f: ({ emp, date }) => timesOf(attRec(S, emp, date.slice(0, 7))?.days[date.slice(8)]),
+            },
+          ],
+          days,
+        )
+      }
     `,
+  );
+  redraw(
+    'im_foot',
+    days.length > 0
+      ? html`
+        <button class="btn primary" data-a="hattimpgo">
+          ${counted(days.length, ['استيراد يوم عمل واحد', 'استيراد يومي عمل', 'استيراد # أيام عمل', 'استيراد # يوم عمل'], ['Import 1 working day', 'Import # working days'])}
+        </button>
+      `
+      : NONE,
   );
 }
 
+const importTimes = (button: HTMLElement): Promise<void> =>
+  changeInSlices(
+    button,
+    () => importClockDays(clockDays),
+    (change) =>
+      finish(
+        change,
+        counted(
+          clockDays.length,
+          ['تم استيراد يوم عمل واحد', 'تم استيراد يومي عمل', 'تم استيراد # أيام عمل', 'تم استيراد # يوم عمل'],
+          ['Imported 1 working day', 'Imported # working days'],
+        ),
+      ),
+  );
+
 export function install(): void {
   VIEWS.add({ attendance: sheet });
-  ON.add({ hhofrom: ({ value }) => follow('ho_to', value) });
+  ON.add({
+    hhofrom: ({ value }) => follow('ho_to', value),
+    hattorder(field, _argument, event) {
+      if (event === 'change' && field.value) void showTimes(field.value as DateOrder);
+    },
+  });
   ACT.add('hr.view', { hattcell: dayDialog });
   ACT.add('hr.create', {
     hattsave: storeDay,
@@ -321,6 +380,7 @@ export function install(): void {
     hholiday: (button) => holidayDialog(idOf(button)),
     hholidaygo: () => finish(() => recordHoliday(v('ho_from'), v('ho_to')), L('تم تسجيل العطلة', 'Holiday recorded')),
     hattimp: importDialog,
+    hattimpread: (button) => attempt(button, () => readTimes()),
     hattimpgo: (button) => attempt(button, () => importTimes(button)),
   });
 }

@@ -79,7 +79,8 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
     if (day.in || day.st === 'P') {
       const [came, left] = [day.in, day.out].map(mins);
       const late = start !== undefined && came !== undefined && came > start + shift.grace ? came - start : 0;
-      const early = end !== undefined && left !== undefined && left < end && !off ? end - left : 0;
+      const isNight = left !== undefined && came !== undefined && left < came;
+      const early = end !== undefined && left !== undefined && left < end && !off && !isNight ? end - left : 0;
       return { st: 'P', in: day.in ?? '', out: day.out ?? '', late, early, ot: number(day.ot), site: day.inSite ?? '' };
     }
     return absentNoPunch && (!today || date < today) ? { st: 'A', auto: 1 } : { st: '' };

@@ -4,7 +4,7 @@ import { completed } from '../../kernel/steps.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { bCSV } from '../../output/workbooks/table-file.ts';
 import { attRec } from './attendance.rules.ts';
-import { attSet, fillPresent, importClockFile, recordHoliday, saveDay } from './attendance.ts';
+import { attSet, fillPresent, importClockDays, recordHoliday, saveDay } from './attendance.ts';
 import { readClockFile } from './clock-file.ts';
 
 beforeEach(() => {
@@ -36,14 +36,48 @@ test.each([
     [1, 2, 3],
   ],
 ])('a clock file: %s', (_, text, times, unknown) => {
-  const file = completed(readClockFile(bCSV(text), S.employees));
+  const file = completed(readClockFile(bCSV(text), S.employees, 'dmy'));
   expect([file.days.map((day) => [day.in, day.out])[0], file.unknown]).toEqual([times, unknown]);
+});
+
+test.each([
+  [
+    'a night belongs to the day on which it began',
+    'Person ID,Name,Punch Time\n00012,Huda,2026-07-01 22:00\n00012,Huda,2026-07-02 06:00\n00012,Huda,2026-07-02 22:04\n00012,Huda,2026-07-03 06:01',
+    ['2026-07-01 22:00–06:00', '2026-07-02 22:04–06:01'],
+  ],
+  [
+    'the first time of a file may end a night of the file before',
+    'Employee,Date,Time\n12,2026-07-01,06:00\n12,2026-07-01,22:00\n12,2026-07-02,06:10',
+    ['2026-07-01 22:00–06:10', '2026-06-30 –06:00'],
+  ],
+  [
+    'guards on duty for twelve hours, and a forgotten clock-out',
+    'Employee,Date,Time\n12,2026-07-01,07:00\n12,2026-07-01,19:00\n12,2026-07-02,07:01\n12,2026-07-03,07:02\n12,2026-07-03,19:00',
+    ['2026-07-01 07:00–19:00', '2026-07-02 07:01–', '2026-07-03 07:02–19:00'],
+  ],
+  [
+    'two pairs of columns',
+    'Emp No,Date,In 1,Out 1,In 2,Out 2\n12,2026-07-01,08:00,12:00,13:00,17:00',
+    ['2026-07-01 08:00–17:00'],
+  ],
+])('the days of a clock file: %s', (_, text, days) => {
+  S.employees.push({ id: 'e2', code: '12', ar: 'هدى', en: 'Huda', hire: '2026-01-01' });
+  const file = completed(readClockFile(bCSV(text), S.employees));
+  expect(file.days.map((day) => `${day.date} ${day.in}–${day.out}`)).toEqual(days);
+});
+
+test('dates that can be read in two ways are asked about', () => {
+  const rows = bCSV('E-001,07/01/2026,08:00,17:00\nE-001,07/02/2026,08:00,17:00');
+  expect(completed(readClockFile(rows, S.employees))).toEqual({ days: [], unknown: [], unclear: '07/01/2026' });
+  expect(completed(readClockFile(rows, S.employees, 'mdy')).days.map(({ date }) => date)).toEqual(['2026-07-01', '2026-07-02']);
 });
 
 test('an import replaces times and status of its days, and keeps the rest', () => {
   attSet('e1', '2026-07-01', { st: 'A', out: '15:00', ot: 2, note: 'x' });
   attSet('e1', '2026-07-02', { in: '08:00' });
-  completed(importClockFile(bCSV('E-001,2026-07-01,08:00\nE-001,2026-07-02,late,17:00')));
+  const { days } = completed(readClockFile(bCSV('E-001,2026-07-01,08:00,\nE-001,2026-07-02,late,17:00'), S.employees));
+  completed(importClockDays(days));
   expect(daysOf()).toEqual({ '01': { in: '08:00', ot: 2, note: 'x' }, '02': { in: '08:00' } });
 });
 

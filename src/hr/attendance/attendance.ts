@@ -4,14 +4,13 @@ import { GATE, S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { datesFrom, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
-import type { CellContent } from '../../output/workbooks/file-sheet.ts';
-import { type ClockFile, readClockFile } from './clock-file.ts';
 import '../collections.rules.ts';
 import { isDate } from '../basics.rules.ts';
 import { shiftOf } from '../leave/leave.rules.ts';
 import { activeEmps } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
 import { attDays, attId, attRec } from './attendance.rules.ts';
+import type { ClockDay } from './clock-file.ts';
 
 /** The attendance that human resources record. The portal writes the same records. */
 
@@ -39,7 +38,10 @@ export interface DayInput {
 
 export const saveDay = operation('saveDay', (employeeId: string, date: string, day: DayInput): void => {
   if (!(day.ot >= 0 && day.ot <= 12)) fail('الساعات الإضافية من 0 إلى 12', 'Overtime must be between 0 and 12 hours');
-  if (day.in && day.out && day.out < day.in) fail('وقت الانصراف قبل الحضور', 'Clock out is before clock in');
+  const stored = attRec(S, employeeId, ymOf(date))?.days[date.slice(8)];
+  // Clock devices bring nights, which end on the next day.
+  const isNight = day.in === stored?.in && day.out === stored.out;
+  if (day.in && day.out && day.out < day.in && !isNight) fail('وقت الانصراف قبل الحضور', 'Clock out is before clock in');
 
   attSet(employeeId, date, { ...day, ot: day.ot || '' });
   const isPaid = S.payrolls.some(
@@ -80,13 +82,14 @@ export const recordHoliday = operation('recordHoliday', (from: string, to: strin
   audit('holiday', 'attendance', `${from}→${to}`);
 });
 
-/** Takes over the export of a clock device. Its times replace those of the same days. Can be interrupted after each row. */
-export function* importClockFile(rows: readonly (readonly CellContent[])[]): Generator<void, ClockFile> {
-  const file = yield* readClockFile(rows, S.employees);
-  for (const day of file.days) {
+/**
+ * Takes over the days of a clock device. Their times replace those of the same days; a clock-out alone ends a day that has
+ * its clock-in. Can be interrupted after each day.
+ */
+export function* importClockDays(days: readonly ClockDay[]): Generator<void, void> {
+  for (const day of days) {
     yield;
-    attSet(day.emp, day.date, { in: day.in, out: day.out, st: '' });
+    attSet(day.emp, day.date, { out: day.out, ...((day.in || !day.out) && { in: day.in, st: '' }) });
   }
-  audit('import', 'attendance', `${file.days.length} days`);
-  return file;
+  audit('import', 'attendance', `${days.length} days`);
 }

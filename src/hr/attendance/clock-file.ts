@@ -1,6 +1,9 @@
+import { addDays } from '../../ledger/dates.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { type ImportColumn, impMap } from '../../output/import/file/import-columns.ts';
 import { tableRows } from '../../output/import/file/import-rows.ts';
+import { writtenStyle } from '../../output/import/file/written-style.ts';
+import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 
 /** Reads what clock devices export: employee number, date, clock-in and clock-out, or one row for each time. */
@@ -8,7 +11,7 @@ import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 export interface ClockDay {
   emp: string;
   date: string;
-  /** The first clock-in and the last clock-out; empty when there was none. */
+  /** The first clock-in and the last clock-out; empty when there was none. That of a night is earlier than the clock-in. */
   in: string;
   out: string;
 }
@@ -17,45 +20,136 @@ export interface ClockFile {
   days: ClockDay[];
   /** The numbers of the rows that could not be read, from 1. */
   unknown: number[];
+  /** A date that can be read in two ways. Until the user has said in which, there are no days. */
+  unclear?: string;
 }
 
-/** The columns, in the order that a file without titles has them. */
+const IN = ['in', 'check in', 'time in', 'clock in', 'punch in', 'دخول', 'وقت الحضور', 'وقت الدخول'];
+const OUT = ['out', 'check out', 'time out', 'clock out', 'punch out', 'خروج', 'وقت الانصراف', 'وقت الخروج'];
+
+/** Some devices have further pairs of columns for a day: "In 2", "Out 2". */
+const MORE = [2, 3, 4].flatMap((number): ImportColumn[] => {
+  const numbered = (titles: readonly string[]): string[] => titles.flatMap((title) => [`${title} ${number}`, title + number]);
+  return [
+    { key: `in${number}`, ar: `الحضور ${number}`, en: `Clock in ${number}`, titles: numbered(IN) },
+    { key: `out${number}`, ar: `الانصراف ${number}`, en: `Clock out ${number}`, titles: numbered(OUT) },
+  ];
+});
+
+/** The columns, the first ones in the order that a file without titles has them. */
 const COLUMNS: readonly ImportColumn[] = [
   { key: 'code', ar: 'رقم الموظف', en: 'Employee no.', required: true, titles: ['ac no', 'رقم البصمة', 'badge', 'pin'] },
-  { key: 'date', ar: 'التاريخ', en: 'Date', required: true, titles: ['date time', 'datetime', 'time', 'الوقت', 'اليوم'] },
-  { key: 'in', ar: 'الحضور', en: 'Clock in', titles: ['in', 'check in', 'time in', 'دخول', 'وقت الحضور', 'وقت الدخول'] },
-  { key: 'out', ar: 'الانصراف', en: 'Clock out', titles: ['out', 'check out', 'time out', 'خروج', 'وقت الانصراف', 'وقت الخروج'] },
+  {
+    key: 'date',
+    ar: 'التاريخ',
+    en: 'Date',
+    required: true,
+    day: 'past',
+    fallback: 'time',
+    titles: ['date time', 'datetime', 'اليوم'],
+  },
+  { key: 'in', ar: 'الحضور', en: 'Clock in', titles: [...IN, 'in 1', 'in1', 'دخول 1', 'الحضور 1'] },
+  { key: 'out', ar: 'الانصراف', en: 'Clock out', titles: [...OUT, 'out 1', 'out1', 'خروج 1', 'الانصراف 1'] },
+  { key: 'time', ar: 'الوقت', en: 'Time', titles: ['punch time', 'clock time', 'log time', 'وقت البصمة', 'وقت الحركة'] },
+  ...MORE,
 ];
-const NOUNS = ['موظف', 'employee', 'emp', 'user', 'staff'];
-const IN_ORDER = Object.fromEntries(COLUMNS.map(({ key }, at) => [key, at]));
+const NOUNS = ['موظف', 'employee', 'emp', 'user', 'staff', 'person'];
+/** How many rows tell the number of columns. */
+const SAMPLE = 100;
+const INS = ['in', 'in2', 'in3', 'in4'];
+const OUTS = ['out', 'out2', 'out3', 'out4'];
 
-/** Can be interrupted after each row. */
+/** Devices pad numbers with zeros. */
+const unpadded = (code: string): string =>
+  code
+    .trim()
+    .toLowerCase()
+    .replace(/^0+(?=\d)/, '');
+
+const HOUR = 3_600_000;
+
+/**
+ * Puts the single times of an employee together to days of work. A night belongs to the day on which it began: nobody works
+ * for 16 hours, and a break is shorter than 13.
+ */
+function daysFrom(emp: string, times: readonly string[]): ClockDay[] {
+  const shifts: ClockDay[] = [];
+  let [start, last] = [0, 0];
+  for (const written of [...times].sort()) {
+    const [date = '', time = ''] = written.split(' ');
+    const [moment, shift] = [Date.parse(`${date}T${time}Z`), shifts.at(-1)];
+    if (shift && moment - last < 13 * HOUR && moment - start < 16 * HOUR) shift.out = time;
+    else {
+      shifts.push({ emp, date, in: time, out: '' });
+      start = moment;
+    }
+    last = moment;
+  }
+
+  const days = new Map<string, ClockDay>();
+  for (const shift of shifts) {
+    const earlier = days.get(shift.date);
+    const isNight = !!shift.out && shift.out < shift.in;
+    if (earlier && !isNight) {
+      earlier.out = shift.out || shift.in;
+      continue;
+    }
+    // A single time before a night has ended the night before, which began in an earlier file.
+    const before = addDays(shift.date, -1);
+    if (earlier && !earlier.out && !days.has(before)) days.set(before, { emp, date: before, in: '', out: earlier.in });
+    days.set(shift.date, shift);
+  }
+  return [...days.values()];
+}
+
+/** Can be interrupted after each row. `order` is what the user has said of dates that can be read in two ways. */
 export function* readClockFile(
   rows: readonly (readonly CellContent[])[],
   employees: readonly Employee[],
+  order?: DateOrder,
 ): Generator<void, ClockFile> {
-  const byCode = new Map(employees.map(({ code, id }) => [code.trim().toLowerCase(), id]));
+  const byCode = new Map(employees.map(({ code, id }) => [unpadded(code), id]));
+  for (const { code, id } of employees) byCode.set(code.trim().toLowerCase(), id);
   const { hdr, map, miss } = impMap(rows, { cols: COLUMNS, nouns: NOUNS });
-  const table = miss.length ? { hdr: -1, map: IN_ORDER } : { hdr, map };
+  const width = Math.min(4, Math.max(0, ...rows.slice(0, SAMPLE).map((row) => row.length)));
+  const inOrder = Object.fromEntries(COLUMNS.slice(0, width).map(({ key }, at) => [key, at]));
+  const table = miss.length ? { hdr: -1, map: inOrder } : { hdr, map };
+  const headings = rows.slice(0, table.hdr).flat().join(' ');
+  const { unclear, ...written } = yield* writtenStyle({ ...table, rows, cols: COLUMNS, headings, until: '' });
+  const asked = unclear.day ? { unclear: unclear.day } : {};
+  if (unclear.day && !order) return { days: [], unknown: [], ...asked };
+
   const days = new Map<string, ClockDay>();
+  const single = new Map<string, string[]>();
   const unknown: number[] = [];
-  for (const { i, row, none } of yield* tableRows(rows, table, ['code', 'date'])) {
+  for (const { i, row, none } of yield* tableRows(rows, table, ['code', 'date'], { ...(order && { order }), ...written })) {
     yield;
     if (none) continue;
-    const emp = byCode.get(row.text('code').toLowerCase());
+    const code = row.text('code').toLowerCase();
+    const emp = byCode.get(code) ?? byCode.get(unpadded(code));
     const date = row.date('date');
-    // A row without columns for them has one time, behind its date.
-    const isSingle = !row.has('in') && !row.has('out');
-    const [start, end] = isSingle ? [row.time('date'), row.time('date')] : [row.time('in'), row.time('out')];
-    if (emp === undefined || !date || start === undefined || end === undefined) {
+    const timesIn = (keys: readonly string[]): (string | undefined)[] =>
+      keys.filter((key) => row.has(key)).map((key) => row.time(key));
+    // Without a column for clocking out, a row has one time: in a column of its own or behind its date.
+    const isSingle = !row.has('out');
+    const starts = timesIn(isSingle ? [['time', 'in'].find((key) => row.has(key)) ?? 'date'] : INS);
+    const ends = isSingle ? [] : timesIn(OUTS);
+    if (emp === undefined || !date || [...starts, ...ends].includes(undefined)) {
       unknown.push(i);
       continue;
     }
+    if (isSingle && starts[0]) {
+      const times = single.get(emp) ?? [];
+      single.set(emp, times);
+      times.push(`${date} ${starts[0]}`);
+      continue;
+    }
     const key = `${date}|${emp}`;
-    const times = [days.get(key)?.in, start].filter(Boolean).sort();
-    const last = [days.get(key)?.out, end].filter(Boolean).sort().at(-1) ?? '';
-    days.set(key, { emp, date, in: times[0] ?? '', out: last });
+    const [first = ''] = [days.get(key)?.in, ...starts].filter(Boolean).sort();
+    const last = [days.get(key)?.out, ...ends].filter(Boolean).sort().at(-1) ?? '';
+    days.set(key, { emp, date, in: first, out: last });
   }
+  const worked = [...days.values(), ...[...single].flatMap(([emp, times]) => daysFrom(emp, times))];
   // With a single time, nobody has clocked out yet.
-  return { days: [...days.values()].map((day) => (day.in === day.out ? { ...day, out: '' } : day)), unknown };
+  return { days: worked.map((day) => (day.in === day.out ? { ...day, out: '' } : day)), unknown, ...asked };
 }

@@ -16,7 +16,8 @@ import type { PayLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { MASTER } from '../../shell/master-data/master.ts';
-import { importClockFile } from '../attendance/attendance.ts';
+import { importClockDays } from '../attendance/attendance.ts';
+import { readClockFile } from '../attendance/clock-file.ts';
 import { awardsAt, cancelProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
 import { cancelSettlement, deleteSettlement, heldBeyond, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
 import { cancelLeave, recordLeave } from '../leave/leaves.ts';
@@ -127,7 +128,8 @@ describe.each([
           status: 'approved',
         });
       if (period === '2026-04') {
-        completed(importClockFile([['E-001', '07/04/2026', '08:40', '17:00']]));
+        const { days } = completed(readClockFile([['E-001', '2026-04-07', '08:40', '17:00']], S.employees));
+        completed(importClockDays(days));
         payOutLoan(newLoan(person(), advance, 3, '2026-05').id, '1102', '2026-04-20');
       }
       lines[period] = payMonth(period);

@@ -4,11 +4,10 @@ import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import type { Account } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { fld, type Option, sel } from '../../shell/fields.ts';
-import { pfDate } from '../forms/form.ts';
 import { everydayKinds } from './accounts/account-choices.ts';
+import { askMeaning, askOrder } from './file/date-question.ts';
 import type { FileRow } from './file/import-rows.ts';
 import type { Unclear } from './file/written-style.ts';
-import { bDate } from './file/written-values.rules.ts';
 import type { ImportRowResult, PendingImport } from './import.ts';
 
 /** The questions that the preview asks: about the file as a whole, and about accounts that were not recognised. */
@@ -16,9 +15,6 @@ import type { ImportRowResult, PendingImport } from './import.ts';
 /** Whether figures or dates can be read in two ways, and nobody has said in which. */
 export const isUnclear = ({ written }: PendingImport, { comma, day }: Unclear): boolean =>
   (!!comma && written.decimalCommas === undefined) || (!!day && !written.order);
-
-const asked = (sample: string, control: Html): Html =>
-  fld(L(`ماذا يعني ${ltr(sample)} في هذا الملف؟`, `What does ${sample} mean in this file?`), control, '', true);
 
 /** Asks about figures and dates that can be read in two ways. */
 export function questionsAboutFile({ written }: PendingImport, { comma = '', day = '' }: Unclear): Html | false {
@@ -29,12 +25,10 @@ export function questionsAboutFile({ written }: PendingImport, { comma = '', day
     ['.', L(`عدد صحيح: ${before}${after}`, `A whole number: ${before}${after}`)],
   ];
   const sign = written.decimalCommas === undefined ? '' : written.decimalCommas ? ',' : '.';
-  const days = (['dmy', 'mdy'] as const).map((order): Option => [order, pfDate(bDate(day, order) ?? '')]);
-  const ph = L('اختر', 'Choose');
   return html`
     <div class="fgrid">
-      ${comma && asked(comma, sel('im_comma', commas, sign, { ph, on: 'imcomma' }))}
-      ${day && asked(day, sel('im_order', days, written.order, { ph, on: 'imorder' }))}
+      ${comma && askMeaning(comma, sel('im_comma', commas, sign, { ph: L('اختر', 'Choose'), on: 'imcomma' }))}
+      ${day && askOrder(day, written.order, 'imorder')}
     </div>
   `;
 }
