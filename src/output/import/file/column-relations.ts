@@ -25,7 +25,7 @@ type Positions = Readonly<Record<string, number>>;
 export const SAMPLE = 200;
 
 /** Figures may have a currency or unit beside them. */
-const FIGURE = /^[^\p{L}\d]*(?:\p{L}{1,4}[.\s]*)*[^\p{L}\d]*\d[\d\s.,٬٫،]*[^\d]{0,8}$/u;
+const FIGURE = /^[^\p{L}\d]*(?:\p{L}{1,4}[.\s]+)*(?:\p{L}{1,4})?[^\p{L}\d]*\d[\d\s.,٬٫،]*[^\d]{0,8}$/u;
 const isFigure = (cell: CellContent | undefined): boolean => typeof cell === 'number' || FIGURE.test(String(cell ?? ''));
 
 /** The figures of all columns that hold nothing else, by position. */
