@@ -45,8 +45,8 @@ function cashFields(): Html {
 function openingFields(): Html {
   const accumulated = inp('x_open', 0, { type: 'number' });
   const hint = L(
-    'القيد: من حساب الأصل إلى أرصدة افتتاحية ومجمع الإهلاك، إلا إذا جاءت تكلفته مع ميزان المراجعة. أدخل في «بداية الإهلاك» أول شهر لا يشمله المجمع.',
-    'Posts Dr asset / Cr opening balance equity and accumulated depreciation, unless its cost has come with the trial balance. In "Depreciation starts", enter the first month that the accumulated depreciation does not include.',
+    'القيد: من حساب الأصل إلى أرصدة افتتاحية ومجمع الإهلاك، إلا إذا اشتُري حتى يوم ميزان المراجعة المستورد: فيه تكلفته. أدخل في «بداية الإهلاك» أول شهر لا يشمله المجمع.',
+    'Posts Dr asset / Cr opening balance equity and accumulated depreciation, unless it was bought by the day of the imported trial balance, which has its cost. In "Depreciation starts", enter the first month that the accumulated depreciation does not include.',
   );
   return html`
     <div class="fgrid">${fld(L('مجمع الإهلاك الافتتاحي', 'Opening accumulated depreciation'), accumulated)}</div>

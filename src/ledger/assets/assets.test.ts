@@ -50,14 +50,14 @@ describe('adding an asset', () => {
     expect(add({ funding: 'none' }).je).toBeUndefined();
   });
 
-  test('takes a date in the locked period when its cost has come with a trial balance', () => {
-    Object.assign(post('2025-12-31', '1201', '3102', 1000), { opening: true });
+  test('posts nothing when its cost has come with a trial balance, also in the locked period', () => {
     S.settings.lockDate = '2025-12-31';
     const old = { date: '2024-05-01', funding: 'opening', openAccum: 400, depStart: '2026-01' } as const;
-    expect([add(old).je, refusal(() => add(old))]).toEqual([
-      undefined,
-      'The period is locked through 2025-12-31. Cannot post on 2024-05-01',
-    ]);
+    expect(refusal(() => add(old))).toBe('The period is locked through 2025-12-31. Cannot post on 2024-05-01');
+    S.settings.lockDate = '';
+    Object.assign(post('2025-12-31', '1201', '3102', 1000), { opening: true });
+    S.settings.lockDate = '2025-12-31';
+    expect([add(old).je, !!add({ ...old, date: '2026-01-10' }).je]).toEqual([undefined, true]);
   });
 
   test('a refusal leaves neither asset nor accounts nor a used number', () => {

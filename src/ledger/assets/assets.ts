@@ -6,13 +6,13 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { periodCount } from '../balances/period-count.ts';
 import { isMonth, ymAdd, ymOf } from '../dates.ts';
-import { acc, asset, assetCat, bill, children, openBooks } from '../lookups.ts';
-import { r2, sum } from '../money.ts';
+import { acc, asset, assetCat, bill, isAbove, openBooks } from '../lookups.ts';
+import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
 import { additionLines } from '../posting/asset-entry.ts';
 import { cancelDate, checkDate, checkDay, postEntry, reverseEntry } from '../posting/posting.ts';
-import type { AssetCategory, FixedAsset } from '../records.ts';
+import type { FixedAsset, JournalLine } from '../records.ts';
 import { tax } from '../taxes.ts';
 
 /** The register of fixed assets. An asset's depreciation is the sum over the posted runs and not stored on the asset. */
@@ -60,6 +60,7 @@ export const createAssetRecord = operation('createAssetRecord', (fields: AssetFi
 });
 
 export interface NewAsset {
+  id?: string;
   ar: string;
   en: string;
   cat: string;
@@ -99,26 +100,22 @@ function checkStart(month: string | undefined): void {
     fail('اكتب شهر بداية الإهلاك هكذا: 2026-07', 'Enter the month in which depreciation starts like this: 2026-07');
 }
 
-/**
- * What a trial balance has brought of the cost of a category's assets that are not registered yet. While there is any, an
- * asset that is taken over has its cost and depreciation there, and posts nothing.
- */
-export function costInTrialBalance(cat: Pick<AssetCategory, 'id' | 'assetAcc'>): number {
-  const below = children(cat.assetAcc).filter(({ fa }) => !fa);
-  const accounts = new Set([cat.assetAcc, ...below.map(({ code }) => code)]);
-  const opening = S.entries.filter(
-    ({ opening, status, reversedBy, reversalOf }) => opening && status === 'posted' && !reversedBy && !reversalOf,
+/** Whether a trial balance has the cost of what was bought on a day. An asset that is taken over then posts nothing. */
+export function isInTrialBalance(date: string): boolean {
+  const fixed = acc(S.assetCats[0]?.assetAcc)?.parent;
+  const isFixed = ({ acc: code, dr }: JournalLine): boolean =>
+    !!fixed && dr > 0 && isAbove(fixed, code, (account) => acc(account)?.parent ?? undefined);
+  return S.entries.some(
+    ({ opening, status, reversedBy, reversalOf, date: until, lines }) =>
+      opening && status === 'posted' && !reversedBy && !reversalOf && date <= until && lines.some(isFixed),
   );
-  const brought = sum(opening, ({ lines }) => sum(lines, ({ acc, dr, cr }) => (accounts.has(acc) ? dr - cr : 0)));
-  const taken = S.assets.filter((a) => a.cat === cat.id && a.funding === 'opening' && !a.je);
-  return r2(brought - sum(taken, ({ cost }) => cost));
 }
 
 /** Registers an asset without a supplier bill, and posts its cost according to its funding. */
 export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
-  const category = assetCat(o.cat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
+  if (!assetCat(o.cat)) fail('اختر فئة الأصل', 'Choose an asset category');
   checkName(o);
-  const isBrought = o.funding === 'opening' && costInTrialBalance(category) > 0;
+  const isBrought = o.funding === 'opening' && isInTrialBalance(o.date);
   // What came with a trial balance posts nothing, so it may have been bought in the locked period.
   if (isBrought) checkDay(o.date);
   else checkDate(o.date);
@@ -142,6 +139,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
 
   return atomic(() => {
     const a = createAssetRecord({
+      ...(o.id && { id: o.id }),
       ar: o.ar,
       en: o.en,
       cat: o.cat,

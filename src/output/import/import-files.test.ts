@@ -569,12 +569,12 @@ test.each([
   expect(checkBooks(S)).toEqual([]);
 });
 
-test('an asset of which the trial balance has nothing in the chosen category is pointed out', () => {
+test('an old asset that the trial balance lacks is pointed out, as it posts nothing', () => {
   for (const kind of ['coa', 'ob']) completed(impRun({ ...trialWithAssets(kind), confirmed: true }));
-  expect(outcomes(register({ 2: 'VEH', 4: 'EQP', 5: 'FUR' }), 'warn')).toEqual([
+  expect(outcomes(register({ 2: 'VEH', 4: 'VEH', 5: 'FUR' }), 'warn')).toEqual([
     '',
     'As chosen above',
-    'Costs more than the trial balance has left for its category',
+    'The trial balance doesn’t have its cost, and nothing will be posted for it',
     '',
   ]);
 });

@@ -4,15 +4,18 @@ import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { addAsset } from '../../ledger/assets/assets.ts';
+import { disposeAsset } from '../../ledger/assets/disposal.ts';
 import { bal, contactBal } from '../../ledger/balances/balances.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { ctyApply } from '../../ledger/countries.ts';
 import { acc, role } from '../../ledger/lookups.ts';
+import type { Account, ItemCategory } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
 import { financialPosition } from '../../reports/reports/position.ts';
+import { accCat } from '../../shell/accounts/account-categories.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
-import { bReadFile } from '../workbooks/table-file.ts';
+import { bCSV, bReadFile } from '../workbooks/table-file.ts';
 import { impCheck, impRun, type PendingImport, pendingImport } from './import.ts';
 import { unknownAccounts } from './import-questions.ts';
 
@@ -143,15 +146,15 @@ test('the trial balance first, and its details afterwards, give the same', async
 });
 
 test('assets that are typed, before the trial balance or after it, count once', async () => {
-  const take = (ar: string, cost: number, openAccum: number) =>
-    addAsset({ ar, en: '', cat: 'EQP', date: '2021-04-01', cost, life: 120, depStart: '2026-07', openAccum, funding: 'opening' });
+  const take = (ar: string, cost: number, openAccum: number, date = '2021-04-01') =>
+    addAsset({ ar, en: '', cat: 'EQP', date, cost, life: 120, depStart: '2026-07', openAccum, funding: 'opening' });
   take('مولد كهرباء', 420_500.5, 122_645.98);
   imported(await upload('ob', 'trial-balance'));
   expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([NAMELESS, 2_295_500.5]);
   take('غرفة تبريد', 1_875_000, 984_375);
   expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([NAMELESS, 2_295_500.5]);
   // The next one was bought since.
-  take('ميزان', 5000, 0);
+  take('ميزان', 5000, 0, '2026-07-10');
   expect([bal('1201'), checkBooks(S)]).toEqual([2_300_500.5, []]);
 });
 
@@ -210,6 +213,64 @@ test('a program without accounts for payments in advance has them among its rece
     expect(imported({ ...pending, rows, date: '2026-11-30' })).toEqual([]);
   }
   expect(financialPosition('2026-11-30')).toMatchObject({ totalAssets: 514_081.81, totalLiabilities: 160_068.62 });
+});
+
+/** What a company has at 30 June. The register and the goods are divided in another way than the accounts. */
+const SHOP: Readonly<Record<string, string>> = {
+  ob: `Account,Type,Debit,Credit
+Bank,Asset,"50,000.25",
+Customers,Asset,"9,100.50",
+Inventory,Asset,"7,000.40",
+Advances to suppliers,Asset,400.10,
+Cars and trucks,Fixed asset,"90,500.75",
+Accumulated depreciation - Cars and trucks,Fixed asset,,"30,200.35"
+Shop fittings,Fixed asset,"40,000.00",
+Accumulated depreciation - Shop fittings,Fixed asset,,"10,000.00"
+Land,Fixed asset,"100,000.00",
+Suppliers,Liability,,"5,100.30"
+Advances from customers,Liability,,800.20
+Share capital,Equity,,"200,000.00"
+Sales,Revenue,,"80,000.00"
+Salaries,Expense,"29,098.85",`,
+  openinv: `Name,Type,Number,Date,Open amount
+Sara,Invoice,1,2026-05-01,"9,100.50"
+Omar,Advance payment,,2026-06-01,-800.20
+Mill,Bill,7,2026-05-01,"5,100.30"
+Mill,Advance payment,,2026-06-01,-400.10
+Omar,Invoice,2,2026-07-05,70.70`,
+  items: 'Name,Category,Qty,Cost\nFlour,Food,10,600.04\nCups,General,10,100',
+  assets: `Asset,Category,Purchase date,Cost,Accumulated depreciation,Useful life (years)
+Van,Delivery fleet,2023-01-10,"60,500.75","20,200.35",10
+Pickup,Delivery fleet,2023-01-10,"30,000.00","10,000.00",10
+Shelves,Interior,2023-01-10,"40,000.00","10,000.00",10`,
+};
+
+test.each([
+  'ob, openinv, items, assets',
+  'assets, ob, items, openinv',
+  'items, openinv, ob, assets',
+  'openinv, assets, items, ob',
+])('the balance sheet is the same after %s, and sold assets leave nothing behind', (kinds) => {
+  openNew('AE');
+  S.accounts.push({ ...(acc(role('inventory')) as Account), code: '1190', role: null, ar: 'Food', en: 'Food' });
+  S.itemCats.push({ ...(S.itemCats[0] as ItemCategory), id: 'FOOD', code: 'FOOD', ar: 'Food', en: 'Food', invAcc: '1190' });
+  for (const [kind, names] of [
+    ['customers', 'Sara\nOmar'],
+    ['suppliers', 'Mill'],
+  ] as const)
+    imported(pendingImport(kind, '', [{ name: '', rows: bCSV(`Name\n${names}`) }]));
+  for (const kind of kinds.split(', '))
+    expect(imported({ ...pendingImport(kind, '', [{ name: '', rows: bCSV(SHOP[kind] ?? '') }]), date: '2026-06-30' })).toEqual(
+      [],
+    );
+
+  expect(financialPosition('2026-06-30')).toMatchObject({ totalAssets: 256_801.65, totalLiabilities: 5900.5, profit: 50_901.15 });
+  // Omar's second invoice is later business.
+  expect([contactBal(S.contacts[0]?.id ?? ''), bal(role('opening')), checkBooks(S)]).toEqual([9100.5, 70.7, []]);
+  for (const { id } of S.assets) disposeAsset(id, { date: '2026-07-10', proceeds: 0 });
+  expect(S.accounts.filter(({ code, postable }) => postable && accCat(code) === 'fix' && bal(code)).map(({ ar }) => ar)).toEqual([
+    'Land',
+  ]);
 });
 
 test('goods bring their warehouses, and a price list that follows brings their prices', () => {

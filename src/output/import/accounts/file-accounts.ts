@@ -1,8 +1,4 @@
-import { S } from '../../../kernel/state.ts';
-import { joined } from '../../../ledger/books.ts';
 import { acc } from '../../../ledger/lookups.ts';
-import type { Account, AccountType } from '../../../ledger/records.ts';
-import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import type { ImportChoices } from '../kinds/import-kind.ts';
 import { written } from './account-rows.ts';
@@ -76,31 +72,4 @@ export function fileChart(
       return { choice, proposal, isHeader, isKnown, key: keyOf(row), name: written(row).name };
     },
   };
-}
-
-/** The account with this name, here or in a file that was imported before. */
-export function accountCalled(name: string, type: AccountType): Readonly<Account> | undefined {
-  const [plain, key] = [plainName(name), joined('', wordsOf(name))];
-  const isCalled = (account: Readonly<Account>): boolean =>
-    namesOf(account).includes(plain) || !!account.former?.some((former) => former.endsWith(key));
-  // A header only carries something when it is that of a category of assets.
-  const isUsable = ({ code, postable }: Readonly<Account>): boolean =>
-    postable || S.assetCats.some(({ assetAcc }) => assetAcc === code);
-  return S.accounts.find(
-    (account) =>
-      account.active && account.type === type && !account.role && !account.fa && isUsable(account) && isCalled(account),
-  );
-}
-
-/** The accounts that hold fixed assets and can be posted to: those that a chart has brought, and those of some categories. */
-export function assetAccounts(): Readonly<Account>[] {
-  const header = acc(S.assetCats[0]?.assetAcc)?.parent;
-  return S.accounts.filter(({ parent, postable, active }) => parent === header && postable && active);
-}
-
-/** The account of fixed assets for a category: "Vehicles" may be "Vehicles and transport" in the chart. */
-export function assetAccountCalled(category: string): Readonly<Account> | undefined {
-  const name = plainName(category);
-  const [similar, another] = assetAccounts().filter((account) => isSimilar(namesOf(account), name));
-  return accountCalled(category, 'asset') ?? (another ? undefined : similar);
 }

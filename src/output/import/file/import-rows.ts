@@ -177,7 +177,7 @@ export function once(seen: Set<string>, key: string): void {
  * The id of a record that is made from a row. It follows from what the row names, so that two people who import the same list
  * at the same moment make the same records.
  */
-export function importedId(list: 'contacts' | 'items' | 'warehouses', ...names: readonly string[]): string {
+export function importedId(list: 'contacts' | 'items' | 'warehouses' | 'assets', ...names: readonly string[]): string {
   const text = joined(...names);
   const id = [text, [...text].reverse().join('')].map((way) => hashOfTexts([way]).replace(':', '')).join('');
   return openBooks.find(list, id) ? uid() : id;

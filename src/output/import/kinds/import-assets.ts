@@ -3,7 +3,7 @@ import { html } from '../../../kernel/html.ts';
 import { uid } from '../../../kernel/random.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L } from '../../../kernel/texts.ts';
-import { addAsset, costInTrialBalance, defaultDepStart } from '../../../ledger/assets/assets.ts';
+import { addAsset, defaultDepStart, isInTrialBalance } from '../../../ledger/assets/assets.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
 import { ymAdd, ymOf } from '../../../ledger/dates.ts';
@@ -11,24 +11,31 @@ import { acc, accLabel, assetCat, role } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
 import { faCatAccounts } from '../../../ledger/posting/asset-accounts.ts';
 import type { AssetCategory } from '../../../ledger/records.ts';
+import { catInUse } from '../../../ledger/rules/references.ts';
 import { M } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { OPT } from '../../../shell/options.ts';
-import { isTrialBalance } from '../../../tenancy/approvals/needed-approval.rules.ts';
-import { accountCalled, assetAccountCalled, assetAccounts } from '../accounts/file-accounts.ts';
-import { byCodeOrName, type FileRow } from '../file/import-rows.ts';
+import { type AssetAccount, accountsOf, assetAccounts } from '../accounts/category-accounts.ts';
+import { byCodeOrName, type FileRow, importedId } from '../file/import-rows.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import { detailsCheck } from './opening-details.ts';
 
-interface OwnedAsset extends ImportedRow {
-  ar: string;
-  en: string;
+type Place = Partial<Pick<AssetCategory, 'assetAcc' | 'accAcc'>>;
+
+interface RegisteredAsset {
   /** An existing category, or the name of a new one. */
   cat: string;
-  date: string;
   cost: number;
   accum: number;
+}
+
+interface OwnedAsset extends ImportedRow, RegisteredAsset {
+  ar: string;
+  en: string;
+  /** The accounts that hold its category, as far as other files tell. */
+  place: Place;
+  date: string;
   salvage: number;
   /** In months. */
   life: number;
@@ -37,23 +44,40 @@ interface OwnedAsset extends ImportedRow {
   serial: string;
 }
 
-/** The category with this name, or the one whose assets are on the account with this name. */
-function categoryCalled(name: string): AssetCategory | undefined {
-  const code = assetAccountCalled(name)?.code;
-  return byCodeOrName(S.assetCats, name) ?? (code ? S.assetCats.find(({ assetAcc }) => assetAcc === code) : undefined);
+/** The category that the company has for each of a register, and the accounts that hold it. */
+function placesOf(
+  assets: readonly RegisteredAsset[],
+  accounts: readonly AssetAccount[],
+): Map<string, { known: AssetCategory | undefined; place: Place }> {
+  const holding = (isDepreciation: boolean, amountOf: (asset: RegisteredAsset) => number): Map<string, string> => {
+    const amounts = new Map<string, number>();
+    for (const asset of assets) amounts.set(asset.cat, r2((amounts.get(asset.cat) ?? 0) + amountOf(asset)));
+    return accountsOf(
+      amounts,
+      accounts.filter((account) => account.isDepreciation === isDepreciation),
+    );
+  };
+  const [costs, depreciation] = [holding(false, ({ cost }) => cost), holding(true, ({ accum }) => -accum)];
+  return new Map(
+    assets.map(({ cat }) => {
+      const [assetAcc = '', accAcc = ''] = [costs.get(cat), depreciation.get(cat)];
+      const isShared = [...costs.values()].filter((code) => code === assetAcc).length > 1;
+      const onAccount = isShared ? undefined : S.assetCats.find((category) => category.assetAcc === assetAcc);
+      return [cat, { known: assetCat(cat) ?? byCodeOrName(S.assetCats, cat) ?? onAccount, place: { assetAcc, accAcc } }];
+    }),
+  );
 }
 
-/** Opens a category on the accounts that the chart of the earlier program has brought for it, if any. */
-function openCategory(name: string, life: number): AssetCategory {
-  const { assetAcc = '', accAcc = '' } = {
-    assetAcc: assetAccountCalled(name)?.code,
-    accAcc: accountCalled(`مجمع إهلاك ${name}`, 'asset')?.code,
-  };
-  const names = { code: name, ar: name, en: name };
+/** The category of imported assets. One without assets moves to the accounts that hold them; a new one is opened there. */
+function categoryOn({ assetAcc = '', accAcc = '' }: Place, cat: string, life: number): AssetCategory {
+  const known = assetCat(cat) ?? byCodeOrName(S.assetCats, cat);
+  if (known && (catInUse(known.id) || !(assetAcc || accAcc))) return known;
+  if (known) return Object.assign(keep(known), { assetAcc: assetAcc || known.assetAcc, accAcc: accAcc || known.accAcc });
+  const names = { code: cat, ar: cat, en: cat };
   const category: AssetCategory = { id: uid(), ...names, assetAcc, accAcc, expAcc: role('dep_exp'), life, active: true };
   faCatAccounts(category);
   keep(S.assetCats).push(category);
-  audit('create', 'assetCat', name);
+  audit('create', 'assetCat', cat);
   return category;
 }
 
@@ -61,7 +85,8 @@ function openCategory(name: string, life: number): AssetCategory {
 CHOICES['fileAssetCats'] = {
   all() {
     const used = new Set(S.assetCats.map(({ assetAcc }) => assetAcc));
-    return [...OPT.cats(), ...assetAccounts().flatMap(({ code }): Option[] => (used.has(code) ? [] : [[code, accLabel(code)]]))];
+    const free = assetAccounts().filter(({ code, isDepreciation }) => !isDepreciation && !used.has(code));
+    return [...OPT.cats(), ...free.map(({ code }): Option => [code, accLabel(code)])];
   },
   label: (value) => (assetCat(value) ? CHOICES['assetCats']?.label(value) : accLabel(value)),
 };
@@ -77,18 +102,6 @@ function lifeReader(rows: readonly FileRow[], titles: string): (row: FileRow) =>
     if (!figure) return figure;
     if (isRate) return Math.round(1200 / (largest <= 1 ? figure * 100 : figure));
     return Math.round(inMonths ? figure : figure * 12);
-  };
-}
-
-/** Tells which assets cost more than a trial balance that came before has left for their category, the earlier ones taken off. */
-function beyondTrialBalance(): (category: AssetCategory | undefined, name: string, cost: number) => boolean {
-  if (!S.entries.some(isTrialBalance)) return () => false;
-  const left = new Map<string, number>();
-  return (category, name, cost) => {
-    const { id, assetAcc } = category ?? { id: '', assetAcc: assetAccountCalled(name)?.code ?? '' };
-    const rest = left.get(assetAcc) ?? costInTrialBalance({ id, assetAcc });
-    left.set(assetAcc, r2(rest - cost));
-    return cost > rest;
   };
 }
 
@@ -152,42 +165,61 @@ export const assetsImport = importTemplate<OwnedAsset>({
   chosen: ['الفئة', 'Category'],
   check(rows, { date: until, about, choices }) {
     const lifeOf = lifeReader(rows, about[2] ?? '');
-    // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
-    const answers = new Map<number | null, string>();
-    const isBeyond = beyondTrialBalance();
     const checkOpening = detailsCheck();
     const known = new Map(S.assets.map((asset) => [joined(asset.ar, asset.date, String(asset.cost)), asset]));
+    // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
+    const answers = new Map<number | null, string>();
+    const assets = new Map(
+      rows.map((row) => {
+        const [life, own, written] = [lifeOf(row), choices[row.i], row.text('cat')];
+        if (own) answers.set(life, own);
+        const choice = written ? '' : (answers.get(life) ?? '');
+        const cat = written || (assetCat(choice)?.id ?? acc(choice)?.ar ?? '');
+        const [cost, accum] = [r2(row.amount('cost') ?? 0), Math.abs(r2(row.amount('accum') ?? 0))];
+        const registered = known.get(joined(row.text('ar'), row.date('bought'), String(cost)));
+        return [row, { choice, cat, cost, accum, registered }];
+      }),
+    );
+    const accounts = assetAccounts();
+    const places = placesOf(
+      [...assets.values()].filter(({ registered }) => !registered),
+      accounts,
+    );
+    const left = new Map(accounts.map((account) => [account.code, account.left]));
+    /** Whether the asset is older than a trial balance that has no cost left for it. */
+    function isMissing(account: string, date: string, cost: number): boolean {
+      const rest = left.get(account) ?? 0;
+      left.set(account, r2(rest - cost));
+      return cost > rest && isInTrialBalance(date);
+    }
     return (row) => {
-      const [ar, date, cost] = [row.text('ar'), row.date('bought'), r2(row.amount('cost') ?? 0)];
+      const [ar, date, life] = [row.text('ar'), row.date('bought'), lifeOf(row)];
+      const { choice = '', cat = '', cost = 0, accum = 0, registered } = assets.get(row) ?? {};
       if (!ar) fail('الاسم مطلوب', 'Name is required');
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
       if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');
-      const accum = Math.abs(r2(row.amount('accum') ?? 0));
-      const life = lifeOf(row);
-      const written = row.text('cat');
-      const own = choices[row.i];
-      if (own) answers.set(life, own);
-      const choice = written ? '' : (answers.get(life) ?? '');
-      const name = written || (acc(choice)?.ar ?? '');
-      const category = assetCat(choice) ?? (name ? categoryCalled(name) : undefined);
-      const registered = known.get(joined(ar, date, String(cost)));
       if (!registered) checkOpening();
+      const { known: category, place = {} } = places.get(cat) ?? {};
       const skip = registered
         ? L('موجود: ', 'Exists: ') + registered.code
         : life === 0 && !accum
           ? L('لا يُهلك: رصيده من ميزان المراجعة', 'Not depreciated: its balance comes with the trial balance')
-          : !category && !name && L('ما فئته؟', 'Which category is it?');
+          : !cat && L('ما فئته؟', 'Which category is it?');
       const warn = [
-        choice && !own && L('كما اخترت أعلاه', 'As chosen above'),
-        !category && name && L(`فئة جديدة: ${name}`, `New category: ${name}`),
+        choice && !choices[row.i] && L('كما اخترت أعلاه', 'As chosen above'),
+        !category && cat && L(`فئة جديدة: ${cat}`, `New category: ${cat}`),
         !skip &&
-          isBeyond(category, name, cost) &&
-          L('تكلفته أكثر مما بقي لفئته في ميزان المراجعة', 'Costs more than the trial balance has left for its category'),
+          isMissing(place.assetAcc || category?.assetAcc || '', date, cost) &&
+          L(
+            'تكلفته ليست في ميزان المراجعة، ولن يُرحّل لها شيء',
+            'The trial balance doesn’t have its cost, and nothing will be posted for it',
+          ),
       ].filter(Boolean);
       return {
         ar,
         en: row.text('en'),
-        cat: category?.id ?? name,
+        cat: category?.id ?? cat,
+        place,
         date,
         cost,
         accum,
@@ -197,7 +229,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
         depStart: accum ? ymAdd(ymOf(until), 1) : defaultDepStart(date),
         location: row.text('location'),
         serial: row.text('serial'),
-        ...(!written && !registered && { choice: { list: 'fileAssetCats', value: choice, isOpen: !choice } }),
+        ...(!row.text('cat') && !registered && { choice: { list: 'fileAssetCats', value: choice, isOpen: !choice } }),
         ...(skip && { skip }),
         ...(warn.length > 0 && { warn: warn.join(' · ') }),
       };
@@ -211,9 +243,9 @@ export const assetsImport = importTemplate<OwnedAsset>({
     `;
   },
   *post(rows) {
-    yield* eachRow(rows, ({ cat, accum, i: _, choice: __, warn: ___, ...fields }) => {
-      const category = assetCat(cat) ?? categoryCalled(cat) ?? openCategory(cat, fields.life);
-      addAsset({ ...fields, cat: category.id, openAccum: accum, funding: 'opening' });
+    yield* eachRow(rows, ({ cat, place, accum, i: _, choice: __, warn: ___, ...fields }) => {
+      const id = importedId('assets', fields.ar, fields.date, String(fields.cost));
+      addAsset({ ...fields, id, cat: categoryOn(place, cat, fields.life).id, openAccum: accum, funding: 'opening' });
     });
   },
 });

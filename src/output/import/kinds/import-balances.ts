@@ -31,6 +31,9 @@ interface OpeningBalance extends ImportedRow {
   isBrought?: boolean;
 }
 
+/** Rows of one account count together. New ones are told apart by their row. */
+const keyOf = (choice: string, i = 0): string => (acc(choice) ? choice : `${choice.replace(/[+$]/g, '')} ${i}`);
+
 const balanceIn = ({ dr, cr }: OpeningBalance): number => r2(dr - cr);
 
 /** What will be posted for the rows, credits as negative. */
@@ -115,8 +118,13 @@ function comparison(rows: readonly OpeningBalance[], { date }: ImportChoices): H
   const balances = rows.filter(({ found }) => found);
   const left = remainder(balances.filter(({ skip }) => !skip));
   const file = new Map<string, number>();
-  for (const row of balances) if (acc(row.acc)) file.set(row.acc, r2((file.get(row.acc) ?? 0) + balanceIn(row)));
-  const { inFile, others } = broughtFor(new Set(file.keys()));
+  const names = new Map<string, string>();
+  for (const row of balances) {
+    const key = keyOf(row.acc, row.i);
+    file.set(key, r2((file.get(key) ?? 0) + balanceIn(row)));
+    names.set(key, acc(row.acc) ? accLabel(row.acc) : row.found.name);
+  }
+  const { inFile, others } = broughtFor(file, date);
   // A file may hold only some of the accounts: the others matter when something is left over.
   const compared = [...inFile, ...(left ? others : [])].map(
     ([code, came]): Comparison => ({ code, file: file.get(code) ?? 0, came }),
@@ -129,7 +137,7 @@ function comparison(rows: readonly OpeningBalance[], { date }: ImportChoices): H
     ${earlierDay(date)}
     ${tbl<Comparison>(
       [
-        { h: L('الحساب', 'Account'), f: ({ code }) => accLabel(code) },
+        { h: L('الحساب', 'Account'), f: ({ code }) => names.get(code) ?? accLabel(code) },
         { h: L('في هذا الملف', 'In this file'), n: true, f: (row) => M(row.file) },
         { h: L('جاء من قبل', 'Came before'), n: true, f: ({ came }) => M(came) },
         { h: L('الفرق', 'Difference'), n: true, f: (row) => M(difference(row)) },
@@ -193,7 +201,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     ['3101', 'رأس المال', '', '330000'],
   ],
   chosen: ['الحساب هنا', 'Account here'],
-  check(rows, { choices, confirmed }) {
+  check(rows, { choices, confirmed, date }) {
     const chart = fileChart(rows, { choices, confirmed });
     const found = new Map(rows.map((row) => [row, chart.find(row)]));
     const isSum = (row: FileRow): boolean => !!found.get(row)?.isHeader;
@@ -206,35 +214,38 @@ export const balancesImport = importTemplate<OpeningBalance>({
     const own = rows.filter((row) => !isSum(row) && !hasBoth(row));
     const single = own.filter((row) => row.has('balance'));
     const amountOf = Math.abs(sum(single, usual)) < Math.abs(sum(single, balanceOf)) ? usual : balanceOf;
-    const file = new Map<string, { total: number; first: FileRow }>();
+    const file = new Map<string, number>();
+    const firsts = new Map<string, FileRow>();
     for (const row of own) {
-      const { total, first } = file.get(accountOf(row)) ?? { total: 0, first: row };
-      file.set(accountOf(row), { total: r2(total + amountOf(row)), first });
+      const key = keyOf(accountOf(row), row.i);
+      file.set(key, r2((file.get(key) ?? 0) + amountOf(row)));
+      if (!firsts.has(key)) firsts.set(key, row);
     }
-    const { inFile: brought } = broughtFor(new Set(file.keys()));
+    const { inFile: brought } = broughtFor(file, date);
     const opening = role('opening');
     return (row) => {
       const account = found.get(row) as FileAccount;
       const { choice } = account;
       const amount = isSum(row) ? 0 : amountOf(row);
-      const { total = 0, first } = file.get(choice) ?? {};
-      const came = brought.get(choice) ?? 0;
+      const key = keyOf(choice, row.i);
+      const came = brought.get(key) ?? 0;
+      const isBrought = came !== 0 && file.get(key) === came;
       const result = {
         acc: choice,
         found: account,
         ...sidesOf(amount),
-        came: row === first ? came : 0,
-        choice: accountChoice(account, !choice && !isSum(row)),
+        came: row === firsts.get(key) ? came : 0,
+        choice: accountChoice(account, !choice && !isSum(row) && !isBrought),
       };
       if (isSum(row)) return { ...result, skip: L('مجموع حساباته', 'The total of its accounts') };
       if (hasBoth(row)) fail('مدين ودائن معاً', 'Both debit and credit');
       if (!amount && !came) return { ...result, choice: undefined, skip: L('صفر', 'Zero') };
+      if (isBrought) {
+        const text = L('جاء رصيده من قبل', 'Its balance came before');
+        return { ...result, isBrought, ...(choices[row.i] ? { warn: text } : { skip: text }) };
+      }
       if (!choice) return { ...result, skip: L('أي حساب هو هنا؟', 'Which account is it here?') };
       if (choice === opening) return { ...result, skip: L('يُحسب من بقية الأرصدة', 'Follows from the other balances') };
-      if (came && total === came) {
-        const text = L('جاء رصيده من قبل', 'Its balance came before');
-        return { ...result, isBrought: true, ...(choices[row.i] ? { warn: text } : { skip: text }) };
-      }
       const warn = [
         came !== 0 && L('يُرحّل الفرق وحده', 'Only the difference is posted'),
         !came && L(...(BETTER[acc(choice)?.role ?? ''] ?? ['', ''])),

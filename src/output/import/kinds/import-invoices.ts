@@ -79,7 +79,7 @@ function importedBefore(isSupplier: boolean): Imported {
   return {
     invoices,
     balances,
-    whole: new Set(documents.flatMap(({ ct, no }) => (no ? [] : ct))),
+    whole: new Set(all.flatMap(({ ct, no }) => (no ? [] : ct))),
   };
 }
 
@@ -306,7 +306,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const amountOf = openAmounts(rows, sideOf);
     const isAdvances = isOfAdvances(choices.about);
     // The type may be that of the document instead: "Invoice", "Credit note", "Receipt".
-    const namesParties = rows.some((row) => [SUPPLIERS, CUSTOMERS].some((side) => side.test(row.text('kind'))));
+    const namesParties = rows.every((row) => [/^$/, SUPPLIERS, CUSTOMERS].some((pattern) => pattern.test(row.text('kind'))));
     const apart = { customer: keepsApart('ar'), supplier: keepsApart('ap') };
     const currencyOf = currencyReader(rows, choices);
     const checkOpening = detailsCheck();
@@ -328,8 +328,6 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     }
     return (row) => {
       const party = row.code('party');
-      // What was brought forward in a ledger is no whole balance: invoices follow it.
-      const no = isBalance ? '' : row.code('no') || (choices.isLedger ? 'B/F' : '');
       const side = sideOf(row);
       const isSupplier = side === 'supplier';
       const kind = side ?? 'customer';
@@ -337,6 +335,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
       const document = namesParties ? '' : wordsOf(row.text('kind'));
       const isPaid = isAdvances || IN_ADVANCE.test(document) || PAYMENT.test(document);
+      // A payment in advance without a number is told from a whole balance by a mark.
+      const no = isWhole ? '' : (!isBalance && row.code('no')) || (choices.isLedger ? 'B/F' : isPaid ? 'ADV' : '');
       // The payments of a ledger have settled its invoices.
       const isApart = choices.isLedger ? undefined : apart[kind] !== false && (isPaid || (document ? false : undefined));
       const foreign = currencyOf(row, amount);
@@ -401,7 +401,9 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         ...(foreign && !came && { foreign }),
         ...(choices.choices[row.i] && { choice: { list: 'invoiceSides', value: side } }),
         ...(isImported && { skip: L('مستوردة من قبل', 'Already imported') }),
-        ...(no && whole.has(ct) && { skip: L('رصيده مستورد كله من قبل', 'Their whole balance is already imported') }),
+        ...(no &&
+          whole.has(ct) &&
+          !(isPaid && apart[kind]) && { skip: L('رصيده مستورد كله من قبل', 'Their whole balance is already imported') }),
         ...(warn.length && { warn: warn.join(' · ') }),
       };
     };

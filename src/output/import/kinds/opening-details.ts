@@ -2,13 +2,14 @@ import { keep } from '../../../kernel/atomic.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L } from '../../../kernel/texts.ts';
 import { joined } from '../../../ledger/books.ts';
-import { acc, asset, entry, openBooks, role } from '../../../ledger/lookups.ts';
+import { acc, asset, bill, entry, openBooks, role, sale } from '../../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../../ledger/money.ts';
 import { freeAfter } from '../../../ledger/numbers.ts';
+import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import { importedBeside } from '../../../ledger/posting/imported-balances.ts';
 import { normLines, openDate, postDraft, saveJournalDraft } from '../../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../../ledger/records.ts';
-import { lineage } from '../../../shell/accounts/account-categories.ts';
+import { accCat, lineage } from '../../../shell/accounts/account-categories.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { can } from '../../../tenancy/rights.ts';
@@ -27,8 +28,8 @@ function isOpening({ opening, ref, src, reversalOf, lines }: Readonly<JournalEnt
   return !!reversed && isOpening(reversed, account);
 }
 
-/** What a posted line adds to its account, credits as negative. */
-const added = ({ dr, cr }: JournalLine): number => dr - cr;
+/** The accounts of goods: that of the system, and those of categories. */
+const goodsAccounts = (): string[] => [role('inventory'), ...S.itemCats.flatMap(({ invAcc }) => invAcc || [])];
 
 /** The sides of a line for an amount that is negative for a credit. */
 export const sidesOf = (amount: number): Pick<JournalLine, 'dr' | 'cr'> => ({
@@ -47,31 +48,64 @@ export function postOpening({ deposit, along, ...entry }: OpeningEntry) {
   return gate('entries', draft, entry.memo, () => postDraft(draft.id));
 }
 
-/** What has been brought of each account, credits as negative. */
-function broughtBalances(): Map<string, number> {
-  const opening = role('opening');
-  const brought = new Map<string, number>();
-  for (const posted of S.entries) {
-    if (posted.status !== 'posted' || !isOpening(posted, opening)) continue;
-    for (const line of posted.lines)
-      if (line.acc !== opening) brought.set(line.acc, r2((brought.get(line.acc) ?? 0) + added(line)));
-  }
-  return brought;
+const add = (balances: Map<string, number>, key: string, amount: number): unknown =>
+  balances.set(key, r2((balances.get(key) ?? 0) + amount));
+
+/** Whether an entry has an invoice or a payment of a later day than the trial balance. Whole balances have no number. */
+function isLater(posted: Readonly<JournalEntry>, day: string): boolean {
+  const { date, src, ref, lines } = entry(posted.reversalOf) ?? posted;
+  const document = src?.t === 'sale' ? sale(src.id) : src?.t === 'bill' ? bill(src.id) : { ref };
+  return !!day && date > day && !!document?.ref && lines.some(({ ct }) => ct);
+}
+
+/** Tells among which accounts details may be divided otherwise than in a trial balance: goods, fixed assets, depreciation. */
+function groupReader(): (code: string) => string {
+  const goods = new Set(goodsAccounts());
+  const depreciation = new Set([accumulatedHeader(), ...S.assetCats.map(({ accAcc }) => accAcc)]);
+  return (code) => {
+    if (goods.has(code)) return 'goods';
+    if (accCat(code) !== 'fix') return code;
+    return lineage(acc(code)).some((account) => depreciation.has(account.code)) ? 'depreciation' : 'cost';
+  };
 }
 
 /**
- * What has been brought, by account: of those that a file has, and of the others. Balances of the accounts below a header
- * count for the header, unless they are in the file themselves.
+ * What entries have brought for the accounts of a trial balance, and for others; credits are negative. Balances count for the
+ * same account or the header above it. Details on other accounts count for the one with their balance, or else in their group.
+ * A new account of the trial balance is named by its header and row, as "12 7".
  */
-export function broughtFor(accounts: ReadonlySet<string>): { inFile: Map<string, number>; others: Map<string, number> } {
-  const [inFile, others] = [new Map<string, number>(), new Map<string, number>()];
-  for (const [code, amount] of broughtBalances()) {
-    if (!amount) continue;
-    const target = lineage(acc(code)).find((account) => accounts.has(account.code))?.code;
-    if (target) inFile.set(target, r2((inFile.get(target) ?? 0) + amount));
-    else others.set(code, amount);
+export function broughtFor(
+  trial: ReadonlyMap<string, number>,
+  day: string,
+  entries: readonly Readonly<JournalEntry>[] = S.entries,
+): { inFile: Map<string, number>; others: Map<string, number> } {
+  const opening = role('opening');
+  const categories = new Set(S.assetCats.flatMap(({ assetAcc, accAcc }) => [assetAcc, accAcc]));
+  const [inFile, others, details] = [new Map<string, number>(), new Map<string, number>(), new Map<string, number>()];
+  for (const posted of entries) {
+    if (posted.status !== 'posted' || !isOpening(posted, opening) || isLater(posted, day)) continue;
+    for (const { acc: code, dr, cr } of posted.lines) {
+      if (code === opening) continue;
+      const line = lineage(acc(code)).map((account) => account.code);
+      const own = line.find((above) => trial.has(above));
+      if (own) add(inFile, own, dr - cr);
+      else add(posted.ref === OPENING ? others : details, line.find((above) => categories.has(above)) ?? code, dr - cr);
+    }
   }
-  return { inFile, others };
+  const groupOf = groupReader();
+  const left = (key: string): number => r2((trial.get(key) ?? 0) - (inFile.get(key) ?? 0));
+  for (const isSame of [true, false])
+    for (const [code, amount] of details) {
+      const isInGroup = (key: string): boolean => groupOf(key.split(' ')[0] ?? '') === groupOf(code);
+      const [key] = [...trial.keys()]
+        .filter((key) => (isSame ? left(key) === amount && (amount % 100 || isInGroup(key)) : isInGroup(key)))
+        .sort((a, b) => Math.abs(left(b)) - Math.abs(left(a)));
+      if (!key) continue;
+      add(inFile, key, amount);
+      details.delete(code);
+    }
+  for (const [code, amount] of details) add(others, code, amount);
+  return { inFile, others: new Map([...others].filter(([, amount]) => amount)) };
 }
 
 /** Whether imported balances wait for their approval. What they will post isn't in the books yet. */
@@ -93,15 +127,15 @@ export const openingDay = (): string | undefined =>
 
 /** What trial balances have left on the accounts of customers, suppliers and stock, where their details belong. */
 function withoutDetails(): Map<string, number> {
-  const detailed = new Set([role('ar'), role('ap'), role('inventory'), ...S.itemCats.map(({ invAcc }) => invAcc)]);
+  const detailed = new Set([role('ar'), role('ap'), ...goodsAccounts()]);
   const left = new Map<string, number>();
   // Somebody may have moved the balance away by hand.
   const manual = S.entries.filter(
     ({ status, src, reversedBy }) => status === 'posted' && !reversedBy && (src?.t ?? 'manual') === 'manual',
   );
   for (const line of manual.flatMap(({ lines }) => lines))
-    if (detailed.has(line.acc) && !line.ct) left.set(line.acc, r2((left.get(line.acc) ?? 0) + added(line)));
-  return left;
+    if (detailed.has(line.acc) && !line.ct) add(left, line.acc, line.dr - line.cr);
+  return new Map([...left].filter(([, amount]) => Math.abs(amount) > halfUnit()));
 }
 
 /** Refuses an import that would count twice as soon as the imported balances are approved that still wait for it. */
@@ -130,30 +164,26 @@ export function detailsCheck(): (role?: string) => void {
 }
 
 /**
- * Imports details. When the trial balance came first, what they explain of its balances is taken out again, so that the
- * accounts keep their balances.
+ * Imports details. When the trial balance came first, what they bring to its accounts is taken out of it again, so that the
+ * balance sheet stays the same.
  */
 export function* withDetails(post: Generator<void, void>): Generator<void, void> {
   const trial = openingEntry();
   const left = trial ? withoutDetails() : new Map<string, number>();
-  const earlier = left.size ? broughtBalances() : left;
   const known = S.entries.length;
   yield* post;
-  const now = left.size ? broughtBalances() : left;
-  const lines = [...left].flatMap(([code, balance]) => {
-    const came = r2((now.get(code) ?? 0) - (earlier.get(code) ?? 0));
-    const explained = Math.sign(came) === Math.sign(balance) ? Math.min(Math.abs(came), Math.abs(balance)) : 0;
-    return explained ? [{ acc: code, amount: -Math.sign(balance) * explained }] : [];
-  });
-  if (!trial || !lines.length) return;
+  if (!trial || !left.size) return;
 
-  const offset = { acc: role('opening'), amount: -sum(lines, ({ amount }) => amount) };
+  const details = S.entries.slice(known);
+  const { inFile: came } = broughtFor(left, trial.date, details);
+  const lines = [...came].flatMap(([acc, amount]) => (amount ? { acc, ...sidesOf(-amount) } : []));
+  if (!lines.length) return;
   postOpening({
-    along: S.entries.slice(known).map(({ id }) => id),
+    along: details.map(({ id }) => id),
     date: openDate(trial.date),
     memo: L('أرصدة من ميزان المراجعة جاءت بتفاصيلها', 'Balances of the trial balance that came with their details'),
     ref: OPENING,
-    lines: [...lines, offset].map(({ acc, amount }) => ({ acc, ...sidesOf(amount) })),
+    lines: [...lines, { acc: role('opening'), ...sidesOf(sum([...came], ([, amount]) => amount)) }],
   });
 }
 

@@ -1,0 +1,75 @@
+import { S } from '../../../kernel/state.ts';
+import { parted } from '../../../ledger/books.ts';
+import { acc, assetCat } from '../../../ledger/lookups.ts';
+import { r2, sum } from '../../../ledger/money.ts';
+import { accumulatedHeader, faAccumAcc, faAssetAcc } from '../../../ledger/posting/asset-accounts.ts';
+import { accCat, lineage } from '../../../shell/accounts/account-categories.ts';
+import { isTrialBalance } from '../../../tenancy/approvals/needed-approval.rules.ts';
+import { ACCUMULATED, isSimilar, namesOf, plainName } from './account-words.ts';
+
+/** Finds the accounts here that hold the categories of an imported register of fixed assets. */
+
+export interface AssetAccount {
+  code: string;
+  /** What a trial balance has brought, without the assets that were registered since. Credits are negative. */
+  left: number;
+  isDepreciation: boolean;
+  names: readonly string[];
+}
+
+/** The accounts of fixed assets. Those below the header of a category count for the header. */
+export function assetAccounts(): AssetAccount[] {
+  const categories = new Set(S.assetCats.flatMap(({ assetAcc, accAcc }) => [assetAcc, accAcc]));
+  const left = new Map<string, number>();
+  const add = (code: string, amount: number): void => {
+    const own = lineage(acc(code)).find((account) => categories.has(account.code))?.code ?? code;
+    left.set(own, r2((left.get(own) ?? 0) + amount));
+  };
+  for (const { lines } of S.entries.filter(isTrialBalance)) for (const { acc, dr, cr } of lines) add(acc, dr - cr);
+  for (const asset of S.assets) {
+    if (asset.funding !== 'opening' || asset.je) continue;
+    add(faAssetAcc(asset), -asset.cost);
+    add(faAccumAcc(asset), asset.openAccum);
+  }
+  const depreciation = accumulatedHeader();
+  return S.accounts.flatMap((account) => {
+    const { code, parent, active, postable, former = [] } = account;
+    if (!active || accCat(code) !== 'fix' || !(postable || categories.has(code)) || categories.has(parent ?? '')) return [];
+    const names = [...namesOf(account), ...former.map((key) => plainName(parted(key)[1] ?? ''))];
+    const balance = left.get(code) ?? 0;
+    return {
+      code,
+      left: balance,
+      isDepreciation: balance ? balance < 0 : parent === depreciation || names.some((name) => ACCUMULATED.test(name)),
+      names: names.map((name) => name.replace(ACCUMULATED, '')),
+    };
+  });
+}
+
+/**
+ * The account of each category that has an amount. The same balance tells it, or else the name; round amounts need both. One
+ * account may hold all categories that are left.
+ */
+export function accountsOf(amounts: ReadonlyMap<string, number>, accounts: readonly AssetAccount[]): Map<string, string> {
+  const found = new Map<string, string>();
+  const find = (fits: (account: AssetAccount, category: string, amount: number) => boolean, mayShare = false): void => {
+    const taken = new Set(found.values());
+    const free = accounts.filter(({ code }) => !taken.has(code));
+    const fitting = [...amounts].flatMap(([category, amount]) => {
+      const [account, another] = found.has(category) ? [] : free.filter((account) => fits(account, category, amount));
+      return account && !another ? [[category, account.code] as const] : [];
+    });
+    for (const [category, code] of fitting)
+      if (mayShare || fitting.filter(([, other]) => other === code).length === 1) found.set(category, code);
+  };
+  const isCalled = ({ code, names }: AssetAccount, category: string): boolean => {
+    const { assetAcc, accAcc, ar, en } = assetCat(category) ?? { ar: category, en: '' };
+    return [assetAcc, accAcc].includes(code) || namesOf({ ar, en }).some((name) => isSimilar(names, name));
+  };
+  find((account, category, amount) => !!amount && account.left === amount && (amount % 100 !== 0 || isCalled(account, category)));
+  find((account, category) => !!account.left && isCalled(account, category));
+  const rest = sum([...amounts], ([category, amount]) => (found.has(category) ? 0 : amount));
+  find(({ left }) => !!left && left === rest, true);
+  find(isCalled);
+  return found;
+}
