@@ -492,7 +492,8 @@ test('a trial balance that comes again is recognised, and says when the earlier 
   const again = trial('2026-01-31');
   expect(outcomes(again)).toEqual(['- Its balance came before', '- Its balance came before']);
   const rows = completed(impCheck(again)).flatMap(({ x }) => x ?? []);
-  expect(String(templateOf('ob').compared?.(rows, again))).toContain('posted on 31 Jan 2025 as JV-00001');
+  const compared = String(templateOf('ob').compared?.(rows, again));
+  expect(compared.replace(/<[^>]*>/g, '')).toContain('posted on 31 Jan 2025 as JV-00001');
 });
 
 test('headers tell what their accounts are, and not everybody below the receivables is a customer', () => {

@@ -79,7 +79,7 @@ const askSystem = (unknown: readonly Account[], open: readonly ImportRowResult[]
 
 /** Asks what the rows are for which nothing in the file says it. */
 const askKinds = (open: readonly ImportRowResult[]): Html => html`
-  <p>${L('لا يظهر من الملف ما هذه الحسابات. ما كل منها؟', 'The file doesn’t tell what these accounts are. What is each of them?')}</p>
+  <p>${L('لا يظهر من الملف ما هذه الحسابات. ما نوع كل منها؟', 'The file doesn’t tell what these accounts are. What is each of them?')}</p>
   <div class="fgrid">
     ${open.map(({ i, row }) =>
       fld(labelOf(row), sel(`im_kind_${i}`, everydayKinds(), '', { ph: L('اختر', 'Choose'), on: `imchoice:${i}` })),

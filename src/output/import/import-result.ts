@@ -53,8 +53,8 @@ export async function resultPanel(
           <h2>
             ${
               pending.k === 'coa'
-                ? L('ما ستقوله دفاترك مع أرصدة هذا الملف', 'What your books will say with the balances of this file')
-                : L('ما ستقوله دفاترك بعد الاستيراد', 'What your books will say after the import')
+                ? L('ما ستظهره دفاترك مع أرصدة هذا الملف', 'What your books will say with the balances of this file')
+                : L('ما ستظهره دفاترك بعد الاستيراد', 'What your books will say after the import')
             }
           </h2>
           <small>

@@ -40,8 +40,8 @@ export function everydayKinds(): Option[] {
   const kinds: Option[] = [
     [current && `${current}$`, L('بنك أو صندوق', 'A bank account or cash box')],
     [acc(S.assetCats[0]?.assetAcc)?.parent ?? '', L('شيء تستعمله الشركة سنوات', 'Something the company uses for years')],
-    [current, L('مال أو بضاعة لها، أو حق لها عند غيرها', 'Money or goods it has, or others owe it')],
-    [beside('ap'), L('دين عليها لغيرها', 'Money it owes')],
+    [current, L('مال أو بضاعة للشركة، أو مبلغ لها عند غيرها', 'Money or goods it has, or others owe it')],
+    [beside('ap'), L('دين على الشركة', 'Money it owes')],
     [beside('capital'), L('مال الملاك أو مسحوباتهم', "The owners' money, or what they took out")],
     [beside('sales_rev'), L('إيراد أو خصم منه', 'Income, or a deduction from it')],
     [beside('misc_exp'), L('مصروف', 'An expense')],

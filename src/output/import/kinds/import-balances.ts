@@ -1,13 +1,13 @@
 import { type Html, html } from '../../../kernel/html.ts';
 import { S } from '../../../kernel/state.ts';
-import { fail, L, ltr } from '../../../kernel/texts.ts';
+import { fail, L } from '../../../kernel/texts.ts';
 import { balMap } from '../../../ledger/balances/balances.ts';
 import { acc, accLabel, children, entry, role } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
 import { openAssetAccount } from '../../../ledger/posting/asset-accounts.ts';
 import { checkDate } from '../../../ledger/posting/posting.ts';
 import type { AccountType } from '../../../ledger/records.ts';
-import { M } from '../../../shell/cells.ts';
+import { M, wholeCodes } from '../../../shell/cells.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
 import { isTrialBalance, OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { pfDate } from '../../forms/form.ts';
@@ -104,9 +104,11 @@ function earlierDay(date: string): Html | false {
   const [day, { no }] = [pfDate(earlier.date), earlier];
   return html`
     <p class="warn">
-      ${L(
-        `الأرصدة السابقة مسجلة في ${day} بالقيد ${ltr(no)}. إن كان هذا اليوم خطأ، فاعكس القيد بتاريخه نفسه ثم استورد هذا الملف.`,
-        `The earlier balances were posted on ${day} as ${no}. If that day is wrong, reverse the entry on its own date and then import this file.`,
+      ${wholeCodes(
+        L(
+          `الأرصدة السابقة مسجلة في ${day} بالقيد ${no}. إن كان هذا اليوم خطأ، فاعكس القيد بتاريخه نفسه ثم استورد هذا الملف.`,
+          `The earlier balances were posted on ${day} as ${no}. If that day is wrong, reverse the entry on its own date and then import this file.`,
+        ),
       )}
     </p>
   `;
