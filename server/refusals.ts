@@ -63,6 +63,6 @@ export const tookTooLong = (): Refusal =>
 export const badRequest = (): Refusal =>
   new Refusal(422, 'البيانات المرسلة غير صالحة. راجعها وحاول مرة أخرى', 'The data sent is not valid. Check it and try again');
 export const conflict = (): Refusal =>
-  new Refusal(409, 'عدّل مستخدم آخر نفس البيانات في نفس الوقت', 'Another user changed the same data at the same time', {
+  new Refusal(409, 'عدّل زميل لك البيانات نفسها في الوقت نفسه', 'Another user changed the same data at the same time', {
     code: 'conflict',
   });

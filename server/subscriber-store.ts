@@ -121,7 +121,7 @@ export function changeStore(
     if (!may) return { store, version };
     const stored = changeable(store);
     if ((sent.version ?? version) < (await oldestKept(tx, tenant)))
-      throw new Refusal(409, 'غيّر مستخدم آخر المستخدمين أو الأدوار', 'Somebody else has changed users or roles', {
+      throw new Refusal(409, 'غيّر زميل لك المستخدمين أو الأدوار', 'Somebody else has changed users or roles', {
         code: 'conflict',
         latest: store,
         version,

@@ -40,7 +40,7 @@ export const checkLanded: Check = ({ list, before, after }, { booksBefore, books
   const record = after as unknown as LandedCost | undefined;
   if (list === 'landed' && !before && record?.status === 'posted' && isOutdated(record, booksBefore, booksAfter))
     fail(
-      'حرّك مستخدم آخر البضاعة نفسها في الوقت نفسه. وزّع التكاليف من جديد',
+      'حرّك زميل لك البضاعة نفسها في الوقت نفسه. وزّع التكاليف من جديد',
       'Somebody else has moved the same goods at the same moment. Allocate the costs again',
     );
 };

@@ -18,7 +18,7 @@ export function askCancelDate(
   const proposed = cancelDate(document);
   const [min, max] = [cancelDate(document, document.date), cancelDate(document, todayISO())];
   const again = L(
-    `إن كنت ستدخل المستند من جديد فاختر ${ltr(min)}، وإلا احتُسب مرتين حتى تاريخ القيد العكسي.`,
+    `إن كنت ستدخل المستند من جديد فاختر ${ltr(min)}. مع أي تاريخ بعده يُحتسب مرتين حتى القيد العكسي.`,
     `If you are going to enter it again, choose ${min}: otherwise it counts twice until the reversal.`,
   );
   askWith(html`

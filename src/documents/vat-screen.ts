@@ -69,7 +69,7 @@ function netCell(period: VatPeriod, net: number, due: PeriodStates['due']): Html
   const settled = (vatSettlementOf(period) ?? due.get(period.from))?.net ?? net;
   return html`
     <b>${M(net)}</b>
-    ${settled !== net && html`<span class="s">${L('التسوية', 'Settlement')} ${M(settled)}</span>`}
+    ${settled !== net && html`<span class="s">${L('مع الفترات السابقة', 'With earlier periods')} ${M(settled)}</span>`}
   `;
 }
 

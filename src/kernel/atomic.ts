@@ -33,7 +33,7 @@ export const OUTDATED = new Set<object>();
 export function keep<T extends object>(target: Readonly<T>): T {
   if (OUTDATED.has(target))
     fail(
-      'عدّل مستخدم آخر هذا السجل وهو مفتوح لديك. أغلق النافذة وافتحها من جديد لترى تعديله',
+      'عدّل زميل لك هذا السجل وهو مفتوح لديك. أغلق النافذة وافتحها من جديد لترى تعديله',
       'Another user has changed this record while you had it open. Close this window and open it again to see the change',
     );
   announce(target);

@@ -309,7 +309,7 @@ function roleForm(role?: Role): void {
       ${tbl(columns, MODS, { rowCls: () => 'ctl' })}
       <p class="hint">
         ${L(
-          'لا تصل الرواتب والبيانات الشخصية للموظفين إلا لمن يعرض الموارد البشرية أو يعتمد فيها أو يدير الإعدادات. وتصل السلف ومرفقات صرف الرواتب أيضاً إلى من يرحّل سندات الصرف أو يعتمدها. وتبقى أسماء الموظفين ظاهرة لغيرهم في القيود وسندات الصرف. وإذا كان في المسير أو المشروع أو مركز التكلفة موظف واحد فإجماليه هو راتبه، ويظهر لمن يرى الإجماليات.',
+          'لا تصل الرواتب والبيانات الشخصية للموظفين إلا لمن يعرض الموارد البشرية أو يعتمد فيها أو يدير الإعدادات. وتصل السلف ومرفقات صرف الرواتب أيضاً إلى من يرحّل سندات الصرف أو يعتمدها. وتبقى أسماء الموظفين ظاهرة لغيرهم في القيود وسندات الصرف. وإذا كان في المسير أو المشروع أو مركز التكلفة موظف واحد فالإجمالي هو راتب هذا الموظف، ويظهر لمن يرى الإجماليات.',
           'Salaries and personal data of employees only reach users who may view human resources, approve there or manage settings. Advances, and files attached to payments of salaries, also reach those who post or approve payments. Others still see names in entries and payments. Where a payroll, a project or a cost centre has a single employee, its total is what that person earns, and those who see totals see it.',
         )}
       </p>

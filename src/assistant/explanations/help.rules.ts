@@ -197,8 +197,8 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'Nothing can be posted into a locked period. The lock date is in Settings, under "Fiscal year & locking".',
     ],
     [
-      'القيد الذي ينقل نتائج السنة إلى حقوق الملكية يُقفلها. أبقِ العلامة أسفل سطوره، فتبقى أرباح السنة في التقارير كما كانت.',
-      'An entry that moves the results of a year to equity closes it. Keep the tick below its lines, and reports show the profit of the year as before.',
+      'القيد الذي ينقل نتائج السنة إلى حقوق الملكية يُقفلها. أجب بـ«نعم» عن السؤال أسفل سطوره، فتبقى أرباح السنة في التقارير كما كانت.',
+      'An entry that moves the results of a year to equity closes it. Answer "Yes" to the question below its lines, and reports show the profit of the year as before.',
     ],
   ),
   'asset-cats': entry(

@@ -84,7 +84,7 @@ function lateFilings({ overdue }: BkSummary): Html | false {
               '# إقراراً تجاوزت موعدها النظامي',
             ],
             ['1 filing is past its statutory date', '# filings are past their statutory date'],
-          )}${overdue.length > 1 ? L('، أقدمها ', '; the oldest is ') : ': '}${bkFilName(oldest)} (${D(oldest.due)})
+          )}${overdue.length > 1 ? L(overdue.length > 2 ? '، أقدمها ' : '، أقدمهما ', '; the oldest is ') : ': '}${bkFilName(oldest)} (${D(oldest.due)})
         </span>
         ${toTab('filings', L('عرض الإقرارات', 'View filings'), 'btn sm')}
       </div>

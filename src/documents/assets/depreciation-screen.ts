@@ -45,7 +45,7 @@ function missedNote(): Html | false {
   return html`
     <div class="warn">
       ${L(
-        `أصول سُجّلت بعد ترحيل إهلاك أول أشهرها: ${assets}. لتشملها تلك الأشهر ألغِ الدورات رجوعاً إلى ${since} ثم رحّلها من جديد.`,
+        `أصول سُجّلت بعد ترحيل إهلاك شهرها الأول: ${assets}. ليشملها ألغِ دورات الإهلاك من ${since} وما بعده، الأحدث أولاً، ثم رحّلها من جديد.`,
         `Entered after the depreciation of their first months was posted: ${assets}. To include them, cancel the runs back to ${since} and post them again.`,
       )}
     </div>

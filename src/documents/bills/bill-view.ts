@@ -95,7 +95,7 @@ function awaitedGoods(document: Readonly<Bill>): Html | false {
       html`
         <p class="warn">
           ${L(
-            `لهذا المورد بضاعة مستلمة بلا فاتورة: ${numbers}. إن كانت هي نفسها فألغِ الفاتورة وأنشئها من سند الاستلام.`,
+            `لهذا المورد بضاعة مستلمة بلا فاتورة: ${numbers}. إن كانت هي بضاعة هذه الفاتورة فألغِ الفاتورة وأنشئها من سند الاستلام.`,
             `Goods of this supplier were received without a bill: ${numbers}. If they are the same, cancel the bill and create it from the receipt.`,
           )}
         </p>

@@ -51,7 +51,7 @@ export function closingField(edited: Answered): Html | false {
               'Also choose “Yes” for each of several closing entries, and for an entry that cancels one.',
             )
           : L(
-              'إذا كان يُقفل سنة فسجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل، ولا تختر «لا»: ستظهر نتيجة السنة صفراً في قائمة الدخل.',
+              'إذا كان يُقفل سنة فسجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل، ولا تختر «لا»، وإلا ظهرت نتيجة السنة صفراً في قائمة الدخل.',
               'If it closes a year, post zakat, taxes, cash, stock, customers and suppliers in an entry of their own. Don’t choose “No” instead: the income statement of the year would show 0.',
             )
       }
@@ -67,7 +67,7 @@ export function checkAnswer(posted: Answered): void {
   if (posted.closes) checkClosing(posted.lines);
   if (!isAnswered(posted.closes) && mayCloseYear(posted))
     fail(
-      'هل يُقفل هذا القيد سنة مالية؟ أجب أسفل السطور في نافذة تحرير القيد قبل ترحيله',
+      'هل يُقفل هذا القيد سنة مالية؟ افتح القيد وأجب أسفل سطوره قبل ترحيله',
       'Does this entry close a year? Answer below the lines in the editor before you post it',
     );
 }

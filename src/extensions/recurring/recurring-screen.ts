@@ -60,16 +60,20 @@ const memosOf = (templates: readonly Template[], most: number): string =>
 const dueBand = (due: readonly Template[]): Html => html`
   <div class="warn row">
     <span>
-      <b>${counted(due.length, ['قالب له قيود مستحقة', 'قالبان لهما قيود مستحقة', '# قوالب لها قيود مستحقة', '# قالباً لها قيود مستحقة'], ['1 template has entries due', '# templates have entries due'])}</b> ${memosOf(due, 4)}
+      <b>${counted(due.length, ['قالب له قيود حان موعدها', 'قالبان لهما قيود حان موعدها', '# قوالب لها قيود حان موعدها', '# قالباً لها قيود حان موعدها'], ['1 template has entries due', '# templates have entries due'])}</b> ${memosOf(due, 4)}
     </span>
-    <button class="btn sm" data-a="rcrrun">${L('إنشاء القيود المستحقة', 'Create due entries')}</button>
+    <button class="btn sm" data-a="rcrrun">${L('إنشاء القيود التي حان موعدها', 'Create due entries')}</button>
   </div>
 `;
+
+/** What becomes of the entries of a template. */
+const postingText = (isPosted: boolean): string =>
+  isPosted ? L('يُرحّل مباشرة', 'Posted at once') : L('مسودة للمراجعة', 'Draft for review');
 
 const templateCell = ({ memo, code, auto }: Template): Html => html`
   <b>${memo}</b>
   <span class="s">
-    <span class="num">${code}</span> · ${auto ? L('ترحيل تلقائي', 'Posts directly') : L('مسودة للمراجعة', 'Draft for review')}
+    <span class="num">${code}</span> · ${postingText(!!auto)}
   </span>
 `;
 
@@ -86,7 +90,7 @@ const nextCell = (template: Template): Html => html`
 
 function stateCell(template: Template, today: string): Html {
   if (!isActive(template)) return statusDot(['موقوف', 'Paused']);
-  return statusDot(isDue(template, today) ? ['مستحق', 'Due', 'a'] : ['نشط', 'Active', 'g']);
+  return statusDot(isDue(template, today) ? ['حان موعده', 'Due', 'a'] : ['نشط', 'Active', 'g']);
 }
 
 function recurringView(): ViewResult {
@@ -202,7 +206,7 @@ function duePart(template: Template, entries: readonly JournalEntry[]): Html {
   const about = [
     html`<span class="num">${template.code}</span>`,
     ...entries.map(({ date }) => D(date)),
-    first.status === 'posted' ? L('يُرحّل مباشرة', 'Posted at once') : L('مسودة للمراجعة', 'Draft for review'),
+    postingText(first.status === 'posted'),
     ...(changed === undefined ? [L('لا قيد سابق من هذا القالب', 'No earlier entry of this template')] : []),
   ];
   return html`
@@ -234,7 +238,7 @@ function confirmDue(isSeen: boolean): void {
   shown = text;
   openModal({
     cls: 'wide',
-    title: L('القيود المستحقة', 'Due entries'),
+    title: L('قيود حان موعدها', 'Due entries'),
     body: rcrDue().map((template) => {
       const own = entries.filter(({ ref }) => ref === template.code);
       return own.length > 0 && duePart(template, own);
@@ -262,7 +266,7 @@ function dueEntries(asOf: string): DashboardAlert | undefined {
   if (!due.length || !canRoute('recurring')) return undefined;
   const t = counted(
     due.length,
-    ['قيد متكرر مستحق', 'قيدان متكرران مستحقان', '# قيود متكررة مستحقة', '# قيداً متكرراً مستحقاً'],
+    ['قيد متكرر حان موعده', 'قيدان متكرران حان موعدهما', '# قيود متكررة حان موعدها', '# قيداً متكرراً حان موعدها'],
     ['1 recurring entry is due', '# recurring entries are due'],
   );
   return { s: 'warn', ic: 'repeat2', t, d: memosOf(due, 3), go: 'recurring' };

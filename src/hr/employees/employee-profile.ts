@@ -77,7 +77,7 @@ function awardPanel(employee: Employee, today: string): Html {
   const settlement = S.settlements.find(({ id }) => id === employee.settled);
   const { amount, wage, years } = settlement ? { ...settlement, amount: settlement.eos } : eosb(S, employee, lastDay, 'end');
   const title = settlement
-    ? html`${L('مكافأة نهاية الخدمة بالمخالصة', 'End of service, settled with')} <span class="num">${settlement.no}</span>`
+    ? html`${L('مكافأة نهاية الخدمة، سُوّيت بالمخالصة', 'End of service, settled with')} <span class="num">${settlement.no}</span>`
     : L('مكافأة نهاية الخدمة حتى تاريخه', 'End of service accrued to date');
   return html`
     <section class="panel">

@@ -103,7 +103,7 @@ const overpaidNote = (days: number): Html => html`
 const laterNote = (end: string): Html => html`
   <p class="warn">
     ${L(
-      `انتهى عمل الموظف في ${ltr(end)} حسب ملفه. المكافأة والإجازات هنا محسوبة حتى التاريخ المدخل.`,
+      `انتهى عمل الموظف في ${ltr(end)} حسب ملفه. المكافأة والإجازات هنا محسوبة حتى التاريخ الذي أدخلته.`,
       `By the employee's record, the employment ended on ${end}. Award and leave are calculated up to the date entered here.`,
     )}
   </p>

@@ -50,7 +50,7 @@ export function undeductedText(run: Readonly<PayrollRun>): string {
       ),
     debts &&
       L(
-        `للشركة على الحسابات الجارية للموظفين: ${debts}. لاستقطاعها انقلها إلى حساب السلفة بقيد يومية.`,
+        `على الموظفين للشركة في حساباتهم الجارية: ${debts}. لاستقطاعه انقله إلى حساب السلفة بقيد يومية.`,
         `Employees owe on their current accounts: ${debts}. To deduct it, move it to the advance account with a journal entry.`,
       ),
   ];

@@ -45,11 +45,11 @@ addUnique('member mobile', { clubMembers: ({ active, phone }) => (active ? [phon
   en: 'This mobile belongs to another member',
 }));
 addUnique('membership', { clubSubs: ({ member, nth }) => [joined(member, String(nth))] }, () => ({
-  ar: 'باع مستخدم آخر اشتراكاً لهذا العضو أو جمّده في الوقت نفسه',
+  ar: 'باع زميل لك اشتراكاً لهذا العضو أو جمّده في الوقت نفسه',
   en: 'Somebody else has sold this member a subscription or frozen one at the same time',
 }));
 addUnique('recognition', { clubRecs: ({ nth }) => [String(nth)] }, () => ({
-  ar: 'أثبت مستخدم آخر إيراد الاشتراكات في الوقت نفسه',
+  ar: 'أثبت زميل لك إيراد الاشتراكات في الوقت نفسه',
   en: 'Somebody else has recognised membership revenue at the same time',
 }));
 

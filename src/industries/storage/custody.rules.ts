@@ -109,7 +109,7 @@ const turnKeys = ({ ct, turn }: Pick<StorageBill | StorageDoc, 'ct' | 'turn'>): 
 addUnique('storage turn', { wmsBills: turnKeys, wmsDocs: turnKeys }, (key, books) => {
   const party = books.find('contacts', parted(key)[0] ?? '');
   return {
-    ar: `أصدر مستخدم آخر فاتورة تخزين ${party?.ar ?? ''} أو ألغى إذناً في الوقت نفسه`,
+    ar: `أصدر زميل لك فاتورة تخزين ${party?.ar ?? ''} أو ألغى إذناً في الوقت نفسه`,
     en: `Somebody else has billed storage of ${party?.en || party?.ar || ''} or cancelled a document at the same time`,
   };
 });

@@ -36,7 +36,7 @@ export function canClose(lines: readonly LineInput[], books: Books): boolean {
 }
 
 export const CANNOT_CLOSE = [
-  'لا يُقفل السنة إلا قيد بين الإيرادات والمصروفات وحقوق الملكية أو جاري الشركاء. سجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل',
+  'قيد الإقفال ينقل الإيرادات والمصروفات إلى حقوق الملكية أو جاري الشركاء فقط. سجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل',
   "Only an entry between revenue or costs and equity or a partner's account can close a year. Post zakat, taxes, cash, stock, customers and suppliers in an entry of their own",
 ] as const;
 

@@ -5,7 +5,7 @@ import type { JournalEntry } from '../records.ts';
 /** Balances of an earlier program come with its trial balance and with their details, and count once. */
 
 export const BROUGHT = {
-  ar: 'جاء استيراد آخر ببعض هذه الأرصدة في هذه الأثناء. استورد ملفك مرة أخرى: يعرض ما يختلف فيه',
+  ar: 'استُورد بعض هذه الأرصدة في الوقت نفسه. استورد ملفك مرة أخرى لترى الفروق',
   en: 'Another import has brought some of these balances meanwhile. Import your file again: it shows what differs',
 };
 

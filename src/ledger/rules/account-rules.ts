@@ -5,7 +5,7 @@ import { addBookRule } from './book-rules.ts';
 /** What an account is: its type, its place in the chart, and whether it holds money. Reports and approvals depend on it. */
 
 export const NATURE_STAYS = [
-  'الحساب مستخدم، فيبقى نوعه وحسابه الرئيسي كما هما، ولا تُزال عنه علامة النقدية/البنك',
+  'الحساب مستخدم، فيبقى نوعه وحسابه الرئيسي كما هما، ولا تُزال عنه علامة «حساب نقدية/بنك»',
   'This account is in use: its type and parent stay as they are, and so does its mark as a cash/bank account',
 ] as const;
 

@@ -28,7 +28,7 @@ addBookRule('hierarchy', {
         by: 1,
       };
     return {
-      ar: `غيّر مستخدم آخر التبعية في الوقت نفسه، فصار ${ar} تابعاً لنفسه`,
+      ar: `غيّر زميل لك التبعية في الوقت نفسه، فصار ${ar} تابعاً لنفسه`,
       en: `Another user has moved records at the same time: ${en || ar} would be below itself`,
       by: 2,
     };

@@ -29,7 +29,7 @@ addBookRule('period', {
     const [list, period = ''] = parted(key);
     if (list === 'vatReturns')
       return {
-        ar: 'سوّى مستخدم آخر الضريبة في الوقت نفسه. راجع الإقرارات وسوِّ ما بقي منها',
+        ar: 'سوّى زميل لك الضريبة في الوقت نفسه. راجع الإقرارات وسوِّ ما بقي منها',
         en: 'Another user settled VAT at the same moment. See the returns and settle what is left',
         by,
       };

@@ -266,7 +266,7 @@ addBookRule('delivered', {
 });
 
 export const RECEIVED = [
-  'استلم مستخدم آخر بضاعة الفاتورة نفسها في الوقت نفسه',
+  'استلم زميل لك بضاعة الفاتورة نفسها في الوقت نفسه',
   'Somebody else has received the goods of the same bill at the same time',
 ] as const;
 

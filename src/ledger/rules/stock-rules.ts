@@ -42,7 +42,7 @@ addUnique(
     const [itemId = '', whId = ''] = parted(key);
     const [item, wh] = [books.find('items', itemId), books.find('warehouses', whId)];
     return {
-      ar: `استورد مستخدم آخر المخزون الافتتاحي للصنف ${item?.ar} في ${wh?.ar} في الوقت نفسه. استورد ملفك مرة أخرى لما بقي منه`,
+      ar: `استورد زميل لك المخزون الافتتاحي للصنف ${item?.ar} في ${wh?.ar} في الوقت نفسه. استورد ملفك مرة أخرى لما بقي منه`,
       en: `Another user has imported the opening stock of ${item?.en || item?.ar} in ${wh?.en} at the same time. Import your file again for the rest`,
     };
   },
@@ -56,7 +56,7 @@ addBookRule('stock value', {
     if (by <= VALUE_ROUNDING) return undefined;
     const item = books.find('items', id);
     return {
-      ar: `حرّك مستخدم آخر الصنف ${item?.ar || id} في الوقت نفسه فتغيّرت قيمة مخزونه. أعد العملية`,
+      ar: `حرّك زميل لك الصنف ${item?.ar || id} في الوقت نفسه فتغيّرت قيمة مخزونه. أعد العملية`,
       en: `Another user has moved ${item?.en || id} at the same moment, which has changed its stock value. Do it again`,
       by,
     };

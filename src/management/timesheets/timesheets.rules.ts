@@ -42,7 +42,7 @@ NAMED.projects.push(['timesheets', 'proj']);
 addUnique('timesheet', { timesheets: ({ emp, date, proj }) => [joined(emp, date, proj)] }, (key) => {
   const [, date = ''] = parted(key);
   return {
-    ar: `سجّل مستخدم آخر ساعات هذا الموظف على المشروع نفسه في ${date}`,
+    ar: `سجّل زميل لك ساعات هذا الموظف على المشروع نفسه في ${date}`,
     en: `Another user has entered this employee's hours on the same project for ${date}`,
   };
 });

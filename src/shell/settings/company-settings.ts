@@ -104,8 +104,8 @@ function fiscalSection(): Html {
     <div class="sec">
       <b>${L('إقفال الفترات', 'Period locking')}</b>
       ${hint(
-        'لا يمكن إنشاء أو تعديل أو عكس أي حركة بتاريخ يقع ضمن الفترة المقفلة. العكس على مستند في فترة مقفلة يُسجّل في أول يوم مفتوح.',
-        'Nothing can be posted, changed or reversed with a date inside a locked period. Reversals of locked documents are dated on the first open day.',
+        'لا يمكن إنشاء أو تعديل أو عكس أي حركة بتاريخ يقع ضمن الفترة المقفلة. العكس على مستند في فترة مقفلة يُسجّل بتاريخ بعدها.',
+        'Nothing can be posted, changed or reversed with a date inside a locked period. Reversals of locked documents are dated after it.',
       )}
     </div>
     <div class="fgrid">

@@ -137,7 +137,7 @@ addUnique(
   'landed costs of a receipt',
   { landed: ({ grns, nth }) => grns.map((receipt, index) => joined(receipt, String(nth[index]))) },
   () => ({
-    ar: 'وزّع مستخدم آخر تكاليف على سند الاستلام نفسه في الوقت نفسه',
+    ar: 'وزّع زميل لك تكاليف على سند الاستلام نفسه في الوقت نفسه',
     en: 'Somebody else has allocated costs to the same goods receipt at the same time',
   }),
 );

@@ -50,7 +50,7 @@ function tellPallets(dispatch: Readonly<StorageDoc>): void {
     body: html`
       <p>
         ${L(
-          'صرف مستخدم آخر المنصات نفسها في الوقت نفسه. يأخذ هذا الإذن الآن:',
+          'صرف زميل لك المنصات نفسها في الوقت نفسه. يأخذ هذا الإذن الآن:',
           'Another user has dispatched the same pallets at the same moment. This dispatch now takes:',
         )}
       </p>
