@@ -15,7 +15,7 @@ export interface Settings {
   /** The data folder: all data that needs a backup. */
   data: string;
   /** The folder of the backups. */
-  backups: string | undefined;
+  backups: string;
   /** The store that gets a copy of each backup. */
   offsite: OffsiteSettings | undefined;
   /** The PostgreSQL database that several servers share; without one, the data folder holds a SQLite file. */
@@ -74,15 +74,20 @@ export function refuse(sentence: string): never {
   process.exit(1);
 }
 
-/** Creates the data folder if necessary, and makes sure that it is writable and that other users of the machine can't read it. */
-function prepareFolder(data: string): void {
-  process.umask(0o077);
+/** Creates a folder if necessary, and makes sure that it is writable. */
+function makeFolder(path: string, name: string, setting: string): void {
   try {
-    mkdirSync(data, { recursive: true });
-    accessSync(data, constants.W_OK);
+    mkdirSync(path, { recursive: true });
+    accessSync(path, constants.W_OK);
   } catch {
-    refuse(`The data folder ${data} cannot be written. Set DATA to one that can.`);
+    refuse(`The ${name} folder ${path} cannot be written. Set ${setting} to one that can.`);
   }
+}
+
+/** Prepares the data folder, which other users of the machine can't read. */
+function prepareData(data: string): void {
+  process.umask(0o077);
+  makeFolder(data, 'data', 'DATA');
   for (const name of readdirSync(data).filter((name) => /^(tarqel\.db|outbox)/.test(name))) {
     const path = join(data, name);
     try {
@@ -145,7 +150,9 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   const port = Number(env['PORT'] || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65535) refuse(`PORT must be a number from 0 to 65535, not "${env['PORT']}".`);
   const data = resolve(env['DATA'] || 'data');
-  prepareFolder(data);
+  prepareData(data);
+  const backups = resolve(env['BACKUPS'] || join(data, 'backups'));
+  makeFolder(backups, 'backups', 'BACKUPS');
   const smtp = env['SMTP_URL'] || undefined;
   const url = env['PUBLIC_URL'] || undefined;
   const database = env['DATABASE_URL'] || undefined;
@@ -172,11 +179,16 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   if (support && !EMAIL_RE.test(support)) refuse(`SUPPORT_EMAIL must be an address such as help@example.com, not "${support}".`);
   const space = Number(env['SPACE_GB'] || Number.NaN);
   if (env['SPACE_GB'] && !(space > 0)) refuse(`SPACE_GB must be a number of gigabytes such as 50, not "${env['SPACE_GB']}".`);
+  const signUp = env['SIGN_UP'] || 'on';
+  if (!['on', 'off'].includes(signUp)) refuse(`SIGN_UP must be "on" or "off", not "${signUp}".`);
+  // `main.ts` reads it: there is no server without the process that runs this.
+  const workers = Number(env['WORKERS'] || 1);
+  if (!Number.isInteger(workers) || workers < 1) refuse(`WORKERS must be a whole number such as 2, not "${env['WORKERS']}".`);
   return {
     port,
     host,
     data,
-    backups: env['BACKUPS'] ? resolve(env['BACKUPS']) : undefined,
+    backups,
     offsite: offsiteFrom(env),
     database,
     smtp,
@@ -190,7 +202,7 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     whatsapp: env['WHATSAPP']?.replace(/\D/g, '') || undefined,
     support,
     space: space ? space * 1e9 : undefined,
-    signUpOff: env['SIGN_UP'] === 'off',
+    signUpOff: signUp === 'off',
     webhooksAnywhere: env['WEBHOOKS'] === 'anywhere',
     placeHeaders: [env['COUNTRY_HEADER'] || 'CF-IPCountry', env['CITY_HEADER'] || 'CF-IPCity'],
     twoStepOptional: env['TWO_STEP'] === 'optional',

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build as bundle } from 'vite';
 
@@ -36,6 +36,8 @@ export async function build(folder = '.') {
   const sources = digest();
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === sources) return;
   console.error('Building…');
+  // A build that is interrupted has emptied a folder: it stands for no sources.
+  rmSync(stamp, { force: true });
   const common = { logLevel: 'warn' };
   await bundle({ ...common, build: { outDir: join(folder, 'dist'), emptyOutDir: true } });
   await bundle({

@@ -91,10 +91,10 @@ export function install(endpoint: Endpoint, server: Server): void {
     tx.afterCommit(() => void schedule.look(JOB));
   });
 
-  /** Whether so many more bytes leave too many for the webhooks of the company's subscriber. */
+  /** Whether so many more characters leave too many for the webhooks of the company's subscriber. */
   async function isTooMuch(tx: Queries, company: string, more: number): Promise<boolean> {
     const waiting = await tx.get<{ size: number | null }>`
-      SELECT sum(octet_length(body)) AS size FROM company AS own JOIN company ON company.tenant = own.tenant
+      SELECT sum(length(body)) AS size FROM company AS own JOIN company ON company.tenant = own.tenant
       JOIN webhook ON webhook.company = company.id JOIN webhook_event ON webhook_event.webhook = webhook.id
       WHERE own.id = ${company}`;
     return (waiting?.size ?? 0) + more > space * FOR_EVENTS;

@@ -374,8 +374,6 @@ CREATE TABLE trail_note (
   shows_other INTEGER NOT NULL,
   PRIMARY KEY (company, version)
 );
--- Adds up the waiting events without reading them.
-CREATE INDEX webhook_event_size ON webhook_event (webhook, (octet_length(body)));
 `);
     // Files about what employees are paid were not marked on entries and on papers for the bookkeeping service.
     for (const { id, version } of await tx.all<{ id: string; version: number }>`SELECT id, version FROM company`) {
@@ -416,6 +414,11 @@ CREATE INDEX webhook_event_size ON webhook_event (webhook, (octet_length(body)))
           version = (SELECT version FROM company WHERE id = ${company})
         WHERE company = ${company} AND member = 'bkMsgs' AND key = ${key}`;
   },
+  `
+-- Adds up the waiting events without reading them. Older tools for SQLite can't open a file that uses octet_length here.
+DROP INDEX IF EXISTS webhook_event_size;
+CREATE INDEX webhook_event_size ON webhook_event (webhook, (length(body)));
+`,
 ];
 
 const FIRST = EARLIER.length + 1;

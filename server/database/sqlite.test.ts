@@ -1,4 +1,4 @@
-import { copyFileSync } from 'node:fs';
+import { copyFileSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { DatabaseSync } from '@photostructure/sqlite';
@@ -51,15 +51,35 @@ test('once the server has stopped, a copy of the database file has everything', 
   database.close();
 });
 
+/** Lets a test see the sentence with which the server refuses to start. */
+function refusals() {
+  vi.spyOn(process, 'exit').mockImplementation(() => {
+    throw new Error('ended');
+  });
+  return vi.spyOn(console, 'error').mockImplementation(() => {});
+}
+
+test.each([
+  ['overwritten', (file: string) => writeFileSync(file, 'x'.repeat(100), { flag: 'r+' })],
+  ['cut', (file: string) => truncateSync(file, 60_000)],
+])('a database whose file was %s is called damaged, and stays as it is', async (_, damage) => {
+  const { data } = await newStorage();
+  const file = join(data, 'tarqel.db');
+  await (await createApp({ data })).close();
+  damage(file);
+  const before = readFileSync(file);
+  const said = refusals();
+  await expect(createApp({ data })).rejects.toThrow('ended');
+  expect(said).toHaveBeenCalledWith(expect.stringContaining('damaged'));
+  expect(readFileSync(file).equals(before)).toBe(true);
+});
+
 test('an older release leaves the data of a newer one alone', async () => {
   const { data } = await newStorage();
   await (await createApp({ data })).close();
   const database = new DatabaseSync(join(data, 'tarqel.db'));
   database.exec('PRAGMA user_version = 99');
-  const said = vi.spyOn(console, 'error').mockImplementation(() => {});
-  vi.spyOn(process, 'exit').mockImplementation(() => {
-    throw new Error('ended');
-  });
+  const said = refusals();
   await expect(createApp({ data })).rejects.toThrow('ended');
   expect(said).toHaveBeenCalledWith(expect.stringContaining('newer release'));
   expect(database.prepare('PRAGMA user_version').get()).toEqual({ user_version: 99 });
@@ -157,7 +177,7 @@ test('files and messages about payrolls that an earlier release left open are ma
   };
   for (const [id, file] of Object.entries(files)) add('attachments', id, file);
   const { version = 0 } = database.prepare('SELECT version FROM company').get() ?? {};
-  database.exec(`DROP TABLE trail_note; DROP INDEX webhook_event_size; PRAGMA user_version = ${SCHEMA_VERSION - 2}`);
+  database.exec(`DROP TABLE trail_note; PRAGMA user_version = ${SCHEMA_VERSION - 3}`);
   app = await open();
   await app.close();
   const marked = `SELECT key FROM record WHERE version > ${version} AND text LIKE '%"staff":true%' ORDER BY key`;

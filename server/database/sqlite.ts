@@ -93,8 +93,19 @@ function createPauses(): () => Promise<void> {
 
 const isRead = (text: TemplateStringsArray): boolean => /^\s*(SELECT|WITH)\b/.test(text[0] as string);
 
+/** SQLITE_CORRUPT and SQLITE_NOTADB. */
+const DAMAGED = [11, 26];
+
+export const openSqlite = (folder: string, user: DatabaseUser): Promise<Engine> =>
+  open(folder, user).catch((error) => {
+    if (!DAMAGED.includes(error.errcode & 255)) throw error;
+    refuse(
+      `The database in ${folder} is damaged. Move its files away, all that begin with "tarqel.db", start again and restore the newest backup.`,
+    );
+  });
+
 /** One connection runs the transactions, one after the other. While one is running, a second one reads committed data. */
-export async function openSqlite(folder: string, user: DatabaseUser): Promise<Engine> {
+async function open(folder: string, user: DatabaseUser): Promise<Engine> {
   const file = join(folder, 'tarqel.db');
   const writer = connectToWrite(file);
   const writing = statementsOn(writer);

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { refuse, settingsFrom } from '../settings.ts';
 import type { Database, Queries, Value } from './database.ts';
 import { openDatabase, textOf } from './open-database.ts';
@@ -89,13 +91,22 @@ export const copyDatabase = (from: Database, to: Database): Promise<boolean> =>
 
 /** Copies the data folder into the PostgreSQL database, or back. */
 export async function copyData(direction: 'to-postgres' | 'from-postgres'): Promise<void> {
+  const isFromFolder = direction === 'to-postgres';
+  const folder = resolve(process.env['DATA'] || 'data');
+  // Opening the folder would create both.
+  if (isFromFolder && !existsSync(join(folder, 'tarqel.db')))
+    refuse(`There is no database in ${folder}. Set DATA to the data folder to copy.`);
   const { data, database } = settingsFrom(process.env);
   if (!database) refuse('Set DATABASE_URL to the PostgreSQL database.');
-  const [folder, postgres] = [await openDatabase(data), await openDatabase(data, database)];
-  const done = await (direction === 'to-postgres' ? copyDatabase(folder, postgres) : copyDatabase(postgres, folder));
-  await folder.close();
-  await postgres.close();
-  const target = direction === 'to-postgres' ? 'The PostgreSQL database' : `The data folder ${data}`;
+
+  const places = [`The data folder ${data}`, 'The PostgreSQL database'];
+  const [source, target] = isFromFolder ? places : places.reverse();
+  const from = await openDatabase(data, isFromFolder ? undefined : database);
+  if (!(await from.get`SELECT 1 FROM account`)) refuse(`${source} has no accounts: there is nothing to copy.`);
+  const to = await openDatabase(data, isFromFolder ? database : undefined);
+  const done = await copyDatabase(from, to);
+  await from.close();
+  await to.close();
   if (!done) refuse(`${target} already has accounts: data is only copied into an empty one.`);
   console.log(`${target} has everything now.`);
 }
