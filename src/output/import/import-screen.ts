@@ -265,21 +265,28 @@ function fileColumns({ titles, rows, hdr }: PendingImport): Option[] {
   });
 }
 
-/** The columns that somebody has to choose, and why. */
-function missingColumns({ k, miss, unclear }: PendingImport): Html | false {
+/** A choice among the columns of the file. */
+const columnChoice = (column: ImportColumn, id: string, choices: readonly Option[], { map }: PendingImport, ph: string): Html =>
+  fld(nm(column), sel(`${id}_${column.key}`, choices, map[column.key], { ph, on: `immap:${column.key}`, plain: true }));
+
+/** Asks for the columns that nothing in the file tells. */
+function missingColumns(pending: PendingImport, choices: readonly Option[]): Html | false {
+  const { k, map, miss } = pending;
   if (!miss.length) return false;
-  const { cols, oneOf = [] } = templateOf(k);
-  const several = unclear.length > 0;
+  const { cols, oneOf = [], asked = [] } = templateOf(k);
+  const unclear = pending.unclear.filter(({ key }) => map[key] === undefined);
   /** Where one of several columns is enough, all of them. */
-  const nameOf = (column: ImportColumn): string =>
-    (column.key === oneOf[0] && !several ? cols.filter(({ key }) => oneOf.includes(key)) : [column])
-      .map(nm)
-      .join(L(' أو ', ' or '));
-  const names = (several ? unclear : miss).map(nameOf).join(L('، ', ', '));
+  const wanted = miss.flatMap((column) => {
+    const keys = [oneOf, ...asked].find(([first]) => first === column.key) ?? [column.key];
+    return cols.filter(({ key }) => keys.includes(key));
+  });
+  const columns = unclear.length ? unclear : wanted;
+  const names = columns.map(nm).join(L('، ', ', '));
+  const canLack = asked.flat();
   return html`
     <p class="warn" role="alert">
       ${
-        several
+        unclear.length
           ? L(
               `في الملف أكثر من عمود يصلح لـ: ${names}. اختر ما فيه أرصدة اليوم المطلوب، لا حركة الشهر.`,
               `Several columns of the file could be: ${names}. Choose those with the balances of the day, not the movement of a month.`,
@@ -290,24 +297,24 @@ function missingColumns({ k, miss, unclear }: PendingImport): Html | false {
             )
       }
     </p>
+    <div class="fgrid">
+      ${columns.map((column) => {
+        const none: Option[] = canLack.includes(column.key) ? [[ABSENT, L('ليس في الملف', 'Not in the file')]] : [];
+        return columnChoice(column, 'im_miss', [...choices, ...none], pending, L('اختر', 'Choose'));
+      })}
+    </div>
   `;
 }
 
 /** Which column of the file is read for each column of the import; to be corrected where a title was not recognised. */
 function columnPanel(pending: PendingImport): Html {
-  const { k, map, miss } = pending;
   const choices = fileColumns(pending);
   return html`
-    ${missingColumns(pending)}
-    <details class="fold" id="im_columns" data-keep="open"${miss.length > 0 && html` open`}>
+    ${missingColumns(pending, choices)}
+    <details class="fold" id="im_columns" data-keep="open">
       <summary>${L('ربط الأعمدة', 'Map the columns')}</summary>
       <div class="fgrid map">
-        ${shownColumns(k).map((column) =>
-          fld(
-            nm(column),
-            sel(`im_col_${column.key}`, choices, map[column.key], { ph: '—', on: `immap:${column.key}`, plain: true }),
-          ),
-        )}
+        ${shownColumns(pending.k).map((column) => columnChoice(column, 'im_col', choices, pending, '—'))}
       </div>
     </details>
   `;
@@ -516,7 +523,7 @@ export function install(): void {
       void change({ ...pendingImport(k, name, sheets, Number(field.value), date || undefined), written });
     },
     immap(field, key, event) {
-      if (event === 'change' && UI.imp) void change(withColumn(UI.imp, key, field.value));
+      if (event === 'change' && UI.imp) void change(withColumn(UI.imp, key, field.value === ABSENT ? '' : field.value));
     },
     imchoice(field, row, event) {
       if (event !== 'change' || !UI.imp) return;

@@ -5,7 +5,7 @@ import { can, withoutRight } from '../../tenancy/rights.ts';
 import type { CellContent, FileSheet } from '../workbooks/file-sheet.ts';
 import { groupTotals, withGroupNames } from './file/grouped-rows.ts';
 import { headingDay } from './file/heading-day.ts';
-import { type ColumnMap, impMap, missing, type TableHead } from './file/import-columns.ts';
+import { type ColumnMap, impMap, missing, type TableHead, withRelated } from './file/import-columns.ts';
 import { type FileRow, tableRows } from './file/import-rows.ts';
 import { type FileStyle, writtenStyle } from './file/written-style.ts';
 import { bNorm } from './file/written-values.rules.ts';
@@ -149,14 +149,17 @@ function withColumns(pending: PendingImport, columns: ColumnMap): PendingImport 
   const table = { rows: sheets[sheet]?.rows ?? [], hdr, map: columns };
   const { group } = templateOf(k);
   const { rows, map } = group ? withGroupNames(table, group) : table;
-  return { ...pending, rows, map, miss: missing(map, templateOf(k)) };
+  return { ...pending, rows, map, miss: missing({ ...pending, map }, templateOf(k)) };
 }
 
 /** Reads another column of the file, by its position, for a column of the import; none when the text is empty. */
 export function withColumn(pending: PendingImport, key: string, position: string): PendingImport {
   const { [key]: _, ...others } = pending.map;
   const free = Object.entries(others).filter(([, at]) => String(at) !== position);
-  return withColumns(pending, Object.fromEntries([...free, ...(position ? [[key, Number(position)] as const] : [])]));
+  const map = Object.fromEntries([...free, ...(position ? [[key, Number(position)] as const] : [])]);
+  const lacking = [...pending.lacking.filter((other) => other !== key), ...(position ? [] : [key])];
+  const head = { ...pending, map, lacking };
+  return withColumns(head, withRelated(pending.rows, head, templateOf(pending.k)));
 }
 
 /** Whether the import needs the day of the balances, and no column has it. */

@@ -1,5 +1,6 @@
 import { hasDecimalCommas, writtenAmount } from '../../../kernel/written-amounts.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
+import { bDate, bDigits } from './written-values.rules.ts';
 
 /**
  * Finds columns by how their figures belong together, whatever their titles say: where quantity × cost = value in nearly all
@@ -24,14 +25,16 @@ type Positions = Readonly<Record<string, number>>;
 /** How many rows tell what a column holds. */
 export const SAMPLE = 200;
 
-/** Figures may have a currency or unit beside them. */
-const FIGURE = /^[^\p{L}\d]*(?:\p{L}{1,4}[.\s]+)*(?:\p{L}{1,4})?[^\p{L}\d]*\d[\d\s.,٬٫،]*[^\d]{0,8}$/u;
-const isFigure = (cell: CellContent | undefined): boolean => typeof cell === 'number' || FIGURE.test(String(cell ?? ''));
+/** A figure, which may have a currency or unit beside it. */
+const FIGURE = /^(?:[\p{L}.]{1,5}\s+)?[^\p{L}\d]*\d[\d\s.,٬٫،]*(?:[^\d]{0,8}|\/\d\d)$/u;
+const isFigure = (cell: CellContent | undefined): boolean =>
+  typeof cell === 'number' || (typeof cell === 'string' && FIGURE.test(bDigits(cell)) && !bDate(cell));
 
-/** The figures of all columns that hold nothing else, by position. */
-function figuresIn(rows: Rows): Map<number, readonly number[]> {
-  const width = Math.max(0, ...rows.map((row) => row.length));
-  const columns = Array.from({ length: width }, (_, at) => rows.map((row) => row[at] ?? ''));
+/** The columns that hold figures and nothing else, by position. */
+export function figuresIn(rows: Rows): ReadonlyMap<number, readonly number[]> {
+  const sample = rows.slice(0, SAMPLE);
+  const width = Math.max(0, ...sample.map((row) => row.length));
+  const columns = Array.from({ length: width }, (_, at) => sample.map((row) => row[at] ?? ''));
   const decimalCommas = hasDecimalCommas(columns.flat().filter(isFigure));
   return new Map(
     columns.flatMap((cells, at) => {
@@ -82,7 +85,7 @@ export function relatedColumns(
   likeness: (key: string, at: number) => number = () => 0,
 ): { map: Positions; unclear: readonly string[] } {
   if (!relations.length) return { map: known, unclear: [] };
-  const figures = figuresIn(rows.slice(0, SAMPLE));
+  const figures = figuresIn(rows);
   const unclear = new Set<string>();
   let map = known;
   for (const relation of relations) {

@@ -1,5 +1,5 @@
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import { type Relation, relatedColumns, SAMPLE } from './column-relations.ts';
+import { figuresIn, type Relation, relatedColumns, SAMPLE } from './column-relations.ts';
 import { TITLES } from './import-titles.ts';
 import { isRunning } from './running-balance.ts';
 import { bNorm } from './written-values.rules.ts';
@@ -42,6 +42,10 @@ export interface Sought {
   nouns?: readonly string[];
   /** Keys of which one column is needed. */
   oneOf?: readonly string[];
+  /** Keys of which the user is asked for one column, when a table has none of them but figures in a column that nobody reads. */
+  asked?: readonly (readonly string[])[];
+  /** Where the columns go that this import doesn't read, by their title. */
+  elsewhere?: readonly (readonly [title: RegExp, ar: string, en: string])[];
   /** What tells columns whose titles are unknown. */
   relations?: readonly Relation[];
 }
@@ -55,7 +59,11 @@ export interface TableHead {
   map: ColumnMap;
   /** The titles as written, by position. */
   titles: readonly string[];
-  /** The missing columns that the import needs. */
+  /** The positions of the columns that hold figures. */
+  figures: readonly number[];
+  /** The keys of which the user has said that the table has no column. */
+  lacking: readonly string[];
+  /** The missing columns that the import needs, and those for which the user is asked. */
   miss: readonly ImportColumn[];
   /** Those that several columns of the table could be. */
   unclear: readonly ImportColumn[];
@@ -251,12 +259,22 @@ function titlesAt(
   return { titles, named: titles.map((title, i) => titleOf(title, own[i])), isGrouped };
 }
 
-/** The columns that the import needs and a table lacks. */
-export function missing(map: ColumnMap, { cols, oneOf = [] }: Sought): ImportColumn[] {
+/** The columns that a table lacks, if the import needs them or a column with unknown figures may be one of them. */
+export function missing(
+  { map, titles, figures, lacking }: Pick<TableHead, 'map' | 'titles' | 'figures' | 'lacking'>,
+  { cols, oneOf = [], asked = [], elsewhere = [] }: Sought,
+): ImportColumn[] {
   const isThere = (key = ''): boolean => map[key] !== undefined;
+  const read = new Set(Object.values(map));
+  const isUnknown = (at: number): boolean => !read.has(at) && !elsewhere.some(([title]) => title.test(wordsOf(titles[at])));
+  const open = figures.some(isUnknown) ? asked.filter((keys) => !keys.some((key) => isThere(key) || lacking.includes(key))) : [];
   return cols.filter(
     ({ key, required, pair, aside }) =>
-      !isThere(key) && (!!required || (!aside && isThere(pair)) || (oneOf[0] === key && !oneOf.some(isThere))),
+      !isThere(key) &&
+      (!!required ||
+        (!aside && isThere(pair)) ||
+        (oneOf[0] === key && !oneOf.some(isThere)) ||
+        open.some(([first]) => first === key)),
   );
 }
 
@@ -298,6 +316,18 @@ function ledgerColumns(
 const sharedWords = ({ text }: Title, names: readonly string[] = []): number =>
   text.split(' ').filter((word) => names.some((name) => name.split(' ').includes(word))).length;
 
+/** The columns of a table with those that its relations tell, below its titles. */
+export function withRelated(
+  rows: readonly (readonly CellContent[])[],
+  { hdr, titles, map, lacking }: Pick<TableHead, 'hdr' | 'titles' | 'map' | 'lacking'>,
+  sought: Sought,
+): ColumnMap {
+  const known = knownTitles(sought);
+  const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
+  const likeness = (key: string, at: number): number => sharedWords(titleOf(titles[at] ?? ''), known.get(key));
+  return relatedColumns(rows.slice(hdr + 1), relations, map, likeness).map;
+}
+
 /** The first row that can only hold titles, in a table whose titles are all unknown. */
 const likelyTitles = (rows: readonly (readonly CellContent[])[]): number =>
   rows.slice(0, HEAD_ROWS).findIndex((row) => {
@@ -320,13 +350,13 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
     const hdr = likelyTitles(rows);
     best = { ...best, hdr, titles: hdr < 0 ? [] : titlesAt(rows, hdr).titles };
   }
-  const { named: titles, ...head } = best;
-  const below = rows.slice(best.hdr + 1);
-  const ledger = ledgerColumns(below, titles, best.map, { cols: sought.cols, known });
-  const likeness = (key: string, at: number): number => sharedWords(titles[at] ?? titleOf(''), known.get(key));
-  best.map = ledger ?? relatedColumns(below, sought.relations ?? [], best.map, likeness).map;
-  const unclear = unclearColumns(titles, best.map, sought.cols, known);
-  const named = Object.fromEntries(Object.entries(best.map).filter(([key]) => !unclear.some((column) => column.key === key)));
-  const map = untitledNames(rows, { ...best, map: named }, sought);
-  return { ...head, map, unclear, miss: missing(map, sought), isLedger: !!ledger };
+  const { named, ...head } = { ...best, lacking: [] };
+  const below = rows.slice(head.hdr + 1);
+  const ledger = ledgerColumns(below, named, head.map, { cols: sought.cols, known });
+  head.map = ledger ?? withRelated(rows, head, sought);
+  const unclear = unclearColumns(named, head.map, sought.cols, known);
+  const clear = Object.entries(head.map).filter(([key]) => !unclear.some((column) => column.key === key));
+  const map = untitledNames(rows, { ...head, map: Object.fromEntries(clear) }, sought);
+  const found = { ...head, map, figures: [...figuresIn(below).keys()] };
+  return { ...found, unclear, miss: missing(found, sought), isLedger: !!ledger };
 }

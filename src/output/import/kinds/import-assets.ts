@@ -151,6 +151,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
       titles: ['كود #', 'رمز #', 'رقم #', '# code', '# no', 'code', 'tag'],
     },
   ],
+  asked: [['accum']],
   relations: [
     {
       keys: ['cost', 'accum', 'net'],

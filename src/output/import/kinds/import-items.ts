@@ -235,6 +235,7 @@ export const itemsImport = importTemplate<NewItem>({
     { key: 'lot', ar: 'التشغيلة', en: 'Lot' },
     { key: 'exp', ar: 'الانتهاء', en: 'Expiry', day: 'any' },
   ],
+  asked: [['qty'], ['cost', 'ucost', 'value'], ['price']],
   relations: [
     {
       keys: ['qty', 'cost', 'value'],

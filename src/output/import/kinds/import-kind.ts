@@ -65,8 +65,6 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   right: Right;
   /** The column whose content may stand in a row of its own, above all records that have it. */
   group?: 'party' | 'cat';
-  /** Where the columns go that this import doesn't read, by their title. */
-  elsewhere?: readonly (readonly [title: RegExp, ar: string, en: string])[];
   /** Example rows of the template. */
   ex: readonly (readonly string[])[];
   /** The caption of the date field, if the kind needs a date. */
