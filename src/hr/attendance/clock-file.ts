@@ -1,7 +1,10 @@
 import { addDays } from '../../ledger/dates.ts';
 import type { Employee } from '../../ledger/records.ts';
-import { type ImportColumn, impMap } from '../../output/import/file/import-columns.ts';
+import type { ImportColumn } from '../../output/import/file/import-columns.ts';
 import { tableRows } from '../../output/import/file/import-rows.ts';
+import type { ImportColumn } from '../../output/import/file/import-columns.ts';
+import { tableRows } from '../../output/import/file/import-rows.ts';
+import { impMap } from '../../output/import/file/table-head.ts';
 import { writtenStyle } from '../../output/import/file/written-style.ts';
 import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';

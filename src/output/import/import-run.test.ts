@@ -14,7 +14,7 @@ import { cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
 import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
-import { impMap } from './file/import-columns.ts';
+import { impMap } from './file/table-head.ts';
 import { type ImportRowResult, impCheck, impRun, type PendingImport, pendingImport, templateOf } from './import.ts';
 import { resultPanel } from './import-result.ts';
 

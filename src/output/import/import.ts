@@ -5,8 +5,9 @@ import { can, withoutRight } from '../../tenancy/rights.ts';
 import type { CellContent, FileSheet } from '../workbooks/file-sheet.ts';
 import { groupTotals, withGroupNames } from './file/grouped-rows.ts';
 import { headingDay } from './file/heading-day.ts';
-import { type ColumnMap, impMap, missing, type TableHead, withRelated } from './file/import-columns.ts';
+import type { ColumnMap } from './file/import-columns.ts';
 import { type FileRow, tableRows } from './file/import-rows.ts';
+import { impMap, missing, type TableHead, withFound } from './file/table-head.ts';
 import { type FileStyle, writtenStyle } from './file/written-style.ts';
 import { bNorm } from './file/written-values.rules.ts';
 import { assetsImport } from './kinds/import-assets.ts';
@@ -159,7 +160,7 @@ export function withColumn(pending: PendingImport, key: string, position: string
   const map = Object.fromEntries([...free, ...(position ? [[key, Number(position)] as const] : [])]);
   const lacking = [...pending.lacking.filter((other) => other !== key), ...(position ? [] : [key])];
   const head = { ...pending, map, lacking };
-  return withColumns(head, withRelated(pending.rows, head, templateOf(pending.k)));
+  return withColumns(head, withFound(pending.contents, head, templateOf(pending.k)));
 }
 
 /** Whether the import needs the day of the balances, and no column has it. */

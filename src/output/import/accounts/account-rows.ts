@@ -10,6 +10,9 @@ import { typesNamed } from './account-words.ts';
 
 export const typeIn = (row: FileRow): AccountType | undefined => typesNamed(row.text('type'))[0];
 
+/** Whether a text names a type of account, as one cell of a column that has it. */
+export const isType = (text: string): boolean => typesNamed(text).length > 0;
+
 /**
  * Code and name of a row. They often share a column: "1101 - Cash". Some programs have names only, which may hold figures:
  * "Input VAT 5%".
@@ -26,18 +29,19 @@ export const CODE_TITLES = ['gl code', 'ledger code'];
 export const NAME_TITLES = ['ledger', 'ledger name', 'account title', 'البيان', '# description', 'description', 'الوصف'];
 export const TYPE_TITLES = ['# group', 'main group', 'group', 'category', 'مجموعة #', 'المجموعة', 'التصنيف'];
 
-/** The columns that hold closing balances. The side of each may have a column of its own, which names both. */
-export const BALANCE_COLUMNS: readonly ImportColumn[] = [
-  { key: 'side', ar: 'مدين أو دائن', en: 'Debit or credit', closing: true, extra: true },
-  { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true, pair: 'credit' },
-  { key: 'credit', ar: 'دائن', en: 'Credit', n: 'amount', closing: true, pair: 'debit' },
-  { key: 'balance', ar: 'الرصيد', en: 'Balance', n: 'amount', closing: true, insteadOf: ['debit', 'credit'], extra: true },
-];
-
 /** What the side of an amount is called, beside it or in a column of its own. */
 const SIDES: readonly (readonly [sign: 1 | -1, name: RegExp])[] = [
   [-1, /^c$|\bcr(?:edit)?\b|دائن/i],
   [1, /^d$|\bdr\b|\bdebit\b|مدين/i],
+];
+const isSide = (text: string): boolean => text.length < 8 && SIDES.some(([, name]) => name.test(text));
+
+/** The columns that hold closing balances. The side of each may have a column of its own, which names both. */
+export const BALANCE_COLUMNS: readonly ImportColumn[] = [
+  { key: 'side', ar: 'مدين أو دائن', en: 'Debit or credit', closing: true, extra: true, holds: () => isSide },
+  { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true, pair: 'credit' },
+  { key: 'credit', ar: 'دائن', en: 'Credit', n: 'amount', closing: true, pair: 'debit' },
+  { key: 'balance', ar: 'الرصيد', en: 'Balance', n: 'amount', closing: true, insteadOf: ['debit', 'credit'], extra: true },
 ];
 
 /** The balance of a row, credits as negative; nothing when the file doesn't name the side of its amounts. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { bCSV } from '../../workbooks/table-file.ts';
+import { contentsOf } from './column-contents.ts';
 import { type Relation, relatedColumns } from './column-relations.ts';
 
 const PRODUCT: Relation = { keys: ['qty', 'cost', 'value'], fits: ([q = 0, c = 0, v = 0]) => (q && c ? q * c === v : undefined) };
@@ -28,10 +29,14 @@ test.each<[what: string, relation: Relation, known: Record<string, number>, rows
   ],
   ['no relation', PRODUCT, {}, '1,2,3\n4,5,6\n7,8,9', { map: {}, unclear: [] }],
 ])('columns are told by %s', (_, relation, known, rows, found) => {
-  expect(relatedColumns(bCSV(rows), [relation], known)).toEqual(found);
+  expect(relatedColumns(contentsOf(bCSV(rows)), [relation], known)).toEqual(found);
 });
 
 test('where figures could change places, the titles decide', () => {
   const likeness = (key: string, at: number): number => Number(key === 'open' && at === 1);
-  expect(relatedColumns(bCSV('30,20,10\n50,40,10'), [REST], {}, likeness).map).toEqual({ total: 0, open: 1, paid: 2 });
+  expect(relatedColumns(contentsOf(bCSV('30,20,10\n50,40,10')), [REST], {}, likeness).map).toEqual({
+    total: 0,
+    open: 1,
+    paid: 2,
+  });
 });

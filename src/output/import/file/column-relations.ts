@@ -1,6 +1,4 @@
-import { hasDecimalCommas, writtenAmount } from '../../../kernel/written-amounts.ts';
-import type { CellContent } from '../../workbooks/file-sheet.ts';
-import { bDate, bDigits } from './written-values.rules.ts';
+import type { Content } from './column-contents.ts';
 
 /**
  * Finds columns by how their figures belong together, whatever their titles say: where quantity × cost = value in nearly all
@@ -19,31 +17,7 @@ export interface Relation {
   fits(figures: readonly number[], before: readonly number[]): boolean | undefined;
 }
 
-type Rows = readonly (readonly CellContent[])[];
 type Positions = Readonly<Record<string, number>>;
-
-/** How many rows tell what a column holds. */
-export const SAMPLE = 200;
-
-/** A figure, which may have a currency or unit beside it. */
-const FIGURE = /^(?:[\p{L}.]{1,5}\s+)?[^\p{L}\d]*\d[\d\s.,٬٫،]*(?:[^\d]{0,8}|\/\d\d)$/u;
-const isFigure = (cell: CellContent | undefined): boolean =>
-  typeof cell === 'number' || (typeof cell === 'string' && FIGURE.test(bDigits(cell)) && !bDate(cell));
-
-/** The columns that hold figures and nothing else, by position. */
-export function figuresIn(rows: Rows): ReadonlyMap<number, readonly number[]> {
-  const sample = rows.slice(0, SAMPLE);
-  const width = Math.max(0, ...sample.map((row) => row.length));
-  const columns = Array.from({ length: width }, (_, at) => sample.map((row) => row[at] ?? ''));
-  const decimalCommas = hasDecimalCommas(columns.flat().filter(isFigure));
-  return new Map(
-    columns.flatMap((cells, at) => {
-      const filled = cells.filter((cell) => cell !== '');
-      const isOfFigures = filled.filter(isFigure).length > 0.8 * filled.length;
-      return isOfFigures ? [[at, cells.map((cell) => writtenAmount(cell, decimalCommas) ?? 0)]] : [];
-    }),
-  );
-}
 
 /** All ways to give the missing keys a free column. */
 function* placements(keys: readonly string[], known: Positions, free: readonly number[]): Generator<Positions> {
@@ -74,18 +48,16 @@ function holds({ fits }: Relation, columns: readonly (readonly number[])[]): boo
 }
 
 /**
- * The columns of a table with those that its relations tell. `known` are those that titles have named; `rows` are those below the
- * titles. When columns could change places, such as what is paid and what is open of an invoice, the titles decide by `likeness`:
+ * The columns that are `known`, and others that the relations tell. When columns could change places, such as what is paid and what is open of an invoice, the titles decide by `likeness`:
  * how well that of a column fits a key. Keys for which it doesn't decide either are `unclear`, and somebody has to be asked.
  */
 export function relatedColumns(
-  rows: Rows,
+  contents: readonly Content[],
   relations: readonly Relation[],
   known: Positions,
   likeness: (key: string, at: number) => number = () => 0,
 ): { map: Positions; unclear: readonly string[] } {
-  if (!relations.length) return { map: known, unclear: [] };
-  const figures = figuresIn(rows);
+  const figures = new Map(contents.flatMap(({ at, kind, figures }) => (kind === 'figures' ? [[at, figures] as const] : [])));
   const unclear = new Set<string>();
   let map = known;
   for (const relation of relations) {

@@ -1,13 +1,12 @@
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import { figuresIn, type Relation, relatedColumns, SAMPLE } from './column-relations.ts';
+import type { SoughtContent } from './column-contents.ts';
+import type { Relation } from './column-relations.ts';
 import { TITLES } from './import-titles.ts';
-import { isRunning } from './running-balance.ts';
 import { bNorm } from './written-values.rules.ts';
 
 /** Finds the columns of a table by the titles that people and other programs give them. */
 
-export interface ImportColumn {
-  key: string;
+export interface ImportColumn extends SoughtContent {
   ar: string;
   en: string;
   required?: boolean;
@@ -15,8 +14,6 @@ export interface ImportColumn {
   usual?: boolean;
   /** Holds figures. */
   n?: 'amount' | 'quantity';
-  /** Holds days: any, or none after the day of the import. */
-  day?: 'any' | 'past';
   /** Of several balances in a row, the latest one counts: not the opening one, and not the movement. */
   closing?: boolean;
   /** Holds in one column what these hold. Only the later balances are read. */
@@ -53,24 +50,6 @@ export interface Sought {
 /** Column positions by key. */
 export type ColumnMap = Readonly<Record<string, number>>;
 
-export interface TableHead {
-  /** The position of the row with the titles; -1 when there is none. */
-  hdr: number;
-  map: ColumnMap;
-  /** The titles as written, by position. */
-  titles: readonly string[];
-  /** The positions of the columns that hold figures. */
-  figures: readonly number[];
-  /** The keys of which the user has said that the table has no column. */
-  lacking: readonly string[];
-  /** The missing columns that the import needs, and those for which the user is asked. */
-  miss: readonly ImportColumn[];
-  /** Those that several columns of the table could be. */
-  unclear: readonly ImportColumn[];
-  /** Whether it lists all movements, with a running balance. */
-  isLedger: boolean;
-}
-
 /** A title without case, spelling variants, punctuation and articles. */
 export const wordsOf = (text: unknown): string =>
   bNorm(text)
@@ -79,7 +58,7 @@ export const wordsOf = (text: unknown): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
-interface Title {
+export interface Title {
   text: string;
   /** What stands between slashes and brackets, the halves of a title in two languages, and a title without its group. */
   parts: readonly string[];
@@ -105,7 +84,7 @@ const inFull = (title: string): string =>
     title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2})/g, '$1$2 '),
   );
 
-function titleOf(cell: CellContent, withoutGroup = ''): Title {
+export function titleOf(cell: CellContent, withoutGroup = ''): Title {
   const whole = wordsOf(inFull(String(cell))).replace(/ ?\/ ?/g, '/');
   const named = (['ar', 'en'] as const).filter((language) => LANGUAGES[language].test(whole));
   const text = named
@@ -154,9 +133,9 @@ const AGES: readonly (readonly [title: RegExp, age: number])[] = [
 ];
 const ageOf = ({ text }: Title): number => AGES.find(([title]) => title.test(text))?.[1] ?? 2;
 
-type KnownTitles = ReadonlyMap<string, readonly string[]>;
+export type KnownTitles = ReadonlyMap<string, readonly string[]>;
 
-const knownTitles = ({ cols, nouns = [] }: Sought): KnownTitles =>
+export const knownTitles = ({ cols, nouns = [] }: Sought): KnownTitles =>
   new Map(
     cols.map(({ key, ar, en, titles = [] }) => [
       key,
@@ -167,7 +146,7 @@ const knownTitles = ({ cols, nouns = [] }: Sought): KnownTitles =>
   );
 
 /** The columns that the titles of a row name. */
-function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[], known: KnownTitles): ColumnMap {
+export function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[], known: KnownTitles): ColumnMap {
   const map: Record<string, number> = {};
   /** Takes the first free title that names the column in this way, by the order of the known titles. */
   const find = (key: string, matches: (title: Title, known: string) => boolean): void => {
@@ -201,16 +180,11 @@ function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[], know
     map['ar'] = map['en'];
     delete map['en'];
   }
-  for (const { key, fallback = '' } of cols) {
-    if (map[key] !== undefined || map[fallback] === undefined) continue;
-    map[key] = map[fallback];
-    delete map[fallback];
-  }
   return map;
 }
 
 /** The columns with balances that other titles name as well as the one that was taken. */
-function unclearColumns(
+export function unclearColumns(
   titles: readonly Title[],
   map: ColumnMap,
   cols: readonly ImportColumn[],
@@ -227,136 +201,4 @@ function unclearColumns(
       titles.some((title, at) => !used.has(at) && ageOf(title) === ageOf(taken) && isNamed(title))
     );
   });
-}
-
-/** How many rows may lie above the titles of a table. */
-const HEAD_ROWS = 40;
-
-const isText = (cell: CellContent): boolean => typeof cell === 'string' && !/^[\d\s.,()-]*$/.test(cell);
-
-/**
- * The titles in a row. Those below a row of groups take the name of their group: "Closing balance" over "Debit" and
- * "Credit". A group stands above its first title, and a title that needs no group in the upper row alone.
- */
-function titlesAt(
-  rows: readonly (readonly CellContent[])[],
-  at: number,
-): { titles: string[]; named: Title[]; isGrouped: boolean } {
-  const own = (rows[at] ?? []).map((cell) => String(cell).trim());
-  const above = (rows[at - 1] ?? []).map((cell) => String(cell).trim());
-  const filled = own.filter(Boolean);
-  const isGrouped =
-    above.filter(Boolean).length > 1 &&
-    [...above, ...own].every((cell) => !cell || isText(cell)) &&
-    own.every((cell, i) => !cell || !above[i] || (!above[i + 1] && !!own[i + 1])) &&
-    (new Set(filled).size < filled.length || above.some((cell, i) => cell && !own[i]));
-  if (!isGrouped) return { titles: own, named: own.map((title) => titleOf(title)), isGrouped };
-  let group = '';
-  const titles = Array.from({ length: Math.max(own.length, above.length) }, (_, i) => {
-    group = above[i] || (own[i] ? group : '');
-    return [group, own[i]].filter(Boolean).join(' ');
-  });
-  return { titles, named: titles.map((title, i) => titleOf(title, own[i])), isGrouped };
-}
-
-/** The columns that a table lacks, if the import needs them or a column with unknown figures may be one of them. */
-export function missing(
-  { map, titles, figures, lacking }: Pick<TableHead, 'map' | 'titles' | 'figures' | 'lacking'>,
-  { cols, oneOf = [], asked = [], elsewhere = [] }: Sought,
-): ImportColumn[] {
-  const isThere = (key = ''): boolean => map[key] !== undefined;
-  const read = new Set(Object.values(map));
-  const isUnknown = (at: number): boolean => !read.has(at) && !elsewhere.some(([title]) => title.test(wordsOf(titles[at])));
-  const open = figures.some(isUnknown) ? asked.filter((keys) => !keys.some((key) => isThere(key) || lacking.includes(key))) : [];
-  return cols.filter(
-    ({ key, required, pair, aside }) =>
-      !isThere(key) &&
-      (!!required ||
-        (!aside && isThere(pair)) ||
-        (oneOf[0] === key && !oneOf.some(isThere)) ||
-        open.some(([first]) => first === key)),
-  );
-}
-
-/** The names of records in a column without a title: the only one of texts, when no other column holds names. */
-function untitledNames(
-  rows: readonly (readonly CellContent[])[],
-  { hdr, map, titles }: Pick<TableHead, 'hdr' | 'map' | 'titles'>,
-  { cols }: Sought,
-): ColumnMap {
-  const key = ['ar', 'party'].find((name) => cols.some((column) => column.key === name));
-  if (!key || map[key] !== undefined) return map;
-  const below = rows.slice(hdr + 1, hdr + 1 + SAMPLE).filter((row) => row.filter((cell) => cell !== '').length > 1);
-  const isOfTexts = (at = -1): boolean => 2 * below.filter((row) => isText(row[at] ?? '')).length > below.length;
-  if (isOfTexts(map['code'])) return map;
-  const width = Math.max(0, ...below.map((row) => row.length));
-  const [untitled, another] = Array.from({ length: width }, (_, at) => at).filter((at) => !titles[at] && isOfTexts(at));
-  return untitled === undefined || another !== undefined ? map : { ...map, [key]: untitled };
-}
-
-/**
- * The columns of a ledger, when the balance runs that would be read: the amounts beside it are read instead, and the balance
- * only where it was brought forward, beside no debit or credit.
- */
-function ledgerColumns(
-  rows: readonly (readonly CellContent[])[],
-  titles: readonly Title[],
-  map: ColumnMap,
-  { cols, known }: { cols: readonly ImportColumn[]; known: KnownTitles },
-): ColumnMap | undefined {
-  const { key = '' } = cols.find((column) => column.insteadOf && map[column.key] !== undefined) ?? {};
-  const at = map[key];
-  if (at === undefined) return undefined;
-  const others = columnsIn(titles.with(at, titleOf('')), cols, known);
-  const isLedger = isRunning(rows, at, [others[key], others['debit'], others['credit']]);
-  return isLedger ? { [key]: at, ...others } : undefined;
-}
-
-/** How many words a title shares with those that are known for a column. */
-const sharedWords = ({ text }: Title, names: readonly string[] = []): number =>
-  text.split(' ').filter((word) => names.some((name) => name.split(' ').includes(word))).length;
-
-/** The columns of a table with those that its relations tell, below its titles. */
-export function withRelated(
-  rows: readonly (readonly CellContent[])[],
-  { hdr, titles, map, lacking }: Pick<TableHead, 'hdr' | 'titles' | 'map' | 'lacking'>,
-  sought: Sought,
-): ColumnMap {
-  const known = knownTitles(sought);
-  const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
-  const likeness = (key: string, at: number): number => sharedWords(titleOf(titles[at] ?? ''), known.get(key));
-  return relatedColumns(rows.slice(hdr + 1), relations, map, likeness).map;
-}
-
-/** The first row that can only hold titles, in a table whose titles are all unknown. */
-const likelyTitles = (rows: readonly (readonly CellContent[])[]): number =>
-  rows.slice(0, HEAD_ROWS).findIndex((row) => {
-    const filled = row.filter((cell) => cell !== '');
-    return filled.length > 1 && filled.every(isText);
-  });
-
-/** Finds the titles of a table among its first rows: the row that names most columns. */
-export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
-  const known = knownTitles(sought);
-  let best: Pick<TableHead, 'hdr' | 'map' | 'titles'> & { named: Title[] } = { hdr: -1, map: {}, titles: [], named: [] };
-  rows.slice(0, HEAD_ROWS).forEach((_, hdr) => {
-    const { titles, named, isGrouped } = titlesAt(rows, hdr);
-    const map = columnsIn(named, sought.cols, known);
-    const more = Object.keys(map).length - Object.keys(best.map).length;
-    // Titles in two rows end with the second one, even when the first names all columns.
-    if (more > 0 || (more === 0 && isGrouped && best.hdr === hdr - 1)) best = { hdr, map, titles, named };
-  });
-  if (best.hdr < 0) {
-    const hdr = likelyTitles(rows);
-    best = { ...best, hdr, titles: hdr < 0 ? [] : titlesAt(rows, hdr).titles };
-  }
-  const { named, ...head } = { ...best, lacking: [] };
-  const below = rows.slice(head.hdr + 1);
-  const ledger = ledgerColumns(below, named, head.map, { cols: sought.cols, known });
-  head.map = ledger ?? withRelated(rows, head, sought);
-  const unclear = unclearColumns(named, head.map, sought.cols, known);
-  const clear = Object.entries(head.map).filter(([key]) => !unclear.some((column) => column.key === key));
-  const map = untitledNames(rows, { ...head, map: Object.fromEntries(clear) }, sought);
-  const found = { ...head, map, figures: [...figuresIn(below).keys()] };
-  return { ...found, unclear, miss: missing(found, sought), isLedger: !!ledger };
 }

@@ -119,9 +119,15 @@ export const assetsImport = importTemplate<OwnedAsset>({
   nouns: ['أصل', 'asset'],
   group: 'cat',
   cols: [
-    { key: 'ar', ar: 'اسم الأصل', en: 'Asset name', required: true, titles: ['الوصف', 'description', 'البيان'] },
+    { key: 'ar', ar: 'اسم الأصل', en: 'Asset name', is: 'name', required: true, titles: ['الوصف', 'description', 'البيان'] },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
-    { key: 'cat', ar: 'الفئة', en: 'Category', titles: ['صنف #', 'الصنف', 'نوع #', 'النوع', '# type', 'type'] },
+    {
+      key: 'cat',
+      ar: 'الفئة',
+      en: 'Category',
+      holds: () => (text) => !!categoryCalled(text) || !!assetAccountCalled(text),
+      titles: ['صنف #', 'الصنف', 'نوع #', 'النوع', '# type', 'type'],
+    },
     { key: 'bought', ar: 'تاريخ الشراء', en: 'Acquisition date', required: true, day: 'past' },
     {
       key: 'cost',
@@ -151,7 +157,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
       titles: ['كود #', 'رمز #', 'رقم #', '# code', '# no', 'code', 'tag'],
     },
   ],
-  asked: [['accum']],
+  asked: [['accum'], ['cat']],
   relations: [
     {
       keys: ['cost', 'accum', 'net'],

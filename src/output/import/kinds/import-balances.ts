@@ -12,7 +12,7 @@ import { tbl } from '../../../shell/tables/tables.ts';
 import { isTrialBalance, OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { pfDate } from '../../forms/form.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
-import { BALANCE_COLUMNS, balanceOf, CODE_TITLES, NAME_TITLES, TYPE_TITLES } from '../accounts/account-rows.ts';
+import { BALANCE_COLUMNS, balanceOf, CODE_TITLES, isType, NAME_TITLES, TYPE_TITLES } from '../accounts/account-rows.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { assetHeaders } from '../accounts/recognised-accounts.ts';
 import type { FileRow } from '../file/import-rows.ts';
@@ -185,13 +185,14 @@ export const balancesImport = importTemplate<OpeningBalance>({
       key: 'code',
       ar: 'رمز الحساب',
       en: 'Account code',
+      is: 'code',
       required: true,
       fallback: 'ar',
       titles: ['الحساب', 'account', ...CODE_TITLES],
     },
-    { key: 'ar', ar: 'اسم الحساب', en: 'Account name', titles: NAME_TITLES },
+    { key: 'ar', ar: 'اسم الحساب', en: 'Account name', is: 'name', titles: NAME_TITLES },
     // Tells where an account that the chart lacks belongs, when the file has no codes.
-    { key: 'type', ar: 'النوع', en: 'Type', titles: TYPE_TITLES, aside: true, extra: true },
+    { key: 'type', ar: 'النوع', en: 'Type', titles: TYPE_TITLES, holds: () => isType, aside: true, extra: true },
     ...BALANCE_COLUMNS,
   ],
   elsewhere: [

@@ -15,8 +15,9 @@ import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { pfDate } from '../../forms/form.ts';
 import { BALANCE_COLUMNS, sidedBalance } from '../accounts/account-rows.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
-import { type TableHead, wordsOf } from '../file/import-columns.ts';
+import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
+import type { TableHead } from '../file/table-head.ts';
 import { currencyCalled } from '../file/written-currencies.ts';
 import { bNorm, codeAndName } from '../file/written-values.rules.ts';
 import { contactsOf } from './import-contacts.ts';
@@ -205,6 +206,9 @@ function openAmounts(
 const isOfAdvances = ([sheet = '', headings = '', , file = '']: readonly string[]): boolean =>
   [sheet, headings, file].map(wordsOf).some((text) => IN_ADVANCE.test(text) && !/فواتير|فاتوره|invoice|bill/.test(text));
 
+/** What stands in a column with the types of documents. */
+const DOCUMENT = /invoice|\bbill|credit|payment|advance|receipt|فاتور|اشعار|إشعار|دفع|سند|مرتجع/i;
+
 /** What documents that aren't invoices are called in lists of open ones. */
 const PAYMENT = /\badv|payment|receipt|\bpmt\b|unapplied|on account|سند|دفعه/;
 
@@ -273,15 +277,21 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         ['عميل', 'customer'],
         ['مورد', 'supplier'],
       ],
+      holds: () => (text) => DOCUMENT.test(text) || !!sideNamed(text),
     },
     {
       key: 'party',
       ar: 'رمز الطرف',
       en: 'Customer or supplier code',
+      is: 'name',
+      holds() {
+        const [customers, suppliers] = [partiesByName('customer'), partiesByName('supplier')];
+        return (text) => !!(customers(text) ?? suppliers(text));
+      },
       required: true,
       titles: ['رقم الحساب', 'account code', 'account no'],
     },
-    { key: 'no', ar: 'رقم الفاتورة', en: 'Invoice number' },
+    { key: 'no', ar: 'رقم الفاتورة', en: 'Invoice number', is: 'code' },
     { key: 'date', ar: 'التاريخ', en: 'Date', day: 'past' },
     { key: 'due', ar: 'الاستحقاق', en: 'Due date', day: 'any' },
     {
@@ -313,7 +323,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     // A list of balances has one row for each party, which some programs number.
     const isBalance =
       choices.map['no'] === undefined ||
-      (choices.map['date'] === undefined && /^(?:no|number|رقم)$/.test(wordsOf(choices.titles[choices.map['no']])));
+      (choices.map['date'] === undefined &&
+        !/inv|bill|doc|ref|voucher|فاتور|مستند|سند/.test(wordsOf(choices.titles[choices.map['no']])));
     // A balance includes the invoices and advances that came before: only the rest is still to be imported. A party may have
     // several rows: the last one takes what the others have left.
     const isWhole = isBalance && !isAdvances;

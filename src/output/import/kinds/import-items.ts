@@ -19,8 +19,8 @@ import type { Option } from '../../../shell/fields.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, bcTaken } from '../../item-barcodes.rules.ts';
 import type { FileSheet } from '../../workbooks/file-sheet.ts';
-import type { TableHead } from '../file/import-columns.ts';
 import { byCodeOrName, type FileRow, importedId } from '../file/import-rows.ts';
+import type { TableHead } from '../file/table-head.ts';
 import { type ImportChoices, type ImportedRow, importTemplate, numbering } from './import-kind.ts';
 import { detailsCheck, withDetails } from './opening-details.ts';
 
@@ -205,11 +205,12 @@ export const itemsImport = importTemplate<NewItem>({
   date: ['تاريخ المخزون الافتتاحي', 'Opening stock date'],
   dateFor: 'qty',
   cols: [
-    { key: 'code', ar: 'الرمز', en: 'Code', usual: true, titles: ['stock code'] },
+    { key: 'code', ar: 'الرمز', en: 'Code', is: 'code', usual: true, titles: ['stock code'] },
     {
       key: 'ar',
       ar: 'الاسم بالعربية',
       en: 'Name (Arabic)',
+      is: 'name',
       required: true,
       titles: ['وصف #', '# description', 'الوصف', 'description', 'البيان'],
     },

@@ -2,8 +2,9 @@ import type { Html } from '../../../kernel/html.ts';
 import { TErr } from '../../../kernel/texts.ts';
 import type { Right } from '../../../ledger/rights.ts';
 import type { FileSheet } from '../../workbooks/file-sheet.ts';
-import type { ImportColumn, Sought, TableHead } from '../file/import-columns.ts';
+import type { ImportColumn, Sought } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
+import type { TableHead } from '../file/table-head.ts';
 import type { WrittenStyle } from '../file/written-style.ts';
 
 /** A valid row. */

@@ -1,0 +1,107 @@
+import { hasDecimalCommas, writtenAmount } from '../../../kernel/written-amounts.ts';
+import type { CellContent } from '../../workbooks/file-sheet.ts';
+import { bDate, bDigits } from './written-values.rules.ts';
+
+/** What the columns of a table hold, whatever their titles say. */
+
+export interface Content {
+  at: number;
+  kind: 'days' | 'figures' | 'texts';
+  /** The cells as they are written, without the empty ones. */
+  texts: readonly string[];
+  /** The figures of all rows, 0 for an empty cell; none in other columns. */
+  figures: readonly number[];
+}
+
+/** How many rows tell what a column holds. */
+const SAMPLE = 200;
+
+/** A figure may have a currency or a unit beside it. */
+const FIGURE = /^(?:[\p{L}.]{1,5}\s+)?[^\p{L}\d]*\d[\d\s.,٬٫،]*(?:[^\d]{0,8}|\/\d\d)$/u;
+const isFigure = (cell: CellContent): boolean => typeof cell === 'number' || FIGURE.test(bDigits(cell));
+const isDay = (cell: CellContent): boolean => typeof cell !== 'number' && bDate(cell) !== null;
+
+const textOf = (cell: CellContent): string => (cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim());
+
+/** The columns that hold something, by the rows below the titles. A cell that stands alone is a heading. */
+export function contentsOf(rows: readonly (readonly CellContent[])[]): Content[] {
+  const sample = rows.slice(0, SAMPLE).filter((row) => row.filter((cell) => cell !== '').length > 1);
+  const width = Math.max(0, ...sample.map((row) => row.length));
+  const columns = Array.from({ length: width }, (_, at) => sample.map((row) => row[at] ?? ''));
+  const decimalCommas = hasDecimalCommas(columns.flat().filter((cell) => isFigure(cell) && !isDay(cell)));
+  return columns.flatMap((cells, at): Content[] => {
+    const filled = cells.filter((cell) => cell !== '');
+    const areMostly = (test: (cell: CellContent) => boolean): boolean => 2 * filled.filter(test).length > filled.length;
+    const kind = areMostly(isDay) ? 'days' : areMostly(isFigure) ? 'figures' : 'texts';
+    const figures = kind === 'figures' ? cells.map((cell) => writtenAmount(cell, decimalCommas) ?? 0) : [];
+    return filled.length ? [{ at, kind, texts: filled.map(textOf), figures }] : [];
+  });
+}
+
+/** What is known of the cells of a column that is sought. */
+export interface SoughtContent {
+  key: string;
+  /** Holds days: any, or none after the day of the import. */
+  day?: 'any' | 'past';
+  /** Holds names, or codes and numbers that each stand there once. */
+  is?: 'name' | 'code';
+  /** Tells which texts can stand in it. It is called once for a table. */
+  holds?(): (text: string) => boolean;
+}
+
+const isCode = (text: string): boolean => /^\S*\d\S*$/.test(text) && !/^\+?\d{9,}$/.test(text);
+
+/** Whether a column holds codes. Those of digits alone all have the same length, unlike quantities. */
+function areCodes({ kind, texts }: Content): boolean {
+  const isFitting = kind === 'figures' ? (text: string) => /^\d{3,8}$/.test(text) && text.length === texts[0]?.length : isCode;
+  return kind !== 'days' && 2 * texts.filter(isFitting).length > texts.length;
+}
+
+/** The columns that are `known`, and others that their cells tell. */
+export function columnsByContent(
+  contents: readonly Content[],
+  known: Readonly<Record<string, number>>,
+  cols: readonly SoughtContent[],
+): Readonly<Record<string, number>> {
+  const map: Record<string, number> = { ...known };
+  /** Gives the best free column to each missing key for which `scoreOf` finds one above 0.5; the first one of several. */
+  function find(keys: readonly SoughtContent[], scoreOf: (content: Content, column: SoughtContent) => number): void {
+    for (const column of keys) {
+      if (map[column.key] !== undefined) continue;
+      const taken = Object.values(map);
+      const scores = contents.map((content) => (taken.includes(content.at) ? 0 : scoreOf(content, column)));
+      const best = Math.max(0.5, ...scores);
+      const found = contents[scores.indexOf(best)];
+      if (found && best > 0.5) map[column.key] = found.at;
+    }
+  }
+  const holding = cols.flatMap((column) =>
+    column.holds && map[column.key] === undefined ? { ...column, test: column.holds() } : [],
+  );
+  const share = ({ texts }: Content, { key }: SoughtContent): number =>
+    texts.filter((text) => holding.find((column) => column.key === key)?.test(text)).length / texts.length;
+  const once = ({ texts }: Content): number => new Set(texts).size / texts.length;
+
+  // An invoice is due after its date, and an asset is depreciated after it was bought.
+  const firstDay = ({ texts }: Content): string => texts.map((text) => bDate(text) ?? '').sort()[0] ?? '';
+  const days = contents.filter(({ kind }) => kind === 'days').sort((a, b) => (firstDay(a) < firstDay(b) ? -1 : 1));
+  if (cols.some(({ day }) => day === 'past'))
+    find(
+      cols.filter(({ day }) => day),
+      (content) => (content.kind === 'days' ? 1 - days.indexOf(content) / 100 : 0),
+    );
+  find(
+    holding.filter(({ is }) => is),
+    share,
+  );
+  find(
+    cols.filter(({ is, holds }) => is === 'name' && !holds),
+    (content) => (content.kind === 'texts' && !areCodes(content) ? Math.min(once(content), 0.51) : 0),
+  );
+  find(holding, share);
+  find(
+    cols.filter(({ is }) => is === 'code'),
+    (content) => (areCodes(content) ? Math.min(once(content), 0.51) : 0),
+  );
+  return map;
+}

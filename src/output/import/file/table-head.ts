@@ -1,0 +1,158 @@
+import type { CellContent } from '../../workbooks/file-sheet.ts';
+import { type Content, columnsByContent, contentsOf } from './column-contents.ts';
+import { relatedColumns } from './column-relations.ts';
+import {
+  type ColumnMap,
+  columnsIn,
+  type ImportColumn,
+  type KnownTitles,
+  knownTitles,
+  type Sought,
+  type Title,
+  titleOf,
+  unclearColumns,
+  wordsOf,
+} from './import-columns.ts';
+import { isRunning } from './running-balance.ts';
+
+/** Finds the titles of a table, and its columns by their titles and cells. */
+
+export interface TableHead {
+  /** The position of the row with the titles; -1 when there is none. */
+  hdr: number;
+  map: ColumnMap;
+  /** The titles as written, by position. */
+  titles: readonly string[];
+  contents: readonly Content[];
+  /** The keys of which the user has said that the table has no column. */
+  lacking: readonly string[];
+  /** The missing columns that the import needs, and those for which the user is asked. */
+  miss: readonly ImportColumn[];
+  /** Those that several columns of the table could be. */
+  unclear: readonly ImportColumn[];
+  /** Whether it lists all movements, with a running balance. */
+  isLedger: boolean;
+}
+
+/** How many rows may lie above the titles of a table. */
+const HEAD_ROWS = 40;
+
+const isText = (cell: CellContent): boolean => typeof cell === 'string' && !/^[\d\s.,()-]*$/.test(cell);
+
+/**
+ * The titles in a row. Those below a row of groups take the name of their group: "Closing balance" over "Debit" and
+ * "Credit". A group stands above its first title, and a title that needs no group in the upper row alone.
+ */
+function titlesAt(
+  rows: readonly (readonly CellContent[])[],
+  at: number,
+): { titles: string[]; named: Title[]; isGrouped: boolean } {
+  const own = (rows[at] ?? []).map((cell) => String(cell).trim());
+  const above = (rows[at - 1] ?? []).map((cell) => String(cell).trim());
+  const filled = own.filter(Boolean);
+  const isGrouped =
+    above.filter(Boolean).length > 1 &&
+    [...above, ...own].every((cell) => !cell || isText(cell)) &&
+    own.every((cell, i) => !cell || !above[i] || (!above[i + 1] && !!own[i + 1])) &&
+    (new Set(filled).size < filled.length || above.some((cell, i) => cell && !own[i]));
+  if (!isGrouped) return { titles: own, named: own.map((title) => titleOf(title)), isGrouped };
+  let group = '';
+  const titles = Array.from({ length: Math.max(own.length, above.length) }, (_, i) => {
+    group = above[i] || (own[i] ? group : '');
+    return [group, own[i]].filter(Boolean).join(' ');
+  });
+  return { titles, named: titles.map((title, i) => titleOf(title, own[i])), isGrouped };
+}
+
+/** The columns that a table lacks, if the import needs them or a column with unknown figures may be one of them. */
+export function missing(
+  { map, titles, contents, lacking }: Pick<TableHead, 'map' | 'titles' | 'contents' | 'lacking'>,
+  { cols, oneOf = [], asked = [], elsewhere = [] }: Sought,
+): ImportColumn[] {
+  const isThere = (key = ''): boolean => map[key] !== undefined;
+  const read = new Set(Object.values(map));
+  const unread = contents.filter(({ at }) => !read.has(at) && !elsewhere.some(([title]) => title.test(wordsOf(titles[at]))));
+  const canBe = ({ n }: ImportColumn): boolean => unread.some(({ kind }) => kind === (n ? 'figures' : 'texts'));
+  const open = asked.filter((keys) => !keys.some((key) => isThere(key) || lacking.includes(key))).map(([key]) => key);
+  return cols.filter((column) => {
+    const { key, required, pair, aside } = column;
+    if (isThere(key)) return false;
+    return (
+      required || (!aside && isThere(pair)) || (oneOf[0] === key && !oneOf.some(isThere)) || (open.includes(key) && canBe(column))
+    );
+  });
+}
+
+/**
+ * The columns of a ledger, when the balance runs that would be read: the amounts beside it are read instead, and the balance
+ * only where it was brought forward, beside no debit or credit.
+ */
+function ledgerColumns(
+  rows: readonly (readonly CellContent[])[],
+  titles: readonly Title[],
+  map: ColumnMap,
+  { cols, known }: { cols: readonly ImportColumn[]; known: KnownTitles },
+): ColumnMap | undefined {
+  const { key = '' } = cols.find((column) => column.insteadOf && map[column.key] !== undefined) ?? {};
+  const at = map[key];
+  if (at === undefined) return undefined;
+  const others = columnsIn(titles.with(at, titleOf('')), cols, known);
+  const isLedger = isRunning(rows, at, [others[key], others['debit'], others['credit']]);
+  return isLedger ? { [key]: at, ...others } : undefined;
+}
+
+/** How many words a title shares with those that are known for a column. */
+const sharedWords = ({ text }: Title, names: readonly string[] = []): number =>
+  text.split(' ').filter((word) => names.some((name) => name.split(' ').includes(word))).length;
+
+/** The columns of a table that its titles or the user have named, and those that its cells tell. */
+export function withFound(
+  contents: readonly Content[],
+  { titles, map, lacking }: Pick<TableHead, 'titles' | 'map' | 'lacking'>,
+  sought: Sought,
+): ColumnMap {
+  const known = knownTitles(sought);
+  const cols = sought.cols.filter(({ key }) => !lacking.includes(key));
+  const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
+  const likeness = (key: string, at: number): number => sharedWords(titleOf(titles[at] ?? ''), known.get(key));
+  const found = { ...columnsByContent(contents, relatedColumns(contents, relations, map, likeness).map, cols) };
+  for (const { key, fallback = '' } of cols) {
+    if (found[key] !== undefined || found[fallback] === undefined) continue;
+    found[key] = found[fallback];
+    delete found[fallback];
+  }
+  return found;
+}
+
+/** The first row that can only hold titles, in a table whose titles are all unknown. */
+const likelyTitles = (rows: readonly (readonly CellContent[])[]): number =>
+  rows.slice(0, HEAD_ROWS).findIndex((row) => {
+    const filled = row.filter((cell) => cell !== '');
+    return filled.length > 1 && filled.every(isText);
+  });
+
+/** Finds the titles of a table among its first rows: the row that names most columns. */
+export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
+  const known = knownTitles(sought);
+  let best: Pick<TableHead, 'hdr' | 'map' | 'titles'> & { named: Title[] } = { hdr: -1, map: {}, titles: [], named: [] };
+  rows.slice(0, HEAD_ROWS).forEach((_, hdr) => {
+    const { titles, named, isGrouped } = titlesAt(rows, hdr);
+    const map = columnsIn(named, sought.cols, known);
+    const more = Object.keys(map).length - Object.keys(best.map).length;
+    // Titles in two rows end with the second one, even when the first names all columns.
+    if (more > 0 || (more === 0 && isGrouped && best.hdr === hdr - 1)) best = { hdr, map, titles, named };
+  });
+  if (best.hdr < 0) {
+    const hdr = likelyTitles(rows);
+    best = { ...best, hdr, titles: hdr < 0 ? [] : titlesAt(rows, hdr).titles };
+  }
+  const { named, ...head } = { ...best, lacking: [] };
+  const below = rows.slice(head.hdr + 1);
+  const contents = contentsOf(below);
+  const ledger = ledgerColumns(below, named, head.map, { cols: sought.cols, known });
+  const unclear = unclearColumns(named, ledger ?? head.map, sought.cols, known);
+  const clear = Object.entries(ledger ?? head.map).filter(([key]) => !unclear.some((column) => column.key === key));
+  const map = withFound(contents, { ...head, map: Object.fromEntries(clear) }, sought);
+  const found = { ...head, contents, map };
+  return { ...found, unclear, miss: missing(found, sought), isLedger: !!ledger };
+}
