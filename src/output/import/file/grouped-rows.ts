@@ -18,7 +18,7 @@ interface Table {
 const textIn = (cell: CellContent | undefined): string => String(cell ?? '').trim();
 
 /** Texts that are no names: totals, and what stands at the foot of a page. */
-const NO_NAME = /^(?:(?:grand |sub ?)?totals?|printed|generated|page|user)\b|^(?:اجمالي|مجموع|صفحه|طبع|مستخدم)/;
+const NO_NAME = /^(?:(?:grand |sub ?)?totals?|printed|generated|page|user)\b|^(?:اجمالي|مجموع|صفحه|طبع|مستخدم)(?= |$)/;
 /** What was brought forward in the ledger of a customer or supplier is theirs, without a date or number. */
 const FORWARD = /^opening balance|\bb\/?f\b|forward|^رصيد (?:سابق|افتتاحي|اول|مرحل|منقول)/;
 /** What stands before a name: "Customer: ". */

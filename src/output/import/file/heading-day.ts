@@ -26,7 +26,7 @@ function dayIn(text: string): string | null {
 /** The latest day in the first of these texts that has one: a period ends with it. A day that has not come is none. */
 export function headingDay(texts: readonly string[]): string | undefined {
   const tomorrow = addDays(todayISO(), 1);
-  for (const text of texts.map(bDigits)) {
+  for (const text of texts.map((text) => bDigits(text).replace(/[\u064B-\u0652]/g, ''))) {
     const days = [...text.matchAll(WRITTEN)].flatMap(({ 0: written, index }) =>
       MADE.test(text.slice(0, index)) ? [] : (dayIn(written) ?? []),
     );

@@ -81,7 +81,7 @@ const SHORTENED: readonly (readonly [RegExp, string])[] = [
 const inFull = (title: string): string =>
   SHORTENED.reduce(
     (text, [short, full]) => text.replace(short, full),
-    title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2})/g, '$1$2 '),
+    title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2}|[DC]r\b)/g, '$1$2 '),
   );
 
 export function titleOf(cell: CellContent, withoutGroup = ''): Title {

@@ -39,29 +39,43 @@ const HEAD_ROWS = 40;
 
 const isText = (cell: CellContent): boolean => typeof cell === 'string' && !/^[\d\s.,()-]*$/.test(cell);
 
+interface Titles {
+  titles: string[];
+  named: Title[];
+  /** Whether the row above names groups of them. */
+  isGrouped: boolean;
+}
+
 /**
- * The titles in a row. Those below a row of groups take the name of their group: "Closing balance" over "Debit" and
- * "Credit". A group stands above its first title, and a title that needs no group in the upper row alone.
+ * The ways to read the titles in a row. Those below a row of groups take the name of their group: "Closing balance" over "Debit"
+ * and "Credit". A group stands above its first title, and a title that needs no group in the upper row alone. Other titles are
+ * broken over two rows: "Account" over "no."
  */
-function titlesAt(
-  rows: readonly (readonly CellContent[])[],
-  at: number,
-): { titles: string[]; named: Title[]; isGrouped: boolean } {
+function titlesAt(rows: readonly (readonly CellContent[])[], at: number): Titles[] {
   const own = (rows[at] ?? []).map((cell) => String(cell).trim());
   const above = (rows[at - 1] ?? []).map((cell) => String(cell).trim());
+  const single = { titles: own, named: own.map((title) => titleOf(title)), isGrouped: false };
+  if (!above.some(Boolean) || ![...above, ...own].every((cell) => !cell || isText(cell))) return [single];
   const filled = own.filter(Boolean);
   const isGrouped =
     above.filter(Boolean).length > 1 &&
-    [...above, ...own].every((cell) => !cell || isText(cell)) &&
     own.every((cell, i) => !cell || !above[i] || (!above[i + 1] && !!own[i + 1])) &&
     (new Set(filled).size < filled.length || above.some((cell, i) => cell && !own[i]));
-  if (!isGrouped) return { titles: own, named: own.map((title) => titleOf(title)), isGrouped };
+  const joinedWith = (groups: readonly string[]): Titles => {
+    const titles = groups.map((group, i) => [group, own[i]].filter(Boolean).join(' '));
+    return { titles, named: titles.map((title, i) => titleOf(title, own[i])), isGrouped };
+  };
+  const columns = Array.from({ length: Math.max(own.length, above.length) }, (_, i) => i);
   let group = '';
-  const titles = Array.from({ length: Math.max(own.length, above.length) }, (_, i) => {
+  const groups = columns.map((i) => {
     group = above[i] || (own[i] ? group : '');
-    return [group, own[i]].filter(Boolean).join(' ');
+    return group;
   });
-  return { titles, named: titles.map((title, i) => titleOf(title, own[i])), isGrouped };
+  const broken = joinedWith(columns.map((i) => above[i] ?? ''));
+  return [
+    isGrouped ? joinedWith(groups) : single,
+    { ...broken, named: broken.titles.map((title) => titleOf(title)), isGrouped: false },
+  ];
 }
 
 /** The columns that a table lacks, if the import needs them or a column with unknown figures may be one of them. */
@@ -124,28 +138,24 @@ export function withFound(
   return found;
 }
 
-/** The first row that can only hold titles, in a table whose titles are all unknown. */
-const likelyTitles = (rows: readonly (readonly CellContent[])[]): number =>
-  rows.slice(0, HEAD_ROWS).findIndex((row) => {
-    const filled = row.filter((cell) => cell !== '');
-    return filled.length > 1 && filled.every(isText);
-  });
+const isFilled = (cell: CellContent): boolean => cell !== '';
 
-/** Finds the titles of a table among its first rows: the row that names most columns. */
+/** Finds the titles of a table among its first rows: the row that names most columns, or the first that can only hold titles. */
 export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
   const known = knownTitles(sought);
   let best: Pick<TableHead, 'hdr' | 'map' | 'titles'> & { named: Title[] } = { hdr: -1, map: {}, titles: [], named: [] };
-  rows.slice(0, HEAD_ROWS).forEach((_, hdr) => {
-    const { titles, named, isGrouped } = titlesAt(rows, hdr);
-    const map = columnsIn(named, sought.cols, known);
-    const more = Object.keys(map).length - Object.keys(best.map).length;
-    // Titles in two rows end with the second one, even when the first names all columns.
-    if (more > 0 || (more === 0 && isGrouped && best.hdr === hdr - 1)) best = { hdr, map, titles, named };
+  const isList = rows.every((row) => row.filter(isFilled).length < 2);
+  rows.slice(0, HEAD_ROWS).forEach((row, hdr) => {
+    const filled = row.filter(isFilled);
+    if (filled.length < 2 && !isList) return;
+    for (const { titles, named, isGrouped } of titlesAt(rows, hdr)) {
+      const map = columnsIn(named, sought.cols, known);
+      const more = Object.keys(map).length - Object.keys(best.map).length;
+      // Titles in two rows end with the second one, even when the first names all columns.
+      const isBetter = more > 0 || (more === 0 && isGrouped && best.hdr === hdr - 1);
+      if (isBetter || (best.hdr < 0 && !isList && filled.every(isText))) best = { hdr, map, titles, named };
+    }
   });
-  if (best.hdr < 0) {
-    const hdr = likelyTitles(rows);
-    best = { ...best, hdr, titles: hdr < 0 ? [] : titlesAt(rows, hdr).titles };
-  }
   const { named, ...head } = { ...best, lacking: [] };
   const below = rows.slice(head.hdr + 1);
   const contents = contentsOf(below);
