@@ -41,6 +41,20 @@ export function hasDecimalCommas(cells: readonly unknown[]): boolean {
 }
 
 /**
+ * Whether a table tells that its points separate decimals. Where money has three of them, so does 742.250 when no figure has a
+ * comma.
+ */
+export function hasDecimalPoints(cells: readonly unknown[], decimals: number): boolean {
+  const figures = cells.map(figureIn);
+  return (
+    figures.some((figure) => DECIMAL_POINT.test(figure)) ||
+    (decimals === 3 &&
+      figures.some((figure) => /^\d{1,3}\.\d{3}$/.test(figure)) &&
+      !figures.some((figure) => figure.includes(',')))
+  );
+}
+
+/**
  * A figure such as 142,375 in a table that doesn't tell what its commas separate: all its figures are like it, or others have
  * a decimal comma, which may just be typed by hand.
  */

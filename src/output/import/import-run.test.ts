@@ -151,7 +151,7 @@ test('finds columns in any order below a title block and names missing ones', ()
 test.each([
   // The remaining amount is preferred to the total, whatever their order.
   ['openinv', 'المبلغ,النوع,رمز الطرف,رقم الفاتورة,التاريخ,المبلغ المتبقي', { kind: 1, party: 2, no: 3, date: 4, amt: 5 }],
-  ['openinv', 'اسم العميل,رقم الفاتورة,قيمة الفاتورة,المدفوع,الباقي', { party: 0, no: 1, amt: 4 }],
+  ['openinv', 'اسم العميل,رقم الفاتورة,قيمة الفاتورة,المدفوع,الباقي', { party: 0, no: 1, total: 2, paid: 3, amt: 4 }],
   ['items', 'Item,Opening stock,In,Out,Closing stock', { ar: 0, qty: 4 }],
   ['openinv', 'type,party,invoice no.,date,Amount (SAR)', { kind: 0, party: 1, no: 2, date: 3, amt: 4 }],
   // A title that only contains a known word names something else.

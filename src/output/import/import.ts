@@ -170,11 +170,8 @@ export function needsDay({ k, map }: PendingImport): boolean {
 }
 
 /** How the file writes figures and dates, and what only the user can tell about it. */
-export function* styleOf({ k, rows, hdr, map, about, date, written }: PendingImport): Generator<void, FileStyle> {
-  const { cols } = templateOf(k);
-  const style = yield* writtenStyle({ rows, hdr, map, cols, headings: about.join(' '), until: date });
-  return { ...written, ...style };
-}
+export const styleOf = ({ k, rows, hdr, map, about, date, written }: PendingImport): Generator<void, FileStyle> =>
+  writtenStyle({ rows, hdr, map, cols: templateOf(k).cols, headings: about.join(' '), until: date, written });
 
 /** The result for a row; `i` is its number in the file, from 1. */
 export interface ImportRowResult {

@@ -130,6 +130,11 @@ export function withFound(
   const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
   const likeness = (key: string, at: number): number => sharedWords(titleOf(titles[at] ?? ''), known.get(key));
   const found = { ...columnsByContent(contents, relatedColumns(contents, relations, map, likeness).map, cols) };
+  // The only figures of a list are its balances.
+  const taken = cols.flatMap(({ key, aside }) => (aside ? [] : found[key]));
+  const free = contents.filter(({ at, kind }) => kind === 'figures' && !taken.includes(at));
+  const balance = cols.find(({ insteadOf }) => insteadOf)?.key;
+  if (balance && !sought.oneOf?.some((key) => found[key] !== undefined) && free[0] && !free[1]) found[balance] = free[0].at;
   for (const { key, fallback = '' } of cols) {
     if (found[key] !== undefined || found[fallback] === undefined) continue;
     found[key] = found[fallback];

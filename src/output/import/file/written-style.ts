@@ -1,4 +1,4 @@
-import { hasDecimalCommas, unclearComma } from '../../../kernel/written-amounts.ts';
+import { hasDecimalCommas, hasDecimalPoints, unclearComma } from '../../../kernel/written-amounts.ts';
 import { todayISO } from '../../../ledger/dates.ts';
 import { curDP } from '../../../ledger/money.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
@@ -32,6 +32,8 @@ interface Table {
   headings: string;
   /** The day of the import: invoices and assets are no younger. */
   until: string;
+  /** What the user or an earlier file has said. It counts where this file leaves it open. */
+  written: WrittenStyle;
 }
 
 /** Whether no date is impossible in an order: after a day, or due before its own day. */
@@ -58,7 +60,7 @@ function* sensibleOrder(rows: Table['rows'], table: Table): Generator<void, Date
 
 /** It can be interrupted. */
 export function* writtenStyle(table: Table): Generator<void, FileStyle> {
-  const { map, cols, headings } = table;
+  const { map, cols, headings, written } = table;
   const rows = table.rows.slice(table.hdr + 1);
   const cellsOf = (columns: readonly ImportColumn[]): CellContent[] =>
     columns.flatMap(({ key }) => {
@@ -77,11 +79,13 @@ export function* writtenStyle(table: Table): Generator<void, FileStyle> {
   yield;
 
   const days = cellsOf(cols.filter(({ day }) => day));
-  const written = headings.match(/\d{1,2}[-/.]\d{1,2}[-/.]\d{2,4}/g) ?? [];
-  const possible = possibleOrders([...days, ...written]);
+  const inHeadings = headings.match(/\d{1,2}[-/.]\d{1,2}[-/.]\d{2,4}/g) ?? [];
+  const possible = possibleOrders([...days, ...inHeadings]);
   yield;
   const [order] = possible.length > 1 ? [yield* sensibleOrder(rows, table)] : possible;
   const day = days.find(hasTwoReadings);
   if (possible.length > 1 && !order && day) unclear.day = String(day);
-  return { ...(decimalCommas && { decimalCommas }), ...(order && { order }), unclear };
+  const { decimalCommas: _, ...said } = written;
+  const isOpen = !hasDecimalPoints(figures, curDP());
+  return { ...(isOpen ? written : said), ...(decimalCommas && { decimalCommas }), ...(order && { order }), unclear };
 }

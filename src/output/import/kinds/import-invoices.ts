@@ -299,9 +299,23 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       insteadOf: ['debit', 'credit'],
     },
     ...BALANCE_COLUMNS.filter(({ key }) => key !== 'balance').map((column) => ({ ...column, extra: true })),
+    {
+      ...{ key: 'total', ar: 'قيمة الفاتورة', en: 'Invoice amount', n: 'amount', aside: true, extra: true },
+      titles: ['invoice total', 'إجمالي الفاتورة', 'original amount', 'المبلغ الأصلي'],
+    },
+    {
+      ...{ key: 'paid', ar: 'المدفوع', en: 'Paid', n: 'amount', aside: true, extra: true },
+      titles: ['amount paid', 'المبلغ المدفوع', 'المسدد', 'received', 'payments'],
+    },
     { key: 'cur', ar: 'العملة', en: 'Currency', extra: true },
     { key: 'rate', ar: 'سعر الصرف', en: 'Exchange rate', extra: true },
     { key: 'worth', ar: 'المبلغ بعملة الشركة', en: 'Amount in company currency', n: 'amount', closing: true, extra: true },
+  ],
+  relations: [
+    {
+      keys: ['total', 'paid', 'amt'],
+      fits: ([total = 0, paid = 0, open = 0]) => (paid ? Math.abs(total - paid - open) < 0.001 : undefined),
+    },
   ],
   ex: [
     ['عميل', 'C-101', 'INV-2291', '2026-11-02', '2026-12-02', '18400'],
