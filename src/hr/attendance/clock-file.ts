@@ -2,8 +2,6 @@ import { addDays } from '../../ledger/dates.ts';
 import type { Employee } from '../../ledger/records.ts';
 import type { ImportColumn } from '../../output/import/file/import-columns.ts';
 import { tableRows } from '../../output/import/file/import-rows.ts';
-import type { ImportColumn } from '../../output/import/file/import-columns.ts';
-import { tableRows } from '../../output/import/file/import-rows.ts';
 import { impMap } from '../../output/import/file/table-head.ts';
 import { writtenStyle } from '../../output/import/file/written-style.ts';
 import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
@@ -118,14 +116,17 @@ export function* readClockFile(
   const inOrder = Object.fromEntries(COLUMNS.slice(0, width).map(({ key }, at) => [key, at]));
   const table = miss.length ? { hdr: -1, map: inOrder } : { hdr, map };
   const headings = rows.slice(0, table.hdr).flat().join(' ');
-  const { unclear, ...written } = yield* writtenStyle({ ...table, rows, cols: COLUMNS, headings, until: '' });
+  const { unclear, ...written } = yield* writtenStyle({
+    ...{ ...table, rows, cols: COLUMNS, headings, until: '' },
+    written: order ? { order } : {},
+  });
   const asked = unclear.day ? { unclear: unclear.day } : {};
   if (unclear.day && !order) return { days: [], unknown: [], ...asked };
 
   const days = new Map<string, ClockDay>();
   const single = new Map<string, string[]>();
   const unknown: number[] = [];
-  for (const { i, row, none } of yield* tableRows(rows, table, ['code', 'date'], { ...(order && { order }), ...written })) {
+  for (const { i, row, none } of yield* tableRows(rows, table, ['code', 'date'], written)) {
     yield;
     if (none) continue;
     const code = row.text('code').toLowerCase();
