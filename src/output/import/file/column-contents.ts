@@ -31,14 +31,14 @@ export function contentsOf(rows: readonly (readonly CellContent[])[]): Content[]
   const decimalCommas = hasDecimalCommas(columns.flat().filter((cell) => isFigure(cell) && !isDay(cell)));
   return columns.flatMap((cells, at): Content[] => {
     const filled = cells.filter((cell) => cell !== '');
-    const areMostly = (test: (cell: CellContent) => boolean): boolean => 2 * filled.filter(test).length > filled.length;
-    const kind = areMostly(isDay) ? 'days' : areMostly(isFigure) ? 'figures' : 'texts';
+    const mostAre = (test: (cell: CellContent) => boolean): boolean => 2 * filled.filter(test).length > filled.length;
+    const kind = mostAre(isDay) ? 'days' : mostAre(isFigure) ? 'figures' : 'texts';
     const figures = kind === 'figures' ? cells.map((cell) => writtenAmount(cell, decimalCommas) ?? 0) : [];
     return filled.length ? [{ at, kind, texts: filled.map(textOf), figures }] : [];
   });
 }
 
-/** What is known of the cells of a column that is sought. */
+/** What is known of the cells of a column that a table is read for. */
 export interface SoughtContent {
   key: string;
   /** Holds days: any, or none after the day of the import. */
@@ -50,12 +50,14 @@ export interface SoughtContent {
 }
 
 const isCode = (text: string): boolean => /^\S*\d\S*$/.test(text) && !/^\+?\d{9,}$/.test(text);
+const areMostly = (texts: readonly string[], test: (text: string) => boolean): boolean =>
+  2 * texts.filter(test).length > texts.length;
 
 /** Whether a column holds codes. Those of digits alone all have the same length, unlike quantities. */
-function areCodes({ kind, texts }: Content): boolean {
-  const isFitting = kind === 'figures' ? (text: string) => /^\d{3,8}$/.test(text) && text.length === texts[0]?.length : isCode;
-  return kind !== 'days' && 2 * texts.filter(isFitting).length > texts.length;
-}
+const areCodes = ({ kind, texts }: Content): boolean =>
+  kind === 'figures'
+    ? areMostly(texts, (text) => /^\d{3,8}$/.test(text) && text.length === texts[0]?.length)
+    : kind === 'texts' && areMostly(texts, isCode);
 
 /** The columns that are `known`, and others that their cells tell. */
 export function columnsByContent(
@@ -63,24 +65,21 @@ export function columnsByContent(
   known: Readonly<Record<string, number>>,
   cols: readonly SoughtContent[],
 ): Readonly<Record<string, number>> {
-  const map: Record<string, number> = { ...known };
-  /** Gives the best free column to each missing key for which `scoreOf` finds one above 0.5; the first one of several. */
-  function find(keys: readonly SoughtContent[], scoreOf: (content: Content, column: SoughtContent) => number): void {
-    for (const column of keys) {
+  const map = { ...known };
+  /** Gives each missing column the first free one of those that fit it. */
+  function find(sought: readonly SoughtContent[], fitting: (column: SoughtContent) => readonly Content[]): void {
+    for (const column of sought) {
       if (map[column.key] !== undefined) continue;
       const taken = Object.values(map);
-      const scores = contents.map((content) => (taken.includes(content.at) ? 0 : scoreOf(content, column)));
-      const best = Math.max(0.5, ...scores);
-      const found = contents[scores.indexOf(best)];
-      if (found && best > 0.5) map[column.key] = found.at;
+      const found = fitting(column).find(({ at }) => !taken.includes(at));
+      if (found) map[column.key] = found.at;
     }
   }
-  const holding = cols.flatMap((column) =>
-    column.holds && map[column.key] === undefined ? { ...column, test: column.holds() } : [],
-  );
-  const share = ({ texts }: Content, { key }: SoughtContent): number =>
-    texts.filter((text) => holding.find((column) => column.key === key)?.test(text)).length / texts.length;
-  const once = ({ texts }: Content): number => new Set(texts).size / texts.length;
+  const withTexts = ({ holds }: SoughtContent): Content[] => {
+    const test = holds?.() ?? (() => false);
+    return contents.filter(({ texts }) => areMostly(texts, test));
+  };
+  const different = contents.filter(({ texts }) => 2 * new Set(texts).size > texts.length);
 
   // An invoice is due after its date, and an asset is depreciated after it was bought.
   const firstDay = ({ texts }: Content): string => texts.map((text) => bDate(text) ?? '').sort()[0] ?? '';
@@ -88,20 +87,20 @@ export function columnsByContent(
   if (cols.some(({ day }) => day === 'past'))
     find(
       cols.filter(({ day }) => day),
-      (content) => (content.kind === 'days' ? 1 - days.indexOf(content) / 100 : 0),
+      () => days,
     );
+  const names = different.filter((content) => content.kind === 'texts' && !areCodes(content));
   find(
-    holding.filter(({ is }) => is),
-    share,
+    cols.filter(({ is }) => is === 'name'),
+    (column) => (column.holds ? withTexts(column) : names),
   );
   find(
-    cols.filter(({ is, holds }) => is === 'name' && !holds),
-    (content) => (content.kind === 'texts' && !areCodes(content) ? Math.min(once(content), 0.51) : 0),
+    cols.filter(({ holds }) => holds),
+    withTexts,
   );
-  find(holding, share);
   find(
     cols.filter(({ is }) => is === 'code'),
-    (content) => (areCodes(content) ? Math.min(once(content), 0.51) : 0),
+    () => different.filter(areCodes),
   );
   return map;
 }

@@ -48,38 +48,35 @@ function holds({ fits }: Relation, columns: readonly (readonly number[])[]): boo
 }
 
 /**
- * The columns that are `known`, and others that the relations tell. When columns could change places, such as what is paid and what is open of an invoice, the titles decide by `likeness`:
- * how well that of a column fits a key. Keys for which it doesn't decide either are `unclear`, and somebody has to be asked.
+ * The columns that are `known`, and others that the relations tell by the cells below the titles (`contentsOf`). Where columns
+ * could change places, such as what is paid and what is open of an invoice, `likeness` decides: how well the title of a column
+ * fits a key. Where it doesn't, they stay unknown.
  */
 export function relatedColumns(
   contents: readonly Content[],
   relations: readonly Relation[],
   known: Positions,
   likeness: (key: string, at: number) => number = () => 0,
-): { map: Positions; unclear: readonly string[] } {
-  const figures = new Map(contents.flatMap(({ at, kind, figures }) => (kind === 'figures' ? [[at, figures] as const] : [])));
-  const unclear = new Set<string>();
-  let map = known;
+): Positions {
+  const map = { ...known };
   for (const relation of relations) {
-    const { keys } = relation;
-    const missing = keys.filter((key) => map[key] === undefined);
-    const taken = new Set(Object.values(map));
-    const free = [...figures.keys()].filter((at) => !taken.has(at));
+    const missing = relation.keys.filter((key) => map[key] === undefined);
     if (!missing.length) continue;
-    const found = [...placements(keys, map, free)]
-      .filter((place) =>
-        holds(
-          relation,
-          keys.map((key) => figures.get(place[key] ?? -1) ?? []),
-        ),
-      )
-      .map((place) => ({ place, score: missing.reduce((sum, key) => sum + likeness(key, place[key] ?? -1), 0) }));
-    const best = Math.max(...found.map(({ score }) => score));
-    const [first, ...others] = found.filter(({ score }) => score === best).map(({ place }) => place);
-    for (const key of first ? missing : []) {
-      if (others.some((place) => place[key] !== first?.[key])) unclear.add(key);
-      else map = { ...map, [key]: first?.[key] ?? -1 };
+    const taken = Object.values(map);
+    const free = contents.flatMap(({ at, kind }) => (kind === 'figures' && !taken.includes(at) ? at : []));
+    const figuresOf = (at?: number): readonly number[] => contents.find((content) => content.at === at)?.figures ?? [];
+    const fitting = [...placements(relation.keys, map, free)].filter((place) =>
+      holds(
+        relation,
+        relation.keys.map((key) => figuresOf(place[key])),
+      ),
+    );
+    const scores = fitting.map((place) => missing.reduce((sum, key) => sum + likeness(key, place[key] ?? -1), 0));
+    const best = fitting.filter((_, i) => scores[i] === Math.max(...scores));
+    for (const key of missing) {
+      const [at, another] = new Set(best.map((place) => place[key]));
+      if (at !== undefined && another === undefined) map[key] = at;
     }
   }
-  return { map, unclear: [...unclear].filter((key) => map[key] === undefined) };
+  return map;
 }

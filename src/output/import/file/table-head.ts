@@ -129,7 +129,7 @@ export function withFound(
   const cols = sought.cols.filter(({ key }) => !lacking.includes(key));
   const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
   const likeness = (key: string, at: number): number => sharedWords(titleOf(titles[at] ?? ''), known.get(key));
-  const found = { ...columnsByContent(contents, relatedColumns(contents, relations, map, likeness).map, cols) };
+  const found = { ...columnsByContent(contents, relatedColumns(contents, relations, map, likeness), cols) };
   // The only figures of a list are its balances.
   const taken = cols.flatMap(({ key, aside }) => (aside ? [] : found[key]));
   const free = contents.filter(({ at, kind }) => kind === 'figures' && !taken.includes(at));
