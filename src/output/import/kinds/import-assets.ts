@@ -16,6 +16,7 @@ import { M } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { OPT } from '../../../shell/options.ts';
+import { isSimilar, plainName } from '../accounts/account-words.ts';
 import { type AssetAccount, accountsOf, assetAccounts } from '../accounts/category-accounts.ts';
 import { byCodeOrName, type FileRow, importedId } from '../file/import-rows.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
@@ -125,7 +126,10 @@ export const assetsImport = importTemplate<OwnedAsset>({
       key: 'cat',
       ar: 'الفئة',
       en: 'Category',
-      holds: () => (text) => !!categoryCalled(text) || !!assetAccountCalled(text),
+      holds() {
+        const names = assetAccounts().flatMap((account) => account.names);
+        return (text) => !!byCodeOrName(S.assetCats, text) || isSimilar(names, plainName(text));
+      },
       titles: ['صنف #', 'الصنف', 'نوع #', 'النوع', '# type', 'type'],
     },
     { key: 'bought', ar: 'تاريخ الشراء', en: 'Acquisition date', required: true, day: 'past' },
