@@ -122,6 +122,7 @@ export const settings = formOf<CompanySettings>()({
   lowStockAlert: maybe.flag,
   wms: storageSettings.nullish(),
   club: clubSettings.nullish(),
+  storeStatuses: z.record(text, flag).optional(),
   qtDays: maybe.days,
   qtTerms: maybe.text,
   pos: tillSettings.nullish(),

@@ -122,7 +122,7 @@ test.each([
     `Orders of June\n\n${ORDERS}7,2026-06-01,Sara,0550001201,345,Delivered\n7,2026-06-01,Sara,,345,\n8,2026-06-01,Sara,,0,\n9,2026-06-01,Sara,,5,Refunded\n,2026-06-01,,,5,\n10,soon,,,5,`,
     [
       'valid',
-      'skip Repeated in the file',
+      'skip Another row of the same order',
       'skip No amount',
       'skip Order status: Refunded',
       'Order number required',

@@ -44,6 +44,7 @@ import { ABSENT, isUnclear, questionsAbout, questionsAboutFile } from './import-
 import { resultPanel } from './import-result.ts';
 import type { ImportedRow, ImportTemplate } from './kinds/import-kind.ts';
 import { storeRate } from './kinds/import-orders.ts';
+import { INVOICED } from './kinds/order-questions.ts';
 
 /** The import screen. */
 
@@ -194,8 +195,8 @@ const orderOptions = ({ acc, issue, single }: PendingImport): Html => html`
   </div>
   <p class="hint">
     ${L(
-      `الإجمالي يُعتبر شاملاً ضريبة ${storeRate()}%. الطلبات الملغاة أو المرتجعة تُتجاوز. العميل يُعرّف برقم جواله.`,
-      `Totals are taken as including ${storeRate()}% VAT. Cancelled or returned orders are skipped. Customers are matched by mobile.`,
+      `الإجمالي يُعتبر شاملاً ضريبة ${storeRate()}% ما لم يذكر الملف الضريبة. العميل يُعرّف برقم جواله.`,
+      `Totals are taken as including ${storeRate()}% VAT, unless the file has the VAT. Customers are matched by mobile.`,
     )}
   </p>
 `;
@@ -435,7 +436,9 @@ function previewOf(pending: PendingImport, { unclear, results, result }: Checked
       ? NONE
       : lacksDay(pending)
         ? html`<span class="hint">${L('أدخل التاريخ أولاً', 'Enter the date first')}</span>`
-        : html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`,
+        : open && templateOf(pending.k).store
+          ? html`<span class="hint">${L('اختر لكل حالة أولاً', 'Choose for each status first')}</span>`
+          : html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`,
   };
 }
 
@@ -528,6 +531,10 @@ export function install(): void {
     imchoice(field, row, event) {
       if (event !== 'change' || !UI.imp) return;
       void change({ ...UI.imp, choices: { ...UI.imp.choices, [row]: field.value } });
+    },
+    imstatus(field, status, event) {
+      if (event !== 'change' || !UI.imp || !field.value) return;
+      void change({ ...UI.imp, statuses: { ...UI.imp.statuses, [status]: field.value === INVOICED } });
     },
     imsystem(field, account, event) {
       if (event !== 'change' || !UI.imp) return;

@@ -136,6 +136,7 @@ export function pendingImport(
     issue: true,
     single: false,
     choices: {},
+    statuses: {},
     written: {},
     confirmed: false,
     absent: [],

@@ -1,16 +1,26 @@
+import { fail } from '../../../kernel/texts.ts';
+import { fxRate } from '../../../ledger/documents/exchange.ts';
 import { cur } from '../../../shell/cells.ts';
 import { wordsOf } from './import-columns.ts';
+import type { FileRow } from './import-rows.ts';
 
 /** The currencies of the region and its trade; the first that is called so counts. */
 const KNOWN = ['USD', 'EUR', 'GBP', 'SAR', 'AED', 'EGP', 'KWD', 'QAR', 'BHD', 'OMR', 'JOD', 'CNY', 'INR', 'TRY', 'JPY', 'CHF'];
 
+const names = new Map<string, readonly string[]>();
+
 /** Names and signs of a currency: "US Dollar", "$", "دولار أمريكي". */
-const wordsFor = (currency: string): string[] =>
-  ['ar-EG', 'en'].flatMap((language) => {
+function wordsFor(currency: string): readonly string[] {
+  const known = names.get(currency);
+  if (known) return known;
+  const words = ['ar-EG', 'en'].flatMap((language) => {
     const parts = new Intl.NumberFormat(language, { style: 'currency', currency }).formatToParts(0);
     const sign = parts.find(({ type }) => type === 'currency')?.value;
     return [new Intl.DisplayNames([language], { type: 'currency' }).of(currency), sign].map(wordsOf);
   });
+  names.set(currency, words);
+  return words;
+}
 
 /** The code of a currency as other programs write it: "USD", "US Dollar", "جنيه". Without a text, that of the books. */
 export function currencyCalled(text: string): string | undefined {
@@ -19,3 +29,17 @@ export function currencyCalled(text: string): string | undefined {
   const words = ` ${wordsOf(text)} `;
   return [cur(), ...KNOWN].find((code) => wordsFor(code).some((name) => ` ${name} `.includes(words)));
 }
+
+/** The same; an unknown currency is refused. */
+export const neededCurrency = (text: string): string =>
+  currencyCalled(text) ??
+  fail(`عملة غير معروفة: ${text}. اكتب رمزها مثل USD`, `Unknown currency: ${text}. Write its code, such as USD`);
+
+/** The exchange rate of a row: its own, or that of the settings on its date. */
+export const rateOf = (row: FileRow, code: string): number =>
+  row.amount('rate') ||
+  fxRate(code, row.date('date')) ||
+  fail(
+    `سعر صرف ${code} غير معروف: أضف عموداً لسعر الصرف، أو فعّل العملة من الإعدادات`,
+    `No exchange rate for ${code}: add a column with it, or switch the currency on in Settings`,
+  );

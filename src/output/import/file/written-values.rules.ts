@@ -34,7 +34,11 @@ export const monthOf = (word = ''): number =>
   [MONTHS_AR, MONTHS_LEVANT].map((months) => months.findIndex((name) => bNorm(name) === bNorm(word)) + 1).find(Boolean) ||
   0;
 
-const dateText = (value: unknown): string => withoutMarks(bDigits(value)).trim();
+/** Without the day of the week: "Wed, 02 Dec 2026". */
+const dateText = (value: unknown): string =>
+  withoutMarks(bDigits(value))
+    .trim()
+    .replace(/^\p{L}+[,،]\s*/u, '');
 
 const serialDay = (days: number): Date => new Date(Math.floor(days - 25_569) * 864e5);
 

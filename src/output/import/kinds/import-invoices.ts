@@ -2,7 +2,7 @@ import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../../kernel/texts.ts';
 import { joined } from '../../../ledger/books.ts';
 import { approveBill, saveBill } from '../../../ledger/documents/bills.ts';
-import { bookedAmount, fxRate, inCurrency } from '../../../ledger/documents/exchange.ts';
+import { bookedAmount, inCurrency } from '../../../ledger/documents/exchange.ts';
 import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { acc, contact, role } from '../../../ledger/lookups.ts';
 import { fmt, fmtRate, halfUnit, r2, sum } from '../../../ledger/money.ts';
@@ -18,7 +18,7 @@ import { IN_ADVANCE } from '../accounts/account-words.ts';
 import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import type { TableHead } from '../file/table-head.ts';
-import { currencyCalled } from '../file/written-currencies.ts';
+import { currencyCalled, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { bNorm, codeAndName } from '../file/written-values.rules.ts';
 import { contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportChoices, type ImportedRow, importTemplate } from './import-kind.ts';
@@ -105,25 +105,14 @@ function currencyReader(
   { titles, map }: TableHead,
 ): (row: FileRow, amount: number) => OpenInvoice['foreign'] {
   if (isInBooks(titles, map['amt'] ?? -1)) return () => undefined;
-  const codes = new Map([...new Set(rows.map((row) => row.text('cur')))].map((text) => [text, currencyCalled(text)]));
   // "Amount (AED)" holds what a row is worth in the books when rows in their currency say the same twice.
-  const isOwn = (row: FileRow): boolean => codes.get(row.text('cur')) === cur();
+  const isOwn = (row: FileRow): boolean => currencyCalled(row.text('cur')) === cur();
   const hasWorth = rows.every((row) => !isOwn(row) || row.amount('worth') === row.amount('amt'));
   return (row, amount) => {
-    const text = row.text('cur');
-    const code =
-      codes.get(text) ??
-      fail(`عملة غير معروفة: ${text}. اكتب رمزها مثل USD`, `Unknown currency: ${text}. Write its code, such as USD`);
+    const code = neededCurrency(row.text('cur'));
     if (code === cur() || !amount) return undefined;
     const worth = hasWorth && row.amount('worth');
-    const rate =
-      (worth && rateBetween(amount, Math.sign(amount) * Math.abs(worth))) ||
-      row.amount('rate') ||
-      fxRate(code, row.date('date')) ||
-      fail(
-        `سعر صرف ${code} غير معروف: أضف عموداً لسعر الصرف، أو فعّل العملة من الإعدادات`,
-        `No exchange rate for ${code}: add a column with it, or switch the currency on in Settings`,
-      );
+    const rate = (worth && rateBetween(amount, Math.sign(amount) * Math.abs(worth))) || rateOf(row, code);
     return { cur: code, rate, amount };
   };
 }

@@ -42,6 +42,8 @@ export interface ImportChoices {
   gross: boolean;
   /** What was chosen for single rows, by their number in the file. */
   choices: Readonly<Record<number, string>>;
+  /** For store orders: whether those with a status become invoices, where the user has said it. */
+  statuses: Readonly<Record<string, boolean>>;
   /** Whether the proposals for all other rows were accepted. */
   confirmed: boolean;
   /** How the file writes figures and dates, where it could be read in two ways and the user has said it. */
@@ -82,7 +84,7 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   beside?(): { key: string; ar: string; en: string; n?: ImportColumn['n']; value(row: Row): number } | undefined;
   /** Totals of the valid rows, to compare with the previous system. */
   totals?(rows: readonly Row[]): Html;
-  /** What the books have already beside what the file says, from all rows that could be read. */
+  /** What the user has to see of all rows that could be read, such as what the books have already beside them. */
   compared?(rows: readonly Row[], choices: ImportChoices): Html | false;
   /** Creates the records. It can be interrupted after each row. */
   post(rows: readonly Row[], choices: ImportChoices): Generator<void, void>;

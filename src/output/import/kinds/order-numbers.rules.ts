@@ -1,3 +1,4 @@
+import { OPEN_SETTINGS } from '../../../ledger/posting/collections.ts';
 import { addUnique } from '../../../ledger/rules/unique-keys.ts';
 
 declare module '../../../ledger/records.ts' {
@@ -5,7 +6,14 @@ declare module '../../../ledger/records.ts' {
     /** The document's id in another system, such as `store:` and the order number. Prevents importing it twice. */
     ext?: string;
   }
+  interface CompanySettings {
+    /** Whether the orders of the online store become invoices, by their status. */
+    storeStatuses?: Record<string, boolean>;
+  }
 }
+
+// Whoever imports orders answers for their statuses, and is not asked again next month.
+OPEN_SETTINGS['storeStatuses'] = ['sales'];
 
 addUnique('order number', { sales: ({ ext }) => (ext ? [ext] : []) }, (key) => {
   const order = key.replace('store:', '');

@@ -1,0 +1,139 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../../kernel/state.ts';
+import { completed } from '../../../kernel/steps.ts';
+import { inCurrency } from '../../../ledger/documents/exchange.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../../ledger/documents/sales.ts';
+import { docTotals } from '../../../ledger/posting/lines.ts';
+import { checkBooks } from '../../../ledger/rules/check-books.ts';
+import { as, newUser, openCompany } from '../../../ledger/testing/testing.ts';
+import { defaultRoles } from '../../../tenancy/roles.rules.ts';
+import { bCSV } from '../../workbooks/table-file.ts';
+import { impCheck, impRun, isValid, type PendingImport, pendingImport, templateOf } from '../import.ts';
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = [];
+    d.requests = [];
+    d.users = [newUser('admin')];
+  });
+  as('admin');
+});
+
+const file = (text: string, choices: Partial<PendingImport> = {}): PendingImport => ({
+  ...pendingImport('orders', '', [{ name: '', rows: bCSV(text) }]),
+  ...choices,
+});
+
+const outcomes = (pending: PendingImport): string[] =>
+  completed(impCheck(pending)).map((result) => result.err || result.x?.skip || (isValid(result) ? '' : 'open'));
+
+/** The order, its total and VAT, and the tax code of each line. */
+const invoices = (): string[] =>
+  S.sales.map((sale) => {
+    const { total, vat } = inCurrency(sale.fc?.cur, () =>
+      docTotals({ lines: (sale.fc?.lines as typeof sale.lines) ?? sale.lines }),
+    );
+    return [sale.ref, sale.fc?.cur, total, vat, sale.lines.map((line) => line.tax).join('+')]
+      .filter((part) => part !== undefined)
+      .join(' ');
+  });
+
+const PRODUCTS = 'Order,Date,Product,Total\n';
+
+test.each([
+  [
+    'totals that no net price reaches',
+    'Order,Date,Total\n1,2026-06-01,1000\n2,2026-06-01,115',
+    ['1 1000 130.43 S+O', '2 115 15 S'],
+  ],
+  [
+    'the totals of products, some of them equal',
+    `${PRODUCTS}1,2026-06-01,Shirt,100\n1,2026-06-01,Bag,15\n2,2026-06-01,Shirt,57.5\n2,2026-06-01,Shirt,57.5`,
+    ['1 115 15 S', '2 115 15 S'],
+  ],
+  [
+    'the total of the order beside each product, or the first',
+    `${PRODUCTS}1,2026-06-01,Shirt,115\n1,2026-06-01,Bag,115\n2,2026-06-01,Shirt,230\n2,,Bag,\n,,Cap,`,
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
+    'the VAT of each order',
+    'Order,Date,Total,VAT\n1,2026-06-01,115,15\n2,2026-06-01,115,0\n3,2026-06-01,165,15\n4,2026-06-01,115,',
+    ['1 115 15 S', '2 115 0 Z', '3 165 15 S+Z', '4 115 15 S'],
+  ],
+  ['totals before VAT', 'Order,Date,Total excl. VAT,VAT\n1,2026-06-01,100,15\n2,2026-06-01,50,0', ['1 115 15 S', '2 50 0 Z']],
+  ['totals before VAT that are just called totals', 'Order,Date,Total,VAT\n1,2026-06-01,100,15', ['1 115 15 S']],
+  [
+    'refunds',
+    'Order,Date,Total,VAT,Refund\n1,2026-06-01,230,30,115\n2,2026-06-01,230,0,30\n3,2026-06-01,230,30,230',
+    ['1 115 15 S', '2 200 0 Z'],
+  ],
+  [
+    'other currencies',
+    'Order,Date,Total,VAT,Currency,Exchange rate\n1,2026-06-01,115,0,KWD,12.2\n2,2026-06-01,115,15,ريال,',
+    ['1 KWD 115 0 Z', '2 115 15 S'],
+  ],
+])('invoices take %s from a file of orders', (_, text, expected) => {
+  completed(impRun(file(text)));
+  expect(invoices()).toEqual(expected);
+  expect(checkBooks(S)).toEqual([]);
+});
+
+test('an amount in another currency is worth more in the books', () => {
+  completed(impRun(file('Order,Date,Total,VAT,Currency,Exchange rate\n1,2026-06-01,115,0,KWD,12.2')));
+  expect(S.sales.map((sale) => docTotals(sale).total)).toEqual([1403]);
+});
+
+test('numbers that a spreadsheet has shortened, and VAT that can’t be right, are refused', () => {
+  const text =
+    'Order,Date,Phone,Total,VAT\n2.02612E+11,2026-06-01,,5,\n2.02612E+11,2026-06-01,,5,\n1,2026-06-01,9.6655E+11,5,\n2,2026-06-01,,100,50';
+  expect(outcomes(file(text)).map((outcome) => outcome.split(':')[0])).toEqual([
+    ...Array(3).fill('The spreadsheet has shortened this number'),
+    'VAT of 50.00 is more than 15% of the total 100.00',
+  ]);
+});
+
+const STATUSES = 'Order,Date,Total,Order status,Payment status,Cancelled at\n';
+
+test('the statuses of an order decide together, and what isn’t known is asked once', () => {
+  const text = `${STATUSES}1,2026-06-01,5,New,Paid,\n2,2026-06-01,5,New,Unpaid,\n3,2026-06-01,5,Delivered,Refunded,\n4,2026-06-01,5,Delivered,Paid,2026-06-02\n5,2026-06-01,5,At the gate,Paid,\n6,2026-06-01,5,Delivered,Unpaid,\n7,2026-06-01,5,Not completed,,`;
+  const asked = 'Does it become an invoice?';
+  const pending = file(text);
+  expect(outcomes(pending)).toEqual([
+    '',
+    'Order status: New · Unpaid',
+    'Order status: Delivered · Refunded',
+    'Order status: Delivered · Paid · Cancelled at',
+    ...Array(3).fill(asked),
+  ]);
+  completed(impRun({ ...pending, statuses: { 'At the gate · Paid': true, 'Delivered · Unpaid': false } }));
+  expect(outcomes(file(text))).toEqual([
+    'Already imported',
+    ...['Order status: New · Unpaid', 'Order status: Delivered · Refunded', 'Order status: Delivered · Paid · Cancelled at'],
+    'Already imported',
+    'Order status: Delivered · Unpaid',
+    asked,
+  ]);
+});
+
+test('invoices whose orders were cancelled or refunded since are named until they are credited', () => {
+  const orders = (first: string, second: string): PendingImport =>
+    file(`Order,Date,Total,Refund,Status\n1,2026-06-01,1000,${first}\n2,2026-06-01,230,${second}`);
+  completed(impRun(orders('0,Delivered', '0,Delivered')));
+  const next = orders('0,Cancelled', '115,Delivered');
+  const named = (): string => {
+    const rows = completed(impCheck(next)).flatMap(({ x }) => x ?? []);
+    return String(templateOf('orders').compared?.(rows, next)).replace(/<[^>]*>|\s+/g, ' ');
+  };
+  expect(outcomes(next)).toEqual(['Imported as INV-00001: credit it', 'Imported as INV-00002: credit it']);
+  expect(named()).toMatch(/INV-00001 .* 1,000\.00 .* INV-00002 .* 115\.00/);
+  for (const { id, lines } of [...S.sales]) {
+    const note = newCreditNoteFrom(id);
+    issueSale(
+      saveSale({ ...note, lines: lines.length > 1 ? note.lines : note.lines.map((line) => ({ ...line, price: 100 })) }).id,
+    );
+  }
+  expect(outcomes(next)).toEqual(['Already imported', 'Already imported']);
+  expect(named()).not.toContain('INV-');
+});

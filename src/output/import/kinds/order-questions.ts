@@ -1,0 +1,93 @@
+import { type Html, html } from '../../../kernel/html.ts';
+import { L } from '../../../kernel/texts.ts';
+import { M, Q } from '../../../shell/cells.ts';
+import { type Option, sel } from '../../../shell/fields.ts';
+import { tbl } from '../../../shell/tables/tables.ts';
+
+/** What the preview asks and tells about the orders of a store as a whole. */
+
+interface Told {
+  order: string;
+  status: string;
+  isSale?: boolean | undefined;
+  credit?: { invoice: string; amount?: number | undefined } | undefined;
+}
+
+/** The values of the choice for a status. */
+export const INVOICED = 'yes';
+const NOT_INVOICED = 'no';
+
+/** Every status that the file has, and whether its orders become invoices. */
+export function askStatuses(orders: readonly Told[]): Html | false {
+  const byStatus = new Map<string, Told[]>();
+  for (const order of orders) {
+    const others = byStatus.get(order.status);
+    if (others) others.push(order);
+    else byStatus.set(order.status, [order]);
+  }
+  const statuses = [...byStatus].sort(([, a], [, b]) => b.length - a.length);
+  if (!statuses.some(([status]) => status)) return false;
+  const isOpen = statuses.some(([, [first]]) => first?.isSale === undefined);
+  const options: Option[] = [
+    [INVOICED, L('فاتورة', 'Invoice')],
+    [NOT_INVOICED, L('بلا فاتورة', 'No invoice')],
+  ];
+  return html`
+    <h3>${L('أي الطلبات تصبح فواتير؟', 'Which orders become invoices?')}</h3>
+    ${
+      isOpen &&
+      html`
+        <p class="warn" role="alert">
+          ${L(
+            'اختر لكل حالة لم تُعرف: هل دُفع ثمن الطلب أو سُلّم؟ عندها يصبح فاتورة.',
+            'Choose for each status that isn’t known: was the order paid or delivered? Then it becomes an invoice.',
+          )}
+        </p>
+      `
+    }
+    ${tbl(
+      [
+        { h: L('الحالة في الملف', 'Status in the file'), f: ([status]) => html`<bdi>${status || L('بلا حالة', 'None')}</bdi>` },
+        { h: L('الطلبات', 'Orders'), n: true, f: ([, { length }]) => Q(length) },
+        {
+          h: L('تصبح', 'They become'),
+          f([status, [first]], at) {
+            const value = first?.isSale === undefined ? '' : first.isSale ? INVOICED : NOT_INVOICED;
+            return sel(`im_status_${at}`, options, value, { ph: L('اختر', 'Choose'), on: `imstatus:${status}` });
+          },
+        },
+      ],
+      statuses,
+    )}
+  `;
+}
+
+/** The invoices of orders that were cancelled or refunded after an earlier import. */
+export function toCredit(orders: readonly Told[]): Html | false {
+  const credited = orders.filter(({ credit }) => credit);
+  return (
+    credited.length > 0 &&
+    html`
+      <h3>${L('فواتير تحتاج إلى إشعار دائن', 'Invoices to credit')}</h3>
+      <p class="warn" role="alert">
+        ${L(
+          'أُلغيت هذه الطلبات أو استُرد ثمنها بعد استيرادها. افتح كل فاتورة من «المبيعات» واختر «إشعار دائن»، واحذفها إن كانت مسودة. تبقى في هذه القائمة عند كل استيراد حتى تفعل ذلك.',
+          'These orders were cancelled or refunded after their import. Open each invoice under “Sales” and choose “Credit note”, or delete it if it is a draft. Every import lists them until that is done.',
+        )}
+      </p>
+      ${tbl(
+        [
+          { h: L('الفاتورة', 'Invoice'), f: ({ credit }) => html`<span class="num">${credit?.invoice}</span>` },
+          { h: L('الطلب', 'Order'), f: ({ order }) => html`<span class="num">${order}</span>` },
+          { h: L('الحالة في الملف', 'Status in the file'), f: ({ status }) => html`<bdi>${status}</bdi>` },
+          {
+            h: L('المبلغ', 'Amount'),
+            n: true,
+            f: ({ credit }) => (credit?.amount === undefined ? L('ليس في الملف', 'Not in the file') : M(credit.amount)),
+          },
+        ],
+        credited,
+      )}
+    `
+  );
+}
