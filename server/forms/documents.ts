@@ -221,6 +221,7 @@ const stockFields = {
       value: maybe.amount,
       bin2: maybe.text,
       picked: maybe.flag,
+      dn: maybe.text,
     }),
   ),
   creditNote: maybe.text,
@@ -230,6 +231,7 @@ const stockFields = {
   order: maybe.text,
   billed: maybe.text,
   invoiced: maybe.text,
+  credited: maybe.text,
 };
 export const stockInput = formOf<Pick<StockDoc, keyof typeof stockFields>>()(stockFields);
 export const stockDocument = formOf<StockDoc>()({

@@ -106,6 +106,9 @@ beforeAll(async () => {
     for (const cost of [1, 19]) postStockDoc({ ...goods('grn', 10), lines: [{ item: 'BOLT', qty: 10, cost }] });
     postStockDoc({ ...goods('dn', 5), lines: [{ item: 'BOLT', qty: 5 }] });
     issueSale(saveSale({ ct: 'cust', date, lines }).id);
+    const { id: dn } = postStockDoc(goods('dn', 5));
+    const sold = issueSale(saveSale({ ct: 'cust', date, dn, lines: [{ ...line, item: 'PIPE', qty: 5 }] }).id);
+    issueSale(saveSale(newCreditNoteFrom(sold.id)).id);
   });
   // Everything needs the approval of human resources, which has no right to post most of it.
   const admin = await server.as('admin');
@@ -118,6 +121,16 @@ beforeAll(async () => {
 test.each(Object.keys(RTYPES) as ApprovalType[])('%s: the accountant asks, and whoever the rule names posts it', async (type) => {
   const { id } = await does('accountant', () => file(type));
   expect(await does('hr', () => approveRequest(id).result)).toBeTruthy();
+});
+
+test('goods come back with a credit note once that is approved', async () => {
+  const { id } = await does('accountant', () => {
+    const { ct, wh2, ...returned } = goods('adj', 5);
+    const input: StockInput = { ...returned, creditNote: S.sales.find(({ kind }) => kind === 'cn')?.id };
+    gate('stockDocs', input, 'x', () => expect.fail('It was posted without an approval'));
+    return S.requests.at(-1) as ApprovalRequest;
+  });
+  await does('hr', () => approveRequest(id));
 });
 
 test('a receipt from a bank statement settles the invoices that are open when it is approved', async () => {

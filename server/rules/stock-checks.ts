@@ -74,6 +74,20 @@ export const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
 };
 
 /**
+ * Returned goods come from deliveries to the customer of their credit note. A delivery names an invoice of its customer that was
+ * credited in full.
+ */
+export const checkReturned: Check = ({ list, before, after }, { booksAfter }) => {
+  if (list !== 'stockDocs' || !after) return;
+  const { ct, credited, creditNote, lines } = after as unknown as StockDoc;
+  const customerOf = (id = ''): string | undefined => booksAfter.find('sales', id)?.ct;
+  const isCredited = credited && isTakenBack(credited, booksAfter) && customerOf(credited) === ct;
+  if (credited && credited !== before?.['credited'] && !isCredited) throw notYours();
+  const deliveries = before ? [] : lines.flatMap(({ dn }) => (dn ? [booksAfter.find('stockDocs', dn)] : []));
+  if (deliveries.some((delivery) => delivery?.ct !== customerOf(creditNote))) throw notYours();
+};
+
+/**
  * Goes through the moves in their order. A cancellation can leave value without goods, or goods with a negative value: only
  * the adjustment that then brings them back to their average cost belongs to it.
  */

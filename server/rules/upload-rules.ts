@@ -17,7 +17,15 @@ import { checkDocument, checkPosting, checkProgress } from './posting-checks.ts'
 import { rightsOf, uncovered, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
 import { checkSettlement } from './settlement-checks.ts';
-import { checkBilled, checkCategory, checkCounted, checkItem, checkLanded, differencesIn } from './stock-checks.ts';
+import {
+  checkBilled,
+  checkCategory,
+  checkCounted,
+  checkItem,
+  checkLanded,
+  checkReturned,
+  differencesIn,
+} from './stock-checks.ts';
 
 /**
  * Checks each changed record of an upload: the writer's rights, and what may still change about posted records. The checks
@@ -53,6 +61,7 @@ const CHECKS: readonly Check[] = [
   checkCash,
   checkFile,
   checkBilled,
+  checkReturned,
   checkCancelDay,
   checkOffset,
   checkRequest,

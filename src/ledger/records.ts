@@ -617,6 +617,8 @@ export interface StockDocLine extends Tracking {
   bin2?: string;
   /** The bin and the lot were chosen by the system, not by the user. */
   picked?: boolean;
+  /** The delivery with which returned goods had left. */
+  dn?: string;
 }
 
 export interface StockDoc extends Approvable {
@@ -642,6 +644,8 @@ export interface StockDoc extends Approvable {
   /** The bill of a goods receipt and the invoice of a delivery, whichever of the two came first. */
   billed?: string;
   invoiced?: string;
+  /** The invoice of a delivery that was credited in full since: its credit notes can still bring the goods back. */
+  credited?: string;
   /** The number of a goods receipt among those of its bill: two people can't receive the same goods. */
   nth?: number;
   /** The credit note whose goods an adjustment brings back. */

@@ -31,6 +31,7 @@ import { isResult } from '../../ledger/posting/closings.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { postDraft, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { CompanyData, Item } from '../../ledger/records.ts';
+import { returnable } from '../../ledger/stock/returned-goods.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { checkItemCategory } from '../../ledger/stock/stock-accounts.ts';
 import { anything, openBusyCompany } from '../../ledger/testing/random-operations.ts';
@@ -330,11 +331,9 @@ function inSubsystems(random: () => number): () => unknown {
     () => {
       const note = newCreditNoteFrom(id(S.sales, 'issued'));
       const lines = note.lines.map((line) => ({ ...line, qty: r4(line.qty / pick([1, 2, 3])) }));
-      issueSale(saveSale({ ...note, date: date(), lines }).id);
-      const returned = lines.flatMap(({ item, qty }) =>
-        itemOf(item)?.type === 'stock' ? [{ item: item ?? '', qty, cost: 5 }] : [],
-      );
-      if (returned.length) postStockDoc({ kind: 'adj', date: date(), wh: 'WH-01', lines: returned });
+      const credited = issueSale(saveSale({ ...note, date: date(), lines }).id);
+      const returned = returnable(credited);
+      if (returned.length) postStockDoc({ kind: 'adj', date: date(), wh: 'WH-01', creditNote: credited.id, lines: returned });
     },
     () => {
       const amount = money();

@@ -9,6 +9,7 @@ import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, item, project, sale, stockDoc } from '../../ledger/lookups.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
+import { keptLines } from '../../ledger/stock/returned-goods.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, follow, inp, type Option, opt, put, sel, v } from '../../shell/fields.ts';
@@ -174,9 +175,9 @@ export function dateChanged({ value }: Field, _argument: string, kind: 'input' |
   follow('s_due', saleDue(doc.ct, value));
 }
 
-/** The lines of a delivery note as an invoice bills them. */
+/** What the customer has kept of a delivery, as an invoice bills it. */
 export const linesOfDelivery = (note: Readonly<StockDoc>): SaleLine[] =>
-  note.lines.map((line) => {
+  keptLines(note).map((line) => {
     const delivered = item(line.item);
     return {
       item: line.item,

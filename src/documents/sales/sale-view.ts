@@ -9,8 +9,8 @@ import { item, sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
-import { goodsOf, undelivered } from '../../ledger/stock/awaited-goods.ts';
-import { unbilledDocs } from '../../ledger/stock/stock.ts';
+import { undelivered } from '../../ledger/stock/awaited-goods.ts';
+import { returnable } from '../../ledger/stock/returned-goods.ts';
 import { D, docNo, M, pill, Q } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -90,44 +90,21 @@ function awaitedGoods(invoice: Readonly<Sale>): Html | false {
   `;
 }
 
-/**
- * A credit note doesn't move stock. It leads to the delivery of an invoice that is credited in full, which can be cancelled,
- * else to an adjustment, which names the note.
- */
-function returnedGoods({ id, kind, status, orig, no, ct, lines }: Readonly<Sale>): Html | false {
-  const invoice = sale(orig);
-  const goods = new Set(lines.flatMap((line) => (item(line.item)?.type === 'stock' ? [line.item] : [])));
-  if (kind !== 'cn' || status !== 'issued' || !invoice || !goods.size) return false;
-  const hint = (ar: string, en: string, button: Html): Html => html`
-    <div class="hint row">
-      <span>${L('الإشعار لا يعيد البضاعة إلى المخزون. ', 'A credit note brings no goods back into stock. ')}${L(ar, en)}</span>
-      ${button}
-    </div>
-  `;
-
-  if (isCredited(invoice)) {
-    const delivery = unbilledDocs('dn').find((note) => note.ct === ct && note.lines.some((line) => goods.has(line.item)));
-    return (
-      !!delivery &&
-      hint(
-        'إذا رجعت فألغِ سند تسليمها:',
-        'If they came back, cancel their delivery:',
-        html`<button class="btn sm" data-a="sdview" data-id="${delivery.id}">${delivery.no}</button>`,
-      )
-    );
-  }
-  const hasLeft = !!invoice.dn || goodsOf(invoice.id).length > 0;
+/** A credit note doesn't move stock: an adjustment that names it brings the goods back. */
+function returnedGoods(document: Readonly<Sale>): Html | false {
+  const { id, no } = document;
+  if (!returnable(document).length) return false;
   const isBack = S.stockDocs.some(
     (doc) => doc.kind === 'adj' && doc.status === 'posted' && (doc.creditNote === id || doc.memo?.includes(no)),
   );
   return (
-    hasLeft &&
     !isBack &&
-    hint(
-      '',
-      '',
-      html`<button class="btn sm" data-a="salereturn" data-id="${id}">${L('رجعت البضاعة', 'The goods came back')}</button>`,
-    )
+    html`
+      <div class="hint row">
+        <span>${L('الإشعار لا يعيد البضاعة إلى المخزون.', 'A credit note brings no goods back into stock.')}</span>
+        <button class="btn sm" data-a="salereturn" data-id="${id}">${L('رجعت البضاعة', 'The goods came back')}</button>
+      </div>
+    `
   );
 }
 

@@ -3,13 +3,13 @@ import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { bill, contact, item, role, sale } from '../../ledger/lookups.ts';
-import { r4, sum, sumQty } from '../../ledger/money.ts';
-import { itemAccs } from '../../ledger/posting/item-accounts.ts';
+import { bill, contact, role, sale, stockDoc } from '../../ledger/lookups.ts';
+import { r4 } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Bill, Item, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import { goodsLines, goodsOf, undelivered, undeliveredInvoices, unreceived } from '../../ledger/stock/awaited-goods.ts';
-import { avgCost, itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { returnable } from '../../ledger/stock/returned-goods.ts';
+import { itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { OPT } from '../../shell/options.ts';
@@ -50,6 +50,12 @@ const HINTS: Record<StockKind, () => string> = {
     ),
 };
 
+const returnHint = (): string =>
+  L(
+    'ترجع البضاعة إلى المخزون بالتكلفة التي خرجت بها، وتنقص بها تكلفة البضاعة المباعة.',
+    'The goods come back into stock at the cost at which they left, out of the cost of goods sold.',
+  );
+
 /** What an order, a count or a refused request fills in when it opens the editor. */
 export type StockSeed = Partial<
   Pick<EditedDocument, 'ct' | 'wh' | 'lines' | 'memo' | 'date' | 'proj' | 'again' | 'invoiced' | 'billed' | 'creditNote'> &
@@ -88,25 +94,24 @@ export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({
 });
 
 /**
- * The goods of a credit note that come back into the warehouse that delivered them, out of the cost of what was sold and of its
- * project.
+ * The goods of a credit note that come back into the warehouse that delivered them, out of the cost of its project. Of a part of
+ * the units somebody has to say which ones.
  */
-export const returnOf = ({ id, no, lines, orig = '' }: Readonly<Sale>): StockSeed => {
-  const goods = lines.filter((line) => item(line.item)?.type === 'stock');
-  const deliveries = goodsOf(orig);
-  const delivery = deliveries.find((note) => note.lines.some((line) => line.item === goods[0]?.item));
-  /** The unit cost at which the goods left. What is in stock by now may cost more or less. */
-  const costOf = (id: string): number => {
-    const delivered = deliveries.flatMap((note) => note.lines).filter((line) => line.item === id);
-    const qty = sumQty(delivered);
-    return qty ? r4(sum(delivered, (line) => line.value) / qty) : avgCost(id);
-  };
+export const returnOf = (note: Readonly<Sale>): StockSeed => {
+  const lines = returnable(note);
+  const delivery = stockDoc(lines[0]?.dn);
   return {
     ...(delivery && { wh: delivery.wh, proj: delivery.proj }),
-    creditNote: id,
-    adjAcc: itemAccs(goods[0]?.item).cogs,
-    memo: L('بضاعة مرتجعة بالإشعار ', 'Goods returned with ') + no,
-    lines: goods.map(({ item: id = '', qty }) => ({ ...blankLine('adj'), item: id, qty, cost: costOf(id) })),
+    creditNote: note.id,
+    memo: L('بضاعة مرتجعة بالإشعار ', 'Goods returned with ') + note.no,
+    lines: lines.map(({ item, qty, cost, lot, exp, sns }) => ({
+      ...blankLine('adj'),
+      item,
+      qty,
+      cost,
+      ...(lot && { lot, exp }),
+      ...(sns?.length === qty && { sns: [...sns] }),
+    })),
   };
 };
 
@@ -189,13 +194,13 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
         ${fld(L('التاريخ', 'Date'), inp('s_date', doc.date, { type: 'date' }), '', true)}
         ${warehouseFields(doc)}
         ${(kind === 'dn' || kind === 'adj') && fld(L('المشروع', 'Project'), sel('s_proj', OPT.projects(), seed.proj, { ph: '—' }))}
-        ${kind === 'adj' && offsetField(seed)}
+        ${kind === 'adj' && !seed.creditNote && offsetField(seed)}
         ${fld(L('البيان', 'Memo'), inp('s_memo', seed.memo), 'span2')}
         ${(kind === 'dn' || kind === 'grn') && ownerField(kind)}
         ${EDITOR_FIELDS('stock', doc)}
       </div>
       ${linesBox()}
-      <p class="hint">${HINTS[kind]()}</p>
+      <p class="hint">${seed.creditNote ? returnHint() : HINTS[kind]()}</p>
     `,
     foot: html`
       <button class="btn primary" data-a="sdsave">${L('ترحيل', 'Post')}</button>

@@ -3,6 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { contact, wh } from '../../ledger/lookups.ts';
 import type { StockDoc, StockKind } from '../../ledger/records.ts';
+import { keptLines } from '../../ledger/stock/returned-goods.ts';
 import { D, goodsText, M, pill } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { match, searchBox } from '../../shell/tables/filters.ts';
@@ -19,7 +20,10 @@ function followUp(document: StockDoc): Html {
   if (status !== 'posted' || !withParty(kind)) return pill(status);
   if (kind === 'grn')
     return billed ? pill('paid', L('مفوتر', 'Billed')) : pill('partial', L('بانتظار الفاتورة', 'Awaiting bill'));
-  return invoiced ? pill('paid', L('مفوتر', 'Invoiced')) : pill('partial', L('بانتظار الفاتورة', 'To invoice'));
+  if (invoiced) return pill('paid', L('مفوتر', 'Invoiced'));
+  return keptLines(document).length
+    ? pill('partial', L('بانتظار الفاتورة', 'To invoice'))
+    : pill('paid', L('رجعت بضاعته', 'Returned'));
 }
 
 const followUpHeading = (kind: StockKind): string => {

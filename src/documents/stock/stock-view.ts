@@ -5,6 +5,7 @@ import { bill, contact, item, project, sale, stockDoc, wh } from '../../ledger/l
 import { countedValue } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { ownersOf } from '../../ledger/stock/awaited-goods.ts';
+import { keptLines } from '../../ledger/stock/returned-goods.ts';
 import { D, fact, M, ownOrder, Q, unitPrices } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -91,7 +92,7 @@ export function stockDocView(id: string): void {
   const posted = status === 'posted';
   const followUps = html`
     ${posted && kind === 'grn' && !billed && billButton(id)}
-    ${posted && kind === 'dn' && !invoiced && invoiceButton(id)}
+    ${posted && kind === 'dn' && !invoiced && keptLines(document).length > 0 && invoiceButton(id)}
   `;
   openModal({
     cls: 'mid',

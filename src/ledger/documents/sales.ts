@@ -146,7 +146,10 @@ function taxIdentity({ uuid: own }: Readonly<Sale>): Pick<Sale, 'icv' | 'uuid'> 
 /** Allows the deliveries of an invoice to be invoiced again, or cancelled, after the invoice was credited in full. */
 function freeDeliveries(invoice: Readonly<Sale>): void {
   if (creditedFor(invoice.id) < docTotals(invoice).total - halfUnit()) return;
-  for (const delivery of goodsOf(invoice.id)) delete keep(delivery).invoiced;
+  for (const delivery of goodsOf(invoice.id)) {
+    Object.assign(keep(delivery), { credited: invoice.id });
+    delete keep(delivery).invoiced;
+  }
 }
 
 export const deleteSale = operation('deleteSale', (id: string): void => {

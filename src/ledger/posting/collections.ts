@@ -224,7 +224,7 @@ export const COLLECTIONS: Collection[] = [
     gate: 'inv',
     // Cancelling a production order cancels its stock documents.
     postersCancel: ({ mfg }: StockDoc) => !!mfg,
-    lasting: { changes: ['billed', 'invoiced', 'nth', 'verify'], additions: ['order', 'handover'] },
+    lasting: { changes: ['billed', 'invoiced', 'credited', 'nth', 'verify'], additions: ['order', 'handover'] },
     posts: ['stock'],
     entryLines: posting(stockLines),
     moves: (d: StockDoc) => d.lines.flatMap((line) => lineMoves(d, line)),

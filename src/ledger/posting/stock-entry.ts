@@ -24,9 +24,12 @@ export function lineMoves(d: Pick<StockDoc, 'kind' | 'wh' | 'wh2'>, { item, ...l
 /** A line's share in the total of its document. Negative for shortages. */
 export const countedValue = (line: StockDocLine): number => (line.qty > 0 ? 1 : -1) * (line.value ?? 0);
 
-/** The offset account of an adjustment. Refuses cash accounts: an adjustment moves no money. */
-function offsetOf({ adjAcc }: StockDoc, accounts: ItemAccounts, books: Books): string {
-  if (!adjAcc) return accounts.adj;
+/**
+ * The offset account of an adjustment. Returned goods reduce the cost of sales of their category. Refuses cash accounts: an
+ * adjustment moves no money.
+ */
+function offsetOf({ adjAcc, creditNote }: StockDoc, accounts: ItemAccounts, books: Books): string {
+  if (!adjAcc) return creditNote ? accounts.cogs : accounts.adj;
   if (books.find('accounts', adjAcc)?.cash)
     fail('الحساب المقابل لتسوية المخزون لا يكون صندوقاً أو بنكاً', 'A stock adjustment cannot post to a cash or bank account');
   return adjAcc;

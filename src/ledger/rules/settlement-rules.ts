@@ -288,6 +288,33 @@ addUnique(
   },
 );
 
+addSum('returned', {
+  *stockDocs({ status, lines }) {
+    if (status === 'posted') for (const { item, qty, dn } of lines) if (dn) yield [joined(dn, item), qty];
+  },
+});
+
+/** No more comes back from a delivery than has left with it: two people can't bring it back and cancel it at the same time. */
+addBookRule('returned', {
+  touches: {
+    stockDocs: ({ id, kind, lines }) =>
+      lines.flatMap(({ item, dn }) => (kind === 'dn' ? joined(id, item) : dn ? joined(dn, item) : [])),
+  },
+  check(key, books) {
+    const back = books.sum('returned', key);
+    if (!back) return undefined;
+    const [id = '', itemId] = parted(key);
+    const delivery = books.find('stockDocs', id);
+    const left = delivery?.status === 'posted' ? sumQty(delivery.lines.filter(({ item }) => item === itemId)) : 0;
+    if (back - left <= SAME_QTY) return undefined;
+    return {
+      ar: `بضاعة سند التسليم ${delivery?.no ?? ''} رجعت إلى المخزون من قبل`,
+      en: `The goods of delivery ${delivery?.no ?? ''} are already back in stock`,
+      by: back - left,
+    };
+  },
+});
+
 /** The posted goods receipts of a bill, or deliveries of an invoice. */
 addSum('goods', {
   *stockDocs({ status, billed, invoiced }) {

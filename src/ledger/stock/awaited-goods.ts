@@ -14,6 +14,7 @@ import { documentOf, isReversal } from '../posting/reversal.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Bill, BillLine, Sale, StockDoc } from '../records.ts';
 import { roundingIn } from '../rules/stock-rules.ts';
+import { returnsOf } from './returned-goods.ts';
 
 /**
  * Goods that were invoiced before they left the warehouse, or billed before they came in. The delivery or goods receipt
@@ -264,7 +265,7 @@ export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'date' | 'ct' | 'lines
 
 /** The invoices or bills to which a posted delivery or goods receipt can still belong. */
 export function ownersOf(d: Stored<StockDoc>): Stored<Sale | Bill>[] {
-  if (d.status !== 'posted' || d.invoiced || d.billed) return [];
+  if (d.status !== 'posted' || d.invoiced || d.billed || returnsOf(d.id).length) return [];
   if (d.kind === 'grn')
     return S.bills.filter((document) => document.ct === d.ct && unreceived(document) > 0 && clears(d, document, openBooks));
   if (d.kind !== 'dn') return [];

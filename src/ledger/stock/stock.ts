@@ -17,6 +17,7 @@ import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts'
 import { accountOfGoods, nextReceipt, roundingOf } from './awaited-goods.ts';
 import type { OnHand } from './fifo.ts';
 import { averageOf, issueValue } from './issue-value.ts';
+import { fromDeliveries, keptLines, returnsOf } from './returned-goods.ts';
 
 /**
  * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued over all warehouses:
@@ -118,9 +119,9 @@ const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking 
   };
 };
 
-/** Posted goods receipts without a supplier bill, or posted deliveries without an invoice. */
+/** Posted goods receipts without a supplier bill, or posted deliveries without an invoice whose goods aren't all back. */
 export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
-  S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && !d.invoiced);
+  S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && !d.invoiced && keptLines(d).length > 0);
 
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
 
@@ -208,6 +209,7 @@ export const postStockDoc = operation(
         checkLine(given, line, i + 1);
       });
       checkAvailable(given);
+      if (given.creditNote) given.lines = fromDeliveries(given);
       const adjAcc = accountOfGoods(given);
       if (given.kind === 'grn') Object.assign(given, { adjAcc, nth: given.billed ? nextReceipt(given.billed) : undefined });
       const rounding = given.kind === 'grn' ? roundingOf(given) : 0;
@@ -263,6 +265,17 @@ function checkReturnable(moves: readonly StockMove[]): void {
   }
 }
 
+/** Refuses to send returned goods out again when their delivery has another invoice by now, which doesn't charge them. */
+function checkInvoicedAgain({ lines, creditNote }: Readonly<StockDoc>): void {
+  const former = sale(creditNote)?.orig;
+  const invoice = lines.map(({ dn }) => sale(stockDoc(dn)?.invoiced)).find((found) => found && found.id !== former);
+  if (invoice)
+    fail(
+      `صدرت بعد رجوع هذه البضاعة الفاتورة ${ltr(invoice.no)} لما بقي لدى العميل. أصدر أولاً إشعاراً دائناً بكاملها`,
+      `Invoice ${invoice.no} was issued for what the customer kept. First issue a credit note for the whole of it`,
+    );
+}
+
 /**
  * The value to add when an item has value without quantity, or a negative value. Remaining stock is then worth the
  * given average.
@@ -309,6 +322,13 @@ export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: st
       `سند التسليم مفوتر. أصدر أولاً إشعاراً دائناً بكامل الفاتورة ${ltr(invoice.no)}`,
       `This delivery is invoiced. First issue a credit note for the whole of invoice ${invoice.no}`,
     );
+  const [returned] = returnsOf(id);
+  if (returned)
+    fail(
+      `رجعت بضاعة من هذا السند إلى المخزون بالتسوية ${ltr(returned.no)}. ألغِ التسوية أولاً`,
+      `Goods of this delivery came back into stock with ${returned.no}. Cancel that adjustment first`,
+    );
+  checkInvoicedAgain(d);
   const moves = S.moves.filter((move) => move.doc === id);
   checkReturnable(moves);
   const on = cancelDate(d, date);

@@ -21,6 +21,7 @@ import { deleteDraft, postDraft, reverseEntry, saveJournalDraft } from '../posti
 import type { CompanyData, JournalLine, StockKind } from '../records.ts';
 import { isNamed } from '../rules/references.ts';
 import { assignGoods, ownersOf, undelivered, undeliveredInvoices, unreceived } from '../stock/awaited-goods.ts';
+import { returnable } from '../stock/returned-goods.ts';
 import { cancelStockDoc, postStockDoc } from '../stock/stock.ts';
 import { settleVat } from '../vat/vat.ts';
 import { openCompany } from './testing.ts';
@@ -131,6 +132,11 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     const lines = invoice ? undelivered(invoice).map(({ item, qty }) => ({ item, qty: pick([qty, qty, qty / 2]) })) : [];
     return postStockDoc({ kind: 'dn', date: date(), wh: 'WH-01', ct: 'cust', invoiced: invoice?.id, lines });
   };
+  const bringBack = () => {
+    const note = pick(S.sales.filter((sale) => returnable(sale).length));
+    const lines = note && returnable(note);
+    return postStockDoc({ kind: 'adj', date: date(), wh: pick(['WH-01', 'WH-02']), creditNote: note?.id, lines: lines ?? [] });
+  };
   const receiveGoods = () => {
     const billed = pick(S.bills.filter((bill) => unreceived(bill)));
     const cost = billed ? unreceived(billed) / pick([7, 7, 14, 8]) : 0;
@@ -209,6 +215,7 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     invoiceGoods,
     billGoods,
     deliverGoods,
+    bringBack,
     receiveGoods,
     assignAny,
     () =>

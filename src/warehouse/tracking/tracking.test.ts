@@ -1,6 +1,8 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { returnOf } from '../../documents/stock/stock-editor.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { item } from '../../ledger/lookups.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { cancelStockDoc, itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
@@ -30,6 +32,25 @@ const deliver = (...lines: Line[]) => move('dn', '2026-04-30', ...lines);
 /** "4 L1 A-2": what a line takes from where. */
 const text = ({ qty, lot, bin, sns }: StockDocLine): string => [qty, lot, bin, sns?.join('+')].filter(Boolean).join(' ');
 const taken = (posted: { lines: StockDocLine[] }): string[] => posted.lines.map(text);
+
+test('returned goods have the lots with which they left, and units their serial numbers', () => {
+  receive({ item: 'PIPE', qty: 4, lot: 'L1' }, { item: 'PIPE', qty: 3, lot: 'L2' }, { item: 'PUMP', qty: 2, sns: ['S1', 'S2'] });
+  const { id: dn } = deliver({ item: 'PIPE', qty: 6 }, { item: 'PUMP', qty: 2, sns: ['S1', 'S2'] });
+  const lines = ['PIPE', 'PUMP'].map((item) => ({
+    item,
+    desc: item,
+    qty: item === 'PIPE' ? 6 : 2,
+    price: 5,
+    tax: 'Z',
+    acc: '4101',
+  }));
+  const sold = issueSale(saveSale({ ct: 'cust', date: '2026-04-30', dn, lines }).id);
+  const note = issueSale(saveSale(newCreditNoteFrom(sold.id)).id);
+  const returned = returnOf(note).lines as StockDocLine[];
+  const back = postStockDoc({ kind: 'adj', date: '2026-05-01', wh: 'WH-01', creditNote: note.id, lines: returned });
+  expect(taken(back)).toEqual(['4 L1', '2 L2', '2 S1+S2']);
+  expect([itemQty('PIPE'), itemQty('PUMP')]).toEqual([7, 2]);
+});
 
 describe('lots', () => {
   const PIPE = { item: 'PIPE' };

@@ -1,0 +1,137 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S, setS } from '../../kernel/state.ts';
+import { invGL } from '../balances/balances.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
+import { sale, stockDoc } from '../lookups.ts';
+import { sum } from '../money.ts';
+import type { ItemCategory, Sale, StockDocLine } from '../records.ts';
+import { checkBooks } from '../rules/check-books.ts';
+import { reconcile } from '../testing/reconcile.ts';
+import { ledgerOf, openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
+import { keptLines, returnable } from './returned-goods.ts';
+import { cancelStockDoc, itemQty, postStockDoc, stockMap, unbilledDocs } from './stock.ts';
+
+const date = '2026-07-01';
+const move = (kind: 'grn' | 'dn', lines: StockDocLine[], invoiced?: string): string =>
+  postStockDoc({ kind, date, wh: 'WH-01', ct: kind === 'grn' ? 'sup' : 'cust', lines, ...(invoiced && { invoiced }) }).id;
+const deliver = (qty: number, invoiced?: string): string => move('dn', [{ item: 'PIPE', qty }], invoiced);
+const soldLine = (item: string, qty: number) => ({ item, desc: item, qty, price: 50, tax: 'Z', acc: '' });
+const invoice = (qty: number, dn?: string): string =>
+  issueSale(saveSale({ ct: 'cust', date, lines: [soldLine('PIPE', qty)], ...(dn && { dn }) }).id).id;
+const credit = (id: string, qty: number): Sale => {
+  const note = newCreditNoteFrom(id);
+  return issueSale(saveSale({ ...note, lines: note.lines.map((line) => ({ ...line, qty })) }).id);
+};
+const bringBack = (note: Readonly<Sale>, lines = returnable(note)): string =>
+  postStockDoc({ kind: 'adj', date: TODAY, wh: 'WH-01', creditNote: note.id, lines }).id;
+const kept = (delivery: string): number => sum(keptLines(stockDoc(delivery) as never), ({ qty }) => qty);
+
+const open = (note: Readonly<Sale>): number => sum(returnable(note), ({ qty }) => qty);
+
+/** The value of the stock is that of its accounts, and no rule is broken. */
+function expectTied(): void {
+  expect(sum([...stockMap().values()], ({ value }) => value)).toBe(invGL());
+  expect([reconcile(TODAY), checkBooks(S)]).toEqual([{}, []]);
+}
+
+beforeEach(() => {
+  openCompany();
+  move('grn', [{ item: 'PIPE', qty: 100, cost: 16 }]);
+});
+
+test.each([
+  ['the delivery is invoiced', () => invoice(3, deliver(3))],
+  [
+    'the invoice is delivered, in two parts',
+    () => {
+      const id = invoice(3);
+      deliver(1, id);
+      deliver(2, id);
+      return id;
+    },
+  ],
+])('each credit note brings its own goods back once, also the last one (%s)', (_, sell) => {
+  const id = sell();
+  deliver(20);
+  const [first, last] = [credit(id, 1), credit(id, 2)];
+  const returned = bringBack(last);
+  expect([itemQty('PIPE'), open(first)]).toEqual([79, 1]);
+  bringBack(first);
+  expect([itemQty('PIPE'), returnable(first), returnable(last)]).toEqual([80, [], []]);
+  // The other 20 pieces still wait for their invoice.
+  expect(unbilledDocs('dn').map(({ total }) => total)).toEqual([320]);
+  expectTied();
+  cancelStockDoc(returned);
+  expect([itemQty('PIPE'), open(last)]).toEqual([78, 2]);
+  expectTied();
+});
+
+test('goods come back at the cost at which they left, on the accounts of their categories', () => {
+  const bolts = { id: 'BOLTS', code: 'B', ar: 'براغي', en: 'Bolts', cogsAcc: '5103' } as ItemCategory;
+  S.itemCats.push(bolts);
+  for (const found of S.items.filter(({ id }) => id === 'BOLT')) found.cat = 'BOLTS';
+  move('grn', [{ item: 'BOLT', qty: 10, cost: 50 }]);
+  const dn = move('dn', [
+    { item: 'PIPE', qty: 25 },
+    { item: 'BOLT', qty: 10 },
+  ]);
+  const lines = [soldLine('PIPE', 25), soldLine('BOLT', 10)];
+  const sold = issueSale(saveSale({ ct: 'cust', date, dn, lines }).id);
+  move('grn', [{ item: 'PIPE', qty: 100, cost: 99 }]);
+  const note = newCreditNoteFrom(sold.id);
+  const back = bringBack(
+    issueSale(
+      saveSale({ ...note, lines: [soldLine('PIPE', 24), soldLine('BOLT', 8)].map((line) => ({ ...line, acc: '4101' })) }).id,
+    ),
+  );
+  expect(ledgerOf(stockDoc(back)?.je)).toEqual([
+    'Dr Inventory 784.00',
+    'Cr Cost of goods sold 384.00',
+    'Cr Project materials 400.00',
+  ]);
+  expectTied();
+});
+
+test('after a full credit, the delivery is invoiced again for what the customer has kept', () => {
+  const dn = deliver(3);
+  const former = invoice(3, dn);
+  const [first, last] = [credit(former, 1), credit(former, 2)];
+  const returned = bringBack(first);
+  expect([kept(dn), unbilledDocs('dn').length]).toEqual([2, 1]);
+  expect(refusal(() => cancelStockDoc(dn))).toBe(
+    'Goods of this delivery came back into stock with ADJ-00001. Cancel that adjustment first',
+  );
+  const again = invoice(2, dn);
+  expect([returnable(last), unbilledDocs('dn')]).toEqual([[], []]);
+  expect(refusal(() => cancelStockDoc(returned))).toBe(
+    'Invoice INV-00002 was issued for what the customer kept. First issue a credit note for the whole of it',
+  );
+  bringBack(credit(again, 2));
+  expect([kept(dn), itemQty('PIPE'), unbilledDocs('dn')]).toEqual([0, 100, []]);
+  expectTied();
+});
+
+test('no more comes back than the customer has', () => {
+  const dn = deliver(3);
+  const note = credit(invoice(3, dn), 3);
+  const back = (qty: number) => () => bringBack(note, [{ item: 'PIPE', qty, cost: 16 }]);
+  expect(refusal(back(4))).toBe('Of Pipe, the customer has only 3 from this invoice that can come back');
+  expect(refusedAfter(() => cancelStockDoc(dn), back(3))).toEqual(['returned']);
+  expect(refusedAfter(back(3), () => cancelStockDoc(dn))).toEqual(['returned']);
+  cancelStockDoc(dn);
+  expect([itemQty('PIPE'), returnable(note)]).toEqual([100, []]);
+});
+
+test('what earlier releases brought back counts, on the account that they have chosen', () => {
+  const dn = deliver(3);
+  const id = invoice(3, dn);
+  const [first, last] = [credit(id, 1), credit(id, 2)];
+  const old = stockDoc(bringBack(first)) as { lines: StockDocLine[] };
+  for (const line of old.lines) delete line.dn;
+  delete (stockDoc(dn) as { credited?: string }).credited;
+  setS(structuredClone(S));
+  expect([kept(dn), open(last)]).toEqual([2, 2]);
+  bringBack(last);
+  expect([unbilledDocs('dn'), itemQty('PIPE'), sale(id)?.no]).toEqual([[], 100, 'INV-00001']);
+  expectTied();
+});

@@ -1,0 +1,84 @@
+import { S } from '../../kernel/state.ts';
+import { fail, ltr, nm } from '../../kernel/texts.ts';
+import { groupedBy } from '../groups.ts';
+import { item, sale } from '../lookups.ts';
+import { fmtQ, r4, SAME_QTY, sumQty } from '../money.ts';
+import type { Sale, StockDoc, StockDocLine } from '../records.ts';
+
+/** Goods that come back with a credit note: an adjustment takes them from the deliveries with which they had left. */
+
+type Stored<T> = Readonly<T>;
+
+/** The deliveries whose goods an invoice charges, or charged until it was credited in full. */
+function deliveriesOf(invoice: Stored<Sale> | undefined): Stored<StockDoc>[] {
+  if (!invoice) return [];
+  return S.stockDocs.filter((d) => {
+    const owner = d.invoiced || d.credited;
+    // Earlier releases don't name an invoice that was credited in full.
+    return d.kind === 'dn' && d.status === 'posted' && (owner ? owner === invoice.id : d.id === invoice.dn);
+  });
+}
+
+const invoiceOf = (creditNote: string | undefined): Stored<Sale> | undefined => sale(sale(creditNote)?.orig);
+
+/** The delivery of a returned line. Those of earlier releases don't name it. */
+const originOf = ({ item, dn }: Stored<StockDocLine>, creditNote: string | undefined): string | undefined =>
+  dn || deliveriesOf(invoiceOf(creditNote)).find(({ lines }) => lines.some((line) => line.item === item))?.id;
+
+const returnsFor = groupedBy(({ status, creditNote, lines }: Stored<StockDoc>) =>
+  status === 'posted' && creditNote ? lines.flatMap((line) => originOf(line, creditNote) ?? []) : [],
+);
+
+/** The adjustments that have brought goods of a delivery back. */
+export const returnsOf = (delivery: string): readonly Stored<StockDoc>[] => returnsFor(S.stockDocs, delivery);
+
+/** The lines of a delivery without what has come back. */
+export function keptLines({ id, lines }: Stored<StockDoc>): StockDocLine[] {
+  const back = returnsOf(id).flatMap(({ creditNote, lines }) => lines.filter((line) => originOf(line, creditNote) === id));
+  const left = new Map(lines.map(({ item }) => [item, sumQty(back.filter((line) => line.item === item))]));
+  return lines.flatMap((line) => {
+    const returned = Math.min(line.qty, left.get(line.item) ?? 0);
+    left.set(line.item, (left.get(line.item) ?? 0) - returned);
+    const qty = r4(line.qty - returned);
+    return qty > SAME_QTY ? [{ ...line, qty, dn: id }] : [];
+  });
+}
+
+/** Takes goods from the lines that customers have kept, as far as there are any. */
+function take(kept: StockDocLine[], { item, qty }: { item?: string | undefined; qty: number }): StockDocLine[] {
+  let open = qty;
+  return kept.flatMap((source) => {
+    const taken = source.item === item ? Math.min(source.qty, open) : 0;
+    if (taken <= SAME_QTY) return [];
+    source.qty = r4(source.qty - taken);
+    open = r4(open - taken);
+    return [{ ...source, qty: taken }];
+  });
+}
+
+/** The goods of a credit note that the customer still has, as they had left. */
+export function returnable({ status, lines, orig }: Stored<Sale>): StockDocLine[] {
+  const kept = status === 'issued' ? deliveriesOf(sale(orig)).flatMap(keptLines) : [];
+  return lines.flatMap((line) => take(kept, line));
+}
+
+/** Names on each returned line the delivery with which the goods had left. Splits lines that come from several. */
+export function fromDeliveries({ creditNote, lines }: Pick<StockDoc, 'creditNote' | 'lines'>): StockDocLine[] {
+  const deliveries = deliveriesOf(invoiceOf(creditNote));
+  if (!deliveries.length) return lines;
+  const kept = deliveries.flatMap(keptLines);
+  return lines.flatMap((line) => {
+    if (line.qty < 0) return [line];
+    const sns = [...(line.sns ?? [])];
+    const parts = take(kept, line).map(({ qty, dn }) => ({ ...line, qty, dn, ...(line.sns && { sns: sns.splice(0, qty) }) }));
+    const most = sumQty(parts);
+    if (line.qty - most > SAME_QTY) {
+      const name = nm(item(line.item));
+      fail(
+        `لدى العميل من ${name} بموجب هذه الفاتورة ${ltr(fmtQ(most))} فقط يمكن أن ترجع`,
+        `Of ${name}, the customer has only ${fmtQ(most)} from this invoice that can come back`,
+      );
+    }
+    return parts;
+  });
+}
