@@ -172,6 +172,14 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
   expect(shown()).toEqual([]);
 });
 
+test('a closing that was answered "No" is named once, in the month in which it empties the income statement', () => {
+  post('2026-02-01', '1102', '4101', 700);
+  const closing = post('2026-03-31', '4101', '2108', 700);
+  expect(found('2026-03', 'no-results')).toEqual([]);
+  closing.closes = false;
+  expect(['2026-02', '2026-03', '2026-04'].map((month) => found(month, 'no-results').length)).toEqual([0, 1, 0]);
+});
+
 test('no payroll is missing before the books begin', () => {
   S.employees.push({ id: 'e', code: 'E', ar: '', en: 'E', basic: 100 });
   // The balances of earlier software, with an invoice that keeps its date, and a first attempt.

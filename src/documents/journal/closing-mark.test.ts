@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S, setCURU } from '../../kernel/state.ts';
 import { profitFor } from '../../ledger/balances/balances.ts';
-import { mayCloseYear, unansweredClosings } from '../../ledger/balances/open-results.ts';
-import { postEntry } from '../../ledger/posting/posting.ts';
+import { mayCloseYear, openResults, unansweredClosings } from '../../ledger/balances/open-results.ts';
+import { journalLine, postDraft, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { newUser, openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
@@ -41,10 +41,10 @@ test.each<[what: string, date: string, amounts: Amounts, isAsked: boolean]>([
   ['its costs but for halalas, days later', '2026-01-05', { 2108: 319.5, 5202: -299.5, 5204: -20 }, true],
   ['its costs, account by account', Y2025, { 2108: 300, 5202: -300 }, true],
   ['its costs to a summary account, which is one of costs', Y2025, { 5210: 320, 5202: -300, 5204: -20 }, true],
-  ['the revenue of a month, to a partner who is a creditor', '2026-01-31', { 4101: 20, 2108: -20 }, true],
+  ['its costs, on a later day', '2026-03-20', { 2108: 320, 5202: -300, 5204: -20 }, true],
   ['deferred revenue', Y2025, { 4101: 400, 2108: -400 }, false],
   ['accrued rent', Y2025, { 5202: 300, 2108: -300 }, false],
-  ['prepaid costs, all that their account has', Y2025, { 1105: 20, 5204: -20 }, false],
+  ['prepaid costs, all that their account has', '2026-01-31', { 1105: 5, 5202: -5 }, false],
   ['an accrual that is reversed, the only entry on its account', '2026-01-01', { 2108: 20, 5204: -20 }, false],
   ['the first costs of a year, on another account', '2026-01-12', { 5203: 5, 5202: -5 }, false],
   ['rent that a partner has paid', '2026-03-20', { 5202: 50, 3104: -50 }, false],
@@ -53,6 +53,55 @@ test.each<[what: string, date: string, amounts: Amounts, isAsked: boolean]>([
 ])('an entry with %s', (_, date, amounts, isAsked) => {
   move(Y2025, { 5204: 20, 2108: -20 });
   expect(asks(date, amounts)).toBe(isAsked);
+});
+
+const [DEBTOR, CREDITOR, REVENUE_SUMMARY, COST_SUMMARY] = ['1106', '2108', '4102', '5210'];
+const ALL = { 4101: 1570, 4103: -40, 5202: -430 };
+
+test.each<[way: string, date: string, steps: Amounts[], isApprovedLater?: boolean]>([
+  ['to a partner who owes the company', Y2025, [{ ...ALL, [DEBTOR]: -1100 }]],
+  ['to a partner before the end of a month', '2025-12-29', [{ ...ALL, [CREDITOR]: -1100 }]],
+  [
+    'to a partner account by account',
+    '2026-01-05',
+    [
+      { 4101: 1570, [CREDITOR]: -1570 },
+      { 4103: -40, [CREDITOR]: 40 },
+      { 5202: -430, [CREDITOR]: 430 },
+    ],
+  ],
+  [
+    'through a summary that is revenue, with approvals',
+    '2025-12-29',
+    [
+      { 4101: 1570, 4103: -40, [REVENUE_SUMMARY]: -1530 },
+      { 5202: -430, [REVENUE_SUMMARY]: 430 },
+      { [REVENUE_SUMMARY]: 1100, [CREDITOR]: -1100 },
+    ],
+    true,
+  ],
+  [
+    'through a summary that is costs, months later',
+    '2026-03-20',
+    [
+      { ...ALL, [COST_SUMMARY]: -1100 },
+      { [COST_SUMMARY]: 1100, [DEBTOR]: -1100 },
+    ],
+  ],
+])('a year that is closed with what former years have left, %s, keeps its profit', (_, date, steps, isApprovedLater) => {
+  move('2024-05-01', { 1102: 400, 4101: -530, 5202: 130 });
+  move('2025-06-01', { 1102: 0.5, 4101: -40, 4103: 39.5 });
+  const earlier = profits();
+  const drafts: JournalEntry[] = [];
+  for (const amounts of steps) {
+    const lines = linesOf(amounts).map(journalLine);
+    const draft = saveJournalDraft({ date, lines, closes: mayCloseYear({ date, lines }) ? Y2025 : undefined });
+    if (isApprovedLater) drafts.push(draft);
+    else postDraft(draft.id);
+  }
+  for (const { id } of drafts.reverse()) postDraft(id);
+  for (const { id } of unansweredClosings(Y2026)) markClosing(id, Y2025);
+  expect([profits(), openResults(Y2026)]).toEqual([earlier, { profit: 15, former: 0.5 }]);
 });
 
 test('entries that nobody was asked about close a year once somebody says so', () => {
@@ -71,7 +120,7 @@ test('entries that nobody was asked about close a year once somebody says so', (
 });
 
 test('the mark is refused on costs, and in a locked month without the right to unlock it', () => {
-  const [closing, rent] = [move(Y2025, OF_2025), move(Y2025, { 5202: 9, 2108: -9 })];
+  const [closing, rent] = [move(Y2025, OF_2025), move(Y2025, { 5202: 9, 1102: -9 })];
   expect(refusal(() => markClosing(rent.id, Y2025))).toContain('can close a year');
   S.settings.lockDate = Y2025;
   setCURU(newUser('poster'));

@@ -17,7 +17,7 @@ import { can } from '../../tenancy/rights.ts';
 
 const FIELD = 'j_closes';
 
-type Answered = Pick<JournalEntry, 'date' | 'lines' | 'closes'> & Partial<JournalEntry>;
+type Answered = Pick<JournalEntry, 'date' | 'lines' | 'closes'> & { id?: string | undefined };
 
 const question = (): string => L('هل يُقفل هذا القيد سنة مالية؟', 'Does this entry close a year?');
 

@@ -102,8 +102,8 @@ const editedLines = (): JournalLine[] =>
 
 /** Asks whether the entry closes a year as soon as its lines and its date may do so. */
 export function redrawClosing(): void {
-  const { lk, closes } = DOC ?? {};
-  if (lk === 'jv') redraw(CLOSING, html`${closingField({ date: v('j_date'), lines: editedLines(), closes })}`);
+  const { lk, id, closes } = DOC ?? {};
+  if (lk === 'jv') redraw(CLOSING, html`${closingField({ id, date: v('j_date'), lines: editedLines(), closes })}`);
 }
 
 export function saveEdited(andPost: boolean): void {
@@ -111,11 +111,11 @@ export function saveEdited(andPost: boolean): void {
   const save = (): JournalEntry => {
     const [date, memo, lines] = [v('j_date'), v('j_memo'), editedLines()];
     if (!memo) fail('البيان مطلوب', 'Description is required');
-    const closes = editedAnswer({ date, lines, closes: DOC?.closes });
+    const closes = editedAnswer({ id, date, lines, closes: DOC?.closes });
     if (andPost) {
       checkDate(date);
       normLines(lines);
-      checkAnswer({ date, lines, closes });
+      checkAnswer({ id, date, lines, closes });
     }
     return saveJournalDraft({ ...(id && { id }), date, ref: v('j_ref'), memo, lines, closes });
   };

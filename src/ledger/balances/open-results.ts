@@ -1,12 +1,13 @@
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { addDays, fyEndFor, fyStartFor, isDay, monthEnd, ymOf } from '../dates.ts';
+import { addDays, fyEndFor, fyStartFor, isDay } from '../dates.ts';
 import { openBooks } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
-import { canClose, isAnswered, isResult, takenFromResults } from '../posting/closings.ts';
+import { canClose, closedYearOf, isAnswered, isResult, takenFromResults } from '../posting/closings.ts';
 import { isManual } from '../posting/collections.ts';
 import type { Account, JournalEntry, LineInput } from '../records.ts';
-import { balMaps, profitFor, signed } from './balances.ts';
-import { add, closings } from './journal.ts';
+import { balMaps, profitFor } from './balances.ts';
+import { closings } from './journal.ts';
 import { reversedOn } from './past-balances.ts';
 
 /** Results that are not closed to equity yet, and the entries that close them. */
@@ -21,12 +22,17 @@ interface Posting {
   upTo: string;
 }
 
+/** The posted entries, in the order in which they were posted or by date. */
+const postedBy = (order: 'at' | 'date'): JournalEntry[] =>
+  S.entries
+    .filter(({ status }) => status === 'posted')
+    .sort((one, other) => (one[order] < other[order] ? -1 : one[order] > other[order] ? 1 : 0));
+
 /** The lines on each results account, in the order in which they were posted. */
 function resultPostings(): Posting[][] {
   const years = closings();
   const postings = new Map<string, Posting[]>(S.accounts.filter(isResult).map(({ code }) => [code, []]));
-  const posted = S.entries.filter(({ status }) => status === 'posted');
-  for (const entry of posted.sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0))) {
+  for (const entry of postedBy('at')) {
     const upTo = earlier(entry.date, years.get(entry) ?? '~');
     for (const { acc, dr, cr } of entry.lines) postings.get(acc)?.push({ entry, amount: cr - dr, upTo });
   }
@@ -71,7 +77,7 @@ export function closableYears(date: string): string[] {
   return end === date ? [end] : [addDays(fyStartFor(date), -1), end];
 }
 
-type Dated = { date: string; lines: readonly LineInput[] };
+type Dated = Pick<JournalEntry, 'date'> & { id?: string | undefined; lines: readonly LineInput[] };
 
 /** Whether an entry takes results to equity, or adds to them on the last day of a year or against retained earnings. */
 function looksLikeClosing({ date, lines }: Dated): boolean {
@@ -81,44 +87,107 @@ function looksLikeClosing({ date, lines }: Dated): boolean {
   return canClose(lines, openBooks) && (fyEndFor(date) === date || accounts.some(({ role }) => role === 'retained'));
 }
 
-/**
- * Whether an entry that isn't posted yet leaves nothing but halalas of a year's revenue, or of its costs. On the last day of
- * the year, one account is enough: they may be closed account by account.
- */
-function emptiesYear({ date, lines }: Dated, end: string): boolean {
-  // In the course of a month few accounts are in use, and a correction may empty them all.
-  if (date < end && date !== monthEnd(ymOf(date))) return false;
+const isClosing = (entry: Readonly<JournalEntry>): boolean => !!closedYearOf(entry);
 
-  const [balances] = balMaps([{ from: fyStartFor(end), to: earlier(date, end), closing: (_, closed) => closed === end }]);
-  const isOpen = ({ code }: Account): boolean => Math.abs(signed(code, balances.get(code))) >= 1;
-  const open = S.accounts.filter((account) => account.postable && isResult(account) && isOpen(account));
-  for (const { acc, dr = 0, cr = 0 } of lines) add(balances, acc, dr, cr);
-  const left = open.filter(isOpen);
-  // Prepaid costs may be all that an account has.
-  const isPrepaid = lines.some(({ acc }) => openBooks.find('accounts', acc)?.type === 'asset');
-  return date === end && !isPrepaid
-    ? left.length < open.length
-    : open.some(({ type }) => !left.some((account) => account.type === type));
+interface YearResult {
+  amount: number;
+  entries: Readonly<JournalEntry>[];
+}
+
+/** What was posted on results accounts, by account and by the first day of its fiscal year. */
+type YearResults = ReadonlyMap<string, Map<string, YearResult>>;
+
+const yearResults = (accounts: readonly Account[]): YearResults =>
+  new Map(accounts.filter(isResult).map(({ code }) => [code, new Map()]));
+
+function addTo(results: YearResults, entry: Readonly<JournalEntry>): void {
+  for (const { acc, dr, cr } of entry.lines) {
+    const years = results.get(acc);
+    if (!years) continue;
+    const start = fyStartFor(closedYearOf(entry) ?? entry.date);
+    const year = years.get(start) ?? { amount: 0, entries: [] };
+    if (!year.entries.length) years.set(start, year);
+    year.amount += cr - dr;
+    year.entries.push(entry);
+  }
+}
+
+/** The entries on those results accounts on which another one leaves nothing but halalas, of a year or of all years. */
+const emptiedBy = (lines: readonly LineInput[], start: string, results: YearResults): Readonly<JournalEntry>[] =>
+  [...new Set(lines.map(({ acc }) => acc))].flatMap((code) => {
+    const own = sum(lines, ({ acc, dr = 0, cr = 0 }) => acc === code && cr - dr);
+    const years = [...(results.get(code) ?? [])].filter(([year]) => year <= start);
+    const emptied = [years.filter(([year]) => year === start), years].find((counted) => {
+      const balance = sum(counted, ([, { amount }]) => amount);
+      return Math.abs(balance) >= 1 && Math.abs(balance + own) < 1;
+    });
+    return emptied?.flatMap(([, { entries }]) => entries) ?? [];
+  });
+
+const isOpposite = (one: Dated, other: Dated): boolean =>
+  one.lines.length === other.lines.length &&
+  one.lines.every(({ acc, dr = 0, cr = 0 }) =>
+    other.lines.some((line) => line.acc === acc && (line.dr ?? 0) === cr && (line.cr ?? 0) === dr),
+  );
+
+/**
+ * Whether an entry empties results accounts, as closings do. Corrections may do so as well where a single entry has posted. So
+ * these accounts count only for the last day of a year, for the year before, and on days on which another entry closes a year.
+ */
+function emptiesAccounts(edited: Dated, results: YearResults): boolean {
+  const { id, date } = edited;
+  return closableYears(date).some((end) => {
+    const others = [...new Set(emptiedBy(edited.lines, fyStartFor(end), results))];
+    if (!others.length) return false;
+    const isClosingDay = (): boolean => S.entries.some((entry) => entry.date === date && entry.id !== id && isClosing(entry));
+    if (date === end || others.some(isClosing) || isClosingDay()) return true;
+    // Accruals are reversed in the next month or year.
+    return (others.length > 1 || date > end) && !others.some((other) => isOpposite(other, edited));
+  });
 }
 
 /**
  * Whether somebody has to say if an entry closes a year, before it is posted. Without an account of equity, closings look like
  * deferred revenue, prepaid costs or corrections, except that they empty accounts.
  */
-export const mayCloseYear = (edited: Dated): boolean =>
-  isDay(edited.date) &&
-  (looksLikeClosing(edited) ||
-    (canClose(edited.lines, openBooks) && closableYears(edited.date).some((end) => emptiesYear(edited, end))));
+export function mayCloseYear(edited: Dated): boolean {
+  const { id, date, lines } = edited;
+  if (!isDay(date)) return false;
+  if (looksLikeClosing(edited)) return true;
+  if (!canClose(lines, openBooks)) return false;
+  const results = yearResults(lines.flatMap(({ acc }) => openBooks.find('accounts', acc) ?? []));
+  const drafts: JournalEntry[] = [];
+  for (const entry of S.entries) {
+    if (entry.date > date || entry.id === id) continue;
+    if (entry.status === 'posted') addTo(results, entry);
+    else drafts.push(entry);
+  }
+  if (emptiesAccounts(edited, results)) return true;
+  // Earlier steps of the same closing may still await their approval.
+  for (const draft of drafts) addTo(results, draft);
+  return drafts.length > 0 && emptiesAccounts(edited, results);
+}
 
 /** The posted entries that look like closings while nobody has said whether they are. */
-export const unansweredClosings = (to: string): Readonly<JournalEntry>[] =>
-  S.entries.filter(
+export const unansweredClosings = readOnce((to = ''): readonly Readonly<JournalEntry>[] => {
+  const open = S.entries.filter(
     (entry) =>
       entry.status === 'posted' &&
       entry.date <= to &&
       !isAnswered(entry.closes) &&
       !entry.reversalOf &&
       !entry.opening &&
-      isManual(entry) &&
-      looksLikeClosing(entry),
+      isManual(entry),
   );
+  const asked = new Set(open.filter(looksLikeClosing));
+  const others = new Set(open.filter((entry) => !asked.has(entry) && canClose(entry.lines, openBooks)));
+  // Later entries may have an earlier date, or a closing may be posted when the next month has begun.
+  for (const order of others.size ? (['at', 'date'] as const) : []) {
+    const results = yearResults(S.accounts);
+    for (const entry of postedBy(order)) {
+      if (others.has(entry) && emptiesAccounts(entry, results)) asked.add(entry);
+      addTo(results, entry);
+    }
+  }
+  return open.filter((entry) => asked.has(entry));
+});

@@ -32,7 +32,7 @@ export function canClose(lines: readonly LineInput[], books: Books): boolean {
     if (isPartner && (cash || role || isInventory(acc, books))) return false;
     types.add(type);
   }
-  return (types.has('revenue') || types.has('expense')) && (types.has('equity') || takenFromResults(lines, books) >= 0);
+  return types.has('revenue') || types.has('expense');
 }
 
 export const CANNOT_CLOSE = [

@@ -2,6 +2,7 @@ import { median } from '../../../tools/median.ts';
 import { S, setS } from '../../kernel/state.ts';
 import { balMap } from '../balances/balances.ts';
 import { generalLedger } from '../balances/general-ledger.ts';
+import { mayCloseYear, unansweredClosings } from '../balances/open-results.ts';
 import { postEntry } from '../posting/posting.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { stockMap } from '../stock/stock.ts';
@@ -22,6 +23,16 @@ const rent = {
   ],
 };
 
+/** An entry that takes a part of the revenue and the costs to a partner, so that it is compared with all that was posted on them. */
+const share = {
+  date: '2026-12-31',
+  lines: [
+    { acc: '4101', dr: 300 },
+    { acc: '5202', cr: 100 },
+    { acc: '2108', cr: 200 },
+  ],
+};
+
 /** The queries that everything on screen is made of, on the books of a large company. */
 export default async function ledger(): Promise<Record<string, number>> {
   setS(bigCompany());
@@ -30,6 +41,8 @@ export default async function ledger(): Promise<Record<string, number>> {
     balMap: await median(15, () => balMap()),
     generalLedger: await median(15, () => generalLedger()),
     stockOnHand: await median(15, () => stockMap()),
+    closingQuestion: await median(15, () => mayCloseYear(share)),
+    closingsForReview: await median(1, () => unansweredClosings('2026-12-31')),
     checkBooks: await median(1, () => checkBooks(S)),
     postEntry: await median(101, () => postEntry(rent)),
   };
