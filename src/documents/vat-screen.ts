@@ -67,9 +67,18 @@ const periodCell = (period: VatPeriod): Html => html`${monthsOf(period)}<span cl
 /** The net of the return, and what is settled with it when that includes amounts of earlier periods. */
 function netCell(period: VatPeriod, net: number, due: PeriodStates['due']): Html {
   const settled = (vatSettlementOf(period) ?? due.get(period.from))?.net ?? net;
+  const [first] = due.keys();
+  const isWithEarlier = due.has(period.from) && period.from !== first;
   return html`
     <b>${M(net)}</b>
-    ${settled !== net && html`<span class="s">${L('مع الفترات السابقة', 'With earlier periods')} ${M(settled)}</span>`}
+    ${
+      settled !== net &&
+      html`
+        <span class="s">
+          ${isWithEarlier ? L('مع الفترات السابقة', 'With earlier periods') : L('التسوية', 'Settlement')} ${M(settled)}
+        </span>
+      `
+    }
   `;
 }
 

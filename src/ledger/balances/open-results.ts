@@ -5,6 +5,7 @@ import { openBooks } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { canClose, closedYearOf, isAnswered, isResult, takenFromResults } from '../posting/closings.ts';
 import { isManual } from '../posting/collections.ts';
+import { oppositeEntries } from '../posting/opposite-entries.ts';
 import type { Account, JournalEntry, LineInput } from '../records.ts';
 import { balMaps, profitFor } from './balances.ts';
 import { closings } from './journal.ts';
@@ -124,12 +125,6 @@ const emptiedBy = (lines: readonly LineInput[], start: string, results: YearResu
     return emptied?.flatMap(([, { entries }]) => entries) ?? [];
   });
 
-const isOpposite = (one: Dated, other: Dated): boolean =>
-  one.lines.length === other.lines.length &&
-  one.lines.every(({ acc, dr = 0, cr = 0 }) =>
-    other.lines.some((line) => line.acc === acc && (line.dr ?? 0) === cr && (line.cr ?? 0) === dr),
-  );
-
 /**
  * Whether an entry empties results accounts, as closings do. Corrections may do so as well where a single entry has posted. So
  * these accounts count only for the last day of a year, for the year before, and on days on which another entry closes a year.
@@ -142,7 +137,7 @@ function emptiesAccounts(edited: Dated, results: YearResults): boolean {
     const isClosingDay = (): boolean => S.entries.some((entry) => entry.date === date && entry.id !== id && isClosing(entry));
     if (date === end || others.some(isClosing) || isClosingDay()) return true;
     // Accruals are reversed in the next month or year.
-    return (others.length > 1 || date > end) && !others.some((other) => isOpposite(other, edited));
+    return (others.length > 1 || date > end) && !oppositeEntries(edited.lines).length;
   });
 }
 

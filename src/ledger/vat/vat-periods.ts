@@ -112,8 +112,8 @@ export function periodsDue(before = todayISO()): DuePeriod[] {
   const settled = vatSettled();
   // Who settles or pays by hand often does so after the period. The balances include those of earlier periods.
   const last = due.findIndex(({ to, net }) => {
-    const later = r2(sum(settled, ({ date, net }) => date > to && net));
-    return net > 0 ? later >= net : later < 0 && later <= net;
+    const later = sum(settled, (one) => one.date > to && one.isRefund === net < 0 && one.net);
+    return net !== 0 && later / net >= 1;
   });
   return due
     .slice(0, last < 0 ? undefined : last)

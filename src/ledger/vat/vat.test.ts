@@ -109,7 +109,9 @@ test.each<[what: string, lines: Record<string, number>, effect: number]>([
   ['refunded', { 1102: 60, 1104: -60 }, 0],
   ['moved to what is owed at the end of the quarter', { 2102: 150, 1104: -60, 2103: -90 }, 0],
   ['moved to an account of the company, but for a halala', { 2102: 150, 1104: -60, 2199: -89.99, 5202: -0.01 }, 0],
-  ['paid with a fine', { 2102: 90, 5204: 10, 1102: -100 }, 0],
+  ['paid with a higher fine', { 2102: 90, 5204: 500, 1102: -590 }, 0],
+  ['paid by a partner', { 2102: 90, 3104: -90 }, 0],
+  ['given back with the deposit of a customer', { 2102: 15, 2108: 100, 1102: -115 }, -15],
   ['put back after a settlement', { 2102: -150, 1104: 60, 2103: 90 }, 0],
   ['refunded by the bank with its fee', { 1102: 23, 5207: -20, 1104: -3 }, 3],
   ['given back and taken back with returns', { 4101: 100, 2102: 15, 5202: -40, 1104: -6, 1102: -69 }, -9],
@@ -194,6 +196,17 @@ test.each([
   sell('2026-05-01', { S: 2000 });
   enter('2026-04-20', amounts);
   expect(periodsDue().map(({ net }) => net)).toEqual(due);
+});
+
+test('a quarter that was settled by hand is due again when an opposite entry takes that back, but not when the next is a refund', () => {
+  sell('2026-02-01', { S: 1000 });
+  enter('2026-04-20', { 2102: 150, 2103: -150 });
+  buy('2026-05-01', { S: 400 });
+  enter('2026-06-30', { 2103: 60, 1104: -60 });
+  expect(periodsDue()).toEqual([]);
+  enter('2026-07-01', { 2103: 150, 2102: -150 });
+  const nets = [vatReturn(...Q1).net, vatReturn(...Q2).net, vatReturn('2026-07-01', '2026-09-30').net];
+  expect([nets, periodsDue().map(({ from, net }) => [from, net])]).toEqual([[150, -60, 0], [[Q1[0], 150]]]);
 });
 
 test.each([

@@ -12,6 +12,7 @@ import { nextNo } from '../numbers.ts';
 import { isResult } from '../posting/closings.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { openingTest } from '../posting/opening-documents.ts';
+import { oppositeEntries } from '../posting/opposite-entries.ts';
 import { postEntry } from '../posting/posting.ts';
 import { settlementLines } from '../posting/vat-entry.ts';
 import type { JournalEntry, JournalLine, VatSettlement } from '../records.ts';
@@ -54,37 +55,61 @@ const undone = (posted: Readonly<JournalEntry>): Readonly<JournalEntry> => entry
 const isOfDocument = (posted: Readonly<JournalEntry>): boolean => ['sale', 'bill'].includes(undone(posted).src?.t ?? '');
 
 /**
- * Whether an entry only clears the tax accounts. Some do this by hand: from both accounts at the end of a period, or from one
- * when they pay. Charges, fines and rounding in it are less than the tax, while goods and services cost more than theirs.
+ * Whether lines only clear the tax accounts. Some do this by hand: from both accounts at the end of a period, or from one when
+ * they pay. Charges and rounding in it are less than the tax, while goods and services cost more than theirs.
  */
-export function settlesVat(posted: Readonly<JournalEntry>): boolean {
-  const { src, lines } = undone(posted);
-  if (src?.t === 'vat') return true;
-  if (isOfDocument(posted)) return false;
+function clearsVat(lines: readonly JournalLine[]): boolean {
   const [output, input, payable] = [role('vat_out'), role('vat_in'), role('vat_pay')];
   const taxes = lines.filter(({ acc }) => acc === output || acc === input);
   const others = lines.filter((line) => !taxes.includes(line));
   const isBoth = new Set(taxes.map(({ acc }) => acc)).size === 2;
-  // Also the other way round, when a balance is negative or a settlement is taken back.
+  // Also the other way round, when a balance is negative.
   if (isBoth && others.length && others.every(({ acc }) => acc === payable)) return true;
   if (taxes.some(({ acc, dr, cr }) => (acc === output ? cr : dr) > 0)) return false;
   const amount = ({ dr, cr }: JournalLine): number => dr + cr;
+  const hasOutput = taxes.some(({ acc }) => acc === output);
   const results = others.filter((line) => {
     const account = acc(line.acc);
     return !!account && isResult(account);
   });
-  if (sum(results, amount) >= sum(taxes, amount)) return false;
-  return isBoth || others.every((line) => line.acc === payable || acc(line.acc)?.cash || results.includes(line));
+  // Costs that are paid with output tax are fines, which may be higher than the tax.
+  const traded = results.filter((line) => !(hasOutput && line.dr && acc(line.acc)?.type === 'expense'));
+  if (sum(traded, amount) >= sum(taxes, amount)) return false;
+  /** Money, or a partner who pays the tax. */
+  const isPayer = (line: JournalLine): boolean => {
+    const { cash, role, type } = acc(line.acc) ?? {};
+    return !!cash || (hasOutput && line.cr > 0 && (!role || type === 'equity'));
+  };
+  return isBoth || others.every((line) => line.acc === payable || results.includes(line) || isPayer(line));
 }
 
-/** What settlements took from the tax accounts, also those by hand: output less input tax. */
-export function vatSettled(): { date: string; net: number }[] {
+/** Whether an entry takes a settlement back, as its reversal or by hand. */
+const takesBack = ({ reversalOf, lines, at }: Readonly<JournalEntry>): boolean =>
+  !!reversalOf || oppositeEntries(lines).some((other) => other.at <= at && clearsVat(other.lines));
+
+/** Whether an entry settles VAT or takes a settlement back, also by hand. */
+export function settlesVat(posted: Readonly<JournalEntry>): boolean {
+  const { src, lines } = undone(posted);
+  return src?.t === 'vat' || (!isOfDocument(posted) && (clearsVat(lines) || (!posted.reversalOf && takesBack(posted))));
+}
+
+/** What an entry took from the tax accounts to settle them: output less input tax. */
+interface Settled {
+  date: string;
+  net: number;
+  /** Whether the tax authority refunds it. */
+  isRefund: boolean;
+}
+
+/** All settlements, also those by hand and those that were taken back. */
+export function vatSettled(): Settled[] {
   const taxAccounts = [role('vat_out'), role('vat_in')];
-  const settled: { date: string; net: number }[] = [];
-  eachLine(({ acc, dr, cr }, posted) => {
-    if (taxAccounts.includes(acc) && settlesVat(posted)) settled.push({ date: posted.date, net: dr - cr });
+  return S.entries.flatMap((posted) => {
+    const taxes = posted.lines.filter(({ acc }) => taxAccounts.includes(acc));
+    if (posted.status !== 'posted' || !taxes.length || !settlesVat(posted)) return [];
+    const net = sum(taxes, ({ dr, cr }) => dr - cr);
+    return { date: posted.date, net, isRefund: net < 0 !== takesBack(posted) };
   });
-  return settled;
 }
 
 /** The first and the last day. */
