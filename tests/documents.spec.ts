@@ -510,7 +510,7 @@ test('a bill for goods that had come in is cancelled on its own date, and its re
   // Reports would count it until then.
   await page.getByLabel('Reversal date').fill('2099-01-01');
   await button(page, 'Yes').click();
-  await expect(page.getByRole('alert')).toContainText('The date is between 2026-02-01 and');
+  await expect(page.getByRole('alert')).toContainText('Choose a date between 2026-02-01 and');
   await page.getByLabel('Reversal date').fill('2026-02-01');
   await button(page, 'Yes').click();
   await expect(page.getByRole('status')).toHaveText('Bill cancelled');

@@ -70,7 +70,9 @@ function faultIn(field: Field): Refusal | undefined {
   if (field.validity.badInput && field.type === 'time') return TIME;
   if (field.validity.badInput) return { ar: 'التاريخ ناقص أو لا وجود له', en: "The date is incomplete or doesn't exist" };
   if (min && (field.validity.rangeUnderflow || field.validity.rangeOverflow))
-    return { ar: `التاريخ بين ${ltr(min)} و${ltr(max)}`, en: `The date is between ${min} and ${max}` };
+    return min === max
+      ? { ar: `اختر ${ltr(min)}، وهو التاريخ الوحيد الممكن`, en: `Choose ${min}, the only possible date` }
+      : { ar: `اختر تاريخاً بين ${ltr(min)} و${ltr(max)}`, en: `Choose a date between ${min} and ${max}` };
   const refused = (kind: Meaning<string>): Refusal | undefined => (field.value && !kind.fits(field.value) ? kind : undefined);
   if (field.type === 'date') return isPostingDay(field.value) ? undefined : refused(max === NO_END ? LAST_DAY : DAY);
   if (field.type === 'month') return refused(MONTH);

@@ -173,7 +173,11 @@ const lockPeriods: Change = {
     if (date > todayISO()) fail('لا يمكن قفل تاريخ مستقبلي', 'Cannot lock a future date');
 
     const before = S.settings.lockDate;
-    change(() => (date ? lockThrough(date) : unlockPeriods()));
+    change(() => {
+      if (date) lockThrough(date);
+      else unlockPeriods();
+      audit('edit', 'settings', `lockDate ${before || '—'} → ${date || '—'} (assistant)`);
+    });
     return { ok: true, before: before || null, after: date || null };
   },
 };

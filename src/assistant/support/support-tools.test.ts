@@ -81,6 +81,10 @@ test('the lock date takes the right to manage settings and a day of the past', (
   expect(lock(TODAY).reason).toBe('Drafts dated inside the period: 1. Post or delete them first');
   run('post_draft_entry', { number: draft });
   expect(lock(TODAY)).toEqual({ ok: true, before: null, after: TODAY });
+  expect(S.audit.slice(-2).map(({ what, ref }) => [what, ref])).toEqual([
+    ['period', TODAY],
+    ['settings', `lockDate — → ${TODAY} (assistant)`],
+  ]);
   draft = saveJournalDraft({ date: TODAY, memo: 'Rent', lines: lines() }).id;
   expect(run('post_draft_entry', { number: draft }).reason).toContain(`locked until ${TODAY}`);
   as('sales');

@@ -207,6 +207,7 @@ function duePart(template: Template, entries: readonly JournalEntry[]): Html {
     html`<span class="num">${template.code}</span>`,
     ...entries.map(({ date }) => D(date)),
     postingText(first.status === 'posted'),
+    ...(template.closes ? [L('يُقفل السنة', 'Closes the year')] : []),
     ...(changed === undefined ? [L('لا قيد سابق من هذا القالب', 'No earlier entry of this template')] : []),
   ];
   return html`
@@ -230,7 +231,7 @@ let shown = '';
 function confirmDue(isSeen: boolean): void {
   const entries = guard(expectedEntries);
   if (!entries) return;
-  const text = JSON.stringify(entries.map(({ ref, date, status, lines }) => [ref, date, status, lines]));
+  const text = JSON.stringify(entries.map(({ ref, date, status, closes, lines }) => [ref, date, status, closes, lines]));
   if (!entries.length || (isSeen && text === shown)) {
     createDue();
     return;

@@ -57,7 +57,7 @@ function register(): Html {
 function balances(): Html {
   const today = todayISO();
   const rows = activeEmps(today)
-    .filter(({ settled, code, ar, en }) => !settled && match('leavebal', code, ar, en))
+    .filter(({ code, ar, en }) => match('leavebal', code, ar, en))
     .map((employee) => {
       const days = balance(S, employee, today);
       const value = toMoney(S, (Math.max(0, days.available) * wage(employee)) / 30);

@@ -1,5 +1,6 @@
 import { keep } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
+import { slot } from '../../kernel/slot.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { errMsg, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
@@ -208,6 +209,9 @@ function postingPart(request: ApprovalRequest): Html | false {
   }
 }
 
+/** What has changed since a request was filed, for those who decide it. */
+export const REQUEST_NOTES = slot<[request: Readonly<ApprovalRequest>], Html>();
+
 function requestView(id: string): void {
   const asked = request(id);
   if (!asked) return;
@@ -247,6 +251,7 @@ function requestView(id: string): void {
       </div>
       ${summary && html`<p>${summary}</p>`}
       ${replaced && html`<p class="warn">${replaced}</p>`}
+      ${pending && REQUEST_NOTES(asked)}
       ${postingPart(asked)}
       ${decides && fld(L('ملاحظة (مطلوبة عند الرفض)', 'Note (required to reject)'), area('ap_note'))}
       ${
