@@ -67,7 +67,7 @@ export function checkAnswer(posted: Answered): void {
   if (posted.closes) checkClosing(posted.lines);
   if (!isAnswered(posted.closes) && mayCloseYear(posted))
     fail(
-      'هل يُقفل هذا القيد سنة مالية؟ افتح القيد وأجب أسفل سطوره قبل ترحيله',
+      'هل يُقفل هذا القيد سنة مالية؟ أجب أسفل سطوره عند تعديله، ثم رحّله',
       'Does this entry close a year? Answer below the lines in the editor before you post it',
     );
 }
