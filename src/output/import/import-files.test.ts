@@ -531,6 +531,57 @@ test('headers tell what their accounts are, and not everybody below the receivab
   });
 });
 
+test.each<[what: string, file: string, accounts: Record<string, string | undefined>]>([
+  [
+    'accounts are what those around them are, and groups only sum them up',
+    `Code,Account,Debit,Credit
+1000,Current assets,170,
+1010,Cash on hand,100,
+1020,Electricity deposit,20,
+1030,Zibo,50,
+1500,Things we keep,300,60
+1510,Delivery van (cost),200,
+1520,Acc. dep. van,,50
+1530,Kamal press,100,
+1540,Acc. dep. Kamal press,,10
+1600,Office plants,0,
+2000,Liabilities,,110
+2010,Accounts payable,,110
+3000,Equity,,240
+3010,Capital,,240
+4000,Revenue,,100
+4010,Sales,,90
+4020,Rubo,,10
+5000,Expenses,40,
+5090,Bank interest,10,
+5100,Mela,20,
+5110,Rent,10,`,
+    {
+      ...{ 'Electricity deposit': '+11', Zibo: '+11', 'Delivery van (cost)': '+12', 'Acc. dep. van': '129' },
+      ...{ 'Kamal press': '+12', 'Acc. dep. Kamal press': '129', Rubo: '+41', 'Bank interest': '+52', Mela: '+52' },
+    },
+  ],
+  [
+    'in a list by name, those around an account say nothing about it',
+    `Account,Debit,Credit
+Advertising,10,
+Bank,50,
+Capital,,100
+Dorbo,30,
+Fuel,10,
+Furniture,40,
+Loan,,20
+Rent,20,
+Sales,,40`,
+    { Advertising: '+52', Dorbo: undefined, Fuel: '+52', Furniture: '1203', Loan: '+21' },
+  ],
+])('%s', (_, file, accounts) => {
+  const rows = completed(impCheck(pendingImport('ob', '', [sheet('', file)])));
+  const found = new Map(rows.map(({ row, x }) => [row.text('ar') || row.text('code'), x?.choice?.value || x?.choice?.proposal]));
+  expect(Object.fromEntries(Object.keys(accounts).map((name) => [name, found.get(name)]))).toEqual(accounts);
+  expect(rows.filter(({ x }) => x?.choice?.hint)).toHaveLength(file.match(/000,|Things/g)?.length ?? 0);
+});
+
 const TRIAL_WITH_ASSETS = `A/C No,A/C Description,Group,Debit,Credit
 10,Trade Debtors,Current Assets,110,
 11,Electricity Deposit,Current Assets,40,

@@ -5,6 +5,8 @@ import type { Account } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { fld, type Option, sel } from '../../shell/fields.ts';
 import { everydayKinds } from './accounts/account-choices.ts';
+import { written } from './accounts/account-rows.ts';
+import { IN_ADVANCE, plainName } from './accounts/account-words.ts';
 import { askMeaning, askOrder } from './file/date-question.ts';
 import type { FileRow } from './file/import-rows.ts';
 import type { Unclear } from './file/written-style.ts';
@@ -42,7 +44,9 @@ export const ABSENT = '-';
 /** The system's accounts that no row is, or is proposed to be, and for which nobody has said that the file lacks them. */
 export function unknownAccounts({ absent }: PendingImport, results: readonly ImportRowResult[]): Account[] {
   const hasVat = tax('S').rate > 0;
-  const found = new Set([...absent, ...results.flatMap(({ x }) => [x?.choice?.value, x?.choice?.proposal])]);
+  // Payments in advance are on the account of customers or suppliers here, but they aren't what the file calls it.
+  const named = results.filter(({ row }) => !IN_ADVANCE.test(plainName(written(row).name)));
+  const found = new Set([...absent, ...named.flatMap(({ x }) => [x?.choice?.value, x?.choice?.proposal])]);
   return SYSTEM.filter((role) => hasVat || !role.startsWith('vat'))
     .flatMap((role) => S.accounts.find((account) => account.role === role) ?? [])
     .filter(({ code }) => !found.has(code));

@@ -57,14 +57,16 @@ export function sidedBalance(row: FileRow, key: string): number | undefined {
 export const balanceOf = (row: FileRow): number => sidedBalance(row, 'balance') ?? row.amount('balance') ?? 0;
 
 /** What a padded code says: 11 for 110000, and 1-1 for 1-1000. */
-export const stemOf = (code: string): string => code.replace(/[-./0]+$/, '');
+const stemOf = (code: string): string => code.replace(/[-./0]+$/, '');
 
 /** The nearest code above each code of the file: 11 above 1101, and 110000 above 110100 when the file pads its codes. */
 export function codesAbove(codes: readonly string[]): Map<string, string> {
   const known = new Set(codes);
-  const isPadded =
-    new Set(codes.map(({ length }) => length)).size === 1 && codes.some((code) => code.length > 3 && stemOf(code).length === 1);
-  const stems = new Map(codes.map((code) => [isPadded ? stemOf(code) : code, code]));
+  const isPadded = new Set(codes.map(({ length }) => length)).size === 1;
+  // Between 5090 and 5110, 5100 is the next account and no header.
+  const steps = codes.map((code) => Number(code.replace(/\D/g, '')));
+  const isNext = (at: number): boolean => 2 * (steps[at] ?? 0) === (steps[at - 1] ?? Number.NaN) + (steps[at + 1] ?? 0);
+  const stems = new Map(codes.flatMap((code, at) => (isPadded && isNext(at) ? [] : [[isPadded ? stemOf(code) : code, code]])));
   const above = new Map<string, string>();
   for (const code of known) {
     const own = isPadded ? stemOf(code) : code;
@@ -115,7 +117,7 @@ export function headersIn(byCode: ReadonlyMap<string, FileRow>, above: Map<strin
 const MOST_PAIRED = 5000;
 
 /**
- * The group of each row, for files without codes whose groups stand above their accounts with the total of them. Debits and
+ * The group of each row, for files whose groups stand above their accounts with the total of them. Debits and
  * credits tell whether the groups were found: without them, they are equal. When they are equal with them as well, either all
  * accounts are in a group or none.
  */
@@ -123,17 +125,6 @@ export function groupsIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, FileRow
   const amounts = new Map(rows.map((row) => [row, Math.round(1000 * balanceOf(row))]));
   const amountOf = (row: FileRow | undefined): number => (row && amounts.get(row)) ?? 0;
   const isBalanced = !sum(rows, amountOf);
-  /** The accounts and groups after a row that are in no group yet, from the last one. */
-  const single: FileRow[] = [];
-  /** Where those begin that have the total of a row. */
-  function beginning(row: FileRow, least: number): number {
-    let left = amountOf(row);
-    for (let at = single.length - 1; left && at >= 0; at--) {
-      left -= amountOf(single[at]);
-      if (!left && single.length - at >= least) return at;
-    }
-    return single.length;
-  }
   // Two accounts may happen to have the same balance, like the capital of two partners. One above the other, they look like a
   // group with a single account: first all of them are taken for groups, then all but one or two, and at last none.
   const twins = rows.filter((row, at) => amountOf(row) && amountOf(row) === amountOf(rows[at + 1]));
@@ -141,10 +132,18 @@ export function groupsIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, FileRow
     twins.length * rows.length > MOST_PAIRED ? [] : twins.flatMap((one, at) => twins.slice(at).map((other) => [one, other]));
   for (const accounts of [[], ...few, twins].map((apart) => new Set(apart))) {
     const groups = new Map<FileRow, FileRow>();
-    single.length = 0;
+    /** The accounts and groups after a row that are in no group yet, from the last one, and the total up to each. */
+    const [single, totals]: [FileRow[], number[]] = [[], [0]];
     for (const row of rows.toReversed()) {
-      for (const other of single.splice(beginning(row, accounts.has(row) ? 2 : 1))) groups.set(other, row);
+      const [amount, total = 0] = [amountOf(row), totals.at(-1)];
+      // With the accounts at its end that cancel each other out: an asset and all of its depreciation.
+      const beginning = amount ? totals.indexOf(total - amount) : -1;
+      if (beginning >= 0 && beginning <= single.length - (accounts.has(row) ? 2 : 1)) {
+        for (const other of single.splice(beginning)) groups.set(other, row);
+        totals.length = beginning + 1;
+      }
       single.push(row);
+      totals.push((totals.at(-1) ?? 0) + amount);
     }
     const headers = new Set(groups.values());
     const isComplete = headers.size < groups.size && single.every((row) => !amountOf(row) || headers.has(row));

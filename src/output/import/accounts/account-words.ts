@@ -16,69 +16,70 @@ const TYPE_WORDS: readonly (readonly [AccountType, RegExp])[] = [
 export const typesNamed = (text: string): AccountType[] =>
   TYPE_WORDS.filter(([, pattern]) => pattern.test(bNorm(text))).map(([type]) => type);
 
-/** What a company uses for years. */
-const USED = {
-  ar: 'اثاث|معدات|اجهزه|الات|ماكينات|سيار(?:ه|ات)|مركبات|شاحن(?:ه|ات)|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر',
-  en: 'vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|computers?|buildings?|land|property|leasehold improvements?',
-};
-const FIXED: readonly RegExp[] = [new RegExp(`(?:^| )(?:${USED.ar})(?= |$)`), new RegExp(`\\b(?:${USED.en})\\b`)];
-/** Petrol for cars is no car: Arabic names begin with the thing, and English ones end with it. */
-const THINGS: readonly RegExp[] = [
-  new RegExp(`^(?:${USED.ar})(?= |$)`),
-  new RegExp(`\\b(?:${USED.en})(?=$| (?:and|at)\\b| [&(\\d])`),
-];
+/** What an account can be: its type, and whether a company uses it for years. */
+export type Sort = AccountType | 'fixed';
 
-/**
- * What single accounts are called, by type. The first that fits counts: salaries payable are owed, the hire of a car is an
- * expense, and interest income is no interest.
- */
-const NAMED: readonly (readonly [AccountType, ...names: RegExp[]])[] = [
-  [
-    'asset',
-    /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|عهد|شيكات تحت|اوراق قبض|ذمم مدينه/,
-    /prepa|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from|(?:rent|security|fixed|utility) deposit/,
-    /^(?:صندوق|خزينه|خزنه) .*(?:مصروف|مصاريف)/,
-    // The bank account from which salaries are paid, but not what the bank takes for it.
-    /^(?!.*(?:رسوم|عمول|مصاريف|مصروف|قرض)).*(?:^| )بنك .*(?:رواتب|اجور)/,
-    /^(?!.*(?:charge|fee|commission|expense|loan)).*\bbank\b.*(?:salar|payroll|wages)/,
-  ],
-  ['revenue', /^فوائد دائنه/],
+export const ACCUMULATED =
+  /(?:مجمع|مخصص).*هلاك|هلاك.* متراكم|\bacc[a-z]* (?:dep|amort)|(?:provision|reserve) for dep|\bdep[a-z]* reserve/;
+
+/** Words that decide what an account is wherever they stand: salaries payable are owed. */
+const DECIDING: readonly (readonly [Sort, RegExp])[] = [
+  ['fixed', ACCUMULATED],
+  ['asset', /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|عهد|شيكات تحت|اوراق قبض|ذمم مدينه/],
+  ['asset', /prepa|paid in advance|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from/],
+  ['revenue', /فوائد دائنه|ارباح بيع|مكتسب/],
+  ['liability', /مستحق|مقدم|مؤجل|دائن|قرض|قروض|مخصص|اوراق دفع/],
   [
     'liability',
-    /مستحق|مقدم|مؤجل|دائن|قرض|قروض|مخصص|اوراق دفع/,
-    /payable|accrued|unearned|deferred|overdraft|creditor|provision|\bloan|sales tax|due to|credit card/,
-    /(?:advances?|deposits?) from|customer deposit|gratuity|end of service/,
+    /payable|accrued|unearned|deferred|overdraft|provision|sales tax|due to|credit card|(?:advances?|deposits?) from/,
   ],
-  ['revenue', /ايراد|(?:^| )دخل|ارباح بيع|مكتسب/, /income|revenue|\bgain\b|\bearned/],
+];
+
+/** What single accounts are called, by type. */
+const NAMED: readonly (readonly [Sort, RegExp])[] = [
+  ['fixed', /^(?:اثاث|معدات|اجهزه|الات|ماكينات|سيار(?:ه|ات)|مركبات|شاحن(?:ه|ات)|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر)$/],
+  [
+    'fixed',
+    /^(?:vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|computers?|buildings?|land|property|improvements?)$/,
+  ],
+  ['revenue', /ايراد|(?:^| )دخل|income|revenue|\bgain\b|\bearned/],
+  ['liability', /creditor|\bloans?\b|gratuity/],
   [
     'expense',
-    /مصروف|مصاريف|تكلفه|رواتب|مرتبات|اجور|مكاف|ايجار|كهرباء|مياه|هاتف|وقود|صيانه|(?:^| )تام[يو]ن(?: |$)|دعايه|اعلان/,
+    /مصروف|مصاريف|تكاليف|رواتب|مرتبات|(?:^| )اجور|مكاف|ايجار|كهرباء|مياه|هاتف|وقود|صيانه|(?:^| )تام[يو]ن(?: |$)|دعايه|اعلان/,
+  ],
+  [
+    'expense',
     /عجز|عموله|عمولات|رسوم|اهلاك|سفر|ضيافه|قرطاسيه|نظافه|تدريب|غرامات|فوائد|معدومه|خسائر بيع|فروق عمله|شحن|جمارك|مشتريات/,
-    /expense|\bcosts?\b|salar|wages|\brent|electric|\bwater|utilit|fuel|petrol|repair|maintenance|insurance|advertis/,
-    /marketing|commission|charges|\bfees|depreciation|travel|telephone|internet|stationery|cleaning|training/,
-    /shortage|write.?off|entertainment|hospitality|freight|customs|bad debt|\bloss on|purchases?\b/,
   ],
+  ['expense', /expense|\bcosts\b|salar|wages|\brent|electric|\bwater|utilit|fuel|petrol|repair|maintenance|insurance|advertis/],
+  ['expense', /marketing|commission|charges|\bfees|depreciation|travel|telephone|internet|stationery|cleaning|training|interest/],
+  ['expense', /shortage|write.?off|entertainment|hospitality|freight|customs|bad debt|\bloss on|purchases?\b/],
   ['revenue', /مبيعات|\bsales\b/],
-  [
-    'equity',
-    /راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء|مالك)/,
-    /capital|drawings|reserve|retained|equity|partners? current|\bprofits?\b/,
-  ],
-  [
-    'asset',
-    /(?:^| )(?:بنك|صندوق|خزينه|نقديه|وديعه|عملاء|مخزون|بضاعه|مواد خام)(?= |$)/,
-    /\b(?:bank|cash|savings|customers|debtors|inventory|stock|raw materials|finished goods)\b/,
-    ...THINGS,
-  ],
+  ['equity', /راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء|مالك)/],
+  ['equity', /capital|drawings|reserve|retained|equity|partners? current|\bprofits?\b/],
+  ['asset', /(?:^| )(?:بنك|صندوق|خزينه|نقديه|وديعه|عملاء|مخزون|بضاعه|مواد خام)(?= |$)/],
+  ['asset', /\b(?:bank|cash|savings|deposits?|customers|debtors|inventory|stock|raw materials|finished goods)\b/],
   ['liability', /(?:^| )موردون(?= |$)|\b(?:suppliers|vendors)\b/],
 ];
 
 /** Accounts whose balance is usually on the other side than that of their type: what reduces sales, purchases or capital. */
 export const REDUCING = /مردودات|مرتجع|خصم|مسحوبات|خسائر مرحله|returns?\b|discount|drawings|dividends|accumulated loss/;
 
-/** The type that the name of an account tells. */
-export const typeCalled = (plain: string): AccountType | undefined =>
-  NAMED.find(([, ...names]) => names.some((name) => name.test(plain)))?.[0];
+/** The thing that a name is about: Arabic names begin with it, and English ones end with it. Petrol for cars is no car. */
+function thingIn(name: string): string {
+  const [main = ''] = name.split(/ [-–] |[(:&]/);
+  const plain = plainName(main).replace(/^cost of | (?:at|and|of|for|from|to|on|in|with)\b.*| cost$/g, '');
+  return /[a-z]/.test(plain) ? (plain.split(' ').at(-1) ?? '') : (plain.split(' ')[0] ?? '');
+}
+
+/** The sort that the name of an account tells. */
+export function sortCalled(name: string): Sort | undefined {
+  const [plain, thing] = [plainName(name), thingIn(name)];
+  const [, called] = CALLED.find(([, , words]) => words.every((pattern) => pattern.test(plain))) ?? [];
+  const find = (list: typeof NAMED, text: string): Sort | undefined => list.find(([, words]) => words.test(text))?.[0];
+  return called ?? find(DECIDING, plain) ?? find(NAMED, thing) ?? find(NAMED, plain);
+}
 
 /**
  * The words of a name, in one grammatical case and spelling: "ذمم الموردين" and "الموردون", "كلفة" and "تكلفة". Depreciation
@@ -97,8 +98,6 @@ export const inOrder = (plain: string): string => plain.split(' ').sort().join('
 export const namesOf = ({ ar, en }: Readonly<Pick<Account, 'ar' | 'en'>>): string[] =>
   [ar, en].flatMap((name) => [name, ...name.split(/[()]/)].map(plainName)).filter(Boolean);
 
-export const ACCUMULATED = /(?:مجمع|مخصص).*هلاك|هلاك.* متراكم|\bacc[a-z]* (?:dep|amort)|provision for dep/;
-
 /** A name whose words can be looked for in another one, in the singular or plural. */
 const asWords = (name: string): string => ` ${name.replace(/([a-z]{3})s(?= |$)/g, '$1')} `;
 
@@ -114,7 +113,10 @@ export function isSimilar(names: readonly string[], name: string): boolean {
 
 const LONG_TERM = /ثابت|غير متداول|طويل|fixed|non.?current|long.?term/;
 /** Whether words name assets that a company has for longer than a year. */
-export const isLongTerm = (words: string): boolean => [LONG_TERM, ...FIXED].some((pattern) => pattern.test(words));
+export const isLongTerm = (words: string): boolean =>
+  LONG_TERM.test(words) ||
+  words.split(/[ ,]/).some((word) => NAMED.some(([sort, pattern]) => sort === 'fixed' && pattern.test(word)));
+export const isCurrent = (words: string): boolean => !isLongTerm(words) && /متداول|current/.test(words);
 export const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;
 
 /** What a bank and a cash box are called. Deposits and guarantees are neither. */
@@ -139,8 +141,8 @@ const NOT_HELD = /^(?!.*(?:محتجز|ضمان|شيك|مخصص|retention|cheque|
 export const NO_PARTY =
   /شيكات|اوراق (?:قبض|دفع)|موظف|عامل[يو]ن|\bcheques?\b|\bnotes (?:receivable|payable)|\bstaff\b|\bemployees?\b/;
 
-/** Purchases of goods are spent, and so is what was lost of them. */
-const NOT_SPENT = /^(?!.*(?:مشتريات|عجز|تالف|purchase|shortage|write.?off))/;
+/** Purchases of goods are spent, and so is what was sold or lost of them. */
+const NOT_SPENT = /^(?!.*(?:مشتريات|مبيعات|مباع|عجز|تالف|purchase|sales|sold|shortage|write.?off))/;
 
 const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?(?:مبيعات|مشتريات|مدخلات|مخرجات)|\bvat\b|(?:sales|input|output) tax/;
 const [INPUT, OUTPUT] = [/مشتريات|مدخلات|input|purchase|recoverable/, /مبيعات|مخرجات|output|sales/];

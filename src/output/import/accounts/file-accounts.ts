@@ -57,10 +57,7 @@ export function fileChart(
     return same && name ? isSimilar(namesOf(same), plainName(name)) : undefined;
   };
   const agreeing = rows.map(means);
-  const isOwn =
-    tree.hasCodes &&
-    !agreeing.includes(false) &&
-    (agreeing.includes(true) || rows.some((row) => row.has('type') || row.has('parent')));
+  const isOwn = tree.hasCodes && !agreeing.includes(false) && (agreeing.includes(true) || rows.some((row) => row.has('parent')));
 
   return {
     isOwn,

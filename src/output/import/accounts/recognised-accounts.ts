@@ -33,6 +33,12 @@ export function assetHeaders(): Set<string> {
   return new Set(codes.flatMap((code) => (code && acc(code)?.postable === false ? code : [])));
 }
 
+/** Whether an account is one of fixed assets or their depreciation. */
+export function isFixed({ code, parent }: Readonly<Account>): boolean {
+  const header = acc(S.assetCats[0]?.assetAcc)?.parent;
+  return !!header && (code === header || (!!parent && isFixed(acc(parent) as Account)));
+}
+
 /** The accounts of the chart here that a row can be. */
 export function offeredAccounts(): Readonly<Account>[] {
   const groups = assetHeaders();

@@ -54,7 +54,7 @@ export type ColumnMap = Readonly<Record<string, number>>;
 export const wordsOf = (text: unknown): string =>
   bNorm(text)
     .replace(/[_.:*#-]/g, ' ')
-    .replace(/(^|[^\u0621-\u064A])ال(?=[\u0621-\u064A]{2})/g, '$1')
+    .replace(/(^|[^\u0621-\u064A])ال(?!ي?ات(?![\u0621-\u064A]))(?=[\u0621-\u064A]{2})/g, '$1')
     .replace(/\s+/g, ' ')
     .trim();
 
