@@ -19,7 +19,8 @@ const SAMPLE = 200;
 /** A figure may have a currency or a unit beside it. */
 const FIGURE = /^(?:[\p{L}.]{1,5}\s+)?[^\p{L}\d]*\d[\d\s.,٬٫،]*(?:[^\d]{0,8}|\/\d\d)$/u;
 const isFigure = (cell: CellContent): boolean => typeof cell === 'number' || FIGURE.test(bDigits(cell));
-const isDay = (cell: CellContent): boolean => typeof cell !== 'number' && bDate(cell) !== null;
+const dayIn = (cell: CellContent): string | null => bDate(cell) ?? bDate(cell, 'mdy');
+const isDay = (cell: CellContent): boolean => typeof cell !== 'number' && dayIn(cell) !== null;
 
 const textOf = (cell: CellContent): string => (cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim());
 
@@ -56,7 +57,7 @@ const areMostly = (texts: readonly string[], test: (text: string) => boolean): b
 /** Whether a column holds codes. Those of digits alone all have the same length, unlike quantities. */
 const areCodes = ({ kind, texts }: Content): boolean =>
   kind === 'figures'
-    ? areMostly(texts, (text) => /^\d{3,8}$/.test(text) && text.length === texts[0]?.length)
+    ? areMostly(texts, (text) => /^\d{4,8}$/.test(text) && text.length === texts[0]?.length)
     : kind === 'texts' && areMostly(texts, isCode);
 
 /** The columns that are `known`, and others that their cells tell. */
@@ -82,7 +83,7 @@ export function columnsByContent(
   const different = contents.filter(({ texts }) => 2 * new Set(texts).size > texts.length);
 
   // An invoice is due after its date, and an asset is depreciated after it was bought.
-  const firstDay = ({ texts }: Content): string => texts.map((text) => bDate(text) ?? '').sort()[0] ?? '';
+  const firstDay = ({ texts }: Content): string => texts.map((text) => dayIn(text) ?? '').sort()[0] ?? '';
   const days = contents.filter(({ kind }) => kind === 'days').sort((a, b) => (firstDay(a) < firstDay(b) ? -1 : 1));
   if (cols.some(({ day }) => day === 'past'))
     find(

@@ -32,19 +32,20 @@ function* placements(keys: readonly string[], known: Positions, free: readonly n
       );
 }
 
-/** Whether a relation holds in more than one row, and in at least nine of ten. */
-function holds({ fits }: Relation, columns: readonly (readonly number[])[]): boolean {
+/** In how many rows a relation doesn't hold; `undefined` when that is more than one of ten, or when it holds in one at most. */
+function misfits({ fits }: Relation, columns: readonly (readonly number[])[]): number | undefined {
   const rows = columns[0]?.map((_, row) => columns.map((column) => column[row] ?? 0)) ?? [];
   const none = columns.map(() => 0);
-  return [1, -1].some((step) => {
+  const counts = [1, -1].flatMap((step) => {
     let [right, wrong] = [0, 0];
     for (const [at, figures] of rows.entries()) {
       const isRight = fits(figures, rows[at - step] ?? none);
       if (isRight) right++;
-      else if (isRight === false && ++wrong > 0.1 * rows.length) return false;
+      else if (isRight === false && ++wrong > 0.1 * rows.length) return [];
     }
-    return right > 1 && wrong <= 0.1 * (right + wrong);
+    return right > 1 && wrong <= 0.1 * (right + wrong) ? wrong : [];
   });
+  return counts.length ? Math.min(...counts) : undefined;
 }
 
 /**
@@ -65,16 +66,18 @@ export function relatedColumns(
     const taken = Object.values(map);
     const free = contents.flatMap(({ at, kind }) => (kind === 'figures' && !taken.includes(at) ? at : []));
     const figuresOf = (at?: number): readonly number[] => contents.find((content) => content.at === at)?.figures ?? [];
-    const fitting = [...placements(relation.keys, map, free)].filter((place) =>
-      holds(
+    // The titles decide first, and then in how many rows the figures fit.
+    const scored = [...placements(relation.keys, map, free)].flatMap((place) => {
+      const wrong = misfits(
         relation,
         relation.keys.map((key) => figuresOf(place[key])),
-      ),
-    );
-    const scores = fitting.map((place) => missing.reduce((sum, key) => sum + likeness(key, place[key] ?? -1), 0));
-    const best = fitting.filter((_, i) => scores[i] === Math.max(...scores));
+      );
+      const likely = missing.reduce((sum, key) => sum + likeness(key, place[key] ?? -1), 0);
+      return wrong === undefined ? [] : { place, score: likely - wrong / 1000 };
+    });
+    const best = Math.max(...scored.map(({ score }) => score));
     for (const key of missing) {
-      const [at, another] = new Set(best.map((place) => place[key]));
+      const [at, another] = new Set(scored.flatMap(({ place, score }) => (score === best ? [place[key]] : [])));
       if (at !== undefined && another === undefined) map[key] = at;
     }
   }

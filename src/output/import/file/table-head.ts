@@ -14,6 +14,7 @@ import {
   wordsOf,
 } from './import-columns.ts';
 import { isRunning } from './running-balance.ts';
+import { bDate, bDigits } from './written-values.rules.ts';
 
 /** Finds the titles of a table, and its columns by their titles and cells. */
 
@@ -37,7 +38,7 @@ export interface TableHead {
 /** How many rows may lie above the titles of a table. */
 const HEAD_ROWS = 40;
 
-const isText = (cell: CellContent): boolean => typeof cell === 'string' && !/^[\d\s.,()-]*$/.test(cell);
+const isText = (cell: CellContent): boolean => typeof cell === 'string' && !/^[\d\s.,٬٫()-]*$/.test(bDigits(cell));
 
 interface Titles {
   titles: string[];
@@ -143,25 +144,33 @@ export function withFound(
   return found;
 }
 
+/** Amounts and whole numbers, but not years. */
+const isFigure = (cell: CellContent): boolean =>
+  /^[^\p{L}\d]*(?:\d+(?:[.,٬٫]\d+)+\D{0,8}|(?!20\d\d$)\d+)$/u.test(bDigits(cell)) && !bDate(bDigits(cell));
+
 const isFilled = (cell: CellContent): boolean => cell !== '';
 
-/** Finds the titles of a table among its first rows: the row that names most columns, or the first that can only hold titles. */
+/**
+ * Finds the titles of a table among its first rows: the row that names most columns, or the first one that can only hold titles.
+ * Figures don't stand among titles, but years do.
+ */
 export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
   const known = knownTitles(sought);
-  let best: Pick<TableHead, 'hdr' | 'map' | 'titles'> & { named: Title[] } = { hdr: -1, map: {}, titles: [], named: [] };
+  let best = { hdr: -1, score: 0, map: {} as ColumnMap, titles: [] as readonly string[], named: [] as readonly Title[] };
   const isList = rows.every((row) => row.filter(isFilled).length < 2);
   rows.slice(0, HEAD_ROWS).forEach((row, hdr) => {
     const filled = row.filter(isFilled);
     if (filled.length < 2 && !isList) return;
+    const figures = filled.filter(isFigure).length;
     for (const { titles, named, isGrouped } of titlesAt(rows, hdr)) {
       const map = columnsIn(named, sought.cols, known);
-      const more = Object.keys(map).length - Object.keys(best.map).length;
+      const score = Object.keys(map).length - figures;
       // Titles in two rows end with the second one, even when the first names all columns.
-      const isBetter = more > 0 || (more === 0 && isGrouped && best.hdr === hdr - 1);
-      if (isBetter || (best.hdr < 0 && !isList && filled.every(isText))) best = { hdr, map, titles, named };
+      const isBetter = score > best.score || (score === best.score && isGrouped && best.hdr === hdr - 1);
+      if (isBetter || (best.hdr < 0 && !isList && !figures)) best = { hdr, score, map, titles, named };
     }
   });
-  const { named, ...head } = { ...best, lacking: [] };
+  const { named, score: _, ...head } = { ...best, lacking: [] };
   const below = rows.slice(head.hdr + 1);
   const contents = contentsOf(below);
   const ledger = ledgerColumns(below, named, head.map, { cols: sought.cols, known });

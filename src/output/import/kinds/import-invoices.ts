@@ -303,7 +303,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   relations: [
     {
       keys: ['total', 'paid', 'amt'],
-      fits: ([total = 0, paid = 0, open = 0]) => (paid ? Math.abs(total - paid - open) < 0.001 : undefined),
+      // Paid invoices aren't open any more.
+      fits: ([total = 0, paid = 0, open = 0]) => (total ? !!open && Math.abs(total - paid - open) < 0.001 : undefined),
     },
   ],
   ex: [
