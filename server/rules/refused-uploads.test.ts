@@ -912,7 +912,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['admin', 'another reference of an entry', () => Object.assign(S.entries[0] as object, { ref: 'x' }), FROZEN],
   ['admin', 'another recording time of an entry', () => Object.assign(S.entries[0] as object, { at: '2026-01-01T00:00:00Z' }), FROZEN],
   ['admin', 'another cost centre on an entry', () => Object.assign(S.entries[0]?.lines[0] as object, { cc: 'x' }), FROZEN],
-  ['cfo', 'costs that are hidden as if they closed a year', () => postEntry({ date, src: { t: 'recur', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '2108', cr: 9 }] }).closes = '2025-12-31', 'can close a year'],
+  ['cfo', 'costs that are hidden as if they closed a year', () => postEntry({ date, src: { t: 'recur', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '2104', cr: 9 }] }).closes = '2025-12-31', 'can close a year'],
   ['cfo', 'revenue that counts for some days, as if its asset had been deleted', () => reverseEntry(postEntry({ date, src: { t: 'asset', id: 'x' }, lines: [{ acc: '1103', ct: 'cust', dr: 9 }, { acc: '4101', cr: 9 }] }).id, addDays(date, 1)), 'is not what its document posts'],
   ['cfo', 'an invoice that closes a year', () => Object.assign(S.entries[0] as object, { closes: '2025-12-31' }), 'can close a year'],
   ['admin', 'another due date of an invoice', () => Object.assign(S.sales[0] as object, { due: '2030-01-01' }), LASTING],
