@@ -161,7 +161,7 @@ export function withColumn(pending: PendingImport, key: string, position: string
   const map = Object.fromEntries([...free, ...(position ? [[key, Number(position)] as const] : [])]);
   const lacking = [...pending.lacking.filter((other) => other !== key), ...(position ? [] : [key])];
   const head = { ...pending, map, lacking };
-  return withColumns(head, withFound(pending.contents, head, templateOf(pending.k)));
+  return withColumns(head, withFound(pending.contents, head, templateOf(pending.k), true));
 }
 
 /** Whether the import needs the day of the balances, and no column has it. */

@@ -19,6 +19,9 @@ export interface Relation {
 
 type Positions = Readonly<Record<string, number>>;
 
+const without = (map: Positions, key: string): Positions =>
+  Object.fromEntries(Object.entries(map).filter(([other]) => other !== key));
+
 /** All ways to give the missing keys a free column. */
 function* placements(keys: readonly string[], known: Positions, free: readonly number[]): Generator<Positions> {
   const key = keys.find((name) => known[name] === undefined);
@@ -51,35 +54,40 @@ function misfits({ fits }: Relation, columns: readonly (readonly number[])[]): n
 /**
  * The columns that are `known`, and others that the relations tell by the cells below the titles (`contentsOf`). Where columns
  * could change places, such as what is paid and what is open of an invoice, `likeness` decides: how well the title of a column
- * fits a key. Where it doesn't, they stay unknown.
+ * fits a key. Where it doesn't, they stay unknown. A known column is corrected when the figures only fit with another one, unless
+ * the known ones `areSure`.
  */
 export function relatedColumns(
   contents: readonly Content[],
   relations: readonly Relation[],
   known: Positions,
   likeness: (key: string, at: number) => number = () => 0,
+  areSure = false,
 ): Positions {
-  const map = { ...known };
+  let map = known;
+  const figuresOf = (at?: number): readonly number[] => contents.find((content) => content.at === at)?.figures ?? [];
   for (const relation of relations) {
-    const missing = relation.keys.filter((key) => map[key] === undefined);
-    if (!missing.length) continue;
-    const taken = Object.values(map);
-    const free = contents.flatMap(({ at, kind }) => (kind === 'figures' && !taken.includes(at) ? at : []));
-    const figuresOf = (at?: number): readonly number[] => contents.find((content) => content.at === at)?.figures ?? [];
-    // The titles decide first, and then in how many rows the figures fit.
-    const scored = [...placements(relation.keys, map, free)].flatMap((place) => {
-      const wrong = misfits(
-        relation,
-        relation.keys.map((key) => figuresOf(place[key])),
-      );
-      const likely = missing.reduce((sum, key) => sum + likeness(key, place[key] ?? -1), 0);
-      return wrong === undefined ? [] : { place, score: likely - wrong / 1000 };
-    });
-    const best = Math.max(...scored.map(({ score }) => score));
-    for (const key of missing) {
-      const [at, another] = new Set(scored.flatMap(({ place, score }) => (score === best ? [place[key]] : [])));
-      if (at !== undefined && another === undefined) map[key] = at;
-    }
+    const { keys } = relation;
+    /** The best ways to give columns to the keys that `named` lacks. Titles decide first, and then in how many rows the figures fit. */
+    const waysFrom = (named: Positions): Positions[] => {
+      const taken = Object.values(named);
+      const free = contents.flatMap(({ at, kind }) => (kind === 'figures' && !taken.includes(at) ? at : []));
+      const ways = [...placements(keys, named, free)].flatMap((way) => {
+        const wrong = misfits(
+          relation,
+          keys.map((key) => figuresOf(way[key])),
+        );
+        const likely = keys.reduce((sum, key) => sum + likeness(key, way[key] ?? -1), 0);
+        return wrong === undefined ? [] : { way, score: likely - wrong / 1000 };
+      });
+      const best = Math.max(...ways.map(({ score }) => score));
+      return ways.filter(({ score }) => score === best).map(({ way }) => way);
+    };
+    const ways = waysFrom(map);
+    // A column that its title has named wrongly: with another one, the figures fit.
+    const others = keys.flatMap((key) => (areSure || ways.length || map[key] === undefined ? [] : waysFrom(without(map, key))));
+    const [way, ...more] = ways.length ? ways : others;
+    if (way) map = Object.fromEntries(Object.entries(way).filter(([key, at]) => more.every((other) => other[key] === at)));
   }
   return map;
 }

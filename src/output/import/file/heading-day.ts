@@ -23,18 +23,20 @@ function dayIn(text: string): string | null {
   return bDate(plain) ?? bDate(plain, 'mdy');
 }
 
-/** The latest day in the first of these texts that has one: a period ends with it. A day that has not come is none. */
+/**
+ * The latest day in the first of these texts that has one: a period ends with it. A day that has not come is none. Behind the end of
+ * a month, one of the last weeks is that on which the file was made.
+ */
 export function headingDay(texts: readonly string[]): string | undefined {
   const tomorrow = addDays(todayISO(), 1);
   for (const text of texts.map((text) => bDigits(text).replace(/[\u064B-\u0652]/g, ''))) {
     const days = [...text.matchAll(WRITTEN)].flatMap(({ 0: written, index }) =>
       MADE.test(text.slice(0, index)) ? [] : (dayIn(written) ?? []),
     );
-    const last = days
-      .filter((day) => day < tomorrow)
-      .sort()
-      .at(-1);
-    if (last) return last;
+    const past = days.filter((day) => day < tomorrow).sort();
+    const last = past.at(-1);
+    const ended = last && last > addDays(tomorrow, -30) ? past.findLast((day) => day === monthEnd(day)) : undefined;
+    if (last) return ended ?? last;
   }
   return undefined;
 }

@@ -87,13 +87,13 @@ export function missing(
   const isThere = (key = ''): boolean => map[key] !== undefined;
   const read = new Set(Object.values(map));
   const unread = contents.filter(({ at }) => !read.has(at) && !elsewhere.some(([title]) => title.test(wordsOf(titles[at]))));
-  const canBe = ({ n }: ImportColumn): boolean => unread.some(({ kind }) => kind === (n ? 'figures' : 'texts'));
-  const open = asked.filter((keys) => !keys.some((key) => isThere(key) || lacking.includes(key))).map(([key]) => key);
+  const mayBe = ({ n }: ImportColumn): boolean => unread.some(({ kind }) => kind === (n ? 'figures' : 'texts'));
+  const open = asked.flatMap((keys) => (keys.some((key) => isThere(key) || lacking.includes(key)) ? [] : keys.slice(0, 1)));
   return cols.filter((column) => {
     const { key, required, pair, aside } = column;
     if (isThere(key)) return false;
     return (
-      required || (!aside && isThere(pair)) || (oneOf[0] === key && !oneOf.some(isThere)) || (open.includes(key) && canBe(column))
+      required || (!aside && isThere(pair)) || (oneOf[0] === key && !oneOf.some(isThere)) || (open.includes(key) && mayBe(column))
     );
   });
 }
@@ -125,12 +125,27 @@ export function withFound(
   contents: readonly Content[],
   { titles, map, lacking }: Pick<TableHead, 'titles' | 'map' | 'lacking'>,
   sought: Sought,
+  areSure = false,
 ): ColumnMap {
   const known = knownTitles(sought);
   const cols = sought.cols.filter(({ key }) => !lacking.includes(key));
   const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
   const likeness = (key: string, at: number): number => sharedWords(titleOf(titles[at] ?? ''), known.get(key));
-  const found = { ...columnsByContent(contents, relatedColumns(contents, relations, map, likeness), cols) };
+  const found = { ...columnsByContent(contents, relatedColumns(contents, relations, map, likeness, areSure), cols) };
+  // A balance stands on one side: where most rows have both, they are the movement.
+  const [debits = [], credits = []] = [found['debit'], found['credit']].map(
+    (at) => contents.find((content) => content.at === at)?.figures,
+  );
+  if (2 * debits.filter((debit, row) => debit && credits[row]).length > debits.length && debits.length) {
+    delete found['debit'];
+    delete found['credit'];
+  }
+  const isFree = (at: number): boolean =>
+    contents.some((content) => content.at === at && content.kind === 'figures') && !Object.values(found).includes(at);
+  // Credits stand behind debits.
+  const [debit, credit] = [found['debit'] ?? -1, found['credit'] ?? -1];
+  if (debit >= 0 && credit < 0 && isFree(debit + 1)) found['credit'] = debit + 1;
+  if (credit >= 0 && debit < 0 && isFree(credit - 1)) found['debit'] = credit - 1;
   // The only figures of a list are its balances.
   const taken = cols.flatMap(({ key, aside }) => (aside ? [] : found[key]));
   const free = contents.filter(({ at, kind }) => kind === 'figures' && !taken.includes(at));
@@ -144,15 +159,15 @@ export function withFound(
   return found;
 }
 
-/** Amounts and whole numbers, but not years. */
+/** Amounts, with a currency or side behind them, but not years and days. */
 const isFigure = (cell: CellContent): boolean =>
-  /^[^\p{L}\d]*(?:\d+(?:[.,٬٫]\d+)+\D{0,8}|(?!20\d\d$)\d+)$/u.test(bDigits(cell)) && !bDate(bDigits(cell));
+  /^[^\p{L}\d]*(?!20\d\d$)\d+(?:[.,٬٫]\d+)*\D{0,8}$/u.test(bDigits(cell)) && !bDate(bDigits(cell));
 
 const isFilled = (cell: CellContent): boolean => cell !== '';
 
 /**
  * Finds the titles of a table among its first rows: the row that names most columns, or the first one that can only hold titles.
- * Figures don't stand among titles, but years do.
+ * Below them, a row with figures is none.
  */
 export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
   const known = knownTitles(sought);
@@ -160,14 +175,14 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
   const isList = rows.every((row) => row.filter(isFilled).length < 2);
   rows.slice(0, HEAD_ROWS).forEach((row, hdr) => {
     const filled = row.filter(isFilled);
-    if (filled.length < 2 && !isList) return;
-    const figures = filled.filter(isFigure).length;
+    const hasFigures = filled.some(isFigure);
+    if ((filled.length < 2 && !isList) || (hasFigures && best.hdr >= 0)) return;
     for (const { titles, named, isGrouped } of titlesAt(rows, hdr)) {
       const map = columnsIn(named, sought.cols, known);
-      const score = Object.keys(map).length - figures;
+      const score = Object.keys(map).length;
       // Titles in two rows end with the second one, even when the first names all columns.
       const isBetter = score > best.score || (score === best.score && isGrouped && best.hdr === hdr - 1);
-      if (isBetter || (best.hdr < 0 && !isList && !figures)) best = { hdr, score, map, titles, named };
+      if (isBetter || (best.hdr < 0 && !isList && !hasFigures)) best = { hdr, score, map, titles, named };
     }
   });
   const { named, score: _, ...head } = { ...best, lacking: [] };
