@@ -4,15 +4,16 @@ import { fail, L } from '../../../kernel/texts.ts';
 import { balMap } from '../../../ledger/balances/balances.ts';
 import { acc, accLabel, children, entry, role } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
-import { openAssetAccount } from '../../../ledger/posting/asset-accounts.ts';
+import { accumulatedHeader, openAssetAccount } from '../../../ledger/posting/asset-accounts.ts';
 import { checkDate } from '../../../ledger/posting/posting.ts';
-import type { AccountType } from '../../../ledger/records.ts';
+import type { AccountType, AssetCategory } from '../../../ledger/records.ts';
 import { M, wholeCodes } from '../../../shell/cells.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
 import { isTrialBalance, OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { pfDate } from '../../forms/form.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
 import { BALANCE_COLUMNS, balanceOf, CODE_TITLES, isType, NAME_TITLES, TYPE_TITLES } from '../accounts/account-rows.ts';
+import { plainName } from '../accounts/account-words.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { assetHeaders } from '../accounts/recognised-accounts.ts';
 import type { FileRow } from '../file/import-rows.ts';
@@ -64,25 +65,30 @@ interface Comparison {
 }
 
 /** Why the balance of an account and its details may differ, by the role of the account. */
+const PARTY_REASON = [
+  'فواتير ناقصة من القائمة، أو القائمة بتاريخ آخر، أو الدفعات المقدمة في حساب مستقل',
+  'Invoices are missing from the list, it has another date, or advances have an account of their own',
+] as const;
 const REASONS: Partial<Record<string, readonly [ar: string, en: string]>> = {
-  ar: [
-    'فواتير ناقصة من القائمة، أو القائمة بتاريخ آخر، أو دفعاتهم المقدمة في حساب مستقل',
-    'Invoices are missing from the list, it has another date, or their advances have an account of their own',
-  ],
-  ap: [
-    'فواتير ناقصة من القائمة، أو القائمة بتاريخ آخر، أو الدفعات المقدمة لهم في حساب مستقل',
-    'Bills are missing from the list, it has another date, or their deposits have an account of their own',
-  ],
+  ar: PARTY_REASON,
+  ap: PARTY_REASON,
   inventory: [
     'أصناف ناقصة من القائمة، أو تكلفتها مقربة فيها، أو بضاعة في الطريق، أو في الملف بضاعة أول المدة',
     'Goods are missing from the list, their costs are rounded in it, goods are on their way, or the file has the year’s opening stock',
   ],
 };
 
-/** The account below a header of fixed assets that holds what their register doesn't know yet. */
-function unregistered(header: string, ar: string): string {
-  const found = children(header).find((account) => account.postable && account.active && account.ar === ar);
-  return found?.code ?? openAssetAccount(header, header, { ar, en: ar, postable: true });
+/**
+ * The account of fixed assets that holds a balance until their register has come. Depreciation goes where the category of its
+ * assets has it; below a header, an account is opened.
+ */
+function unregistered(header: string, name: string, rows: readonly OpeningBalance[]): string {
+  const isOf = ({ assetAcc }: AssetCategory): boolean =>
+    rows.some(({ acc, found }) => acc === assetAcc && found.name && plainName(name).includes(plainName(found.name)));
+  const account = (header === accumulatedHeader() && S.assetCats.find(isOf)?.accAcc) || header;
+  if (acc(account)?.postable) return account;
+  const found = children(account).find(({ postable, active, ar }) => postable && active && ar === name);
+  return found?.code ?? openAssetAccount(account, account, { ar: name, en: name, postable: true });
 }
 
 function reasonFor({ code, file, came }: Comparison, isAsset: boolean): string {
@@ -153,15 +159,13 @@ function comparison(rows: readonly OpeningBalance[], { date }: ImportChoices): H
 }
 
 /** What is better brought with its details, by the role of the account. */
+const INVOICES = [
+  'تفاصيله من «الفواتير المفتوحة»، قبل هذا الملف أو بعده',
+  'Its details come from “Open invoices”, before this file or after it',
+] as const;
 const BETTER: Partial<Record<string, readonly [ar: string, en: string]>> = {
-  ar: [
-    'تفاصيله من «الفواتير المفتوحة»، قبل هذا الملف أو بعده',
-    'Its details come from “Open invoices”, before this file or after it',
-  ],
-  ap: [
-    'تفاصيله من «الفواتير المفتوحة»، قبل هذا الملف أو بعده',
-    'Its details come from “Open invoices”, before this file or after it',
-  ],
+  ar: INVOICES,
+  ap: INVOICES,
   inventory: [
     'تفاصيله من «الأصناف والمخزون الافتتاحي»، قبل هذا الملف أو بعده',
     'Its details come from “Items & opening stock”, before this file or after it',
@@ -265,7 +269,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
       yield;
       const account = takeAccount(found);
       if (isBrought) continue;
-      const code = groups.has(account) ? unregistered(account, found.name) : account;
+      const code = groups.has(account) ? unregistered(account, found.name, rows) : account;
       amounts.set(code, r2((amounts.get(code) ?? 0) + dr - cr - came));
     }
     if (!amounts.size) return;
