@@ -4,7 +4,7 @@ import { joined } from '../../../ledger/books.ts';
 import { approveBill, saveBill } from '../../../ledger/documents/bills.ts';
 import { bookedAmount, inCurrency } from '../../../ledger/documents/exchange.ts';
 import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
-import { acc, contact, role } from '../../../ledger/lookups.ts';
+import { contact, role } from '../../../ledger/lookups.ts';
 import { fmt, fmtRate, halfUnit, r2, sum } from '../../../ledger/money.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
 import type { Contact } from '../../../ledger/records.ts';
@@ -205,9 +205,11 @@ const PAYMENT = /\badv|payment|receipt|\bpmt\b|unapplied|on account|سند|دف�
  * Whether the other program has an account of its own for payments in advance, by its chart. Without one, its receivables and
  * payables are what is left after them.
  */
-const keepsApart = (party: 'ar' | 'ap'): boolean | undefined =>
+const keepsApart = (party: 'ar' | 'ap', named: RegExp): boolean | undefined =>
   S.accounts.some(({ former }) => former?.length)
-    ? acc(role(party))?.former?.some((name) => IN_ADVANCE.test(name)) === true
+    ? S.accounts.some(({ code, former = [] }) =>
+        former.some((name) => IN_ADVANCE.test(name) && (code === role(party) || named.test(name))),
+      )
     : undefined;
 
 /** Posts a balance on the other side: what was paid in advance, or an open credit note. */
@@ -321,7 +323,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const isAdvances = isOfAdvances(choices.about);
     // The type may be that of the document instead: "Invoice", "Credit note", "Receipt".
     const namesParties = rows.every((row) => [/^$/, SUPPLIERS, CUSTOMERS].some((pattern) => pattern.test(row.text('kind'))));
-    const apart = { customer: keepsApart('ar'), supplier: keepsApart('ap') };
+    const apart = { customer: keepsApart('ar', CUSTOMERS), supplier: keepsApart('ap', SUPPLIERS) };
     const currencyOf = currencyReader(rows, choices);
     const checkOpening = detailsCheck();
     // A list of balances has one row for each party, which some programs number.

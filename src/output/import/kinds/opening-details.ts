@@ -28,9 +28,6 @@ function isOpening({ opening, ref, src, reversalOf, lines }: Readonly<JournalEnt
   return !!reversed && isOpening(reversed, account);
 }
 
-/** The accounts of goods: that of the system, and those of categories. */
-const goodsAccounts = (): string[] => [role('inventory'), ...S.itemCats.flatMap(({ invAcc }) => invAcc || [])];
-
 /** The sides of a line for an amount that is negative for a credit. */
 export const sidesOf = (amount: number): Pick<JournalLine, 'dr' | 'cr'> => ({
   dr: Math.max(0, amount),
@@ -60,7 +57,7 @@ function isLater(posted: Readonly<JournalEntry>, day: string): boolean {
 
 /** Tells among which accounts details may be divided otherwise than in a trial balance: goods, fixed assets, depreciation. */
 function groupReader(): (code: string) => string {
-  const goods = new Set(goodsAccounts());
+  const goods = new Set([role('inventory'), ...S.itemCats.map(({ invAcc }) => invAcc)]);
   const depreciation = new Set([accumulatedHeader(), ...S.assetCats.map(({ accAcc }) => accAcc)]);
   return (code) => {
     if (goods.has(code)) return 'goods';
@@ -104,6 +101,15 @@ export function broughtFor(
       add(inFile, key, amount);
       details.delete(code);
     }
+  // What customers have paid in advance may be an account of its own there: with its balance, that of the customers agrees.
+  if (!entries.some(({ ref }) => ref === OPENING))
+    for (const own of [...inFile.keys()]) {
+      const rest = -left(own);
+      const [key, another] = [...trial.keys()].filter((key) => !inFile.has(key) && trial.get(key) === rest);
+      if (!key || another || rest % 100 === 0) continue;
+      add(inFile, own, -rest);
+      add(inFile, key, rest);
+    }
   for (const [code, amount] of details) add(others, code, amount);
   return { inFile, others: new Map([...others].filter(([, amount]) => amount)) };
 }
@@ -125,16 +131,16 @@ const openingEntry = (): Readonly<JournalEntry> | undefined =>
 export const openingDay = (): string | undefined =>
   (S.stockDocs.findLast(({ opening, status }) => opening && status !== 'cancelled') ?? openingEntry())?.date;
 
-/** What trial balances have left on the accounts of customers, suppliers and stock, where their details belong. */
+/** What trial balances have left on each account without a name. */
 function withoutDetails(): Map<string, number> {
-  const detailed = new Set([role('ar'), role('ap'), ...goodsAccounts()]);
   const left = new Map<string, number>();
+  const opening = role('opening');
   // Somebody may have moved the balance away by hand.
   const manual = S.entries.filter(
     ({ status, src, reversedBy }) => status === 'posted' && !reversedBy && (src?.t ?? 'manual') === 'manual',
   );
   for (const line of manual.flatMap(({ lines }) => lines))
-    if (detailed.has(line.acc) && !line.ct) add(left, line.acc, line.dr - line.cr);
+    if (!line.ct && line.acc !== opening) add(left, line.acc, line.dr - line.cr);
   return new Map([...left].filter(([, amount]) => Math.abs(amount) > halfUnit()));
 }
 
