@@ -47,8 +47,8 @@ export function assetAccounts(): AssetAccount[] {
 }
 
 /**
- * The account of each category that has an amount. The same balance tells it, or else the name; round amounts need both. One
- * account may hold all categories that are left.
+ * The account of each category that has an amount. The same balance tells it, unless it is round and the name doesn't fit; then
+ * the name, and at last a round balance. One account may hold all categories that are left.
  */
 export function accountsOf(amounts: ReadonlyMap<string, number>, accounts: readonly AssetAccount[]): Map<string, string> {
   const found = new Map<string, string>();
@@ -68,6 +68,7 @@ export function accountsOf(amounts: ReadonlyMap<string, number>, accounts: reado
   };
   find((account, category, amount) => !!amount && account.left === amount && (amount % 100 !== 0 || isCalled(account, category)));
   find((account, category) => !!account.left && isCalled(account, category));
+  find(({ left }, _, amount) => !!amount && left === amount);
   const rest = sum([...amounts], ([category, amount]) => (found.has(category) ? 0 : amount));
   find(({ left }) => !!left && left === rest, true);
   find(isCalled);
