@@ -117,7 +117,7 @@ const bringBack = () =>
     date: todayISO(),
     wh: 'WH-01',
     creditNote: S.sales.find(({ kind }) => kind === 'cn')?.id,
-    lines: [{ item: 'COUNTED', qty: 1, cost: 5 }],
+    lines: [{ item: 'SAMPLE', qty: 1, cost: 5 }],
   });
 
 /** Finishes a count of five pieces. */
@@ -168,17 +168,18 @@ first.work(() => {
   startAudit('', '');
   const sold = [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: '4101' }];
   for (const date of ['2021-02-01', '2021-05-01']) issueSale(saveSale({ ct: 'customer', date, lines: sold }).id);
-  const invoice = issueSale(saveSale({ ct: 'customer', date: todayISO(), lines: sold }).id);
-  issueSale(saveSale({ ...newCreditNoteFrom(invoice.id), date: todayISO() }).id);
   approveBill(
     saveBill({ ct: 'sup', date: todayISO(), lines: [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: role('grni') }] }).id,
   );
   for (const item of ['COUNTED', 'COUNTED']) count(item);
   // Free samples have no entry.
-  for (const kind of ['grn', 'dn'] as const) {
+  for (const kind of ['grn', 'dn', 'grn', 'dn'] as const) {
     const ct = kind === 'grn' ? 'sup' : 'customer';
     postStockDoc({ kind, date: todayISO(), wh: 'WH-01', ct, lines: [{ item: 'SAMPLE', qty: 1, cost: 0 }] });
   }
+  const lines = sold.map((line) => ({ ...line, item: 'SAMPLE' }));
+  const invoice = issueSale(saveSale({ ct: 'customer', date: todayISO(), dn: S.stockDocs.at(-1)?.id, lines }).id);
+  issueSale(saveSale({ ...newCreditNoteFrom(invoice.id), date: todayISO() }).id);
   saveLead({
     co: 'x',
     name: '',

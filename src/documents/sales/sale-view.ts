@@ -9,7 +9,7 @@ import { item, sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
-import { undelivered } from '../../ledger/stock/awaited-goods.ts';
+import { goodsOf, undelivered } from '../../ledger/stock/awaited-goods.ts';
 import { returnable } from '../../ledger/stock/returned-goods.ts';
 import { D, docNo, M, pill, Q } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
@@ -94,9 +94,10 @@ function awaitedGoods(invoice: Readonly<Sale>): Html | false {
 function returnedGoods(document: Readonly<Sale>): Html | false {
   const { id, no } = document;
   if (!returnable(document).length) return false;
-  const isBack = S.stockDocs.some(
-    (doc) => doc.kind === 'adj' && doc.status === 'posted' && (doc.creditNote === id || doc.memo?.includes(no)),
-  );
+  // Earlier releases only name the credit note in the memo.
+  const isBack =
+    goodsOf(id).length > 0 ||
+    S.stockDocs.some(({ kind, status, memo }) => kind === 'adj' && status === 'posted' && memo?.includes(no));
   return (
     !isBack &&
     html`

@@ -241,6 +241,13 @@ addSum('delivered', {
   },
 });
 
+addSum('credited goods', {
+  *sales({ kind, status, orig, lines }) {
+    if (kind === 'cn' && status === 'issued' && orig)
+      for (const { item, qty } of lines) if (item) yield [joined(orig, item), qty];
+  },
+});
+
 /** Two people can't deliver the same invoice at the same time. */
 addBookRule('delivered', {
   changesOnly: true,
@@ -255,7 +262,9 @@ addBookRule('delivered', {
       sumQty(lines.filter(({ item }) => item === itemId));
     // A delivery that was there before can have other quantities than its invoice.
     const most = Math.max(quantity(invoice.lines), quantity(books.find('stockDocs', invoice.dn ?? '')?.lines));
-    const by = books.sum('delivered', key) - most;
+    // What had come back of it before the invoice is delivered again.
+    const back = books.sum('returned', joined(invoice.dn ?? '', itemId)) - books.sum('credited goods', key);
+    const by = books.sum('delivered', key) - most - Math.max(0, back);
     if (by <= SAME_QTY) return undefined;
     return {
       ar: `سُلّمت بضاعة الفاتورة ${invoice.no} من قبل`,

@@ -14,7 +14,7 @@ import { documentOf, isReversal } from '../posting/reversal.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Bill, BillLine, Sale, StockDoc } from '../records.ts';
 import { roundingIn } from '../rules/stock-rules.ts';
-import { returnsOf } from './returned-goods.ts';
+import { returnedLines, returnsOf } from './returned-goods.ts';
 
 /**
  * Goods that were invoiced before they left the warehouse, or billed before they came in. The delivery or goods receipt
@@ -23,10 +23,12 @@ import { returnsOf } from './returned-goods.ts';
 
 type Stored<T> = Readonly<T>;
 
-const documentsFor = groupedBy(({ invoiced, billed }: Stored<StockDoc>) => [invoiced, billed].filter((id) => id !== undefined));
+const documentsFor = groupedBy(({ invoiced, billed, creditNote }: Stored<StockDoc>) =>
+  [invoiced, billed, creditNote].filter((id) => id !== undefined),
+);
 const creditNotesFor = groupedBy(({ orig }: Stored<Sale>) => (orig ? [orig] : []));
 
-/** The posted deliveries of an invoice, or goods receipts of a bill. */
+/** The posted deliveries of an invoice, goods receipts of a bill, or adjustments that bring back the goods of a credit note. */
 export const goodsOf = (id: string): Stored<StockDoc>[] =>
   documentsFor(S.stockDocs, id).filter(({ status }) => status === 'posted');
 
@@ -59,14 +61,17 @@ export function undelivered(invoice: Stored<Sale>): Goods[] {
   if (!left.size) return [];
   const lowest = (id: string | undefined): number =>
     Math.min(...invoice.lines.filter((line) => line.item === id).map(({ price }) => price));
-  // Goods credited at a lower price than invoiced got cheaper, and are still to be delivered.
+  // Goods credited at a lower price than invoiced got cheaper, and are still to be delivered, unless they came back.
   for (const note of creditNotesFor(S.sales, invoice.id))
     if (note.status === 'issued')
       count(
-        note.lines.filter((line) => line.price >= lowest(line.item)),
+        note.lines.filter((line) => line.price >= lowest(line.item) || goodsOf(note.id).length),
         -1,
       );
-  for (const delivery of goodsOf(invoice.id)) count(delivery.lines, -1);
+  for (const delivery of goodsOf(invoice.id)) {
+    count(delivery.lines, -1);
+    count(returnedLines(delivery.id), 1);
+  }
   return [...left].map(([item, qty]) => ({ item, qty: r4(qty) })).filter(({ qty }) => qty > SAME_QTY);
 }
 

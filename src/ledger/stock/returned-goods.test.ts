@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { keep } from '../../kernel/atomic.ts';
 import { S, setS } from '../../kernel/state.ts';
 import { invGL } from '../balances/balances.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
@@ -8,6 +9,7 @@ import type { ItemCategory, Sale, StockDocLine } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
+import { undelivered } from './awaited-goods.ts';
 import { keptLines, returnable } from './returned-goods.ts';
 import { cancelStockDoc, itemQty, postStockDoc, stockMap, unbilledDocs } from './stock.ts';
 
@@ -101,13 +103,20 @@ test('after a full credit, the delivery is invoiced again for what the customer 
   expect(refusal(() => cancelStockDoc(dn))).toBe(
     'Goods of this delivery came back into stock with ADJ-00001. Cancel that adjustment first',
   );
-  const again = invoice(2, dn);
+  // One of them is still to be delivered.
+  const again = invoice(3, dn);
+  expect(undelivered(sale(again) as never)).toEqual([{ item: 'PIPE', qty: 1 }]);
+  const add = (): string => deliver(1, again);
+  expect([refusedAfter(() => {}, add), refusedAfter(add, add)]).toEqual([[], ['delivered']]);
+  const added = add();
+  expect(undelivered(sale(again) as never)).toEqual([]);
+  expectTied();
   expect([returnable(last), unbilledDocs('dn')]).toEqual([[], []]);
   expect(refusal(() => cancelStockDoc(returned))).toBe(
     'Invoice INV-00002 was issued for what the customer kept. First issue a credit note for the whole of it',
   );
-  bringBack(credit(again, 2));
-  expect([kept(dn), itemQty('PIPE'), unbilledDocs('dn')]).toEqual([0, 100, []]);
+  bringBack(credit(again, 3));
+  expect([kept(dn), kept(added), itemQty('PIPE'), unbilledDocs('dn')]).toEqual([0, 0, 100, []]);
   expectTied();
 });
 
@@ -115,11 +124,23 @@ test('no more comes back than the customer has', () => {
   const dn = deliver(3);
   const note = credit(invoice(3, dn), 3);
   const back = (qty: number) => () => bringBack(note, [{ item: 'PIPE', qty, cost: 16 }]);
-  expect(refusal(back(4))).toBe('Of Pipe, the customer has only 3 from this invoice that can come back');
+  expect(refusal(back(4))).toBe('Credit note CN-00001 has 3 of Pipe left to come back');
   expect(refusedAfter(() => cancelStockDoc(dn), back(3))).toEqual(['returned']);
   expect(refusedAfter(back(3), () => cancelStockDoc(dn))).toEqual(['returned']);
   cancelStockDoc(dn);
   expect([itemQty('PIPE'), returnable(note)]).toEqual([100, []]);
+});
+
+test('no other delivery takes the place of goods that came back', () => {
+  const id = invoice(3, deliver(3));
+  const other = deliver(1);
+  bringBack(credit(id, 1));
+  expect(
+    refusedAfter(
+      () => {},
+      () => Object.assign(keep(stockDoc(other) as object), { invoiced: id }),
+    ),
+  ).toEqual(['delivered']);
 });
 
 test('what earlier releases brought back counts, on the account that they have chosen', () => {

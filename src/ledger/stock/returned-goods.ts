@@ -32,9 +32,13 @@ const returnsFor = groupedBy(({ status, creditNote, lines }: Stored<StockDoc>) =
 /** The adjustments that have brought goods of a delivery back. */
 export const returnsOf = (delivery: string): readonly Stored<StockDoc>[] => returnsFor(S.stockDocs, delivery);
 
+/** What has come back of a delivery. */
+export const returnedLines = (delivery: string): Stored<StockDocLine>[] =>
+  returnsOf(delivery).flatMap(({ creditNote, lines }) => lines.filter((line) => originOf(line, creditNote) === delivery));
+
 /** The lines of a delivery without what has come back. */
 export function keptLines({ id, lines }: Stored<StockDoc>): StockDocLine[] {
-  const back = returnsOf(id).flatMap(({ creditNote, lines }) => lines.filter((line) => originOf(line, creditNote) === id));
+  const back = returnedLines(id);
   const left = new Map(lines.map(({ item }) => [item, sumQty(back.filter((line) => line.item === item))]));
   return lines.flatMap((line) => {
     const returned = Math.min(line.qty, left.get(line.item) ?? 0);
@@ -64,19 +68,18 @@ export function returnable({ status, lines, orig }: Stored<Sale>): StockDocLine[
 
 /** Names on each returned line the delivery with which the goods had left. Splits lines that come from several. */
 export function fromDeliveries({ creditNote, lines }: Pick<StockDoc, 'creditNote' | 'lines'>): StockDocLine[] {
-  const deliveries = deliveriesOf(invoiceOf(creditNote));
-  if (!deliveries.length) return lines;
-  const kept = deliveries.flatMap(keptLines);
+  const note = sale(creditNote);
+  const open = note ? returnable(note) : [];
   return lines.flatMap((line) => {
     if (line.qty < 0) return [line];
     const sns = [...(line.sns ?? [])];
-    const parts = take(kept, line).map(({ qty, dn }) => ({ ...line, qty, dn, ...(line.sns && { sns: sns.splice(0, qty) }) }));
+    const parts = take(open, line).map(({ qty, dn }) => ({ ...line, qty, dn, ...(line.sns && { sns: sns.splice(0, qty) }) }));
     const most = sumQty(parts);
     if (line.qty - most > SAME_QTY) {
-      const name = nm(item(line.item));
+      const [name, no] = [nm(item(line.item)), note?.no ?? ''];
       fail(
-        `لدى العميل من ${name} بموجب هذه الفاتورة ${ltr(fmtQ(most))} فقط يمكن أن ترجع`,
-        `Of ${name}, the customer has only ${fmtQ(most)} from this invoice that can come back`,
+        `المتبقي ليرجع من ${name} بالإشعار ${ltr(no)}: ${fmtQ(most)}`,
+        `Credit note ${no} has ${fmtQ(most)} of ${name} left to come back`,
       );
     }
     return parts;
