@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { S, setCURU } from '../../kernel/state.ts';
 import { profitFor } from '../../ledger/balances/balances.ts';
 import { mayCloseYear, openResults, unansweredClosings } from '../../ledger/balances/open-results.ts';
-import { journalLine, postDraft, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import { journalLine, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { newUser, openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
@@ -102,6 +102,14 @@ test.each<[way: string, date: string, steps: Amounts[], isApprovedLater?: boolea
   for (const { id } of drafts.reverse()) postDraft(id);
   for (const { id } of unansweredClosings(Y2026)) markClosing(id, Y2025);
   expect([profits(), openResults(Y2026)]).toEqual([earlier, { profit: 15, former: 0.5 }]);
+});
+
+test('a closing to a partner is asked about again when it is taken back by hand, and after a reversal on a later day', () => {
+  const closing = move(Y2025, { 4101: 1000, 5202: -300, 2108: -700 }, Y2025);
+  expect(asks('2026-03-20', { 2108: 700, 5202: 300, 4101: -1000 })).toBe(true);
+  reverseEntry(closing.id, '2026-03-20');
+  move('2025-12-20', { 5202: 50, 1102: -50 });
+  expect(asks(Y2025, { 4101: 1000, 5202: -350, 2108: -650 })).toBe(true);
 });
 
 test('entries that nobody was asked about close a year once somebody says so', () => {

@@ -129,15 +129,17 @@ const emptiedBy = (lines: readonly LineInput[], start: string, results: YearResu
  * Whether an entry empties results accounts, as closings do. Corrections may do so as well where a single entry has posted. So
  * these accounts count only for the last day of a year, for the year before, and on days on which another entry closes a year.
  */
-function emptiesAccounts(edited: Dated, results: YearResults): boolean {
-  const { id, date } = edited;
+function emptiesAccounts({ id, date, lines }: Dated, results: YearResults): boolean {
+  const opposite = oppositeEntries(lines);
+  // A closing that is taken back by hand.
+  if (opposite.some(isClosing)) return true;
   return closableYears(date).some((end) => {
-    const others = [...new Set(emptiedBy(edited.lines, fyStartFor(end), results))];
+    const others = [...new Set(emptiedBy(lines, fyStartFor(end), results))];
     if (!others.length) return false;
     const isClosingDay = (): boolean => S.entries.some((entry) => entry.date === date && entry.id !== id && isClosing(entry));
     if (date === end || others.some(isClosing) || isClosingDay()) return true;
     // Accruals are reversed in the next month or year.
-    return (others.length > 1 || date > end) && !oppositeEntries(edited.lines).length;
+    return (others.length > 1 || date > end) && !opposite.length;
   });
 }
 
@@ -153,7 +155,9 @@ export function mayCloseYear(edited: Dated): boolean {
   const results = yearResults(lines.flatMap(({ acc }) => openBooks.find('accounts', acc) ?? []));
   const drafts: JournalEntry[] = [];
   for (const entry of S.entries) {
-    if (entry.date > date || entry.id === id) continue;
+    // A closing that was reversed left nothing closed, also before the date of its reversal.
+    const isReopened = (entry.reversedBy || entry.reversalOf) && isClosing(entry);
+    if (entry.date > date || entry.id === id || isReopened) continue;
     if (entry.status === 'posted') addTo(results, entry);
     else drafts.push(entry);
   }
