@@ -111,6 +111,7 @@ test.each<[what: string, lines: Record<string, number>, effect: number]>([
   ['moved to an account of the company, but for a halala', { 2102: 150, 1104: -60, 2199: -89.99, 5202: -0.01 }, 0],
   ['paid with a higher fine', { 2102: 90, 5204: 500, 1102: -590 }, 0],
   ['paid by a partner', { 2102: 90, 3104: -90 }, 0],
+  ['given back with a discount, which is a cost', { 5210: 100, 2102: 15, 1102: -115 }, -15],
   ['given back with the deposit of a customer', { 2102: 15, 2108: 100, 1102: -115 }, -15],
   ['put back after a settlement', { 2102: -150, 1104: 60, 2103: 90 }, 0],
   ['refunded by the bank with its fee', { 1102: 23, 5207: -20, 1104: -3 }, 3],

@@ -72,9 +72,12 @@ function clearsVat(lines: readonly JournalLine[]): boolean {
     const account = acc(line.acc);
     return !!account && isResult(account);
   });
-  // Costs that are paid with output tax are fines, which may be higher than the tax.
-  const traded = results.filter((line) => !(hasOutput && line.dr && acc(line.acc)?.type === 'expense'));
-  if (sum(traded, amount) >= sum(taxes, amount)) return false;
+  const tax = sum(taxes, amount);
+  const isTaxedWith = (cost: number): boolean => S.settings.taxes.some(({ rate }) => r2((cost * rate) / 100) === tax);
+  // Costs that are paid with output tax are fines, which may be higher than the tax, or discounts that customers get with theirs.
+  const isFine = (line: JournalLine): boolean =>
+    hasOutput && line.dr > 0 && acc(line.acc)?.type === 'expense' && !isTaxedWith(line.dr);
+  if (sum(results, (line) => !isFine(line) && amount(line)) >= tax) return false;
   /** Money, or a partner who pays the tax. */
   const isPayer = (line: JournalLine): boolean => {
     const { cash, role, type } = acc(line.acc) ?? {};
