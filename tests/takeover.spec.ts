@@ -64,10 +64,7 @@ test('what a file leaves open is asked before anything can be imported', async (
     .locator('input[data-on="impin:ob"]')
     .setInputFiles({ name: 'trial.csv', mimeType: '', buffer: Buffer.from(rows.join('\n')) });
   await expect(preview).toContainText('Several columns of the file could be: Debit, Credit');
-  const columns = preview.getByText('Map the columns').locator('..');
   await choice(preview, 'Debit').selectOption({ index: 4 });
-  await choice(preview, 'Credit').selectOption({ index: 5 });
-  await expect(columns).toHaveAttribute('open');
 
   for (const account of [
     'Bank - current account',

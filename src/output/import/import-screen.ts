@@ -266,56 +266,57 @@ function fileColumns({ titles, rows, hdr }: PendingImport): Option[] {
   });
 }
 
-/** A choice among the columns of the file. */
-const columnChoice = (column: ImportColumn, id: string, choices: readonly Option[], { map }: PendingImport, ph: string): Html =>
-  fld(nm(column), sel(`${id}_${column.key}`, choices, map[column.key], { ph, on: `immap:${column.key}`, plain: true }));
-
-/** Asks for the columns that nothing in the file tells. */
-function missingColumns(pending: PendingImport, choices: readonly Option[]): Html | false {
-  const { k, map, miss } = pending;
-  if (!miss.length) return false;
+/** The columns that nothing in the file tells. Where one of several is enough, all of them. */
+function openColumns({ k, map, miss, unclear }: PendingImport): readonly ImportColumn[] {
   const { cols, oneOf = [], asked = [] } = templateOf(k);
-  const unclear = pending.unclear.filter(({ key }) => map[key] === undefined);
-  /** Where one of several columns is enough, all of them. */
-  const wanted = miss.flatMap((column) => {
-    const keys = [oneOf, ...asked].find(([first]) => first === column.key) ?? [column.key];
-    return cols.filter(({ key }) => keys.includes(key));
-  });
-  const columns = unclear.length ? unclear : wanted;
-  const names = columns.map(nm).join(L('، ', ', '));
-  const canLack = asked.flat();
-  return html`
-    <p class="warn" role="alert">
-      ${
-        unclear.length
-          ? L(
-              `في الملف أكثر من عمود يصلح لـ: ${names}. اختر ما فيه أرصدة اليوم المطلوب، لا حركة الشهر.`,
-              `Several columns of the file could be: ${names}. Choose those with the balances of the day, not the movement of a month.`,
-            )
-          : L(
-              `أعمدة ناقصة: ${names}. اخترها من أعمدة الملف، أو استخدم النموذج.`,
-              `Missing columns: ${names}. Choose them from the columns of the file, or use the template.`,
-            )
-      }
-    </p>
-    <div class="fgrid">
-      ${columns.map((column) => {
-        const none: Option[] = canLack.includes(column.key) ? [[ABSENT, L('ليس في الملف', 'Not in the file')]] : [];
-        return columnChoice(column, 'im_miss', [...choices, ...none], pending, L('اختر', 'Choose'));
-      })}
-    </div>
-  `;
+  const groups = miss.map(({ key }) => [oneOf, ...asked].find(([first]) => first === key) ?? [key]);
+  const several = unclear.filter(({ key }) => map[key] === undefined);
+  return miss.length && several.length ? several : cols.filter(({ key }) => groups.some((keys) => keys.includes(key)));
 }
 
-/** Which column of the file is read for each column of the import; to be corrected where a title was not recognised. */
+/** Which column of the file is read for each column of the import: questions, and what can be corrected. */
 function columnPanel(pending: PendingImport): Html {
+  const { k, map, unclear } = pending;
   const choices = fileColumns(pending);
+  const canLack = (templateOf(k).asked ?? []).flat();
+  const field = (column: ImportColumn, ph: string, more: readonly Option[] = []): Html => {
+    const { key } = column;
+    return fld(nm(column), sel(`im_col_${key}`, [...choices, ...more], map[key], { ph, on: `immap:${key}`, plain: true }));
+  };
+  const open = openColumns(pending);
+  const names = open.map(nm).join(L('، ', ', '));
   return html`
-    ${missingColumns(pending, choices)}
+    ${
+      open.length > 0 &&
+      html`
+        <p class="warn" role="alert">
+          ${
+            unclear.includes(open[0] as ImportColumn)
+              ? L(
+                  `في الملف أكثر من عمود يصلح لـ: ${names}. اختر ما فيه أرصدة اليوم المطلوب، لا حركة الشهر.`,
+                  `Several columns of the file could be: ${names}. Choose those with the balances of the day, not the movement of a month.`,
+                )
+              : L(
+                  `أعمدة ناقصة: ${names}. اختر ما تجده منها في الملف.`,
+                  `Missing columns: ${names}. Choose those that you find in the file.`,
+                )
+          }
+        </p>
+        <div class="fgrid map">
+          ${open.map((column) =>
+            field(
+              column,
+              L('اختر', 'Choose'),
+              canLack.includes(column.key) ? [[ABSENT, L('ليس في الملف', 'Not in the file')]] : [],
+            ),
+          )}
+        </div>
+      `
+    }
     <details class="fold" id="im_columns" data-keep="open">
       <summary>${L('ربط الأعمدة', 'Map the columns')}</summary>
       <div class="fgrid map">
-        ${shownColumns(pending.k).map((column) => columnChoice(column, 'im_col', choices, pending, '—'))}
+        ${shownColumns(k).map((column) => !open.includes(column) && field(column, '—'))}
       </div>
     </details>
   `;

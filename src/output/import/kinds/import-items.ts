@@ -236,7 +236,7 @@ export const itemsImport = importTemplate<NewItem>({
     { key: 'lot', ar: 'التشغيلة', en: 'Lot' },
     { key: 'exp', ar: 'الانتهاء', en: 'Expiry', day: 'any' },
   ],
-  asked: [['qty'], ['cost', 'ucost', 'value'], ['price']],
+  asked: [['qty'], ['cost', 'value'], ['price']],
   relations: [
     {
       keys: ['qty', 'cost', 'value'],
