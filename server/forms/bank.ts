@@ -8,7 +8,7 @@ import type {
   BankSuggestion,
 } from '../../src/intake/bank/bank.rules.ts';
 import type { VoucherAlloc } from '../../src/ledger/records.ts';
-import { amount, blank, code, count, day, formOf, id, maybe, moment, text } from './form.ts';
+import { amount, blank, code, count, day, flag, formOf, id, maybe, moment, number, text } from './form.ts';
 
 export const bankStatement = formOf<BankStatement>()({
   id,
@@ -21,6 +21,13 @@ export const bankStatement = formOf<BankStatement>()({
   to: blank.day,
   open: maybe.amount,
   close: maybe.amount,
+  read: formOf<NonNullable<BankStatement['read']>>()({
+    titles: z.array(text),
+    columns: z.record(text, number),
+    order: z.enum(['dmy', 'mdy']).optional(),
+    decimalCommas: flag.optional(),
+    out: text.optional(),
+  }).optional(),
 });
 
 const suggestion = formOf<BankSuggestion>()({

@@ -6,7 +6,7 @@ import { datesFrom, monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { pfDate } from '../../output/forms/form.ts';
-import { askOrder } from '../../output/import/file/date-question.ts';
+import { askOrder } from '../../output/import/file/written-questions.ts';
 import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';

@@ -3,7 +3,9 @@ import { redraw } from '../../kernel/morph.ts';
 import { CO_ID, UI } from '../../kernel/state.ts';
 import { bankLinesText, errMsg, L, ltr } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
-import { type DateOrder, dateOrder } from '../../output/import/file/written-values.rules.ts';
+import { firstBreak } from '../../output/import/file/running-balance.ts';
+import { askComma } from '../../output/import/file/written-questions.ts';
+import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
 import { D, dateRange, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -18,26 +20,28 @@ import { inSlices } from '../../shell/slices.ts';
 import { fitTables } from '../../shell/tables/fitting.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { aiCanUse, aiStatus } from '../ai/ai.ts';
-import type { StatementLineDraft } from './bank.rules.ts';
+import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { signedAmount } from './bank-cells.ts';
-import { addStatement, newLines, sortOut } from './bank-import.ts';
+import { addStatement, earlierAnswers, newLines, sortOut } from './bank-import.ts';
 import { suggestionsFor } from './bank-matching.ts';
 import { bReady } from './bank-suggestion.ts';
-import { bDetect, type Rows, type StatementColumn, type StatementColumnMap, statementRows } from './statement-columns.ts';
-import { bBuild, unreadDates } from './statement-lines.ts';
+import { bDetect, isUsable, type Rows, type StatementColumn, statementRows, withColumns } from './statement-columns.ts';
+import { bBuild, type StatementLines, type StatementTable, unreadDates } from './statement-lines.ts';
 import { bPdf, type PdfStatement } from './statement-pdf.ts';
 
 /** The dialog that imports a bank statement: file, columns, preview. */
 
-interface BankImportState {
+interface BankImportState extends StatementTable {
   acc: string;
   /** The name of the file. */
   name: string;
-  rows: Rows;
-  /** The position of the header row; -1 without one. */
-  hdr: number;
-  map: StatementColumnMap;
-  order: DateOrder;
+  /** The titles of the columns, by position. */
+  titles: readonly string[];
+  /** What the user has said of the file. */
+  answers: StatementAnswers;
+  /** The order of day and month in which the file is read. */
+  order?: DateOrder | undefined;
+  unclear: StatementLines['unclear'];
   parsed: StatementLineDraft[];
   /** What a PDF file says besides its lines. */
   pdf?: Omit<PdfStatement, 'lines'> | undefined;
@@ -86,7 +90,7 @@ function openImport(acc: string): void {
     `,
     foot: html`<span class="dx" id="bi_foot"></span>${closeButton()}`,
   });
-  UI.bimp = { acc, name: '', rows: [], hdr: -1, map: {}, order: 'dmy', parsed: [] };
+  UI.bimp = { acc, name: '', rows: [], hdr: -1, titles: [], map: {}, answers: { columns: {} }, unclear: {}, parsed: [] };
 }
 
 /** Starts afresh with another file or table. */
@@ -157,6 +161,7 @@ const pdfNotes = ({ truncated, undated }: Omit<PdfStatement, 'lines'>): Html => 
 const COLUMNS: readonly [StatementColumn, ar: string, en: string][] = [
   ['date', 'التاريخ', 'Date'],
   ['desc', 'البيان', 'Narrative'],
+  ['more', 'تتمة البيان', 'Narrative, continued'],
   ['ref', 'المرجع', 'Reference'],
   ['debit', 'مدين / سحب', 'Debit / out'],
   ['credit', 'دائن / إيداع', 'Credit / in'],
@@ -165,16 +170,27 @@ const COLUMNS: readonly [StatementColumn, ar: string, en: string][] = [
   ['balance', 'الرصيد', 'Balance'],
 ];
 
-/** The columns of the table by their headers. */
-function columnChoices({ rows, hdr }: BankImportState): Option[] {
-  const width = Math.max(...rows.slice(0, 50).map((row) => row.length));
-  return Array.from({ length: width }, (_, at) => [
+/** The columns of the table by their titles. */
+const columnChoices = ({ rows, titles }: BankImportState): Option[] =>
+  Array.from({ length: Math.max(...rows.map((row) => row.length)) }, (_, at) => [
     at,
-    String(rows[hdr]?.[at] ?? '').trim() || L(`عمود ${at + 1}`, `Column ${at + 1}`),
+    titles[at] || L(`عمود ${at + 1}`, `Column ${at + 1}`),
   ]);
-}
+
+/** Asks which of the words beside the amounts stands for money out. */
+const askWord = (words: readonly string[], out = ''): Html =>
+  fld(
+    L('أي كلمة بجانب المبلغ تعني أنه خرج من الحساب؟', 'Which word beside the amount means money out?'),
+    sel('bi_out', [...words.map((word) => [word, word] as const), ['-', L('لا شيء منها', 'None of these')]], out, {
+      ph: L('اختر', 'Choose'),
+      on: 'biout',
+    }),
+    '',
+    true,
+  );
 
 function columnPanel(state: BankImportState): Html {
+  const { unclear, answers } = state;
   const choices = columnChoices(state);
   const orders: Option[] = [
     ['dmy', L('يوم/شهر/سنة', 'day/month/year')],
@@ -196,7 +212,9 @@ function columnPanel(state: BankImportState): Html {
         ${COLUMNS.map(([column, ar, en]) =>
           fld(L(ar, en), sel(`bi_${column}`, choices, state.map[column], { ph: '—', on: `bimap:${column}`, plain: true })),
         )}
-        ${fld(L('صيغة التاريخ', 'Date format'), sel('bi_order', orders, state.order, { on: 'biord' }))}
+        ${fld(L('صيغة التاريخ', 'Date format'), sel('bi_order', orders, state.order, { ph: L('اختر', 'Choose'), on: 'biord' }))}
+        ${unclear.comma && askComma(unclear.comma, answers.decimalCommas, 'bicomma')}
+        ${unclear.words && askWord(unclear.words, answers.out)}
       </div>
     </section>
   `;
@@ -208,15 +226,17 @@ function bMapUI(state: BankImportState): void {
     redraw('bi_map', html`<p class="err">${L('الملف فارغ', 'The file is empty')}</p>`);
     return;
   }
-  const { header, map } = bDetect(state.rows);
-  const dates = state.rows.slice(header + 1).map((row) => row[map.date ?? -1]);
-  Object.assign(state, { hdr: header, map, order: dateOrder(dates) });
-  redraw('bi_map', columnPanel(state), true);
+  const { hdr, titles, map } = bDetect(state.rows);
+  const answers = earlierAnswers(state.acc, titles);
+  Object.assign(state, { hdr, titles, answers, map: withColumns(map, answers.columns) });
   bPreviewBuild(state);
 }
 
+/** Reads the lines again, after an answer. */
 function bPreviewBuild(state: BankImportState): void {
-  state.parsed = bBuild(state.rows, state.hdr, state.map, state);
+  const { lines, order, unclear, isOpen } = bBuild(state, state.answers);
+  Object.assign(state, { parsed: isOpen ? [] : lines, order: order ?? (unclear.day ? undefined : 'dmy'), unclear });
+  redraw('bi_map', columnPanel(state), true);
   bPreview(state);
 }
 
@@ -262,12 +282,38 @@ const unreadNote = (dates: readonly string[]): Html | false =>
     </p>
   `;
 
+/** Says which line doesn't follow from the balance before it. */
+function breakNote(parsed: readonly StatementLineDraft[]): Html | false {
+  const line = firstBreak(parsed);
+  return (
+    !!line &&
+    html`
+      <p class="warn">
+        ${L('الرصيد لا ينتج عن الرصيد السابق عند هذه الحركة:', 'At this line, the balance does not follow from the one before:')}
+        ${D(line.date)} · ${signedAmount(line.amt)} · <bdi>${line.desc}</bdi>.
+        ${L('قد تنقص حركة، أو قُرئ مبلغ خطأ.', 'A line may be missing, or an amount was read wrongly.')}
+      </p>
+    `
+  );
+}
+
+/** Why no lines are read, and what the user can do about it. */
+function emptyText({ map, order, unclear: { day, comma, words } }: BankImportState): string {
+  const none = L('لم تُقرأ حركات بعد. ', 'No lines read yet. ');
+  if (day && !order)
+    return none + L(`اختر صيغة التاريخ: ${ltr(day)} له قراءتان`, `Choose the date format: ${day} can be read in two ways`);
+  if (comma || words) return none + L('أجب عن السؤال تحت الأعمدة', 'Answer the question below the columns');
+  return map.date !== undefined && !isUsable(map)
+    ? none + L('اختر عمود المبالغ الصادرة وعمود الواردة', 'Choose the columns with money out and money in')
+    : L('لم تُقرأ حركات. راجع ربط الأعمدة', 'No lines read. Check the column mapping');
+}
+
 /** Shows what would be imported, and what is left out. */
-function bPreview({ acc, parsed, rows, hdr, map, order }: BankImportState): void {
-  const unread = unreadDates(rows, hdr, map, order);
+function bPreview(state: BankImportState): void {
+  const { acc, parsed, order } = state;
+  const unread = unreadDates(state, order);
   if (!parsed.length) {
-    const none = L('لم تُقرأ حركات. راجع ربط الأعمدة', 'No lines read. Check the column mapping');
-    redraw('bi_lines', html`${unreadNote(unread)}<p class="warn">${none}</p>`);
+    redraw('bi_lines', html`${unreadNote(unread)}<p class="warn">${emptyText(state)}</p>`);
     redraw('bi_foot', NONE);
     return;
   }
@@ -277,6 +323,7 @@ function bPreview({ acc, parsed, rows, hdr, map, order }: BankImportState): void
     html`
       ${totals(parsed, fresh.length, known.length)}
       ${unreadNote(unread)}
+      ${breakNote(parsed)}
       ${linesTable(parsed.slice(0, SHOWN))}
       ${
         parsed.length > SHOWN &&
@@ -310,9 +357,19 @@ function bPreview({ acc, parsed, rows, hdr, map, order }: BankImportState): void
   fitTables();
 }
 
+function answer(given: Partial<StatementAnswers>): void {
+  const state = UI.bimp;
+  if (!state) return;
+  state.answers = { ...state.answers, ...given };
+  state.map = withColumns(state.map, state.answers.columns);
+  bPreviewBuild(state);
+}
+
 async function runImport(button: HTMLElement): Promise<void> {
   const state = UI.bimp;
   if (!state) return;
+  const { answers, titles } = state;
+  const isAnswered = Object.keys({ ...answers, ...answers.columns }).length > 1;
   const company = CO_ID;
   const lines = newLines(state.acc, state.parsed);
   const matching = inSlices(suggestionsFor(lines));
@@ -326,7 +383,14 @@ async function runImport(button: HTMLElement): Promise<void> {
     `استُوردت ${bankLinesText(lines.length)}، تعرّف النظام على ${known}`,
     `Imported ${bankLinesText(lines.length)}; recognised ${known}`,
   );
-  if (!succeeded(() => addStatement(lines, { name: state.name, ...state.pdf }), done)) return;
+  if (
+    !succeeded(
+      () =>
+        addStatement(lines, { name: state.name, ...state.pdf, ...(isAnswered && { read: { ...answers, titles: [...titles] } }) }),
+      done,
+    )
+  )
+    return;
   UI.f['bkacc'] = state.acc;
   UI.tab['bank'] = 'open';
   go('bankrec');
@@ -369,21 +433,19 @@ export function install(): void {
       if (state.rows.length || state.pdf) bPreview(state);
     },
     bimap(field, column, kind) {
-      const state = UI.bimp;
-      if (!state || kind !== 'change') return;
-      const map = { ...state.map };
-      delete map[column as StatementColumn];
-      if (field.value) map[column as StatementColumn] = Number(field.value);
-      if (field.value && ['debit', 'credit'].includes(column)) delete map.amount;
-      state.map = map;
-      redraw('bi_map', columnPanel(state), true);
-      bPreviewBuild(state);
+      if (kind !== 'change') return;
+      // The last answer counts where two name the same column.
+      const { [column]: _, ...others } = UI.bimp?.answers.columns ?? {};
+      answer({ columns: { ...others, [column]: field.value ? Number(field.value) : -1 } });
     },
     biord(field, _argument, kind) {
-      const state = UI.bimp;
-      if (!state || kind !== 'change') return;
-      state.order = field.value as DateOrder;
-      bPreviewBuild(state);
+      if (kind === 'change' && field.value) answer({ order: field.value as DateOrder });
+    },
+    bicomma(field, _argument, kind) {
+      if (kind === 'change' && field.value) answer({ decimalCommas: field.value === ',' });
+    },
+    biout(field, _argument, kind) {
+      if (kind === 'change' && field.value) answer({ out: field.value });
     },
   });
 }

@@ -27,9 +27,12 @@ export interface BankReconciliation {
   diff: number | null;
 }
 
-/** The balance after the last line that states one. */
-export const lastBalance = (lines: readonly Readonly<BankLine>[]): Readonly<BankLine> | undefined =>
-  lines.findLast(({ bal }) => typeof bal === 'number');
+/** The last line with a balance, as the latest statement has them: where it lists value dates, another one may have the last date. */
+export function lastBalance(lines: readonly Readonly<BankLine>[]): Readonly<BankLine> | undefined {
+  const stated = new Set(lines.filter(({ bal }) => typeof bal === 'number'));
+  const latest = [...stated].at(-1)?.st;
+  return S.bankLines.findLast((line) => line.st === latest && stated.has(line));
+}
 
 /** Whether an entry is undone at a date, or undoes another one. */
 const isUndone = ({ reversedBy, reversalOf }: Readonly<JournalEntry>, asOf: string): boolean =>

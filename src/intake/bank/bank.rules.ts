@@ -6,6 +6,7 @@ import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { CASH_IN } from '../../ledger/rules/cash-rules.ts';
 import { ACCOUNTS_ALSO_IN, ACCOUNTS_IN } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
+import type { WrittenStyle } from '../../output/import/file/written-style.ts';
 
 /** Bank statements: what the bank says about an account, and how its lines enter the books. */
 
@@ -25,6 +26,16 @@ export interface BankStatement {
   /** Balances that a PDF statement states. */
   open?: number | null;
   close?: number | null;
+  /** What the user has said of the file, for the next one with the same titles. */
+  read?: StatementAnswers & { titles: string[] };
+}
+
+/** What a user says of a statement file. */
+export interface StatementAnswers extends WrittenStyle {
+  /** The positions of columns, by what they hold; -1 for those that the file lacks. */
+  columns: Readonly<Record<string, number>>;
+  /** The word beside amounts that were paid. */
+  out?: string;
 }
 
 /** A line as it is read from a statement. */
@@ -38,10 +49,12 @@ export interface StatementLineDraft {
   amt: number;
   /** The running balance after this line. */
   bal?: number | null;
+  /** Its value date, if the statement has one as well. Not stored: lines may have been imported under it. */
+  value?: string;
 }
 
 /** One transaction on a statement. What the bank says of it never changes. */
-export interface BankLine extends StatementLineDraft {
+export interface BankLine extends Omit<StatementLineDraft, 'value'> {
   id: string;
   /** Its statement. */
   st: string;

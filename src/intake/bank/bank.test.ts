@@ -15,7 +15,7 @@ import { as, ledgerOf, newUser, openCompany, post, refusal } from '../../ledger/
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { BankLine, BankSuggestion, StatementLineDraft } from './bank.rules.ts';
-import { addStatement, newLines, sortOut } from './bank-import.ts';
+import { addStatement, earlierAnswers, newLines, sortOut } from './bank-import.ts';
 import { bKw } from './bank-keywords.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
 import { approveConfident, bPost, install, setIgnored } from './bank-posting.ts';
@@ -89,6 +89,22 @@ describe('import', () => {
     expect(imported(fees).length).toBe(2);
     const more = [...fees, { ...draft, bal: 88.5 }];
     expect([sortOut(BANK, fees).fresh, sortOut(BANK, more).fresh]).toEqual([[], [more[2]]]);
+  });
+
+  test('a line is known when its texts or its day were read from other columns before', () => {
+    const { bal: _, ...older } = draft;
+    imported([draft, { ...older, desc: 'Transfer', amt: 7 }]);
+    const details = { ...older, desc: 'Transfer Nasma', ref: 'FT1', amt: 7 };
+    const again = [{ ...draft, date: '2026-07-02', value: draft.date, desc: 'Fee', ref: 'FT2' }, details];
+    expect(sortOut(BANK, again).fresh).toEqual([]);
+    expect(sortOut(BANK, [details, { ...details, ref: 'FT3' }]).fresh).toMatchObject([{ ref: 'FT3' }]);
+  });
+
+  test('answers about a file are kept for the next one of the account with the same titles', () => {
+    const read = { titles: ['Date', 'Foo'], columns: { debit: 1 }, order: 'mdy' as const };
+    addStatement(newLines(BANK, [draft]), { name: 'june.csv', read });
+    expect(earlierAnswers(BANK, read.titles)).toMatchObject({ columns: { debit: 1 }, order: 'mdy' });
+    expect([earlierAnswers(CASH, read.titles), earlierAnswers(BANK, ['Date'])]).toEqual([{ columns: {} }, { columns: {} }]);
   });
 
   test('what another user has imported meanwhile is left out', () => {

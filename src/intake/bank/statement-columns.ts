@@ -1,140 +1,329 @@
-import { writtenAmount } from '../../kernel/written-amounts.ts';
-import { bDate, bNorm } from '../../output/import/file/written-values.rules.ts';
+import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
+import { type ColumnMap, type ImportColumn, impMap, wordsOf } from '../../output/import/file/import-columns.ts';
+import { type RunningColumns, runningColumns } from '../../output/import/file/running-balance.ts';
+import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
 
-/** Finds out what the columns of a bank statement hold. */
+/**
+ * Finds out what the columns of a bank statement hold. What a column can be follows from its cells: days, figures or texts. Which
+ * of them it is, the running balance tells for figures, and titles for the rest.
+ */
 
-export type StatementColumn = 'date' | 'desc' | 'ref' | 'debit' | 'credit' | 'amount' | 'side' | 'balance';
+export type StatementColumn = 'date' | 'value' | 'desc' | 'more' | 'ref' | 'debit' | 'credit' | 'amount' | 'side' | 'balance';
 
 /** The position of each column; those that the statement lacks are absent. */
-export type StatementColumnMap = Partial<Record<StatementColumn, number>>;
+export type StatementColumnMap = { readonly [column in StatementColumn]?: number | undefined };
 
-export type Rows = readonly (readonly CellContent[])[];
+type Row = readonly CellContent[];
+export type Rows = readonly Row[];
 
-/** Words in the headers of statements. A header that holds words of several columns belongs to the first. */
-const BK_KW: Readonly<Record<Exclude<StatementColumn, 'side'>, readonly string[]>> = {
-  date: ['date', 'تاريخ', 'value date', 'posting', 'transaction date'],
-  desc: [
-    'description',
-    'details',
-    'narrative',
-    'particulars',
+const column = (key: string, ar: string, en: string, titles: string): ImportColumn => ({
+  key,
+  ar,
+  en,
+  titles: titles.split(', '),
+});
+
+/** The day of the posting counts before others. */
+const DAYS = [
+  column(
+    'posted',
+    'تاريخ القيد',
+    'Posting date',
+    'post date, posted, posted on, posted date, booking date, book date, booked, entry date, تاريخ الترحيل, تاريخ التسجيل, تاريخ التقييد',
+  ),
+  column(
+    'date',
+    'التاريخ',
+    'Date',
+    'transaction date, txn date, tran date, trans date, trx date, day, statement date, process date, processing date, تاريخ العملية, تاريخ الحركة, تاريخ المعاملة, تاريخ التنفيذ, اليوم',
+  ),
+  column(
+    'valued',
+    'تاريخ القيمة',
+    'Value date',
+    'value, value dt, val date, value day, effective date, settlement date, تاريخ الحق, حق, تاريخ الاستحقاق, تاريخ السريان, تاريخ التسوية',
+  ),
+];
+
+const MONEY = [
+  column(
+    'debit',
+    'مدين',
+    'Debit',
+    'withdrawal, withdrawals, withdrawn, withdrawal amount, paid out, money out, amount out, out, outflow, outgoing, payment, payments, paid, spent, سحب, سحوبات, مسحوبات, مسحوب, خصم, خصومات, مدفوع, مدفوعات, منصرف, مصروف, صادر, منه, عليه',
+  ),
+  column(
+    'credit',
+    'دائن',
+    'Credit',
+    'deposit, deposits, deposited, deposit amount, paid in, money in, amount in, in, inflow, incoming, receipt, receipts, received, lodgement, lodgements, إيداع, إيداعات, مودع, إضافة, إضافات, مقبوض, مقبوضات, وارد, له',
+  ),
+  column(
+    'amount',
+    'المبلغ',
+    'Amount',
+    'transaction amount, txn amount, net amount, amount in account currency, sum, value, مبلغ العملية, قيمة العملية, مبلغ الحركة, قيمة الحركة, المبلغ بعملة الحساب, صافي المبلغ, القيمة',
+  ),
+  column(
+    'balance',
+    'الرصيد',
+    'Balance',
+    'running balance, account balance, available balance, balance after, ledger balance, bal, book balance, الرصيد الجاري, رصيد الحساب, الرصيد المتاح, الرصيد بعد العملية, الرصيد بعد الحركة, الرصيد الدفتري',
+  ),
+];
+
+const REFERENCES = [
+  column(
+    'ref',
+    'المرجع',
+    'Reference',
+    'reference no, reference number, ref no, ref, ref number, bank reference, transaction id, transaction no, transaction number, transaction reference, txn no, txn id, trx no, document no, document number, voucher no, journal no, رقم المرجع, الرقم المرجعي, رقم العملية, رقم الحركة, مرجع البنك, مرجع العملية, رقم المستند, رقم السند, رقم القيد, رقم المعاملة, ref/cheque no, رقم المرجع/الشيك',
+  ),
+  column(
+    'cheque',
+    'رقم الشيك',
+    'Cheque no.',
+    'cheque, chq no, check number, check no, cheque number, instrument no, الشيك, شيك رقم, رقم الورقة',
+  ),
+];
+
+const TEXTS = [
+  column(
+    'desc',
     'البيان',
-    'الوصف',
-    'التفاصيل',
-    'بيان',
-    'وصف',
-    'narration',
-    'remarks',
-    'memo',
-    'الشرح',
-    'شرح',
-    'تفاصيل العمليه',
-    'نوع العمليه',
-  ],
-  ref: ['reference', 'ref', 'مرجع', 'المرجع', 'cheque', 'شيك', 'رقم العمليه', 'رقم المرجع'],
-  debit: ['debit', 'withdrawal', 'withdrawals', 'مدين', 'سحب', 'مسحوبات', 'المدين', 'خصم', 'paid out', 'money out'],
-  credit: ['credit', 'deposit', 'deposits', 'دائن', 'ايداع', 'ايداعات', 'الدائن', 'paid in', 'money in'],
-  amount: ['amount', 'المبلغ', 'مبلغ', 'القيمه'],
-  balance: ['balance', 'الرصيد', 'رصيد', 'running'],
-};
-const COLUMNS = Object.keys(BK_KW) as (keyof typeof BK_KW)[];
+    'Description',
+    'transaction details, transaction description, narrative, narration, details, particulars, payment details, memo, text, remarks, transaction, تفاصيل العملية, وصف العملية, بيان الحركة, بيان العملية, الوصف, التفاصيل, الشرح, النص, ملاحظات, العملية',
+  ),
+  column(
+    'aside',
+    'الفرع',
+    'Branch',
+    'channel, currency, ccy, branch name, branch code, user, teller, time, القناة, العملة, عملة, رمز الفرع, اسم الفرع, المستخدم, الوقت',
+  ),
+];
 
-const HEADER_ROWS = 40;
-const HEADER_LENGTH = 40;
-const GUESS_ROWS = 30;
+/** Words beside amounts that were paid out, and that came in. */
+const OUT = /^(?:d|dr|db|debit|-|مدين|سحب|منه|عليه|خصم|صادر|withdrawal|out)$/;
+const IN = /^(?:c|cr|credit|\+|دائن|ايداع|له|اضافه|وارد|deposit|in)$/;
+/** The titles of a column with such words. */
+const SIDES = [
+  column(
+    'side',
+    'نوع القيد',
+    'Dr/Cr',
+    'type, sign, indicator, direction, debit or credit, النوع, طبيعة الحركة, اتجاه العملية, اتجاه الحركة, الإشارة, الاتجاه',
+  ),
+];
 
-/** Words that keep a header from a column: the date of a balance is no date of a line, and a value date is no value. */
-const NOT_FOR: Partial<Record<StatementColumn, RegExp>> = { date: /balance|رصيد/, amount: /date|تاريخ/ };
+export const textIn = (cell: CellContent | undefined): string => String(cell ?? '').trim();
 
-const isFor = (column: keyof typeof BK_KW, header: string): boolean =>
-  BK_KW[column].some((word) => header.includes(bNorm(word))) && !NOT_FOR[column]?.test(header);
+/** Whether a cell beside an amount says that it was paid out; undefined when it says neither. */
+export function isPaidOut(cell: CellContent | undefined): boolean | undefined {
+  const text = textIn(cell);
+  const word = /^[-+]$/.test(text) ? text : wordsOf(text);
+  return OUT.test(word) || (IN.test(word) ? false : undefined);
+}
 
-function columnsNamed(row: readonly CellContent[]): StatementColumnMap {
-  const map: StatementColumnMap = {};
-  row.forEach((cell, at) => {
-    const header = bNorm(cell);
-    if (!header || header.length > HEADER_LENGTH) return;
-    const column = COLUMNS.find((column) => map[column] === undefined && isFor(column, header));
-    if (column) map[column] = at;
-  });
-  return map;
+/** A day, also one that can't be read, such as those of the Hijri calendar. */
+const isDay = (cell: CellContent | undefined): boolean =>
+  cell instanceof Date ||
+  (typeof cell === 'string' &&
+    cell.length < 30 &&
+    (/^\d{1,4}([-/.])\d\d?\1\d{2,4}\b/.test(bDigits(cell).trim()) || !!bDate(cell)));
+
+/** A figure, which may have a currency or a side beside it. */
+const isFigure = (cell: CellContent | undefined): boolean =>
+  !isDay(cell) && writtenAmount(cell) !== null && textIn(cell).replace(/[^\p{L}]/gu, '').length < 9;
+
+const isText = (cell: CellContent): boolean => typeof cell === 'string' && /\p{L}|#/u.test(cell) && !isDay(cell);
+
+/** What a column holds in the lines of a statement. */
+interface Column {
+  at: number;
+  /** Its cells that aren't empty. */
+  filled: readonly CellContent[];
+  /** How many different ones there are. */
+  different: number;
+  kind: 'day' | 'figure' | 'code' | 'text' | 'none';
+}
+
+function columnAt(lines: Rows, at: number): Column {
+  const cells = lines.flatMap((row) => (/^-?$/.test(textIn(row[at])) ? [] : (row[at] as CellContent)));
+  const different = new Set(cells.map(textIn)).size;
+  const isMostly = (test: (cell: CellContent, i: number) => boolean): boolean => cells.filter(test).length > 0.8 * cells.length;
+  const isNumbered = cells.length > 1 && isMostly((cell, i) => !i || Math.abs(Number(cell) - Number(cells[i - 1])) === 1);
+  const isOfCodes =
+    different > 0.8 * cells.length &&
+    cells.every((cell) => /^(?=.*\d)[\p{L}\d/_-]+$/u.test(textIn(cell))) &&
+    isMostly((cell) => typeof cell === 'string' && /^0\d|\p{L}|\d{5}/u.test(cell));
+  const kind =
+    isNumbered || !cells.length ? 'none' : isMostly(isDay) ? 'day' : isOfCodes ? 'code' : isMostly(isFigure) ? 'figure' : 'text';
+  return { at, filled: cells, different, kind };
+}
+
+/** The rows with a day and a figure, and the titles above them; in two languages, these may take two rows. */
+function tableIn(rows: Rows): Pick<StatementHead, 'hdr' | 'titles'> & { lines: Row[] } {
+  const width = Math.max(0, ...rows.map((row) => row.length));
+  const days = Array.from({ length: width }, (_, at) => rows.filter((row) => isDay(row[at])).length);
+  const dayAt = days.indexOf(Math.max(...days));
+  const isLine = (row: Row): boolean => isDay(row[dayAt]) && row.some(isFigure);
+  const filledIn = (row: Row = []): number => row.filter((cell) => textIn(cell)).length;
+  const isOfTitles = (row: Row = []): boolean => filledIn(row) > 1 && row.every((cell) => !textIn(cell) || isText(cell));
+  let hdr = -1;
+  for (const [at, row] of rows.entries())
+    if (isOfTitles(row) && filledIn(row) > filledIn(rows[hdr]) && rows.slice(at + 1, at + 3).some(isLine)) hdr = at;
+  const titles = (rows[hdr] ?? []).map(textIn);
+  const next = rows[hdr + 1];
+  if (hdr >= 0 && isOfTitles(next) && filledIn(next) === filledIn(rows[hdr])) {
+    hdr++;
+    for (const [at, cell] of next?.entries() ?? []) titles[at] = `${titles[at] ?? ''} / ${textIn(cell)}`;
+  }
+  return { hdr, titles, lines: rows.filter((row, at) => at > hdr && isLine(row)) };
+}
+
+export interface StatementHead {
+  /** The position of the row with the titles; -1 without one. */
+  hdr: number;
+  titles: readonly string[];
+  map: StatementColumnMap;
 }
 
 /** Whether lines can be read with these columns. */
 export const isUsable = ({ date, amount, debit, credit }: StatementColumnMap): boolean =>
   date !== undefined && (amount ?? debit ?? credit) !== undefined;
 
-/** Guesses the columns of a table without a header from what they hold. */
-function guessColumns(rows: Rows): StatementColumnMap {
-  const sample = rows.slice(0, GUESS_ROWS);
-  const columns = Array.from({ length: Math.max(0, ...sample.map((row) => row.length)) }, (_, at) => at);
-  const isMostly = (at: number, share: number, test: (cell: CellContent) => boolean): boolean =>
-    sample.filter((row) => test(row[at] ?? '')).length >= share * sample.length;
-  const length = (at: number): number => sample.reduce((total, row) => total + String(row[at] ?? '').length, 0);
+type Naming = (cols: readonly ImportColumn[], columns: readonly Column[]) => ColumnMap;
 
-  const date = columns.find((at) => isMostly(at, 0.6, (cell) => bDate(cell) !== null));
-  const figures = columns.filter((at) => at !== date && isMostly(at, 0.5, (cell) => writtenAmount(cell) !== null));
-  const words = columns.filter((at) => at !== date && !figures.includes(at));
-  const desc = words.length ? words.reduce((longest, at) => (length(at) > length(longest) ? at : longest)) : undefined;
-  const [first, second, third] = figures;
-  return {
-    ...(date !== undefined && { date }),
-    ...(desc !== undefined && { desc }),
-    ...(third !== undefined ? { debit: first, credit: second, balance: third } : { amount: first, balance: second }),
+/** The day of a line is that of its posting. Lines stand in its order, but not in that of other days. */
+function daysAmong(columns: readonly Column[], named: Naming): StatementColumnMap {
+  const { posted, date, valued } = named(DAYS, columns);
+  const order = dateOrder(columns.flatMap(({ filled }) => filled));
+  const isOrdered = ({ filled }: Column): boolean => {
+    const days = filled.map((cell) => bDate(cell, order) ?? '');
+    return [days, days.toReversed()].some((list) => list.every((day, i) => !i || day >= (list[i - 1] ?? '')));
   };
+  const others = columns.filter(({ at }) => at !== valued);
+  const own = posted ?? date ?? (others.find(isOrdered) ?? others[0])?.at ?? valued;
+  const second = date !== own && date !== undefined ? date : columns.find(({ at }) => at !== own)?.at;
+  return { ...(own !== undefined && { date: own }), ...(second !== undefined && { value: second }) };
 }
 
-interface StatementHead {
-  /** The position of the row with the titles; -1 without one. */
-  header: number;
-  map: StatementColumnMap;
+/** Whether each line has a figure in one of two columns only. */
+const areSides = (lines: Rows, one: number, other: number): boolean =>
+  lines.every((row) => !writtenAmount(row[one]) !== !writtenAmount(row[other]));
+
+/** The columns with amounts, by what they do to the balance. */
+function amountsBeside({ balance, signs, amounts }: RunningColumns, lines: Rows, money: readonly Column[], named: ColumnMap) {
+  const most = (count: (of: { added: number; taken: number }) => number): number | undefined =>
+    [...amounts].filter(([, of]) => count(of)).sort(([, a], [, b]) => count(b) - count(a))[0]?.[0];
+  const [debit, credit] = [most(({ taken }) => taken), most(({ added }) => added)];
+  const amount = most(({ added, taken }) => added + taken) ?? -1;
+  const { added = 0, taken = 0 } = amounts.get(amount) ?? {};
+  if (added + taken < signs.size) return { debit, credit, balance };
+  // One column has all amounts, or all lines but some are on the same side.
+  const isOneSided = !added || !taken;
+  const other = money.find(({ at }) => at !== amount && at !== balance && areSides(lines, amount, at))?.at;
+  const isSide = [named['debit'], named['credit']].includes(amount) || lines.some((row) => !writtenAmount(row[amount]));
+  if (!isOneSided || !isSide || other === undefined) return { amount, balance };
+  return added ? { debit: other, credit: amount, balance } : { debit: amount, credit: other, balance };
 }
 
-function headOf(rows: Rows): StatementHead {
-  const found: StatementHead = { header: -1, map: {} };
-  rows.slice(0, HEADER_ROWS).forEach((row, header) => {
-    const map = columnsNamed(row);
-    if (isUsable(map) && Object.keys(map).length > Object.keys(found.map).length) Object.assign(found, { header, map });
-  });
-  return found;
-}
-
-const DEBIT = /^(?:d|dr|db|debit|مدين|سحب)$/i;
-const CREDIT = /^(?:c|cr|credit|دائن|ايداع|إيداع)$/i;
-
-/** Whether a cell beside an amount says that it was paid out. */
-export const isDebit = (cell: CellContent | undefined): boolean => DEBIT.test(String(cell ?? '').trim());
-
-/** The column that only says on which side each amount stands, whatever its title is. */
-function sideColumn(lines: Rows): number {
-  const width = Math.max(0, ...lines.map((row) => row.length));
-  return Array.from({ length: width }, (_, at) => lines.map((row) => String(row[at] ?? '').trim()).filter(Boolean)).findIndex(
-    (cells) => cells.length * 2 > lines.length && cells.every((cell) => DEBIT.test(cell) || CREDIT.test(cell)),
-  );
-}
-
-/** The row with the titles, and what the columns hold. */
-export function bDetect(rows: Rows): StatementHead {
-  const { header, map } = headOf(rows);
-  const lines = rows.slice(header + 1, header + 1 + GUESS_ROWS);
-  const guess = guessColumns(lines);
-  const found: StatementColumnMap = header < 0 ? guess : { ...map };
-  const side = sideColumn(lines);
-  if (side >= 0) {
-    for (const column of COLUMNS) if (found[column] === side) delete found[column];
-    if (found.amount !== undefined) found.side = side;
+/** The columns with amounts by their titles. Nothing when these leave open what was paid and what came in. */
+function amountsNamed(lines: Rows, money: readonly Column[], { debit, credit, amount, balance }: ColumnMap) {
+  const free = money.filter(({ at, kind }) => kind === 'figure' && ![debit, credit, amount, balance].includes(at));
+  const beside = (side: number) => free.filter(({ at }) => areSides(lines, side, at));
+  if (debit !== undefined && credit !== undefined) return { debit, credit, balance };
+  const side = debit ?? credit;
+  if (side !== undefined && amount === undefined) {
+    const [other, another] = beside(side);
+    if (other && !another)
+      return debit === undefined ? { debit: other.at, credit, balance } : { debit, credit: other.at, balance };
+    return free.length ? { balance } : { debit, credit, balance };
   }
-  // The longest texts are what the lines are about, whatever the bank calls them.
-  const isFree = guess.desc !== undefined && !Object.values(found).includes(guess.desc);
-  return { header, map: found.desc === undefined && isFree ? { ...found, desc: guess.desc } : found };
+  const [only, another] = free;
+  return { amount: amount ?? (another ? undefined : only?.at), balance };
 }
+
+const length = ({ filled }: Column): number => filled.reduce<number>((total, cell) => total + textIn(cell).length, 0);
+
+/** The column that says of each amount whether it was paid: by known words, by what they do to the balance, or by its title. */
+function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns['signs'], named: Naming): number | undefined {
+  const short = texts
+    .filter(({ different, filled }) => different < 4 && filled.every((cell) => textIn(cell).length < 15))
+    .sort((a, b) => length(a) - length(b));
+  const isKnown = ({ filled }: Column): boolean => filled.every((cell) => isPaidOut(cell) !== undefined);
+  const isTelling = ({ at }: Column): boolean => {
+    const told = [...signs].map(([row, sign]) => ({ word: textIn(row[at]), sign }));
+    const numbers = [told.map(({ word }) => word), told.map(({ sign }) => sign), told.map(({ word, sign }) => word + sign)];
+    return numbers.every((list) => new Set<unknown>(list).size === 2);
+  };
+  const isEither = ({ different, filled }: Column): boolean => different === 2 && filled.length === lines.length;
+  return (short.find(isKnown) ?? short.find(isTelling))?.at ?? named(SIDES, short)['side'] ?? short.find(isEither)?.at;
+}
+
+/** The reference, and the narrative, which may stand in two columns. */
+function textsAmong(columns: readonly Column[], lines: Rows, named: Naming): StatementColumnMap {
+  const isFull = ({ filled }: Column): boolean => 2 * filled.length > lines.length;
+  const titled = named(REFERENCES, columns);
+  const references = [
+    ...columns.filter(({ at }) => at === titled['ref']),
+    ...columns.filter(({ kind }) => kind === 'code'),
+    ...columns.filter(({ at }) => at === titled['cheque']),
+  ];
+  const ref = (references.find(isFull) ?? references[0])?.at;
+
+  const texts = columns.filter(({ at, kind }) => at !== ref && kind === 'text').sort((a, b) => length(b) - length(a));
+  const { desc = texts[0]?.at, aside } = named(TEXTS, texts);
+  // A branch or a currency says nothing of a line.
+  const isTelling = ({ different, filled }: Column): boolean => different > 2 || filled.length < lines.length;
+  const other = texts.find((column) => column.at !== desc && column.at !== aside && isTelling(column));
+  const [first, second] = [desc, other?.at].filter((at) => at !== undefined).sort((a, b) => a - b);
+  return { desc: first, more: second, ref };
+}
+
+/** Finds the titles of a statement and what its columns hold. */
+export function bDetect(rows: Rows): StatementHead {
+  const { hdr, titles, lines } = tableIn(rows);
+  const width = Math.max(titles.length, ...lines.map((row) => row.length));
+  const columns = Array.from({ length: width }, (_, at) => columnAt(lines, at));
+  const named: Naming = (cols, among) => {
+    const own = titles.map((title, at) => (among.some((column) => column.at === at) ? title : ''));
+    return impMap([own], { cols }).map;
+  };
+  const of = (...kinds: Column['kind'][]): Column[] => columns.filter(({ kind }) => kinds.includes(kind));
+
+  const money = of('figure', 'none');
+  const figures = of('figure', 'code').map(({ at }) => at);
+  const decimalCommas = hasDecimalCommas(lines.flatMap((row) => money.map(({ at }) => row[at])));
+  const running = runningColumns(lines, figures, decimalCommas);
+  const titled = named(MONEY, money);
+  const amounts = { ...(running ? amountsBeside(running, lines, money, titled) : amountsNamed(lines, money, titled)) } as {
+    -readonly [key in StatementColumn]?: number | undefined;
+  };
+  const isSigned = lines.some((row) => (writtenAmount(row[amounts.amount ?? -1]) ?? 0) < 0);
+  const side =
+    amounts.amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs ?? new Map(), named);
+  // Without a sign, a column that nobody has named may hold what was paid only.
+  if (!running && !isSigned && side === undefined && titled['amount'] === undefined) delete amounts.amount;
+  const used = [...Object.values(amounts), side];
+  const free = of('text', 'code', 'figure').filter(({ at }) => !used.includes(at));
+  return { hdr, titles, map: { ...daysAmong(of('day'), named), ...amounts, side, ...textsAmong(free, lines, named) } };
+}
+
+/** The columns with other positions for some of them; -1 for those that are missing. Amounts stand in one column or in two. */
+export const withColumns = (map: StatementColumnMap, columns: Readonly<Record<string, number>>): StatementColumnMap =>
+  Object.entries(columns).reduce((earlier, [column, at]) => {
+    const instead = column === 'amount' ? ['debit', 'credit'] : ['debit', 'credit'].includes(column) ? ['amount', 'side'] : [];
+    const others = Object.entries(earlier).filter(([key, other]) => other !== at && !(at >= 0 && instead.includes(key)));
+    return { ...Object.fromEntries(others), [column]: at < 0 ? undefined : at };
+  }, map);
 
 /** The rows of a statement file, without blank ones: those of the sheet with the most columns of a statement, or the longest. */
 export function statementRows(sheets: readonly FileSheet[]): Rows {
   const tables = sheets
     .map(({ rows }) => rows.filter((row) => row.length))
-    .map((rows) => ({ rows, columns: Object.keys(headOf(rows).map).length }));
+    .map((rows) => ({ rows, columns: Object.values(bDetect(rows).map).filter((at) => at !== undefined).length }));
   return tables.reduce((best, table) =>
     (table.columns - best.columns || table.rows.length - best.rows.length) > 0 ? table : best,
   ).rows;

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { openCompany } from '../../ledger/testing/testing.ts';
-import { dateOrder } from '../../output/import/file/written-values.rules.ts';
-import { bReadFile } from '../../output/workbooks/table-file.ts';
-import { bDetect, statementRows } from './statement-columns.ts';
-import { bBuild, bHash, unreadDates } from './statement-lines.ts';
+import { firstBreak } from '../../output/import/file/running-balance.ts';
+import { bCSV, bReadFile } from '../../output/workbooks/table-file.ts';
+import type { StatementAnswers } from './bank.rules.ts';
+import { bDetect, type Rows, statementRows, withColumns } from './statement-columns.ts';
+import { bBuild, bHash, type StatementLines, unreadDates } from './statement-lines.ts';
 
 openCompany();
 
@@ -59,45 +60,91 @@ Total,,,"1,256.25","12,500.00",`,
 2026/3/3;TRF FEE;5,75;0;52494,25
 2026/3/3;POS 4417;250,50;0;52243,75
 2026/3/15;ATM WDL;1000;0;51243,75`,
+
+  'unknown titles, newest first, value dates before the days of posting, an opening balance': `Foo;Bar;Baz;Qux;Quux;Corge
+13/03/2026;15/03/2026;ATM WDL;1.000,00;;51.243,75
+04/03/2026;03/03/2026;POS 4417;250,50;;52.243,75
+02/03/2026;03/03/2026;TRF FEE;5,75;;52.494,25
+05/03/2026;01/03/2026;TRF IN;;12.500,00;52.500,00
+;01/03/2026;Brought forward;;;40.000,00`,
+
+  'unknown words beside the amounts': `Date,Details,Kind,Amount,Balance
+2026-03-01,TRF IN,plus,12500.00,52500.00
+2026-03-03,TRF FEE,moins,5.75,52494.25
+2026-03-03,TRF IN CORRECTED,moins,250.50,52243.75
+2026-03-15,ATM WDL,moins,1000.00,51243.75
+Closing balance,40000.00`,
 };
 
+function readTable(rows: Rows, answers: StatementAnswers = { columns: {} }): StatementLines {
+  const { hdr, map } = bDetect(rows);
+  return bBuild({ rows, hdr, map: withColumns(map, answers.columns) }, answers);
+}
+
 test.each(Object.entries(STATEMENTS))('%s', async (_, content) => {
-  const rows = statementRows(await bReadFile(new File([content], 'statement.csv')));
-  const { header, map } = bDetect(rows);
-  const lines = bBuild(rows, header, map, { order: dateOrder(rows.slice(header + 1).map((row) => row[map.date ?? -1])) });
+  const { lines } = readTable(statementRows(await bReadFile(new File([content], 'statement.csv'))));
   expect(lines.map(({ date, amt, bal }) => [date, amt, bal])).toEqual(LINES);
   expect(lines.every(({ desc }) => desc)).toBe(true);
 });
 
-test('the columns of a header are found by its words', () => {
-  const roles = (header: string[]) => bDetect([header]).map;
-  expect(roles(['Balance Date', 'Value Date', 'Debit Amount', 'Credit Amount', 'Amount', 'x'.repeat(41)])).toEqual({
-    balance: 0,
-    date: 1,
-    debit: 2,
-    credit: 3,
-    amount: 4,
-  });
-  expect(roles(['تاريخ العملية', 'تاريخ القيمة', 'البيان', 'المبلغ'])).toEqual({ date: 0, desc: 2, amount: 3 });
+test.each<[string, answers: StatementAnswers | undefined, table: string, amounts: number[]]>([
+  ['an unknown side beside a known one', undefined, 'Date,Details,Withdrawals,Foo\n{day},A,5.00,\n{day},B,,7.00', [-5, 7]],
+  ['two unknown sides', { columns: { debit: 3, credit: 2 } }, 'Date,Details,Foo,Bar\n{day},A,5.00,\n{day},B,,7.00', [5, -7]],
+  ['amounts without a sign', { columns: { debit: 2 } }, 'Date,Details,Foo\n{day},A,5.00\n{day},B,7.00', [-5, -7]],
+  [
+    'unknown words',
+    { columns: {}, out: 'moins' },
+    'Date,Details,Amount,Foo\n{day},TRF FEE,5.00,moins\n{day},TRF IN,7.00,plus',
+    [-5, 7],
+  ],
+  [
+    'days with two readings',
+    { columns: {}, order: 'mdy' },
+    'Date,Details,Amount\n03/01/2026,A,-5.00\n03/02/2026,B,7.00',
+    [-5, 7],
+  ],
+])('without a balance, the user is asked about what is unclear: %s', (_, answers, table, amounts) => {
+  const rows = bCSV(table.replaceAll('{day}', '2026-03-01'));
+  const asked = readTable(rows);
+  expect(asked.isOpen || !asked.lines.length).toBe(!!answers);
+  const { lines, isOpen } = readTable(rows, answers);
+  expect([isOpen, lines.map(({ amt }) => amt)]).toEqual([false, amounts]);
+  expect(lines.every(({ date }) => date.startsWith('2026-03'))).toBe(true);
 });
 
-test('statements of one day that run newest first are told by their balances; equal debit and credit give zero', () => {
-  const map = { date: 0, debit: 1, credit: 2, balance: 3 };
-  const day = (...cells: number[]) => ['2026-03-03', ...cells];
-  expect(bBuild([day(40, 0, 60), day(0, 0, 100), day(0, 100, 100)], -1, map).map((line) => line.amt)).toEqual([100, -40]);
-  expect(bBuild([day(5, 5, 100)], -1, map)).toMatchObject([{ amt: 0 }]);
-  expect(bBuild([day(40, 0, 60)], -1, { debit: 1 })).toEqual([]);
+test('a narrative over several columns and rows, and the reference that most lines have', () => {
+  const rows = bCSV(`Date,Cheque No.,Type,Details,Transaction ID,Branch,Amount
+2026-03-01,,Transfer in,East Smile,FT1,Main,100.00
+,,,INV-00007,,,
+2026-03-02,000441,Cheque,Nasma,FT2,Main,-40.00
+2026-03-03,,Fee,Fee,FT3,Main,-5.00
+,,,Total,,,55.00
+This statement was made by a computer`);
+  expect(readTable(rows).lines).toMatchObject([
+    { desc: 'Transfer in East Smile INV-00007', ref: 'FT1' },
+    { desc: 'Cheque Nasma', ref: 'FT2' },
+    { desc: 'Fee', ref: 'FT3' },
+  ]);
+});
+
+test('a missing line is found by its balance', () => {
+  const { lines } = readTable(
+    bCSV(`${STATEMENTS['English, debit and credit, with titles and totals']}`.replace(/.*FEE.*\n/, '')),
+  );
+  expect(firstBreak(lines)).toMatchObject({ desc: 'POS 4417', amt: -250.5 });
+  expect(firstBreak(lines.slice(1))).toBeUndefined();
 });
 
 test('dates that no line can have are named, but not titles and totals', () => {
   const rows = [
-    ['05/07/1448', 10],
-    ['٣٢/٠٢/٢٠٢٦', '5'],
-    ['01/03/2026', 7],
-    ['Total', 22],
-    ['Page 1 of 2', ''],
+    ['Date', 'Details', 'Amount'],
+    ['05/07/1448', 'A', 10],
+    ['٣٢/٠٢/٢٠٢٦', 'B', '-5'],
+    ['01/03/2026', 'C', 7],
+    ['Total', '', 22],
+    ['Page 1 of 2', '', ''],
   ];
-  expect(unreadDates(rows, -1, { date: 0, amount: 1 }, 'dmy')).toEqual(['05/07/1448', '٣٢/٠٢/٢٠٢٦']);
+  expect(unreadDates({ rows, ...bDetect(rows) }, 'dmy')).toEqual(['05/07/1448', '٣٢/٠٢/٢٠٢٦']);
 });
 
 test('the same transaction is recognised again, however its narrative is written', () => {

@@ -1,9 +1,15 @@
-import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
+import { completed } from '../../kernel/steps.ts';
+import { writtenAmount } from '../../kernel/written-amounts.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
-import { bDate, bNorm, type DateOrder } from '../../output/import/file/written-values.rules.ts';
+import type { ColumnMap, ImportColumn } from '../../output/import/file/import-columns.ts';
+import { type FileRow, tableRows } from '../../output/import/file/import-rows.ts';
+import { isNewestFirst, signByBalance } from '../../output/import/file/running-balance.ts';
+import { type Unclear, writtenStyle } from '../../output/import/file/written-style.ts';
+import { bDate, bNorm, type DateOrder, orderOfRun, possibleOrders } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
-import type { StatementLineDraft } from './bank.rules.ts';
-import { isDebit, isUsable, type Rows, type StatementColumnMap } from './statement-columns.ts';
+import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
+import { isPaidOut, isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
 
 /** Reads the lines of a bank statement from the rows of a table. */
 
@@ -14,73 +20,117 @@ export const lineText = (cell: CellContent | null | undefined, longest: number):
     .trim()
     .slice(0, longest);
 
-/** The signed amount of a row; 0 when both sides are equal, null when there is none. */
-function amountOf(
-  row: readonly CellContent[],
-  { debit, credit, amount, side }: StatementColumnMap,
-  figureAt: (row: readonly CellContent[], at: number | undefined) => number | null,
-): number | null {
-  if (debit === undefined && credit === undefined) {
-    const figure = figureAt(row, amount) || null;
-    return figure && side !== undefined ? Math.abs(figure) * (isDebit(row[side]) ? -1 : 1) : figure;
-  }
-  const sideOf = (at: number | undefined): number => Math.abs(figureAt(row, at) ?? 0);
-  const [out, received] = [sideOf(debit), sideOf(credit)];
-  return out || received ? received - out : null;
-}
-
-/** Whether a statement begins with its newest line. Within one day the running balances tell. */
-function isNewestFirst(lines: readonly StatementLineDraft[]): boolean {
-  const [first, last] = [lines[0]?.date ?? '', lines.at(-1)?.date ?? ''];
-  if (first !== last) return first > last;
-  const follows = (before: StatementLineDraft, after: StatementLineDraft): number =>
-    typeof before.bal === 'number' && typeof after.bal === 'number' && r2(before.bal + after.amt) === r2(after.bal) ? 1 : 0;
-  let direction = 0;
-  for (const [at, line] of lines.entries()) {
-    const next = lines[at + 1];
-    if (next) direction += follows(next, line) - follows(line, next);
-  }
-  return direction > 0;
-}
-
 /** Statements run in either direction. */
-export const oldestFirst = (lines: StatementLineDraft[]): StatementLineDraft[] =>
+export const oldestFirst = <Line extends StatementLineDraft>(lines: Line[]): Line[] =>
   isNewestFirst(lines) ? lines.reverse() : lines;
 
-/** The lines of a statement, oldest first. Rows without a date or an amount are titles and totals. */
-export function bBuild(
-  rows: Rows,
-  header: number,
-  map: StatementColumnMap,
-  { order = 'dmy' }: { order?: DateOrder } = {},
-): StatementLineDraft[] {
-  if (!isUsable(map)) return [];
-  const table = rows.slice(header + 1);
-  const figures = [map.debit, map.credit, map.amount, map.balance];
-  const withCommas = new Set(figures.filter((at) => at !== undefined && hasDecimalCommas(table.map((row) => row[at]))));
-  const figureAt = (row: readonly CellContent[], at = -1): number | null => writtenAmount(row[at], withCommas.has(at));
-  const lines = table.flatMap((row): StatementLineDraft[] => {
-    const date = bDate(row[map.date ?? -1], order);
-    const amount = amountOf(row, map, figureAt);
-    if (!date || amount === null) return [];
-    return [
-      {
+export interface StatementTable {
+  rows: Rows;
+  /** The position of the row with the titles; -1 without one. */
+  hdr: number;
+  map: StatementColumnMap;
+}
+
+export interface StatementLines {
+  lines: StatementLineDraft[];
+  order: DateOrder | undefined;
+  /** What only the user can tell. */
+  unclear: Unclear & { words?: readonly string[] };
+  /** Whether the user has yet to say it. */
+  isOpen: boolean;
+}
+
+const COLUMNS: readonly ImportColumn[] = [
+  { key: 'date', ar: '', en: '', day: 'past' },
+  { key: 'value', ar: '', en: '', day: 'any' },
+  ...['debit', 'credit', 'amount', 'balance'].map((key) => ({ key, ar: '', en: '', n: 'amount' as const })),
+];
+
+/** The signed amount of a row with what tells its side; nothing when there is none. `side` stands beside the amount. */
+function amountIn(row: FileRow, side: string, out: string | undefined): Pick<MarkedLine, 'amt' | 'mark' | 'word'> | undefined {
+  if (row.has('debit') || row.has('credit')) {
+    const [paid, received] = [Math.abs(row.amount('debit') ?? 0), Math.abs(row.amount('credit') ?? 0)];
+    return paid || received ? { amt: r2(received - paid), mark: paid ? 'debit' : 'credit' } : undefined;
+  }
+  const amount = row.amount('amount');
+  if (!amount) return undefined;
+  const word =
+    side ||
+    row
+      .text('amount')
+      .replace(/[^\p{L}]+/gu, ' ')
+      .trim();
+  const known = isPaidOut(word);
+  const isOut = known ?? (out === undefined ? undefined : word === out);
+  const amt = isOut === undefined ? amount : Math.abs(amount) * (isOut ? -1 : 1);
+  return { amt: r2(amt), mark: `${word}${Math.sign(amount)}`, ...(known === undefined && side && { word }) };
+}
+
+interface MarkedLine extends StatementLineDraft {
+  mark: string;
+  /** The unknown word beside the amount. */
+  word?: string;
+}
+
+/** The lines of a statement, oldest first. Rows without a date or an amount are titles, totals and further texts of a line. */
+export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<StatementAnswers, 'columns'> = {}): StatementLines {
+  if (!isUsable(map)) return { lines: [], order: answers.order, unclear: {}, isOpen: false };
+  const columns = Object.fromEntries(Object.entries(map).filter(([, at]) => at !== undefined)) as ColumnMap;
+  const dayIn = (row: Rows[number]): CellContent | undefined => row[map.date ?? -1];
+  const headings = rows
+    .filter((row, at) => at <= hdr || !textIn(dayIn(row)))
+    .flat()
+    .join(' ');
+  const table = { rows, hdr: hdr, map: columns, cols: COLUMNS };
+  const { unclear, ...written } = completed(writtenStyle({ ...table, headings, until: todayISO() }));
+  const days = rows.slice(hdr + 1).map(dayIn);
+  const answered = possibleOrders(days).find((order) => order === answers.order);
+  const order = answered ?? written.order ?? orderOfRun(days);
+  const { decimalCommas = written.decimalCommas } = answers;
+  const style = { ...(decimalCommas !== undefined && { decimalCommas }), ...(order && { order }) };
+
+  const texts = [map.desc, map.more].filter((at) => at !== undefined).sort((a, b) => a - b);
+  const lines: MarkedLine[] = [];
+  const read = new Set<Rows[number]>();
+  let last: MarkedLine | undefined;
+  for (const { i, row, none } of completed(tableRows(rows, table, ['date'], style))) {
+    const cells = rows[i - 1] ?? [];
+    const desc = [...new Set(texts.map((at) => lineText(cells[at], 300)))].filter(Boolean).join(' ');
+    const date = row.date('date');
+    const amount = none ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
+    if (date && amount) {
+      const value = row.date('value');
+      last = {
         date,
-        desc: lineText(row[map.desc ?? -1], 300),
-        ref: lineText(row[map.ref ?? -1], 60),
-        amt: r2(amount),
-        bal: figureAt(row, map.balance),
-      },
-    ];
-  });
-  return oldestFirst(lines);
+        desc,
+        ref: lineText(cells[map.ref ?? -1], 60),
+        bal: row.amount('balance'),
+        ...amount,
+        ...(value && { value }),
+      };
+      lines.push(last);
+      read.add(cells);
+    } else if (none === 'total') last = undefined;
+    else if (last && desc && cells.every((cell, at) => texts.includes(at) || !textIn(cell)))
+      last.desc = `${last.desc} ${desc}`.trim().slice(0, 300);
+  }
+  const sorted = oldestFirst(lines);
+  const stated = rows.flatMap((row) => (read.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
+  const words = [...new Set(signByBalance(sorted, stated).flatMap(({ word }) => word ?? []))];
+  const day = order ? undefined : unclear.day;
+  return {
+    lines: sorted.map(({ mark: _, word: __, ...line }) => line),
+    order,
+    unclear: { ...unclear, ...(words.length > 0 && { words }) },
+    isOpen: !!day || (!!unclear.comma && decimalCommas === undefined) || (words.length > 0 && answers.out === undefined),
+  };
 }
 
 /** The dates of rows with an amount that can't be read, such as those of the Hijri calendar. */
-export const unreadDates = (rows: Rows, header: number, map: StatementColumnMap, order: DateOrder): string[] =>
-  rows.slice(header + 1).flatMap((row) => {
+export const unreadDates = ({ rows, hdr, map }: StatementTable, order?: DateOrder): string[] =>
+  rows.slice(hdr + 1).flatMap((row) => {
     const date = lineText(row[map.date ?? -1], 30);
-    const hasAmount = [map.debit, map.credit, map.amount].some((at) => at !== undefined && writtenAmount(row[at]));
+    const hasAmount = [map.debit, map.credit, map.amount].some((at) => at !== undefined && /\p{Nd}/u.test(textIn(row[at])));
     return /\p{Nd}/u.test(date) && hasAmount && !bDate(row[map.date ?? -1], order) ? [date] : [];
   });
 

@@ -1,14 +1,14 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { counted, L, ltr, nm } from '../../kernel/texts.ts';
+import { counted, L, nm } from '../../kernel/texts.ts';
 import type { Account } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { fld, type Option, sel } from '../../shell/fields.ts';
 import { everydayKinds } from './accounts/account-choices.ts';
 import { written } from './accounts/account-rows.ts';
 import { IN_ADVANCE, plainName } from './accounts/account-words.ts';
-import { askMeaning, askOrder } from './file/date-question.ts';
 import type { FileRow } from './file/import-rows.ts';
+import { askComma, askOrder } from './file/written-questions.ts';
 import type { Unclear } from './file/written-style.ts';
 import type { ImportRowResult, PendingImport } from './import.ts';
 
@@ -21,15 +21,9 @@ export const isUnclear = ({ written }: PendingImport, { comma, day }: Unclear): 
 /** Asks about figures and dates that can be read in two ways. */
 export function questionsAboutFile({ written }: PendingImport, { comma = '', day = '' }: Unclear): Html | false {
   if (!comma && !day) return false;
-  const [before = '', after = ''] = comma.split(',');
-  const commas: Option[] = [
-    [',', L(`كسر عشري: ${ltr(`${before}.${after}`)}`, `With decimals: ${before}.${after}`)],
-    ['.', L(`عدد صحيح: ${before}${after}`, `A whole number: ${before}${after}`)],
-  ];
-  const sign = written.decimalCommas === undefined ? '' : written.decimalCommas ? ',' : '.';
   return html`
     <div class="fgrid">
-      ${comma && askMeaning(comma, sel('im_comma', commas, sign, { ph: L('اختر', 'Choose'), on: 'imcomma' }))}
+      ${comma && askComma(comma, written.decimalCommas, 'imcomma')}
       ${day && askOrder(day, written.order, 'imorder')}
     </div>
   `;

@@ -50,17 +50,17 @@ function split(text: string, delimiter: string): string[][] {
 /** How many characters tell the delimiter. */
 const BEGINNING = 20_000;
 
-/** The sign that gives most rows the same number of cells: amounts with commas occur between semicolons, too. */
+/** The sign that makes most cells in rows of the same length: amounts with commas occur between semicolons, too. */
 function delimiterOf(text: string): string {
   const agreeing = (sign: string): number => {
-    const widths = new Map<number, number>();
+    const cells = new Map<number, number>();
     for (const { length } of split(text.slice(0, BEGINNING), sign))
-      if (length > 1) widths.set(length, (widths.get(length) ?? 0) + 1);
-    return Math.max(0, ...widths.values());
+      if (length > 1) cells.set(length, (cells.get(length) ?? 0) + length);
+    return Math.max(0, ...cells.values());
   };
   return [',', ';', '\t', '|']
-    .map((sign) => ({ sign, rows: agreeing(sign) }))
-    .reduce((best, next) => (next.rows > best.rows ? next : best)).sign;
+    .map((sign) => ({ sign, cells: agreeing(sign) }))
+    .reduce((best, next) => (next.cells > best.cells ? next : best)).sign;
 }
 
 /** The rows of a text separated by commas, semicolons, tabs or bars. Blank rows are empty lists. */

@@ -35,3 +35,96 @@ export function isRunning(
     return fits && isFound;
   });
 }
+
+type Row = readonly CellContent[];
+
+/** The columns of a ledger that its balance tells, whatever they are called. */
+export interface RunningColumns {
+  balance: number;
+  /** The rows that change the balance by a figure beside it, and whether they add to it (1) or take from it (-1). */
+  signs: ReadonlyMap<Row, number>;
+  /** Of each column with such figures: how many were added to the balance, and how many taken from it. */
+  amounts: ReadonlyMap<number, { added: number; taken: number }>;
+}
+
+/** Finds the balance that changes from row to row by a figure beside it. `columns` hold figures. */
+export function runningColumns(
+  rows: readonly Row[],
+  columns: readonly number[],
+  decimalCommas: boolean,
+): RunningColumns | undefined {
+  const ledger = rows
+    .slice(0, SAMPLE)
+    .map((row) => ({ row, figures: new Map(columns.map((at) => [at, writtenAmount(row[at], decimalCommas)])) }));
+  let best: RunningColumns | undefined;
+  for (const balance of columns)
+    for (const ordered of [ledger, ledger.toReversed()]) {
+      const amounts = new Map<number, { added: number; taken: number }>();
+      const signs = new Map<Row, number>();
+      let [before, changes]: [number | undefined, number] = [undefined, 0];
+      for (const { row, figures } of ordered) {
+        const now = figures.get(balance);
+        if (typeof now !== 'number') continue;
+        const change = now - (before ?? now);
+        before = now;
+        if (isSame(change, 0)) continue;
+        changes++;
+        for (const at of columns) {
+          if (at === balance || !isSame(figures.get(at) ?? 0, change)) continue;
+          const { added, taken } = amounts.get(at) ?? { added: 0, taken: 0 };
+          amounts.set(at, change > 0 ? { added: added + 1, taken } : { added, taken: taken + 1 });
+          signs.set(row, Math.sign(change));
+        }
+      }
+      if (signs.size > (best?.signs.size ?? 0) && signs.size >= 0.8 * changes) best = { balance, signs, amounts };
+    }
+  return best;
+}
+
+/** A line with the balance after it, and with whatever tells the side of its amount: its sign, its column, a word beside it. */
+interface SignedLine {
+  amt: number;
+  bal?: number | null;
+  mark: string;
+}
+
+/** Whether a statement begins with its newest line: its balances tell, and otherwise its dates. */
+export function isNewestFirst(lines: readonly (Omit<SignedLine, 'mark'> & { date: string })[]): boolean {
+  const follows = (before: Omit<SignedLine, 'mark'> | undefined, { amt, bal }: Omit<SignedLine, 'mark'>): number =>
+    typeof before?.bal === 'number' && typeof bal === 'number' && isSame(bal - before.bal, amt) ? 1 : 0;
+  const newest = lines.reduce((sum, line, i) => sum + follows(lines[i + 1], line) - follows(lines[i - 1], line), 0);
+  return newest ? newest > 0 : (lines[0]?.date ?? '') > (lines.at(-1)?.date ?? '');
+}
+
+/**
+ * Gives each amount the sign by which it changes the balance. Where no balance stands before it, one of those that the statement
+ * states elsewhere may do so, and otherwise other amounts with the same mark. Returns the lines of which nothing tells the sign.
+ */
+export function signByBalance<Line extends SignedLine>(lines: readonly Line[], stated: readonly number[]): Line[] {
+  const signs = new Map<string, Set<number>>();
+  const open = lines.filter((line, i) => {
+    const { bal, amt } = line;
+    if (typeof bal !== 'number') return true;
+    const before = lines[i - 1]?.bal;
+    const [sign, other] = [1, -1].filter((sign) =>
+      (i ? [before ?? Number.NaN] : stated).some((balance) => Math.abs(balance + sign * Math.abs(amt) - bal) < 0.0005),
+    );
+    if (!sign || other) return true;
+    line.amt = sign * Math.abs(amt);
+    signs.set(line.mark, (signs.get(line.mark) ?? new Set()).add(sign));
+    return false;
+  });
+  return open.filter((line) => {
+    const [sign, other] = signs.get(line.mark) ?? [];
+    if (!sign || other) return true;
+    line.amt = sign * Math.abs(line.amt);
+    return false;
+  });
+}
+
+/** The first line after which the balance isn't the one before with its amount: a line is missing, or was read wrongly. */
+export const firstBreak = <Line extends Pick<SignedLine, 'amt' | 'bal'>>(lines: readonly Line[]): Line | undefined =>
+  lines.find((line, i) => {
+    const before = lines[i - 1]?.bal;
+    return typeof before === 'number' && typeof line.bal === 'number' && Math.abs(before + line.amt - line.bal) > 0.0005;
+  });

@@ -71,9 +71,12 @@ export function* writtenStyle(table: Table): Generator<void, FileStyle> {
 
   const figures = cellsOf(cols.filter(({ n, aside }) => n && !aside));
   yield;
-  const decimalCommas = hasDecimalCommas(figures);
+  const found = hasDecimalCommas(figures);
   yield;
-  const comma = decimalCommas ? undefined : unclearComma(figures);
+  const unclearFigure = found ? undefined : unclearComma(figures);
+  // Totals and balances above the table are longer.
+  const decimalCommas = found || (!!unclearFigure && hasDecimalCommas(headings.match(/[\d٠-٩][\d٠-٩.,٬٫]*/g) ?? []));
+  const comma = decimalCommas ? undefined : unclearFigure;
   // Where money has two decimals, only quantities have three.
   if (comma && (curDP() === 3 || cols.some(({ key, n }) => n === 'quantity' && map[key] !== undefined))) unclear.comma = comma;
   yield;

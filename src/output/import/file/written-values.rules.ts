@@ -66,6 +66,23 @@ export const dateOrder = (cells: readonly unknown[]): DateOrder => {
   return other ? 'dmy' : order;
 };
 
+/**
+ * The order in which the days of a ledger stand one after the other. When they do so in both, they are the days of some weeks
+ * with several lines each, and not the same day of many months.
+ */
+export function orderOfRun(cells: readonly unknown[]): DateOrder | undefined {
+  const runs = (['dmy', 'mdy'] as const).flatMap((order) => {
+    const days = cells.flatMap((cell) => bDate(cell, order) ?? []);
+    const sorted = days.toSorted();
+    const isRun = [days, days.toReversed()].some((list) => list.every((day, i) => day === sorted[i]));
+    const different = [...new Set(sorted)];
+    const months = new Set(sorted.map((day) => day.slice(0, 7))).size;
+    return isRun ? [{ order, months, isBusy: days.length > 1.5 * different.length && different.length > 2 }] : [];
+  });
+  const [first, second] = runs.sort((a, b) => a.months - b.months);
+  return !second || (first?.isBusy && first.months < 3 && second.months > 2) ? first?.order : undefined;
+}
+
 /** Year, month and day in a text, by the first format that matches. */
 function dateParts(text: string, order: DateOrder): [year: string, month: string | number, day: string] | undefined {
   const [, year, month, day] = /^(\d{4})[-/.](\d\d?)[-/.](\d\d?)/.exec(text) ?? [];
