@@ -56,3 +56,24 @@ test('a bank statement is imported, approved and reconciled', async ({ page }) =
   await expect(page.getByRole('dialog')).toContainText('Already imported:3');
   await expect(page.getByRole('button', { name: /^Import \d/ })).toHaveCount(0);
 });
+
+test('what a statement without a balance leaves open is asked once for each bank account', async ({ page }) => {
+  await openBooks(page, 'bankrec');
+  const choose = async (...lines: string[]): Promise<void> => {
+    await button(page, 'Import statement').click();
+    const buffer = Buffer.from(['Day,About,Gone,Came', ...lines].join('\n'));
+    await page.locator('.dlg input[type=file]').setInputFiles({ name: 'week.csv', mimeType: 'text/csv', buffer });
+  };
+  await choose('11/02/2026,TRF FEE,5.75,', '11/04/2026,CASH DEPOSIT,,500.00');
+  await expect(page.getByText('Choose the columns with money out and money in')).toBeVisible();
+  await page.locator('#bi_debit').selectOption({ label: 'Gone' }, { force: true });
+  await page.locator('#bi_credit').selectOption({ label: 'Came' }, { force: true });
+  await expect(page.getByText('11/02/2026 can be read in two ways')).toBeVisible();
+  await page.locator('#bi_order').selectOption('mdy', { force: true });
+  await button(page, 'Import 2 lines').click();
+  await expect(page.getByRole('row', { name: '2026-11-04 CASH DEPOSIT' })).toBeVisible();
+
+  await choose('11/04/2026,CASH DEPOSIT,,500.00', '11/08/2026,TRF FEE,5.75,');
+  await button(page, 'Import 1 line').click();
+  await expect(page.getByRole('row', { name: '2026-11-08 TRF FEE' })).toBeVisible();
+});

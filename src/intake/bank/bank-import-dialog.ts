@@ -273,28 +273,20 @@ const linesTable = (lines: readonly StatementLineDraft[]): Html =>
   );
 
 /** Names the dates for which lines are left out. */
-const unreadNote = (dates: readonly string[]): Html | false =>
-  dates.length > 0 &&
-  html`
-    <p class="err">
-      ${L('لن تُستورد حركات بتواريخ غير مقروءة', 'Lines with unreadable dates are left out')} (${dates.length}):
-      ${dates.slice(0, 5).map(ltr).join(L('، ', ', '))}${dates.length > 5 && '…'}
-    </p>
-  `;
+function unreadNote(dates: readonly string[]): Html | false {
+  const text = L('لن تُستورد حركات بتواريخ غير مقروءة', 'Lines with unreadable dates are left out');
+  const shown = dates.slice(0, 5).map(ltr).join(L('، ', ', '));
+  return dates.length > 0 && html`<p class="err">${text} (${dates.length}): ${shown}${dates.length > 5 && '…'}</p>`;
+}
 
-/** Says which line doesn't follow from the balance before it. */
+/** Says at which line the balance doesn't follow from the one before. */
 function breakNote(parsed: readonly StatementLineDraft[]): Html | false {
   const line = firstBreak(parsed);
-  return (
-    !!line &&
-    html`
-      <p class="warn">
-        ${L('الرصيد لا ينتج عن الرصيد السابق عند هذه الحركة:', 'At this line, the balance does not follow from the one before:')}
-        ${D(line.date)} · ${signedAmount(line.amt)} · <bdi>${line.desc}</bdi>.
-        ${L('قد تنقص حركة، أو قُرئ مبلغ خطأ.', 'A line may be missing, or an amount was read wrongly.')}
-      </p>
-    `
+  const text = L(
+    'قد تنقص حركة أو يكون مبلغ قُرئ خطأً، فالرصيد لا يتفق مع ما قبله عند:',
+    'A line may be missing, or an amount was read wrongly. The balance does not follow from the one before at:',
   );
+  return !!line && html`<p class="warn">${text} ${D(line.date)} · ${signedAmount(line.amt)} · <bdi>${line.desc}</bdi></p>`;
 }
 
 /** Why no lines are read, and what the user can do about it. */

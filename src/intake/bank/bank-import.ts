@@ -34,13 +34,14 @@ interface Sorted {
 }
 
 const plain = (text: string): string => bNorm(text).replace(/\s/g, '');
-const isPart = (one: string, other: string): boolean => one.includes(other) || other.includes(one);
 
 /** Whether a line was imported before, when its texts or its day were read from other columns of the file. */
 function isSameLine(line: Readonly<BankLine>, { date, value, bal, desc, ref }: StatementLineDraft): boolean {
   if (line.date !== date && line.date !== value) return false;
   if (typeof line.bal === 'number' && typeof bal === 'number') return r2(line.bal) === r2(bal);
-  return isPart(plain(line.desc), plain(desc)) && (!line.ref || !ref || plain(line.ref) === plain(ref));
+  if (line.ref && ref) return plain(line.ref) === plain(ref);
+  const [before, now] = [plain(line.desc), plain(desc)];
+  return !!before && !!now && (before.includes(now) || now.includes(before));
 }
 
 /** Separates the lines that an account doesn't have yet from those that it has, and from repeated ones. */

@@ -152,7 +152,9 @@ function columnAt(lines: Rows, at: number): Column {
   const cells = lines.flatMap((row) => (/^-?$/.test(textIn(row[at])) ? [] : (row[at] as CellContent)));
   const different = new Set(cells.map(textIn)).size;
   const isMostly = (test: (cell: CellContent, i: number) => boolean): boolean => cells.filter(test).length > 0.8 * cells.length;
-  const isNumbered = cells.length > 1 && isMostly((cell, i) => !i || Math.abs(Number(cell) - Number(cells[i - 1])) === 1);
+  // The number of the row in the file, from either end.
+  const isNumbered =
+    cells.some((cell) => Number(cell) === 1) && isMostly((cell, i) => !i || Math.abs(Number(cell) - Number(cells[i - 1])) === 1);
   const isOfCodes =
     different > 0.8 * cells.length &&
     cells.every((cell) => /^(?=.*\d)[\p{L}\d/_-]+$/u.test(textIn(cell))) &&
@@ -230,19 +232,16 @@ function amountsBeside({ balance, signs, amounts }: RunningColumns, lines: Rows,
 }
 
 /** The columns with amounts by their titles. Nothing when these leave open what was paid and what came in. */
-function amountsNamed(lines: Rows, money: readonly Column[], { debit, credit, amount, balance }: ColumnMap) {
-  const free = money.filter(({ at, kind }) => kind === 'figure' && ![debit, credit, amount, balance].includes(at));
-  const beside = (side: number) => free.filter(({ at }) => areSides(lines, side, at));
+function amountsNamed(lines: Rows, money: readonly Column[], named: ColumnMap): StatementColumnMap {
+  const { debit, credit, amount, balance } = named;
   if (debit !== undefined && credit !== undefined) return { debit, credit, balance };
+  if (amount !== undefined) return { amount, balance };
+  const free = money.filter(({ at, kind }) => kind === 'figure' && !Object.values(named).includes(at)).map(({ at }) => at);
   const side = debit ?? credit;
-  if (side !== undefined && amount === undefined) {
-    const [other, another] = beside(side);
-    if (other && !another)
-      return debit === undefined ? { debit: other.at, credit, balance } : { debit, credit: other.at, balance };
-    return free.length ? { balance } : { debit, credit, balance };
-  }
-  const [only, another] = free;
-  return { amount: amount ?? (another ? undefined : only?.at), balance };
+  const [only, another] = side === undefined ? free : free.filter((at) => areSides(lines, side, at));
+  if (side === undefined) return { amount: another === undefined ? only : undefined, balance };
+  if (only !== undefined && another === undefined) return { debit: debit ?? only, credit: credit ?? only, balance };
+  return free.length ? { balance } : { amount: side, balance };
 }
 
 const length = ({ filled }: Column): number => filled.reduce<number>((total, cell) => total + textIn(cell).length, 0);
@@ -275,9 +274,11 @@ function textsAmong(columns: readonly Column[], lines: Rows, named: Naming): Sta
 
   const texts = columns.filter(({ at, kind }) => at !== ref && kind === 'text').sort((a, b) => length(b) - length(a));
   const { desc = texts[0]?.at, aside } = named(TEXTS, texts);
-  // A branch or a currency says nothing of a line.
-  const isTelling = ({ different, filled }: Column): boolean => different > 2 || filled.length < lines.length;
-  const other = texts.find((column) => column.at !== desc && column.at !== aside && isTelling(column));
+  const isEmptySomewhere = (at: number | undefined): boolean => lines.some((row) => !textIn(row[at ?? -1]));
+  // Besides a full narrative, a branch or a currency says nothing of a line.
+  const other = texts.find(
+    ({ at, different }) => at !== desc && at !== aside && (different > 2 || isEmptySomewhere(at) || isEmptySomewhere(desc)),
+  );
   const [first, second] = [desc, other?.at].filter((at) => at !== undefined).sort((a, b) => a - b);
   return { desc: first, more: second, ref };
 }
@@ -298,14 +299,14 @@ export function bDetect(rows: Rows): StatementHead {
   const decimalCommas = hasDecimalCommas(lines.flatMap((row) => money.map(({ at }) => row[at])));
   const running = runningColumns(lines, figures, decimalCommas);
   const titled = named(MONEY, money);
-  const amounts = { ...(running ? amountsBeside(running, lines, money, titled) : amountsNamed(lines, money, titled)) } as {
-    -readonly [key in StatementColumn]?: number | undefined;
-  };
-  const isSigned = lines.some((row) => (writtenAmount(row[amounts.amount ?? -1]) ?? 0) < 0);
-  const side =
-    amounts.amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs ?? new Map(), named);
-  // Without a sign, a column that nobody has named may hold what was paid only.
-  if (!running && !isSigned && side === undefined && titled['amount'] === undefined) delete amounts.amount;
+  const found = running ? amountsBeside(running, lines, money, titled) : amountsNamed(lines, money, titled);
+  const { amount, balance } = found;
+  const isSigned = lines.some((row) => (writtenAmount(row[amount ?? -1]) ?? 0) < 0);
+  const side = amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs ?? new Map(), named);
+  // When nothing else tells what was paid, the title of the column has to.
+  const isTold = !!running || isSigned || side !== undefined || amount === undefined;
+  const title = Object.keys(titled).find((key) => titled[key] === amount);
+  const amounts: StatementColumnMap = isTold ? found : { balance, ...(title && { [title]: amount }) };
   const used = [...Object.values(amounts), side];
   const free = of('text', 'code', 'figure').filter(({ at }) => !used.includes(at));
   return { hdr, titles, map: { ...daysAmong(of('day'), named), ...amounts, side, ...textsAmong(free, lines, named) } };
