@@ -1,7 +1,15 @@
 import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
-import { type ColumnMap, type ImportColumn, impMap, wordsOf } from '../../output/import/file/import-columns.ts';
+import { isDay, isFigure } from '../../output/import/file/column-contents.ts';
+import {
+  type ColumnMap,
+  columnsIn,
+  type ImportColumn,
+  knownTitles,
+  titleOf,
+  wordsOf,
+} from '../../output/import/file/import-columns.ts';
 import { type RunningColumns, runningColumns } from '../../output/import/file/running-balance.ts';
-import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
+import { bDate, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
 
 /**
@@ -125,17 +133,6 @@ export function isPaidOut(cell: CellContent | undefined): boolean | undefined {
   return OUT.test(word) || (IN.test(word) ? false : undefined);
 }
 
-/** A day, also one that can't be read, such as those of the Hijri calendar. */
-const isDay = (cell: CellContent | undefined): boolean =>
-  cell instanceof Date ||
-  (typeof cell === 'string' &&
-    cell.length < 30 &&
-    (/^\d{1,4}([-/.])\d\d?\1\d{2,4}\b/.test(bDigits(cell).trim()) || !!bDate(cell)));
-
-/** A figure, which may have a currency or a side beside it. */
-const isFigure = (cell: CellContent | undefined): boolean =>
-  !isDay(cell) && writtenAmount(cell) !== null && textIn(cell).replace(/[^\p{L}]/gu, '').length < 9;
-
 const isText = (cell: CellContent): boolean => typeof cell === 'string' && /\p{L}|#/u.test(cell) && !isDay(cell);
 
 /** What a column holds in the lines of a statement. */
@@ -167,9 +164,9 @@ function columnAt(lines: Rows, at: number): Column {
 /** The rows with a day and a figure, and the titles above them; in two languages, these may take two rows. */
 function tableIn(rows: Rows): Pick<StatementHead, 'hdr' | 'titles'> & { lines: Row[] } {
   const width = Math.max(0, ...rows.map((row) => row.length));
-  const days = Array.from({ length: width }, (_, at) => rows.filter((row) => isDay(row[at])).length);
+  const days = Array.from({ length: width }, (_, at) => rows.filter((row) => isDay(row[at] ?? '')).length);
   const dayAt = days.indexOf(Math.max(...days));
-  const isLine = (row: Row): boolean => isDay(row[dayAt]) && row.some(isFigure);
+  const isLine = (row: Row): boolean => isDay(row[dayAt] ?? '') && row.some(isFigure);
   const filledIn = (row: Row = []): number => row.filter((cell) => textIn(cell)).length;
   const isOfTitles = (row: Row = []): boolean => filledIn(row) > 1 && row.every((cell) => !textIn(cell) || isText(cell));
   let hdr = -1;
@@ -290,7 +287,11 @@ export function bDetect(rows: Rows): StatementHead {
   const columns = Array.from({ length: width }, (_, at) => columnAt(lines, at));
   const named: Naming = (cols, among) => {
     const own = titles.map((title, at) => (among.some((column) => column.at === at) ? title : ''));
-    return impMap([own], { cols }).map;
+    return columnsIn(
+      own.map((title) => titleOf(title)),
+      cols,
+      knownTitles({ cols }),
+    );
   };
   const of = (...kinds: Column['kind'][]): Column[] => columns.filter(({ kind }) => kinds.includes(kind));
 

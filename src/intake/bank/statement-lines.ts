@@ -6,7 +6,7 @@ import type { ColumnMap, ImportColumn } from '../../output/import/file/import-co
 import { type FileRow, tableRows } from '../../output/import/file/import-rows.ts';
 import { isNewestFirst, signByBalance } from '../../output/import/file/running-balance.ts';
 import { type Unclear, writtenStyle } from '../../output/import/file/written-style.ts';
-import { bDate, bNorm, type DateOrder, orderOfRun, possibleOrders } from '../../output/import/file/written-values.rules.ts';
+import { bDate, bNorm, type DateOrder, orderOfRun } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { isPaidOut, isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
@@ -81,12 +81,9 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
     .filter((row, at) => at <= hdr || !textIn(dayIn(row)))
     .flat()
     .join(' ');
-  const table = { rows, hdr: hdr, map: columns, cols: COLUMNS };
-  const { unclear, ...written } = completed(writtenStyle({ ...table, headings, until: todayISO() }));
-  const days = rows.slice(hdr + 1).map(dayIn);
-  const answered = possibleOrders(days).find((order) => order === answers.order);
-  const order = answered ?? written.order ?? orderOfRun(days);
-  const { decimalCommas = written.decimalCommas } = answers;
+  const table = { rows, hdr, map: columns, cols: COLUMNS };
+  const { unclear, ...written } = completed(writtenStyle({ ...table, headings, until: todayISO(), written: answers }));
+  const { decimalCommas, order = orderOfRun(rows.slice(hdr + 1).map(dayIn)) } = written;
   const style = { ...(decimalCommas !== undefined && { decimalCommas }), ...(order && { order }) };
 
   const texts = [map.desc, map.more].filter((at) => at !== undefined).sort((a, b) => a - b);

@@ -18,9 +18,12 @@ const SAMPLE = 200;
 
 /** A figure may have a currency or a unit beside it. */
 const FIGURE = /^(?:[\p{L}.]{1,5}\s+)?[^\p{L}\d]*\d[\d\s.,٬٫،]*(?:[^\d]{0,8}|\/\d\d)$/u;
-const isFigure = (cell: CellContent): boolean => typeof cell === 'number' || FIGURE.test(bDigits(cell));
 const dayIn = (cell: CellContent): string | null => bDate(cell) ?? bDate(cell, 'mdy');
-const isDay = (cell: CellContent): boolean => typeof cell !== 'number' && dayIn(cell) !== null;
+/** Days that can't be read, such as those of the Hijri calendar. */
+const OTHER_DAY = /^\s*\d{1,4}([-/.])\d\d?\1\d{2,4}\b.{0,20}$/;
+export const isDay = (cell: CellContent): boolean =>
+  typeof cell !== 'number' && (dayIn(cell) !== null || OTHER_DAY.test(bDigits(cell)));
+export const isFigure = (cell: CellContent): boolean => typeof cell === 'number' || (FIGURE.test(bDigits(cell)) && !isDay(cell));
 
 const textOf = (cell: CellContent): string => (cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim());
 
@@ -29,7 +32,7 @@ export function contentsOf(rows: readonly (readonly CellContent[])[]): Content[]
   const sample = rows.slice(0, SAMPLE).filter((row) => row.filter((cell) => cell !== '').length > 1);
   const width = Math.max(0, ...sample.map((row) => row.length));
   const columns = Array.from({ length: width }, (_, at) => sample.map((row) => row[at] ?? ''));
-  const decimalCommas = hasDecimalCommas(columns.flat().filter((cell) => isFigure(cell) && !isDay(cell)));
+  const decimalCommas = hasDecimalCommas(columns.flat().filter(isFigure));
   return columns.flatMap((cells, at): Content[] => {
     const filled = cells.filter((cell) => cell !== '');
     const mostAre = (test: (cell: CellContent) => boolean): boolean => 2 * filled.filter(test).length > filled.length;
