@@ -43,7 +43,7 @@ import {
 import { ABSENT, isUnclear, questionsAbout, questionsAboutFile } from './import-questions.ts';
 import { resultPanel } from './import-result.ts';
 import type { ImportedRow, ImportTemplate } from './kinds/import-kind.ts';
-import { storeRate } from './kinds/import-orders.ts';
+import { storeRate } from './kinds/order-amounts.ts';
 import { INVOICED } from './kinds/order-questions.ts';
 
 /** The import screen. */

@@ -47,8 +47,8 @@ export interface SoughtContent {
   key: string;
   /** Holds days: any, or none after the day of the import. */
   day?: 'any' | 'past';
-  /** Holds names, or codes and numbers that each stand there once. */
-  is?: 'name' | 'code';
+  /** Holds names, codes and numbers that each stand there once, or one of a few states. */
+  is?: 'name' | 'code' | 'state';
   /** Tells which texts can stand in it. It is called once for a table. */
   holds?(): (text: string) => boolean;
 }
@@ -62,6 +62,12 @@ const areCodes = ({ kind, texts }: Content): boolean =>
   kind === 'figures'
     ? areMostly(texts, (text) => /^\d{4,8}$/.test(text) && text.length === texts[0]?.length)
     : kind === 'texts' && areMostly(texts, isCode);
+
+/** Whether a column may hold states: a few texts that return. */
+export const areStates = ({ kind, texts }: Content): boolean => {
+  const { size } = new Set(texts);
+  return kind === 'texts' && size > 1 && size < 13 && 2 * size <= texts.length;
+};
 
 /** The columns that are `known`, and others that their cells tell. */
 export function columnsByContent(
@@ -79,9 +85,12 @@ export function columnsByContent(
       if (found) map[column.key] = found.at;
     }
   }
-  const withTexts = ({ holds }: SoughtContent): Content[] => {
+  const withTexts = ({ is, holds }: SoughtContent): Content[] => {
     const test = holds?.() ?? (() => false);
-    return contents.filter(({ texts }) => areMostly(texts, test));
+    // One known state is enough: no other column has it.
+    return contents.filter(
+      (content) => (is === 'state' && areStates(content) && content.texts.some(test)) || areMostly(content.texts, test),
+    );
   };
   const different = contents.filter(({ texts }) => 2 * new Set(texts).size > texts.length);
 

@@ -9,6 +9,8 @@ import type { Content } from './column-contents.ts';
 export interface Relation {
   /** The columns, by key. Some may only be there to find the others: the net value of an asset tells its depreciation. */
   keys: readonly string[];
+  /** Whether more than half of the rows have to show it. */
+  inMost?: boolean;
   /**
    * Whether the figures of a row, in the order of `keys`, fit together. An empty cell is 0. `before` has the figures of the row
    * above, for balances that run; where the latest row stands first, those of the row below. `undefined` for a row that would
@@ -36,7 +38,7 @@ function* placements(keys: readonly string[], known: Positions, free: readonly n
 }
 
 /** In how many rows a relation doesn't hold; `undefined` when that is more than one of ten, or when it holds in one at most. */
-function misfits({ fits }: Relation, columns: readonly (readonly number[])[]): number | undefined {
+function misfits({ fits, inMost }: Relation, columns: readonly (readonly number[])[]): number | undefined {
   const rows = columns[0]?.map((_, row) => columns.map((column) => column[row] ?? 0)) ?? [];
   const none = columns.map(() => 0);
   const counts = [1, -1].flatMap((step) => {
@@ -46,7 +48,7 @@ function misfits({ fits }: Relation, columns: readonly (readonly number[])[]): n
       if (isRight) right++;
       else if (isRight === false && ++wrong > 0.1 * rows.length) return [];
     }
-    return right > 1 && wrong <= 0.1 * (right + wrong) ? wrong : [];
+    return right > (inMost ? rows.length / 2 : 1) && wrong <= 0.1 * (right + wrong) ? wrong : [];
   });
   return counts.length ? Math.min(...counts) : undefined;
 }

@@ -244,15 +244,9 @@ export const TITLES: Record<string, readonly string[]> = {
   order: ['رقم الطلب', 'order', 'order id', 'order number', 'order no', 'رقم الطلبية', 'reference id'],
   name: ['اسم العميل', 'customer', 'customer name', 'العميل'],
   total: [
-    'الإجمالي شامل الضريبة',
-    'grand total',
-    'total',
-    'الإجمالي',
-    'المجموع',
-    'order total',
-    'total amount',
-    'إجمالي الطلب',
-    'المبلغ الإجمالي',
+    ...['الإجمالي شامل الضريبة', 'grand total', 'الإجمالي النهائي', 'المجموع الكلي', 'total incl vat', 'total including vat'],
+    ...['order total', 'إجمالي الطلب', 'total', 'الإجمالي', 'total amount', 'المبلغ الإجمالي', 'total price', 'قيمة الطلب'],
+    ...['order amount', 'المجموع'],
   ],
   status: ['الحالة', 'status', 'حالة الطلب', 'order status'],
 };

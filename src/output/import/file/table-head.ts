@@ -1,5 +1,5 @@
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import { type Content, columnsByContent, contentsOf } from './column-contents.ts';
+import { areStates, type Content, columnsByContent, contentsOf } from './column-contents.ts';
 import { relatedColumns } from './column-relations.ts';
 import {
   type ColumnMap,
@@ -87,7 +87,8 @@ export function missing(
   const isThere = (key = ''): boolean => map[key] !== undefined;
   const read = new Set(Object.values(map));
   const unread = contents.filter(({ at }) => !read.has(at) && !elsewhere.some(([title]) => title.test(wordsOf(titles[at]))));
-  const mayBe = ({ n }: ImportColumn): boolean => unread.some(({ kind }) => kind === (n ? 'figures' : 'texts'));
+  const mayBe = ({ n, is }: ImportColumn): boolean =>
+    unread.some((content) => (is === 'state' ? areStates(content) : content.kind === (n ? 'figures' : 'texts')));
   const open = asked.flatMap((keys) => (keys.some((key) => isThere(key) || lacking.includes(key)) ? [] : keys.slice(0, 1)));
   return cols.filter((column) => {
     const { key, required, pair, aside } = column;

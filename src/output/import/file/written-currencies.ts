@@ -30,7 +30,17 @@ export function currencyCalled(text: string): string | undefined {
   return [cur(), ...KNOWN].find((code) => wordsFor(code).some((name) => ` ${name} `.includes(words)));
 }
 
-/** The same; an unknown currency is refused. */
+/** Whether a text can only be a currency. Other words have three letters, too. */
+export const isCurrency = (text: string): boolean =>
+  /^[a-z]{3}$/i.test(text) ? KNOWN.includes(text.toUpperCase()) : !!text && currencyCalled(text) !== undefined;
+
+/** The currency that is written beside a figure: "KWD 115", "115 د.ك". */
+export function currencyBeside(figure: string): string {
+  const [sign = ''] = /\p{L}[\p{L}.]*|\p{Sc}/u.exec(figure) ?? [];
+  return isCurrency(sign) ? sign : '';
+}
+
+/** The code of a currency. An unknown one is refused. */
 export const neededCurrency = (text: string): string =>
   currencyCalled(text) ??
   fail(`عملة غير معروفة: ${text}. اكتب رمزها مثل USD`, `Unknown currency: ${text}. Write its code, such as USD`);

@@ -24,6 +24,7 @@ test.each([
   ['15 أبريل 2024', '2024-04-15'],
   ['15 Foo 2024', null],
   ['Sept 5, 2024', '2024-09-05'],
+  ['Wed, 02 Dec 2026 10:15', '2026-12-02'],
   ['total', null],
 ])('the date in "%s" is %s', (written, date) => {
   expect(bDate(written)).toBe(date);

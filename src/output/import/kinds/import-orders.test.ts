@@ -71,8 +71,8 @@ test.each([
   ],
   [
     'other currencies',
-    'Order,Date,Total,VAT,Currency,Exchange rate\n1,2026-06-01,115,0,KWD,12.2\n2,2026-06-01,115,15,ريال,',
-    ['1 KWD 115 0 Z', '2 115 15 S'],
+    'Order,Date,Total,VAT,Currency,Exchange rate\n1,2026-06-01,115,0,KWD,12.2\n2,2026-06-01,115,15,ريال,\n3,2026-06-01,115 د.ك,0,,12.2\n4,2026-06-01,115 ر.س,15,,',
+    ['1 KWD 115 0 Z', '2 115 15 S', '3 KWD 115 0 Z', '4 115 15 S'],
   ],
 ])('invoices take %s from a file of orders', (_, text, expected) => {
   completed(impRun(file(text)));

@@ -7,19 +7,19 @@ import { bookedPrice, inCurrency } from '../../../ledger/documents/exchange.ts';
 import { issueSale, type SaleInput, saveSale } from '../../../ledger/documents/sales.ts';
 import { creditedFor } from '../../../ledger/documents/settled.ts';
 import { role } from '../../../ledger/lookups.ts';
-import { curDP, fmt, halfUnit, r2 } from '../../../ledger/money.ts';
-import { docTotals, lineCalc } from '../../../ledger/posting/lines.ts';
-import type { Contact, Sale, SaleLine } from '../../../ledger/records.ts';
-import { tax } from '../../../ledger/taxes.ts';
+import { halfUnit, r2 } from '../../../ledger/money.ts';
+import { docTotals } from '../../../ledger/posting/lines.ts';
+import type { Contact, Sale } from '../../../ledger/records.ts';
 import { cur as ownCurrency } from '../../../shell/cells.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { waPhone } from '../../phones.rules.ts';
-import { neededCurrency, rateOf } from '../file/written-currencies.ts';
+import { currencyBeside, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
+import { isVatOf, linesOf, type Paid, paidFor } from './order-amounts.ts';
 import { askStatuses, toCredit } from './order-questions.ts';
 import { amountReader, ordersIn, textIn } from './order-rows.ts';
-import { isRefundedInPart, isSale } from './order-statuses.ts';
+import { isRefundedInPart, isSale, isStatus } from './order-statuses.ts';
 import './order-numbers.rules.ts';
 
 declare module '../../../ledger/records.ts' {
@@ -31,15 +31,12 @@ declare module '../../../ledger/records.ts' {
   }
 }
 
-interface Order extends ImportedRow {
+/** Its amounts are what was paid and not refunded, in the currency of the order. */
+interface Order extends ImportedRow, Paid {
   order: string;
   date: string;
   name: string;
   phone: string;
-  /** What was paid and not refunded, with VAT, in the currency of the order. */
-  total: number;
-  /** The VAT in it; without one, all of it is at the usual rate. */
-  vat?: number | undefined;
   foreign?: { cur: string; rate: number } | undefined;
   /** What the file says about it. */
   status: string;
@@ -51,9 +48,6 @@ interface Order extends ImportedRow {
 
 /** The further rows of an order have no order of their own. */
 type OrderRow = Order | (ImportedRow & { order?: undefined });
-
-/** The VAT rate included in order totals, in percent. */
-export const storeRate = (): number => tax('S').rate;
 
 /** Finds the customer of an order by phone number, or creates one. */
 function storeCustomers(single: boolean): (order: Order) => string {
@@ -80,54 +74,14 @@ function storeCustomers(single: boolean): (order: Order) => string {
   };
 }
 
-/** The smallest unit of the currency. */
-const unit = (): number => 10 ** -curDP();
-
-/** The lines of an invoice with exactly the total and the VAT of an order. */
-function linesOf({ order, total, vat }: Order, acc: string): SaleLine[] {
-  const rate = storeRate();
-  const line = (desc: string, price: number, tax: string): SaleLine => ({ desc, qty: 1, price, tax, acc });
-  const name = L(`طلب متجر رقم ${order}`, `Store order ${order}`);
-  if (rate && vat === 0) return [line(name, total, 'Z')];
-  const taxed = vat ? r2((vat * (100 + rate)) / rate) : total;
-  // Only some of the goods have VAT, unless the store has just rounded otherwise.
-  const isMixed = total - taxed > Math.max(0.01 * total, (unit() * (100 + rate)) / rate);
-  const due = isMixed ? taxed : total;
-  const net = r2(due / (1 + rate / 100));
-  // No net price reaches some totals.
-  const first = [net, r2(net - unit())]
-    .map((price) => line(name, price, 'S'))
-    .find((taxedLine) => lineCalc(taxedLine).total <= due + unit() / 2);
-  const lines = first && first.price > 0 ? [first] : [];
-  const rest = r2(total - docTotals({ lines }).total);
-  if (!rest) return lines;
-  return [...lines, isMixed ? line(L('دون ضريبة', 'Without VAT'), rest, 'Z') : line(L('فرق تقريب', 'Rounding'), rest, 'O')];
-}
-
 /** The lines in money of the books, and those of an order in another currency. */
 function bookedLines(row: Order, acc: string): Pick<SaleInput, 'lines' | 'fc'> {
   const { foreign } = row;
-  const lines = inCurrency(foreign?.cur, () => linesOf(row, acc));
+  const name = L(`طلب متجر رقم ${row.order}`, `Store order ${row.order}`);
+  const lines = inCurrency(foreign?.cur, () => linesOf(row, name, acc));
   return foreign
     ? { lines: lines.map((line) => ({ ...line, price: bookedPrice(line.price, foreign.rate) })), fc: { ...foreign, lines } }
     : { lines };
-}
-
-/** What an order has cost with VAT, and its VAT. Some stores have their total before VAT. */
-function paidFor(amountOf: (key: string) => number | undefined): { total: number; vat?: number | undefined } {
-  const rate = storeRate() / 100;
-  const [vat, net] = [amountOf('tax'), amountOf('net')];
-  const total = amountOf('total') ?? (net === undefined ? 0 : r2(net + (vat ?? net * rate)));
-  if (!vat || total <= 0) return { total, vat };
-  const included = (total * rate) / (1 + rate);
-  const most = (share: number): number => share * (1 + rate / 2) + unit();
-  if (vat <= most(included)) return { total, vat };
-  if (vat > most(total * rate))
-    fail(
-      `ضريبة ${fmt(vat)} أكبر من ${storeRate()}% من الإجمالي ${fmt(total)}`,
-      `VAT of ${fmt(vat)} is more than ${storeRate()}% of the total ${fmt(total)}`,
-    );
-  return { total: r2(total + vat), vat };
 }
 
 /** What the invoice of an earlier file has too much, now that its order was cancelled or refunded. */
@@ -138,6 +92,10 @@ function creditFor(invoice: Sale, row: Order, isPart: boolean): Order['credit'] 
   const amount = r2(left - (row.isSale && row.total > 0 ? docTotals(bookedLines(row, '')).total : 0));
   return amount > halfUnit() ? { invoice: no, amount } : undefined;
 }
+
+/** Titles of columns that never say whether an order is a sale. */
+const NO_STATUS =
+  /\b(?:city|country|region|address|method|gateway|products?|items?|names?|sku|coupon|company|carrier|notes?|source|currency)\b|مدينه|دوله|منطقه|عنوان|طريقه|وسيله|منتج|صنف|اسم|شركه|كوبون|ملاحظ|مصدر|عمله/;
 
 export const ordersImport = importTemplate<OrderRow>({
   ar: 'طلبات المتجر الإلكتروني',
@@ -178,12 +136,15 @@ export const ordersImport = importTemplate<OrderRow>({
       ...{ key: 'refund', ar: 'المبلغ المسترجع', en: 'refunded amount', n: 'amount', extra: true },
       titles: ['المبلغ المسترد', 'المبلغ المرتجع', 'refund', 'refunded', 'refund amount', 'total refunded', 'amount refunded'],
     },
-    { key: 'cur', ar: 'العملة', en: 'currency', extra: true },
+    { key: 'cur', ar: 'العملة', en: 'currency', extra: true, holds: () => isCurrency },
     { key: 'rate', ar: 'سعر الصرف', en: 'exchange rate', extra: true },
-    { key: 'status', ar: 'الحالة', en: 'status' },
-    { key: 'payment', ar: 'حالة الدفع', en: 'payment status', extra: true, titles: ['حالة السداد', 'financial status'] },
+    { key: 'status', ar: 'الحالة', en: 'status', is: 'state', holds: () => isStatus },
     {
-      ...{ key: 'delivery', ar: 'حالة التوصيل', en: 'delivery status', extra: true },
+      ...{ key: 'payment', ar: 'حالة الدفع', en: 'payment status', extra: true, is: 'state', holds: () => isStatus },
+      titles: ['حالة السداد', 'financial status'],
+    },
+    {
+      ...{ key: 'delivery', ar: 'حالة التوصيل', en: 'delivery status', extra: true, is: 'state', holds: () => isStatus },
       titles: ['حالة الشحن', 'حالة التسليم', 'fulfillment status', 'fulfilment status', 'shipping status', 'shipment status'],
     },
     {
@@ -192,15 +153,15 @@ export const ordersImport = importTemplate<OrderRow>({
     },
   ],
   oneOf: ['total', 'net'],
+  // Refunds may stand beside the status of an order in a column of their own.
+  asked: [['total', 'tax'], ['status', 'payment'], ['payment']],
+  elsewhere: [[NO_STATUS, '', '']],
   relations: [
-    {
-      keys: ['net', 'tax', 'total'],
-      fits: ([net = 0, vat = 0, total = 0]) => (vat ? Math.abs(net + vat - total) < 0.011 : undefined),
-    },
-    {
-      keys: ['tax', 'total'],
-      fits: ([vat = 0, total = 0]) => (vat ? Math.abs((total * storeRate()) / (100 + storeRate()) - vat) < 0.011 : undefined),
-    },
+    { keys: ['net', 'tax', 'total'], fits: ([net = 0, vat = 0, total = 0]) => isVatOf(net, vat, Math.abs(net + vat - total)) },
+    // A discount may be a tenth of the price like the VAT, but few orders have one.
+    { keys: ['total', 'tax'], inMost: true, fits: ([total = 0, vat = 0]) => isVatOf(total - vat, vat) },
+    { keys: ['net', 'tax'], inMost: true, fits: ([net = 0, vat = 0]) => isVatOf(net, vat) },
+    { keys: ['total', 'tax'], inMost: true, fits: ([total = 0, vat = 0]) => isVatOf(total, vat) },
   ],
   ex: [
     ['204518', '2026-12-20', 'سارة المالكي', '0550003401', '345', 'تم التوصيل'],
@@ -224,7 +185,7 @@ export const ordersImport = importTemplate<OrderRow>({
       const isCancelled = own.some((line) => line.date('cancelled'));
       const status = [...said, ...(isCancelled ? [cancelled] : [])].join(' · ');
       const sale = answers.get(status) ?? (!isCancelled && isSale(said, payment));
-      const cur = sale ? neededCurrency(textIn(own, 'cur')) : ownCurrency();
+      const cur = sale ? neededCurrency(textIn(own, 'cur') || currencyBeside(textIn(own, 'total'))) : ownCurrency();
       const foreign = cur !== ownCurrency() ? { cur, rate: rateOf(row, cur) } : undefined;
       const { total, vat, refund } = inCurrency(cur, () => {
         const paid = paidFor((key) => amountIn(own, key));

@@ -1,35 +1,39 @@
-import { bNorm } from '../file/written-values.rules.ts';
+import { wordsOf } from '../file/import-columns.ts';
 
-/** Tells by what a store says about an order whether it is a sale. What isn't certain is asked. */
-
-const NO_SALE =
-  /cancel|\bvoid|refund|return|fail|declin|reject|expired|abandon|ملغ|الغاء|مسترجع|استرجاع|مسترد|استرداد|مرتجع|ارجاع|فشل|مرفوض/;
-const UNPAID = /unpaid|not paid|(?:pending|awaiting).*pay|payment.*(?:pending|due)|غير مدفوع|لم يتم الدفع|(?:انتظار|معلق).*دفع/;
-const PARTLY = /partial|partly|جزئ/;
-/** Texts that say nothing about the payment. */
-const EARLY = /^(?:new|open|un(?:fulfilled|shipped)|not shipped|جديد|لم يشحن|لم يتم الشحن|غير مشحون)$/;
-/** As a whole: an order can also be "not completed" or "awaiting shipment". */
-const SALE = new Set(
-  (
-    'paid,delivered,completed,complete,fulfilled,shipped,processing,confirmed,captured,' +
-    'مدفوع,تم الدفع,تم التوصيل,تم التسليم,تم الشحن,تم التنفيذ,مكتمل,مكتملة,منفذ,قيد التنفيذ,جاري التجهيز'
-  )
-    .split(',')
-    .map(bNorm),
-);
+/** Tells by what a store says about an order whether it is a sale. A text counts when all of it is understood; others are asked. */
 
 type Meaning = 'sale' | 'none' | 'unpaid' | 'early' | 'unknown';
 
+const MEANINGS: readonly (readonly [Meaning, RegExp])[] = [
+  [
+    'sale',
+    /^(?:paid|delivered|completed?|fulfilled|shipped|processing|confirmed|captured|تم (?:دفع|توصيل|تسليم|شحن|تنفيذ)|مدفوع|مكتمله?|منفذ|قيد تنفيذ|جاري تجهيز)$/,
+  ],
+  [
+    'none',
+    /^(?:cancell?ed|void(?:ed)?|refund(?:ed)?|returned|(?:payment )?(?:failed|declined)|rejected|expired|abandoned|ملغ[يا]ه?|(?:تم )?(?:(?:ال)?غاء|استرجاع|ارجاع|استرداد)|مسترجع|مسترد|مرتجع|فشل(?: دفع)?|مرفوض)$/,
+  ],
+  ['unpaid', /^(?:unpaid|not paid|(?:pending|awaiting) payment|payment pending|غير مدفوع|لم يتم دفع|(?:في |ب)?انتظار دفع)$/],
+  // Says nothing about the payment.
+  ['early', /^(?:new|open|unfulfilled|unshipped|not shipped|جديد|لم يشحن|لم يتم شحن|غير مشحون)$/],
+];
+
+const PARTLY = /(?:^| )(?:partial(?:ly)?|partly|part|جزئيا?|جزء)(?= |$)/;
+/** Words that change nothing. */
+const FILLERS = /(?:^| )(?:order|fully|طلب|بالكامل)(?= |$)/g;
+
 function meaningOf(text: string, isPayment: boolean): Meaning {
-  const words = bNorm(text);
-  if (SALE.has(words)) return 'sale';
-  if (NO_SALE.test(words)) return PARTLY.test(words) ? 'sale' : 'none';
-  if (UNPAID.test(words) || (isPayment && /^(?:pending|معلق)$/.test(words))) return 'unpaid';
-  return EARLY.test(words) ? 'early' : 'unknown';
+  const words = wordsOf(text).replace(FILLERS, '').trim();
+  if (PARTLY.test(words)) return meaningOf(words.replace(PARTLY, ''), isPayment) === 'none' ? 'sale' : 'unknown';
+  if (isPayment && /^(?:pending|معلق)$/.test(words)) return 'unpaid';
+  return MEANINGS.find(([, pattern]) => pattern.test(words))?.[0] ?? 'unknown';
 }
 
+/** Whether a text is known to be the status of an order. */
+export const isStatus = (text: string): boolean => meaningOf(text, false) !== 'unknown';
+
 export const isRefundedInPart = (texts: readonly string[]): boolean =>
-  texts.map(bNorm).some((words) => NO_SALE.test(words) && PARTLY.test(words));
+  texts.some((text) => PARTLY.test(wordsOf(text)) && isStatus(text));
 
 /** Whether an order with these statuses is a sale. `payment` is that of its payment. Nothing when only the user knows. */
 export function isSale(texts: readonly string[], payment: string): boolean | undefined {
