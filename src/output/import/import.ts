@@ -160,7 +160,8 @@ export function withColumn(pending: PendingImport, key: string, position: string
   const free = Object.entries(others).filter(([, at]) => String(at) !== position);
   const map = Object.fromEntries([...free, ...(position ? [[key, Number(position)] as const] : [])]);
   const lacking = [...pending.lacking.filter((other) => other !== key), ...(position ? [] : [key])];
-  const head = { ...pending, map, lacking };
+  const gross = key === 'price' ? includesVat(pending.titles[Number(position)]) : pending.gross;
+  const head = { ...pending, map, lacking, gross };
   return withColumns(head, withFound(pending.contents, head, templateOf(pending.k), true));
 }
 

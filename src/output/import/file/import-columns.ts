@@ -60,7 +60,7 @@ export const wordsOf = (text: unknown): string =>
 
 export interface Title {
   text: string;
-  /** What stands between slashes and brackets, the halves of a title in two languages, and a title without its group. */
+  /** What stands between slashes and brackets, the halves of a title in two languages, and a title without its group or noun. */
   parts: readonly string[];
   /** The language of a name: "Name (Arabic)". */
   language: 'ar' | 'en' | undefined;
@@ -84,7 +84,7 @@ const inFull = (title: string): string =>
     title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2}|[DC]r\b)/g, '$1$2 '),
   );
 
-export function titleOf(cell: CellContent, withoutGroup = ''): Title {
+export function titleOf(cell: CellContent, { withoutGroup = '', nouns = [] as readonly string[] } = {}): Title {
   const whole = wordsOf(inFull(String(cell))).replace(/ ?\/ ?/g, '/');
   const named = (['ar', 'en'] as const).filter((language) => LANGUAGES[language].test(whole));
   const text = named
@@ -96,7 +96,9 @@ export function titleOf(cell: CellContent, withoutGroup = ''): Title {
     .replace(/([\u0621-\u064A]) (?=[a-z])|([a-z]) (?=[\u0621-\u064A])/g, '$1$2|')
     .split(/[/|()]/)
     .map((part) => part.trim())
-    .concat(withoutGroup && titleOf(withoutGroup).text);
+
+    .concat(withoutGroup && titleOf(withoutGroup).text)
+    .concat(nouns.map((noun) => ` ${text} `.replace(` ${wordsOf(noun)} `, ' ').trim()));
   return { text, parts, language: named.length === 1 ? named[0] : undefined };
 }
 

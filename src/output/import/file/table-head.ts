@@ -52,10 +52,10 @@ interface Titles {
  * and "Credit". A group stands above its first title, and a title that needs no group in the upper row alone. Other titles are
  * broken over two rows: "Account" over "no."
  */
-function titlesAt(rows: readonly (readonly CellContent[])[], at: number): Titles[] {
+function titlesAt(rows: readonly (readonly CellContent[])[], at: number, nouns?: readonly string[]): Titles[] {
   const own = (rows[at] ?? []).map((cell) => String(cell).trim());
   const above = (rows[at - 1] ?? []).map((cell) => String(cell).trim());
-  const single = { titles: own, named: own.map((title) => titleOf(title)), isGrouped: false };
+  const single = { titles: own, named: own.map((title) => titleOf(title, { nouns })), isGrouped: false };
   if (!above.some(Boolean) || ![...above, ...own].every((cell) => !cell || isText(cell))) return [single];
   const filled = own.filter(Boolean);
   const isGrouped =
@@ -64,7 +64,7 @@ function titlesAt(rows: readonly (readonly CellContent[])[], at: number): Titles
     (new Set(filled).size < filled.length || above.some((cell, i) => cell && !own[i]));
   const joinedWith = (groups: readonly string[]): Titles => {
     const titles = groups.map((group, i) => [group, own[i]].filter(Boolean).join(' '));
-    return { titles, named: titles.map((title, i) => titleOf(title, own[i])), isGrouped };
+    return { titles, named: titles.map((title, i) => titleOf(title, { withoutGroup: own[i], nouns })), isGrouped };
   };
   const columns = Array.from({ length: Math.max(own.length, above.length) }, (_, i) => i);
   let group = '';
@@ -75,7 +75,7 @@ function titlesAt(rows: readonly (readonly CellContent[])[], at: number): Titles
   const broken = joinedWith(columns.map((i) => above[i] ?? ''));
   return [
     isGrouped ? joinedWith(groups) : single,
-    { ...broken, named: broken.titles.map((title) => titleOf(title)), isGrouped: false },
+    { ...broken, named: broken.titles.map((title) => titleOf(title, { nouns })), isGrouped: false },
   ];
 }
 
@@ -178,7 +178,7 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
     const filled = row.filter(isFilled);
     const hasFigures = filled.some(isFigure);
     if ((filled.length < 2 && !isList) || (hasFigures && best.hdr >= 0)) return;
-    for (const { titles, named, isGrouped } of titlesAt(rows, hdr)) {
+    for (const { titles, named, isGrouped } of titlesAt(rows, hdr, sought.nouns)) {
       const map = columnsIn(named, sought.cols, known);
       const score = Object.keys(map).length;
       // Titles in two rows end with the second one, even when the first names all columns.
