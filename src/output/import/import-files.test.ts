@@ -433,7 +433,7 @@ test('accounts without codes get proposals of their own type, and those that not
     Inventory: '1108',
     Van: '+12',
     'ضريبة المدخلات': '1104',
-    Salaries: '+52',
+    Salaries: role('pay_admin'),
     'Current Account USD': undefined,
     Suppliers: '2101',
     Sales: '4104',

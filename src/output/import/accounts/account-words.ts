@@ -186,6 +186,3 @@ export const BESIDE: Record<AccountType, readonly [role: string, words?: RegExp,
   revenue: ['sales_rev', /ايراد[^ ]* (?:اخري|متنوعه)|(?:other|sundry|misc[a-z]*) (?:income|revenue)/, 'other_income'],
   expense: ['misc_exp', /تكلفه|(?:مصاريف|مصروفات|تكاليف) مباشر|cost of|\bdirect\b/, 'cogs'],
 };
-
-/** Headers of expenses that are no part of the costs of sales. */
-export const INDIRECT = /غير مباشر|عمومي|اداري|indirect|general|admin|overhead/;

@@ -4,32 +4,10 @@ import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import type { Account } from '../../../ledger/records.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import { balanceOf, written } from './account-rows.ts';
-import { accountSorts, sortHere } from './account-sorts.ts';
+import { accountSorts } from './account-sorts.ts';
 import type { AccountTree } from './account-tree.ts';
-import {
-  ACCUMULATED,
-  BESIDE,
-  CALLED,
-  CASH,
-  INDIRECT,
-  isSimilar,
-  MONEY,
-  NO_PARTY,
-  namesOf,
-  PARTIES,
-  plainName,
-  type Sort,
-} from './account-words.ts';
+import { ACCUMULATED, BESIDE, CALLED, CASH, isSimilar, MONEY, NO_PARTY, namesOf, PARTIES, plainName } from './account-words.ts';
 import { offeredAccounts } from './recognised-accounts.ts';
-
-/** Works something out once for each row: charts have thousands. */
-function perRow<R>(from: (row: FileRow) => R): (row: FileRow) => R {
-  const known = new Map<FileRow, R>();
-  return (row) => {
-    if (!known.has(row)) known.set(row, from(row));
-    return known.get(row) as R;
-  };
-}
 
 /**
  * Proposes an account for rows that were not recognised. Whatever is proposed has the type that the row has: one whose type
@@ -48,34 +26,28 @@ export function accountProposals(
   const parties = (['ar', 'ap'] as const).flatMap((role) =>
     S.accounts.flatMap((account) => (account.role === role ? { account, called: PARTIES[role] } : [])),
   );
-  const nameOf = perRow((row) => plainName(written(row).name));
+  const nameOf = (row: FileRow): string => plainName(written(row).name);
 
   const sorts = accountSorts(tree, known);
 
-  /** What the file says of a row: its name and type, and those of the rows above it. */
-  const wordsAbout = perRow((row): string =>
-    [row, ...lineage(row)].map((at) => plainName(`${written(at).name} ${at.text('type')}`)).join(' '),
-  );
-
   /** The header below which an account that the chart lacks would be opened. */
-  function headerFor(row: FileRow, sort: Sort): string {
-    if (sort === 'fixed') return acc(S.assetCats[0]?.assetAcc)?.parent ?? '';
+  function headerFor(row: FileRow): string {
+    const sort = sorts.get(row);
+    if (!sort || sort === 'fixed') return (sort && acc(S.assetCats[0]?.assetAcc)?.parent) ?? '';
     const [role, special, specialRole] = BESIDE[sort];
-    const beside = special?.test(wordsAbout(row)) ? specialRole : role;
-    return S.accounts.find((account) => account.role === beside)?.parent ?? '';
+    const isSpecial = [row, ...lineage(row)].some((at) => special?.test(plainName(`${written(at).name} ${at.text('type')}`)));
+    return S.accounts.find((account) => account.role === (isSpecial ? specialRole : role))?.parent ?? '';
   }
 
-  const directCosts = S.accounts.find(({ role }) => role === 'cogs')?.parent;
-  const similarTo = perRow((row): Readonly<Account> | undefined => {
-    const [plain, sort] = [nameOf(row), sorts.get(row)];
-    if (!sort || plain.length <= 3) return undefined;
-    // The salaries of the office are none of a project.
-    const isIndirect = INDIRECT.test(wordsAbout(row));
+  /** The account with a similar name below the same header: the salaries of the office are none of a project. */
+  function similarTo(row: FileRow): Readonly<Account> | undefined {
+    const [plain, header] = [nameOf(row), headerFor(row)];
+    if (!header || plain.length <= 3) return undefined;
     const [similar, another] = [...names].flatMap(([account, own]) =>
-      sortHere(account) === sort && isSimilar(own, plain) && !(isIndirect && account.parent === directCosts) ? account : [],
+      account.parent === header && isSimilar(own, plain) ? account : [],
     );
     return another ? undefined : similar;
-  });
+  }
 
   /** For each account, the only row that it is proposed for. Otherwise, two bank accounts would become one. */
   const closest = new Map<Readonly<Account> | undefined, FileRow>();
@@ -113,7 +85,7 @@ export function accountProposals(
     if (used) return used.code;
     const similar = closestTo.get(row);
     if (similar) return similar.code;
-    const header = headerFor(row, sort);
+    const header = headerFor(row);
     const isCash = sort === 'asset' && [plain, plainName(row.text('type')), ...above].some((text) => CASH.test(text));
     return header && `+${header}${isCash ? '$' : ''}`;
   };
