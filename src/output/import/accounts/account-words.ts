@@ -25,60 +25,40 @@ export const ACCUMULATED =
 /** Words that decide what an account is wherever they stand: salaries payable are owed. */
 const DECIDING: readonly (readonly [Sort, RegExp])[] = [
   ['fixed', ACCUMULATED],
-  ['asset', /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|عهد|شيكات تحت|اوراق قبض|ذمم مدينه/],
+  ['asset', /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|شيكات تحت|اوراق قبض|ذمم مدينه/],
   ['asset', /prepa|paid in advance|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from/],
-  ['revenue', /فوائد دائنه|ارباح بيع|مكتسب/],
-  ['liability', /مستحق|مقدم|مؤجل|دائن|قرض|قروض|مخصص|اوراق دفع/],
-  [
-    'liability',
-    /payable|accrued|unearned|deferred|overdraft|provision|sales tax|due to|credit card|(?:advances?|deposits?) from/,
-  ],
+  ['revenue', /فوائد دائنه|ارباح بيع|مكتسب|income|\bgain\b|\bearned/],
+  ['liability', /مستحق|مقدم|مؤجل|دائن|اوراق دفع/],
+  ['liability', /payable|accrued|unearned|deferred|overdraft|provision|due to|credit card|(?:advances?|deposits?) from/],
 ];
 
-/** What single accounts are called, by type. */
+/** What single accounts are called. Where they stand in the file tells the rest. */
 const NAMED: readonly (readonly [Sort, RegExp])[] = [
-  ['fixed', /^(?:اثاث|معدات|اجهزه|الات|ماكينات|سيار(?:ه|ات)|مركبات|شاحن(?:ه|ات)|مباني|اراضي|عقارات|ديكورات|حاسب|كمبيوتر)$/],
-  [
-    'fixed',
-    /^(?:vans?|cars?|trucks?|vehicles?|furniture|fixtures|fittings|equipment|machine(?:s|ry)?|computers?|buildings?|land|property|improvements?)$/,
-  ],
-  ['revenue', /ايراد|(?:^| )دخل|income|revenue|\bgain\b|\bearned/],
-  ['liability', /creditor|\bloans?\b|gratuity/],
-  [
-    'expense',
-    /مصروف|مصاريف|تكاليف|رواتب|مرتبات|(?:^| )اجور|مكاف|ايجار|كهرباء|مياه|هاتف|وقود|صيانه|(?:^| )تام[يو]ن(?: |$)|دعايه|اعلان/,
-  ],
-  [
-    'expense',
-    /عجز|عموله|عمولات|رسوم|اهلاك|سفر|ضيافه|قرطاسيه|نظافه|تدريب|غرامات|فوائد|معدومه|خسائر بيع|فروق عمله|شحن|جمارك|مشتريات/,
-  ],
-  ['expense', /expense|\bcosts\b|salar|wages|\brent|electric|\bwater|utilit|fuel|petrol|repair|maintenance|insurance|advertis/],
-  ['expense', /marketing|commission|charges|\bfees|depreciation|travel|telephone|internet|stationery|cleaning|training|interest/],
-  ['expense', /shortage|write.?off|entertainment|hospitality|freight|customs|bad debt|\bloss on|purchases?\b/],
+  ['fixed', /^(?:اثاث|معدات|اجهزه|الات|ماكينات|سيار(?:ه|ات)|مركبات|شاحن(?:ه|ات)|مباني|اراضي|عقارات|ديكورات|حاسب)$/],
+  ['fixed', /^(?:van|car|truck|vehicle|furniture|fixture|equipment|machine|machinery|computer|building|land|improvement)s?$/],
+  ['revenue', /ايراد|(?:^| )دخل|revenue/],
+  ['liability', /قرض|قروض|مخصص|\bloans?\b/],
+  ['expense', /مصروف|مصاريف|تكاليف|رواتب|مرتبات|(?:^| )اجور|ايجار|كهرباء|هاتف|وقود|صيانه|(?:^| )تام[يو]ن(?: |$)|دعايه|اعلان/],
+  ['expense', /عجز|عمول|رسوم|اهلاك|سفر|ضيافه|قرطاسيه|نظافه|غرامات|فوائد|معدومه|خسائر بيع|فروق عمله|شحن|جمارك|مشتريات/],
+  ['expense', /expense|\bcosts\b|salar|wages|\brent|electric|fuel|repair|maintenance|insurance|advertis|marketing|commission/],
+  ['expense', /charges|\bfees|depreciation|travel|telephone|stationery|cleaning|interest|shortage|customs|bad debt|purchase/],
   ['revenue', /مبيعات|\bsales\b/],
-  ['equity', /راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء|مالك)/],
-  ['equity', /capital|drawings|reserve|retained|equity|partners? current|\bprofits?\b/],
-  ['asset', /(?:^| )(?:بنك|صندوق|خزينه|نقديه|وديعه|عملاء|مخزون|بضاعه|مواد خام)(?= |$)/],
-  ['asset', /\b(?:bank|cash|savings|deposits?|customers|debtors|inventory|stock|raw materials|finished goods)\b/],
-  ['liability', /(?:^| )موردون(?= |$)|\b(?:suppliers|vendors)\b/],
+  ['equity', /راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء)|capital|drawings|reserve|partners? current|\bprofit/],
+  ['asset', /(?:^| )(?:بنك|صندوق|خزينه|نقديه|وديعه|عهده?)(?= |$)|\b(?:bank|cash|savings|deposits?|stock)\b/],
 ];
 
 /** Accounts whose balance is usually on the other side than that of their type: what reduces sales, purchases or capital. */
 export const REDUCING = /مردودات|مرتجع|خصم|مسحوبات|خسائر مرحله|returns?\b|discount|drawings|dividends|accumulated loss/;
 
-/** The thing that a name is about: Arabic names begin with it, and English ones end with it. Petrol for cars is no car. */
-function thingIn(name: string): string {
-  const [main = ''] = name.split(/ [-–] |[(:&]/);
-  const plain = plainName(main).replace(/^cost of | (?:at|and|of|for|from|to|on|in|with)\b.*| cost$/g, '');
-  return /[a-z]/.test(plain) ? (plain.split(' ').at(-1) ?? '') : (plain.split(' ')[0] ?? '');
-}
-
 /** The sort that the name of an account tells. */
 export function sortCalled(name: string): Sort | undefined {
-  const [plain, thing] = [plainName(name), thingIn(name)];
+  const [plain, [main = '']] = [plainName(name), name.split(/ [-–] |[(:&]/)];
+  const thing = plainName(main).replace(/^cost of | (?:at|and|of|for|from|to|on|in|with)\b.*| cost$/g, '');
+  // Arabic names begin with the thing, and English ones end with it: petrol for cars is no car.
+  const word = thing.split(' ').at(/[a-z]/.test(thing) ? -1 : 0) ?? '';
   const [, called] = CALLED.find(([, , words]) => words.every((pattern) => pattern.test(plain))) ?? [];
   const find = (list: typeof NAMED, text: string): Sort | undefined => list.find(([, words]) => words.test(text))?.[0];
-  return called ?? find(DECIDING, plain) ?? find(NAMED, thing) ?? find(NAMED, plain);
+  return called ?? find(DECIDING, plain) ?? find(NAMED, word) ?? find(NAMED, thing);
 }
 
 /**
@@ -117,7 +97,6 @@ export const isLongTerm = (words: string): boolean =>
   LONG_TERM.test(words) ||
   words.split(/[ ,]/).some((word) => NAMED.some(([sort, pattern]) => sort === 'fixed' && pattern.test(word)));
 export const isCurrent = (words: string): boolean => !isLongTerm(words) && /متداول|current/.test(words);
-export const CASH = /(?:^| )(?:بنك|صندوق|خزينه|خزنه|نقد|نقديه|bank|cash)(?= |$)/;
 
 /** What a bank and a cash box are called. Deposits and guarantees are neither. */
 export const MONEY: readonly (readonly [role: string, name: RegExp])[] = [

@@ -6,7 +6,7 @@ import type { FileRow } from '../file/import-rows.ts';
 import { balanceOf, written } from './account-rows.ts';
 import { accountSorts } from './account-sorts.ts';
 import type { AccountTree } from './account-tree.ts';
-import { ACCUMULATED, BESIDE, CALLED, CASH, isSimilar, MONEY, NO_PARTY, namesOf, PARTIES, plainName } from './account-words.ts';
+import { ACCUMULATED, BESIDE, CALLED, isSimilar, MONEY, NO_PARTY, namesOf, PARTIES, plainName } from './account-words.ts';
 import { offeredAccounts } from './recognised-accounts.ts';
 
 /**
@@ -86,7 +86,9 @@ export function accountProposals(
     const similar = closestTo.get(row);
     if (similar) return similar.code;
     const header = headerFor(row);
-    const isCash = sort === 'asset' && [plain, plainName(row.text('type')), ...above].some((text) => CASH.test(text));
+    const isCash =
+      sort === 'asset' &&
+      [plain, plainName(row.text('type')), ...above].some((text) => MONEY.some(([, name]) => name.test(text)));
     return header && `+${header}${isCash ? '$' : ''}`;
   };
 }

@@ -3,6 +3,7 @@ import { joined } from '../../../ledger/books.ts';
 import { acc } from '../../../ledger/lookups.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import type { Account, AccountType } from '../../../ledger/records.ts';
+import { lineage } from '../../../shell/accounts/account-categories.ts';
 import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import { typeIn, written } from './account-rows.ts';
@@ -34,9 +35,9 @@ export function assetHeaders(): Set<string> {
 }
 
 /** Whether an account is one of fixed assets or their depreciation. */
-export function isFixed({ code, parent }: Readonly<Account>): boolean {
+export function isFixed(account: Readonly<Account>): boolean {
   const header = acc(S.assetCats[0]?.assetAcc)?.parent;
-  return !!header && (code === header || (!!parent && isFixed(acc(parent) as Account)));
+  return lineage(account).some(({ code }) => code === header);
 }
 
 /** The accounts of the chart here that a row can be. */
@@ -46,8 +47,8 @@ export function offeredAccounts(): Readonly<Account>[] {
 }
 
 /** The type that the row or a row above it names, or that of its parent here. "Liabilities and equity" names none. */
-export function typeNamed(row: FileRow, { lineage }: AccountTree): AccountType | undefined {
-  const [named] = lineage(row).flatMap((header) => {
+export function typeNamed(row: FileRow, tree: AccountTree): AccountType | undefined {
+  const [named] = tree.lineage(row).flatMap((header) => {
     const [type, other] = typesNamed(written(header).name);
     return typeIn(header) ?? (other && type !== 'expense' ? [] : (type ?? []));
   });
