@@ -155,9 +155,8 @@ export function mayCloseYear(edited: Dated): boolean {
   const results = yearResults(lines.flatMap(({ acc }) => openBooks.find('accounts', acc) ?? []));
   const drafts: JournalEntry[] = [];
   for (const entry of S.entries) {
-    // A closing that was reversed left nothing closed, also before the date of its reversal.
-    const isReopened = (entry.reversedBy || entry.reversalOf) && isClosing(entry);
-    if (entry.date > date || entry.id === id || isReopened) continue;
+    // Closings and their reversals count for the end of their year, also when they are posted later.
+    if (earlier(entry.date, closedYearOf(entry) ?? '~') > date || entry.id === id) continue;
     if (entry.status === 'posted') addTo(results, entry);
     else drafts.push(entry);
   }
