@@ -177,13 +177,15 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
   rows.slice(0, HEAD_ROWS).forEach((row, hdr) => {
     const filled = row.filter(isFilled);
     const hasFigures = filled.some(isFigure);
-    if ((filled.length < 2 && !isList) || (hasFigures && best.hdr >= 0)) return;
+    // A heading stands alone in the first column.
+    const isHeading = filled.length < 2 && !isList && (row[0] ?? '') !== '';
+    if (isHeading || (hasFigures && best.hdr >= 0)) return;
     for (const { titles, named, isGrouped } of titlesAt(rows, hdr, sought.nouns)) {
       const map = columnsIn(named, sought.cols, known);
       const score = Object.keys(map).length;
       // Titles in two rows end with the second one, even when the first names all columns.
       const isBetter = score > best.score || (score === best.score && isGrouped && best.hdr === hdr - 1);
-      if (isBetter || (best.hdr < 0 && !isList && !hasFigures)) best = { hdr, score, map, titles, named };
+      if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, score, map, titles, named };
     }
   });
   const { named, score: _, ...head } = { ...best, lacking: [] };
