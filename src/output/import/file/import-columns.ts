@@ -96,7 +96,6 @@ export function titleOf(cell: CellContent, { withoutGroup = '', nouns = [] as re
     .replace(/([\u0621-\u064A]) (?=[a-z])|([a-z]) (?=[\u0621-\u064A])/g, '$1$2|')
     .split(/[/|()]/)
     .map((part) => part.trim())
-
     .concat(withoutGroup && titleOf(withoutGroup).text)
     .concat(nouns.map((noun) => ` ${text} `.replace(` ${wordsOf(noun)} `, ' ').trim()));
   return { text, parts, language: named.length === 1 ? named[0] : undefined };
@@ -109,8 +108,9 @@ const CLEAR = new Set(
     .map(wordsOf),
 );
 
-/** "Year to date" is no date. */
+/** What a title that contains another one has to have in common with it: a purchase price is no price. "Year to date" is no date. */
 const isDate = (text: string): boolean => /date|تاريخ/.test(text.replace(/to date|تاريخه/, ''));
+const isCost = (text: string): boolean => /cost|purchas|buy|تكلف|شراء/.test(text);
 
 /** How a title may name a column, best first. A similar title must contain a known one: a clear word, or several words. */
 const MATCHES: readonly ((title: Title, known: string) => boolean)[] = [
@@ -120,6 +120,7 @@ const MATCHES: readonly ((title: Title, known: string) => boolean)[] = [
     (known.includes(' ') || CLEAR.has(known)) &&
     text.length < 60 &&
     isDate(text) === isDate(known) &&
+    isCost(text) === isCost(known) &&
     ` ${text} `.includes(` ${known} `),
 ];
 

@@ -35,8 +35,8 @@ export const TITLES: Record<string, readonly string[]> = {
   iban: ['الآيبان', 'iban', 'ايبان'],
   unit: ['الوحدة', 'unit', 'وحدة القياس', 'unit of measure', 'uom'],
   price: [
-    ...['سعر البيع', 'السعر', 'سعر الوحدة', 'سعر شامل', 'price', 'selling price', 'sales price'],
-    ...['sale price', 'unit price', 'retail price', 'price incl', 'price with vat'],
+    ...['سعر البيع', 'السعر', 'سعر شامل', 'price', 'selling price', 'sales price'],
+    ...['sale price', 'retail price', 'price incl', 'price with vat'],
   ],
   accum: ['مجمع الإهلاك', 'مجمع الاستهلاك', 'الإهلاك المتراكم', 'accumulated depreciation', 'depreciation to date'],
   life: [

@@ -188,13 +188,22 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
       if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, score, map, titles, named };
     }
   });
-  const { named, score: _, ...head } = { ...best, lacking: [] };
+  const { named: names, score: _, ...head } = { ...best, lacking: [] };
   const below = rows.slice(head.hdr + 1);
   const contents = contentsOf(below);
-  const ledger = ledgerColumns(below, named, head.map, { cols: sought.cols, known });
-  const unclear = unclearColumns(named, ledger ?? head.map, sought.cols, known);
+  const ledger = ledgerColumns(below, names, head.map, { cols: sought.cols, known });
+  const unclear = unclearColumns(names, ledger ?? head.map, sought.cols, known);
   const clear = Object.entries(ledger ?? head.map).filter(([key]) => !unclear.some((column) => column.key === key));
-  const map = withFound(contents, { ...head, map: Object.fromEntries(clear) }, sought);
+  // A column of texts holds no figures, whatever its title, and one of figures no units.
+  const isWrong = (key: string, at: number): boolean => {
+    const kind = contents.find((content) => content.at === at)?.kind;
+    return (
+      !!kind &&
+      (key === 'unit' ? kind === 'figures' : kind !== 'figures' && sought.cols.some((column) => column.key === key && column.n))
+    );
+  };
+  const named = clear.filter(([key, at]) => !isWrong(key, at));
+  const map = withFound(contents, { ...head, map: Object.fromEntries(named) }, sought);
   const found = { ...head, contents, map };
   return { ...found, unclear, miss: missing(found, sought), isLedger: !!ledger };
 }
