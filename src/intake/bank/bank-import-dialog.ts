@@ -20,7 +20,7 @@ import { inSlices } from '../../shell/slices.ts';
 import { fitTables } from '../../shell/tables/fitting.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { aiCanUse, aiStatus } from '../ai/ai.ts';
-import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
+import type { BankStatement, StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { signedAmount } from './bank-cells.ts';
 import { addStatement, earlierAnswers, newLines, sortOut } from './bank-import.ts';
 import { suggestionsFor } from './bank-matching.ts';
@@ -41,6 +41,7 @@ interface BankImportState extends StatementTable {
   answers: StatementAnswers;
   /** The order of day and month in which the file is read. */
   order?: DateOrder | undefined;
+  owed: boolean;
   unclear: StatementLines['unclear'];
   parsed: StatementLineDraft[];
   /** What a PDF file says besides its lines. */
@@ -52,6 +53,20 @@ declare module '../../kernel/state.ts' {
     bimp?: BankImportState;
   }
 }
+
+/** The state before a file is read. */
+const UNREAD: Omit<BankImportState, 'acc' | 'name'> = {
+  rows: [],
+  hdr: -1,
+  titles: [],
+  map: {},
+  answers: { columns: {} },
+  order: undefined,
+  owed: false,
+  unclear: {},
+  parsed: [],
+  pdf: undefined,
+};
 
 const FILES = `${TABLE_FILES},.pdf,application/pdf`;
 const SHOWN = 8;
@@ -90,7 +105,7 @@ function openImport(acc: string): void {
     `,
     foot: html`<span class="dx" id="bi_foot"></span>${closeButton()}`,
   });
-  UI.bimp = { acc, name: '', rows: [], hdr: -1, titles: [], map: {}, answers: { columns: {} }, unclear: {}, parsed: [] };
+  UI.bimp = { acc, name: '', ...UNREAD };
 }
 
 /** Starts afresh with another file or table. */
@@ -101,7 +116,7 @@ async function read(
 ): Promise<void> {
   const state = UI.bimp;
   if (!state) return;
-  Object.assign(state, { acc: v('bi_acc'), name, rows: [], parsed: [], pdf: undefined });
+  Object.assign(state, { acc: v('bi_acc'), name, ...UNREAD });
   redraw('bi_map', html`<p class="hint">${waiting}</p>`);
   redraw('bi_lines', NONE);
   redraw('bi_foot', NONE);
@@ -227,17 +242,25 @@ function bMapUI(state: BankImportState): void {
     return;
   }
   const { hdr, titles, map } = bDetect(state.rows);
-  const answers = earlierAnswers(state.acc, titles);
+  const answers = earlierAnswers(state.acc, titles) ?? state.answers;
   Object.assign(state, { hdr, titles, answers, map: withColumns(map, answers.columns) });
   bPreviewBuild(state);
 }
 
-/** Reads the lines again, after an answer. */
+/** Reads the lines with what is known of the file. */
 function bPreviewBuild(state: BankImportState): void {
-  const { lines, order, unclear, isOpen } = bBuild(state, state.answers);
-  Object.assign(state, { parsed: isOpen ? [] : lines, order: order ?? (unclear.day ? undefined : 'dmy'), unclear });
-  redraw('bi_map', columnPanel(state), true);
-  bPreview(state);
+  try {
+    const { lines, order, owed, unclear, isOpen } = bBuild(state, state.answers);
+    Object.assign(state, { parsed: isOpen ? [] : lines, order: order ?? (unclear.day ? undefined : 'dmy'), owed, unclear });
+    redraw('bi_map', columnPanel(state), true);
+    bPreview(state);
+  } catch (error) {
+    // A column with long codes was chosen for the amounts.
+    state.parsed = [];
+    redraw('bi_map', columnPanel(state), true);
+    redraw('bi_lines', html`<p class="err">${errMsg(error)}</p>`);
+    redraw('bi_foot', NONE);
+  }
 }
 
 const figure = (name: string, value: Html | number, cls = ''): Html => html`
@@ -302,7 +325,7 @@ function emptyText({ map, order, unclear: { day, comma, words } }: BankImportSta
 
 /** Shows what would be imported, and what is left out. */
 function bPreview(state: BankImportState): void {
-  const { acc, parsed, order } = state;
+  const { acc, parsed, order, owed } = state;
   const unread = unreadDates(state, order);
   if (!parsed.length) {
     redraw('bi_lines', html`${unreadNote(unread)}<p class="warn">${emptyText(state)}</p>`);
@@ -315,6 +338,17 @@ function bPreview(state: BankImportState): void {
     html`
       ${totals(parsed, fresh.length, known.length)}
       ${unreadNote(unread)}
+      ${
+        owed &&
+        html`
+          <p class="hint">
+            ${L(
+              'الرصيد في هذا الكشف دين عليك، كرصيد بطاقة أو قرض، فيُسجَّل بالسالب.',
+              'The balance of this statement is what you owe, as for a card or a loan. It is stored as negative.',
+            )}
+          </p>
+        `
+      }
       ${breakNote(parsed)}
       ${linesTable(parsed.slice(0, SHOWN))}
       ${
@@ -357,11 +391,13 @@ function answer(given: Partial<StatementAnswers>): void {
   bPreviewBuild(state);
 }
 
+/** What the next statement of this account can be read with. */
+const readingOf = ({ answers, titles }: BankImportState): BankStatement['read'] =>
+  Object.keys({ ...answers, ...answers.columns }).length > 1 ? { ...answers, titles: [...titles] } : undefined;
+
 async function runImport(button: HTMLElement): Promise<void> {
   const state = UI.bimp;
   if (!state) return;
-  const { answers, titles } = state;
-  const isAnswered = Object.keys({ ...answers, ...answers.columns }).length > 1;
   const company = CO_ID;
   const lines = newLines(state.acc, state.parsed);
   const matching = inSlices(suggestionsFor(lines));
@@ -375,14 +411,8 @@ async function runImport(button: HTMLElement): Promise<void> {
     `استُوردت ${bankLinesText(lines.length)}، تعرّف النظام على ${known}`,
     `Imported ${bankLinesText(lines.length)}; recognised ${known}`,
   );
-  if (
-    !succeeded(
-      () =>
-        addStatement(lines, { name: state.name, ...state.pdf, ...(isAnswered && { read: { ...answers, titles: [...titles] } }) }),
-      done,
-    )
-  )
-    return;
+  const statement = { name: state.name, ...state.pdf, ...(state.rows.length > 0 && { read: readingOf(state) }) };
+  if (!succeeded(() => addStatement(lines, statement), done)) return;
   UI.f['bkacc'] = state.acc;
   UI.tab['bank'] = 'open';
   go('bankrec');
@@ -422,7 +452,8 @@ export function install(): void {
       const state = UI.bimp;
       if (!state || kind !== 'change') return;
       state.acc = field.value;
-      if (state.rows.length || state.pdf) bPreview(state);
+      if (state.rows.length) bMapUI(state);
+      else if (state.pdf) bPreview(state);
     },
     bimap(field, column, kind) {
       if (kind !== 'change') return;

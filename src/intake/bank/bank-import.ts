@@ -38,7 +38,7 @@ const plain = (text: string): string => bNorm(text).replace(/\s/g, '');
 /** Whether a line was imported before, when its texts or its day were read from other columns of the file. */
 function isSameLine(line: Readonly<BankLine>, { date, value, bal, desc, ref }: StatementLineDraft): boolean {
   if (line.date !== date && line.date !== value) return false;
-  if (typeof line.bal === 'number' && typeof bal === 'number') return r2(line.bal) === r2(bal);
+  if (typeof line.bal === 'number' && typeof bal === 'number') return Math.abs(r2(line.bal)) === Math.abs(r2(bal));
   if (line.ref && ref) return plain(line.ref) === plain(ref);
   const [before, now] = [plain(line.desc), plain(desc)];
   return !!before && !!now && (before.includes(now) || now.includes(before));
@@ -67,10 +67,8 @@ export function sortOut(account: string, drafts: readonly StatementLineDraft[]):
 }
 
 /** What users have said of an earlier statement of this account with the same titles. */
-export const earlierAnswers = (account: string, titles: readonly string[]): StatementAnswers =>
-  S.bankStmts.findLast(({ acc, read }) => acc === account && read && joined(...read.titles) === joined(...titles))?.read ?? {
-    columns: {},
-  };
+export const earlierAnswers = (account: string, titles: readonly string[]): StatementAnswers | undefined =>
+  S.bankStmts.findLast(({ acc, read }) => acc === account && read && joined(...read.titles) === joined(...titles))?.read;
 
 /** The lines of a new statement. They are not in the books yet, so that matching can look at them first. */
 export function newLines(account: string, drafts: readonly StatementLineDraft[]): BankLine[] {

@@ -104,7 +104,7 @@ describe('import', () => {
     const read = { titles: ['Date', 'Foo'], columns: { debit: 1 }, order: 'mdy' as const };
     addStatement(newLines(BANK, [draft]), { name: 'june.csv', read });
     expect(earlierAnswers(BANK, read.titles)).toMatchObject({ columns: { debit: 1 }, order: 'mdy' });
-    expect([earlierAnswers(CASH, read.titles), earlierAnswers(BANK, ['Date'])]).toEqual([{ columns: {} }, { columns: {} }]);
+    expect([earlierAnswers(CASH, read.titles), earlierAnswers(BANK, ['Date'])]).toEqual([undefined, undefined]);
   });
 
   test('what another user has imported meanwhile is left out', () => {

@@ -9,7 +9,7 @@ import {
   wordsOf,
 } from '../../output/import/file/import-columns.ts';
 import { type RunningColumns, runningColumns } from '../../output/import/file/running-balance.ts';
-import { bDate, dateOrder } from '../../output/import/file/written-values.rules.ts';
+import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
 
 /**
@@ -156,8 +156,11 @@ function columnAt(lines: Rows, at: number): Column {
     different > 0.8 * cells.length &&
     cells.every((cell) => /^(?=.*\d)[\p{L}\d/_-]+$/u.test(textIn(cell))) &&
     isMostly((cell) => typeof cell === 'string' && /^0\d|\p{L}|\d{5}/u.test(cell));
+  // "POS 4417" is no amount.
+  const areWords = cells.every((cell) => typeof cell === 'string' && /\p{L}/u.test(cell) && !/\d[.,٫]\d/.test(bDigits(cell)));
+  const isOfFigures = isMostly(isFigure) && !areWords;
   const kind =
-    isNumbered || !cells.length ? 'none' : isMostly(isDay) ? 'day' : isOfCodes ? 'code' : isMostly(isFigure) ? 'figure' : 'text';
+    isNumbered || !cells.length ? 'none' : isMostly(isDay) ? 'day' : isOfCodes ? 'code' : isOfFigures ? 'figure' : 'text';
   return { at, filled: cells, different, kind };
 }
 
@@ -195,9 +198,11 @@ export const isUsable = ({ date, amount, debit, credit }: StatementColumnMap): b
 type Naming = (cols: readonly ImportColumn[], columns: readonly Column[]) => ColumnMap;
 
 /** The day of a line is that of its posting. Lines stand in its order, but not in that of other days. */
-function daysAmong(columns: readonly Column[], named: Naming): StatementColumnMap {
+function daysAmong(all: readonly Column[], named: Naming): StatementColumnMap {
+  const order = dateOrder(all.flatMap(({ filled }) => filled));
+  const readable = all.filter(({ filled }) => filled.some((cell) => bDate(cell, order)));
+  const columns = readable.length ? readable : all;
   const { posted, date, valued } = named(DAYS, columns);
-  const order = dateOrder(columns.flatMap(({ filled }) => filled));
   const isOrdered = ({ filled }: Column): boolean => {
     const days = filled.map((cell) => bDate(cell, order) ?? '');
     return [days, days.toReversed()].some((list) => list.every((day, i) => !i || day >= (list[i - 1] ?? '')));
@@ -213,19 +218,32 @@ const areSides = (lines: Rows, one: number, other: number): boolean =>
   lines.every((row) => !writtenAmount(row[one]) !== !writtenAmount(row[other]));
 
 /** The columns with amounts, by what they do to the balance. */
-function amountsBeside({ balance, signs, amounts }: RunningColumns, lines: Rows, money: readonly Column[], named: ColumnMap) {
-  const most = (count: (of: { added: number; taken: number }) => number): number | undefined =>
-    [...amounts].filter(([, of]) => count(of)).sort(([, a], [, b]) => count(b) - count(a))[0]?.[0];
-  const [debit, credit] = [most(({ taken }) => taken), most(({ added }) => added)];
-  const amount = most(({ added, taken }) => added + taken) ?? -1;
-  const { added = 0, taken = 0 } = amounts.get(amount) ?? {};
-  if (added + taken < signs.size) return { debit, credit, balance };
+function amountsBeside(
+  { balance, signs, amounts }: RunningColumns,
+  lines: Rows,
+  money: readonly Column[],
+  named: ColumnMap,
+): StatementColumnMap {
+  const sums = [...amounts].map(([at, { added, taken }]) => ({ at, added, taken, all: added + taken }));
+  // The amount in the currency of the account stands closest to its balance.
+  const [most] = sums.sort((a, b) => b.all - a.all || Math.abs(a.at - balance) - Math.abs(b.at - balance));
+  if (!most) return { balance };
+  if (most.all < signs.size) {
+    const sides = sums.sort((a, b) => b.taken - b.added - a.taken + a.added).map(({ at }) => at);
+    const [debit, credit] = [sides[0], sides.at(-1)];
+    // What is paid with a card or from a loan adds to the balance, which is owed.
+    const isOwed = named['debit'] === credit && named['credit'] === debit;
+    return isOwed ? { debit: credit, credit: debit, balance } : { debit, credit, balance };
+  }
   // One column has all amounts, or all lines but some are on the same side.
-  const isOneSided = !added || !taken;
-  const other = money.find(({ at }) => at !== amount && at !== balance && areSides(lines, amount, at))?.at;
-  const isSide = [named['debit'], named['credit']].includes(amount) || lines.some((row) => !writtenAmount(row[amount]));
-  if (!isOneSided || !isSide || other === undefined) return { amount, balance };
-  return added ? { debit: other, credit: amount, balance } : { debit: amount, credit: other, balance };
+  const amount = most.at;
+  const others = money.filter(({ at }) => at !== amount && at !== balance).map(({ at }) => at);
+  // Without the rows that only state a balance.
+  const filled = lines.filter((row) => [amount, ...others].some((at) => writtenAmount(row[at])));
+  const other = others.find((at) => areSides(filled, amount, at));
+  const isSide = [named['debit'], named['credit']].includes(amount) || filled.some((row) => !writtenAmount(row[amount]));
+  if ((most.added && most.taken) || !isSide || other === undefined) return { amount, balance };
+  return most.added ? { debit: other, credit: amount, balance } : { debit: amount, credit: other, balance };
 }
 
 /** The columns with amounts by their titles. Nothing when these leave open what was paid and what came in. */
@@ -280,9 +298,12 @@ function textsAmong(columns: readonly Column[], lines: Rows, named: Naming): Sta
   return { desc: first, more: second, ref };
 }
 
+/** How many rows tell what a statement holds. */
+const SAMPLE = 1000;
+
 /** Finds the titles of a statement and what its columns hold. */
 export function bDetect(rows: Rows): StatementHead {
-  const { hdr, titles, lines } = tableIn(rows);
+  const { hdr, titles, lines } = tableIn(rows.slice(0, SAMPLE));
   const width = Math.max(titles.length, ...lines.map((row) => row.length));
   const columns = Array.from({ length: width }, (_, at) => columnAt(lines, at));
   const named: Naming = (cols, among) => {

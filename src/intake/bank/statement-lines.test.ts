@@ -127,6 +127,43 @@ This statement was made by a computer`);
   ]);
 });
 
+test.each<[string, titles: string, rows: string, amounts: number[]]>([
+  [
+    'a day only once',
+    'Date,Details,Debit,Credit,Balance',
+    '{1},A,,100,1100;,B,50,,1050;,C,20,,1030;{2},D,30,,1000',
+    [100, -50, -20, -30],
+  ],
+  [
+    'a balance only once a day',
+    'Date,Details,Debit,Credit,Balance',
+    '{1},A,,100,;{1},B,50,,1050;{2},C,20,,;{2},D,30,,1000',
+    [100, -50, -20, -30],
+  ],
+  [
+    'a reversed payment',
+    'Date,Details,Debit,Credit,Balance',
+    '{1},POS 1,100,,900;{2},POS 2,-100,,1000;{2},POS 3,,50,1050;{3},FEE,5,,1045',
+    [-100, 100, 50, -5],
+  ],
+  [
+    'amounts in two currencies',
+    'Date,Details,Original Amount,Amount,Balance',
+    '{1},A,-100,-375,625;{2},B,-25,-25,600;{3},C,400,400,1000',
+    [-375, -25, 400],
+  ],
+  [
+    'a card, whose balance is owed',
+    'Date,Details,Debit,Credit,Outstanding',
+    '{1},A,100,,600;{2},B,50,,650;{3},C,,600,50',
+    [-100, -50, 600],
+  ],
+])('a running balance tells the amounts: %s', (_, titles, rows, amounts) => {
+  const { lines, owed } = readTable(bCSV([titles, ...rows.replace(/{(\d)}/g, '2026-03-0$1').split(';')].join('\n')));
+  expect(lines.map(({ amt }) => amt)).toEqual(amounts);
+  expect([lines.every(({ desc }) => desc), firstBreak(lines), owed]).toEqual([true, undefined, titles.includes('Outstanding')]);
+});
+
 test('a missing line is found by its balance', () => {
   const { lines } = readTable(
     bCSV(`${STATEMENTS['English, debit and credit, with titles and totals']}`.replace(/.*FEE.*\n/, '')),

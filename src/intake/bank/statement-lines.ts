@@ -4,7 +4,7 @@ import { todayISO } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { ColumnMap, ImportColumn } from '../../output/import/file/import-columns.ts';
 import { type FileRow, tableRows } from '../../output/import/file/import-rows.ts';
-import { isNewestFirst, signByBalance } from '../../output/import/file/running-balance.ts';
+import { isNewestFirst, isNext, isOwed, signByBalance } from '../../output/import/file/running-balance.ts';
 import { type Unclear, writtenStyle } from '../../output/import/file/written-style.ts';
 import { bDate, bNorm, type DateOrder, orderOfRun } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
@@ -34,6 +34,8 @@ export interface StatementTable {
 export interface StatementLines {
   lines: StatementLineDraft[];
   order: DateOrder | undefined;
+  /** Whether its balance is a debt, such as that of a card. */
+  owed: boolean;
   /** What only the user can tell. */
   unclear: Unclear & { words?: readonly string[] };
   /** Whether the user has yet to say it. */
@@ -47,10 +49,14 @@ const COLUMNS: readonly ImportColumn[] = [
 ];
 
 /** The signed amount of a row with what tells its side; nothing when there is none. `side` stands beside the amount. */
-function amountIn(row: FileRow, side: string, out: string | undefined): Pick<MarkedLine, 'amt' | 'mark' | 'word'> | undefined {
+function amountIn(
+  row: FileRow,
+  side: string,
+  out: string | undefined,
+): Pick<MarkedLine, 'amt' | 'mark' | 'isSure' | 'word'> | undefined {
   if (row.has('debit') || row.has('credit')) {
     const [paid, received] = [Math.abs(row.amount('debit') ?? 0), Math.abs(row.amount('credit') ?? 0)];
-    return paid || received ? { amt: r2(received - paid), mark: paid ? 'debit' : 'credit' } : undefined;
+    return paid || received ? { amt: r2(received - paid), mark: paid ? 'debit' : 'credit', isSure: true } : undefined;
   }
   const amount = row.amount('amount');
   if (!amount) return undefined;
@@ -63,18 +69,21 @@ function amountIn(row: FileRow, side: string, out: string | undefined): Pick<Mar
   const known = isPaidOut(word);
   const isOut = known ?? (out === undefined ? undefined : word === out);
   const amt = isOut === undefined ? amount : Math.abs(amount) * (isOut ? -1 : 1);
-  return { amt: r2(amt), mark: `${word}${Math.sign(amount)}`, ...(known === undefined && side && { word }) };
+  const isSure = isOut !== undefined;
+  return { amt: r2(amt), mark: `${word}${Math.sign(amount)}`, isSure, ...(known === undefined && side && { word }) };
 }
 
 interface MarkedLine extends StatementLineDraft {
   mark: string;
+  /** Whether a column or a known word tells the side of the amount. */
+  isSure: boolean;
   /** The unknown word beside the amount. */
   word?: string;
 }
 
 /** The lines of a statement, oldest first. Rows without a date or an amount are titles, totals and further texts of a line. */
 export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<StatementAnswers, 'columns'> = {}): StatementLines {
-  if (!isUsable(map)) return { lines: [], order: answers.order, unclear: {}, isOpen: false };
+  if (!isUsable(map)) return { lines: [], order: answers.order, owed: false, unclear: {}, isOpen: false };
   const columns = Object.fromEntries(Object.entries(map).filter(([, at]) => at !== undefined)) as ColumnMap;
   const dayIn = (row: Rows[number]): CellContent | undefined => row[map.date ?? -1];
   const headings = rows
@@ -93,15 +102,18 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
   for (const { i, row, none } of completed(tableRows(rows, table, ['date'], style))) {
     const cells = rows[i - 1] ?? [];
     const desc = [...new Set(texts.map((at) => lineText(cells[at], 300)))].filter(Boolean).join(' ');
-    const date = row.date('date');
     const amount = none ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
+    const bal = row.amount('balance');
+    // Some banks write a day only once.
+    const isSameDay = !!amount && !!last && !textIn(dayIn(cells)) && isNext(last, { ...amount, bal });
+    const date = isSameDay ? last?.date : row.date('date');
     if (date && amount) {
       const value = row.date('value');
       last = {
         date,
         desc,
         ref: lineText(cells[map.ref ?? -1], 60),
-        bal: row.amount('balance'),
+        bal,
         ...amount,
         ...(value && { value }),
       };
@@ -112,12 +124,15 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
       last.desc = `${last.desc} ${desc}`.trim().slice(0, 300);
   }
   const sorted = oldestFirst(lines);
+  const owed = isOwed(sorted);
+  if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;
   const stated = rows.flatMap((row) => (read.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
   const words = [...new Set(signByBalance(sorted, stated).flatMap(({ word }) => word ?? []))];
   const day = order ? undefined : unclear.day;
   return {
-    lines: sorted.map(({ mark: _, word: __, ...line }) => line),
+    lines: sorted.map(({ mark: _, isSure: __, word: ___, ...line }) => line),
     order,
+    owed,
     unclear: { ...unclear, ...(words.length > 0 && { words }) },
     isOpen: !!day || (!!unclear.comma && decimalCommas === undefined) || (words.length > 0 && answers.out === undefined),
   };

@@ -61,13 +61,12 @@ export function runningColumns(
     for (const ordered of [ledger, ledger.toReversed()]) {
       const amounts = new Map<number, { added: number; taken: number }>();
       const signs = new Map<Row, number>();
-      let [before, changes]: [number | undefined, number] = [undefined, 0];
+      let [before, changes] = [Number.NaN, 0];
       for (const { row, figures } of ordered) {
-        const now = figures.get(balance);
-        if (typeof now !== 'number') continue;
-        const change = now - (before ?? now);
+        const now = figures.get(balance) ?? Number.NaN;
+        const change = now - before;
         before = now;
-        if (isSame(change, 0)) continue;
+        if (Number.isNaN(change) || isSame(change, 0)) continue;
         changes++;
         for (const at of columns) {
           if (at === balance || !isSame(figures.get(at) ?? 0, change)) continue;
@@ -88,11 +87,28 @@ interface SignedLine {
   mark: string;
 }
 
+type BalancedLine = Pick<SignedLine, 'amt' | 'bal'>;
+
+/** By how much the balance changes after an earlier line; not a number when one of them has none. */
+const changeAfter = (before: BalancedLine | undefined, { bal }: BalancedLine): number =>
+  (bal ?? Number.NaN) - (before?.bal ?? Number.NaN);
+
+/** Whether the balance of a line follows from that of the one above it, in either direction. */
+export const isNext = (above: BalancedLine, line: BalancedLine): boolean =>
+  isSame(changeAfter(above, line), line.amt) || isSame(changeAfter(line, above), above.amt);
+
+/** Whether a balance is owed, like that of a card or a loan: it grows with what is known to be paid out. */
+export const isOwed = (lines: readonly (BalancedLine & { isSure: boolean })[]): boolean =>
+  lines.reduce((sum, line, i) => {
+    const change = changeAfter(lines[i - 1], line);
+    return line.isSure && isSame(change, line.amt) ? sum + Math.sign(change * line.amt) : sum;
+  }, 0) < 0;
+
 /** Whether a statement begins with its newest line: its balances tell, and otherwise its dates. */
-export function isNewestFirst(lines: readonly (Omit<SignedLine, 'mark'> & { date: string })[]): boolean {
-  const follows = (before: Omit<SignedLine, 'mark'> | undefined, { amt, bal }: Omit<SignedLine, 'mark'>): number =>
-    typeof before?.bal === 'number' && typeof bal === 'number' && isSame(bal - before.bal, amt) ? 1 : 0;
-  const newest = lines.reduce((sum, line, i) => sum + follows(lines[i + 1], line) - follows(lines[i - 1], line), 0);
+export function isNewestFirst(lines: readonly (BalancedLine & { date: string })[]): boolean {
+  const follows = (line: BalancedLine, before: BalancedLine | undefined): number =>
+    isSame(changeAfter(before, line), line.amt) ? 1 : 0;
+  const newest = lines.reduce((sum, line, i) => sum + follows(line, lines[i + 1]) - follows(line, lines[i - 1]), 0);
   return newest ? newest > 0 : (lines[0]?.date ?? '') > (lines.at(-1)?.date ?? '');
 }
 
@@ -123,8 +139,5 @@ export function signByBalance<Line extends SignedLine>(lines: readonly Line[], s
 }
 
 /** The first line after which the balance isn't the one before with its amount: a line is missing, or was read wrongly. */
-export const firstBreak = <Line extends Pick<SignedLine, 'amt' | 'bal'>>(lines: readonly Line[]): Line | undefined =>
-  lines.find((line, i) => {
-    const before = lines[i - 1]?.bal;
-    return typeof before === 'number' && typeof line.bal === 'number' && Math.abs(before + line.amt - line.bal) > 0.0005;
-  });
+export const firstBreak = <Line extends BalancedLine>(lines: readonly Line[]): Line | undefined =>
+  lines.find((line, i) => Math.abs(changeAfter(lines[i - 1], line) - line.amt) > 0.0005);
