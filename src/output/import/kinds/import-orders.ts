@@ -130,8 +130,21 @@ export const ordersImport = importTemplate<OrderRow>({
     },
     {
       ...{ key: 'tax', ar: 'ضريبة القيمة المضافة', en: 'VAT', n: 'amount', extra: true },
-      titles: ['الضريبة', 'مبلغ الضريبة', 'إجمالي الضريبة', 'tax', 'taxes', 'total tax', 'vat amount', 'tax amount', 'total vat'],
+      titles: [
+        'الضريبة',
+        'مبلغ الضريبة',
+        'قيمة الضريبة',
+        'إجمالي الضريبة',
+        'tax',
+        'taxes',
+        'total tax',
+        'vat amount',
+        'tax amount',
+        'total vat',
+      ],
     },
+    // "Quantity (- Refund)" is no refund.
+    { key: 'qty', ar: 'الكمية', en: 'quantity', extra: true, aside: true },
     {
       ...{ key: 'refund', ar: 'المبلغ المسترجع', en: 'refunded amount', n: 'amount', extra: true },
       titles: ['المبلغ المسترد', 'المبلغ المرتجع', 'refund', 'refunded', 'refund amount', 'total refunded', 'amount refunded'],
