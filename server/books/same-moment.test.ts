@@ -272,6 +272,21 @@ test('details that two people import after the trial balance are taken out of it
   ]);
 });
 
+test('assets that two people register after the trial balance stand once', async () => {
+  first.work(importFile('ob', 'account,debit\n1202,900'));
+  for (const page of [first, second]) await page.exchange();
+  const register = importFile(
+    'assets',
+    'Asset,Category,Purchase date,Cost\nVan,Vehicles,2024-01-01,500\nTruck,Vehicles,2024-01-01,400',
+  );
+  for (const page of [first, second]) page.work(register);
+  for (const page of [first, second, first]) await page.exchange();
+  const registered = [first, second].map(({ books }) =>
+    books.assets.flatMap(({ ar, date }) => (date === '2024-01-01' ? ar : [])),
+  );
+  expect([first.lost, second.lost, ...registered]).toEqual([[], [], ['Van', 'Truck'], ['Van', 'Truck']]);
+});
+
 test('of two people who use the same amounts on account, the second takes back all that was set against the invoice', async () => {
   const [large, small] = first.work(() => {
     S.contacts.push({ id: 'payer', kind: 'customer', code: 'C-902', ar: 'مسدد', en: 'Payer', active: true } as Contact);

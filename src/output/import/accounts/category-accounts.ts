@@ -9,9 +9,9 @@ import { ACCUMULATED, isSimilar, namesOf, plainName } from './account-words.ts';
 
 /** Finds the accounts here that hold the categories of an imported register of fixed assets. */
 
-export interface AssetAccount {
+interface AssetAccount {
   code: string;
-  /** What a trial balance has brought, without the assets that were registered since. Credits are negative. */
+  /** The cost or depreciation that a trial balance has brought, without the assets that were registered since. */
   left: number;
   isDepreciation: boolean;
   names: readonly string[];
@@ -39,7 +39,7 @@ export function assetAccounts(): AssetAccount[] {
     const balance = left.get(code) ?? 0;
     return {
       code,
-      left: balance,
+      left: Math.abs(balance),
       isDepreciation: balance ? balance < 0 : parent === depreciation || names.some((name) => ACCUMULATED.test(name)),
       names: names.map((name) => name.replace(ACCUMULATED, '')),
     };
@@ -50,7 +50,13 @@ export function assetAccounts(): AssetAccount[] {
  * The account of each category that has an amount. The same balance tells it, unless it is round and the name doesn't fit; then
  * the name, and at last a round balance. One account may hold all categories that are left.
  */
-export function accountsOf(amounts: ReadonlyMap<string, number>, accounts: readonly AssetAccount[]): Map<string, string> {
+export function accountsOf(
+  assets: readonly Readonly<Record<'cost' | 'accum', number> & { cat: string }>[],
+  kind: 'cost' | 'accum',
+): Map<string, string> {
+  const accounts = assetAccounts().filter(({ isDepreciation }) => isDepreciation === (kind === 'accum'));
+  const amounts = new Map<string, number>();
+  for (const asset of assets) amounts.set(asset.cat, r2((amounts.get(asset.cat) ?? 0) + asset[kind]));
   const found = new Map<string, string>();
   const find = (fits: (account: AssetAccount, category: string, amount: number) => boolean, mayShare = false): void => {
     const taken = new Set(found.values());

@@ -17,7 +17,7 @@ import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { OPT } from '../../../shell/options.ts';
 import { isSimilar, plainName } from '../accounts/account-words.ts';
-import { type AssetAccount, accountsOf, assetAccounts } from '../accounts/category-accounts.ts';
+import { accountsOf, assetAccounts } from '../accounts/category-accounts.ts';
 import { byCodeOrName, type FileRow, importedId } from '../file/import-rows.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import { detailsCheck } from './opening-details.ts';
@@ -46,19 +46,8 @@ interface OwnedAsset extends ImportedRow, RegisteredAsset {
 }
 
 /** The category that the company has for each of a register, and the accounts that hold it. */
-function placesOf(
-  assets: readonly RegisteredAsset[],
-  accounts: readonly AssetAccount[],
-): Map<string, { known: AssetCategory | undefined; place: Place }> {
-  const holding = (isDepreciation: boolean, amountOf: (asset: RegisteredAsset) => number): Map<string, string> => {
-    const amounts = new Map<string, number>();
-    for (const asset of assets) amounts.set(asset.cat, r2((amounts.get(asset.cat) ?? 0) + amountOf(asset)));
-    return accountsOf(
-      amounts,
-      accounts.filter((account) => account.isDepreciation === isDepreciation),
-    );
-  };
-  const [costs, depreciation] = [holding(false, ({ cost }) => cost), holding(true, ({ accum }) => -accum)];
+function placesOf(assets: readonly RegisteredAsset[]): Map<string, { known: AssetCategory | undefined; place: Place }> {
+  const [costs, depreciation] = [accountsOf(assets, 'cost'), accountsOf(assets, 'accum')];
   return new Map(
     assets.map(({ cat }) => {
       const [assetAcc = '', accAcc = ''] = [costs.get(cat), depreciation.get(cat)];
@@ -191,12 +180,8 @@ export const assetsImport = importTemplate<OwnedAsset>({
         return [row, { choice, cat, cost, accum, registered }];
       }),
     );
-    const accounts = assetAccounts();
-    const places = placesOf(
-      [...assets.values()].filter(({ registered }) => !registered),
-      accounts,
-    );
-    const left = new Map(accounts.map((account) => [account.code, account.left]));
+    const places = placesOf([...assets.values()].filter(({ registered }) => !registered));
+    const left = new Map(assetAccounts().map((account) => [account.code, account.left]));
     /** Whether the asset is older than a trial balance that has no cost left for it. */
     function isMissing(account: string, date: string, cost: number): boolean {
       const rest = left.get(account) ?? 0;

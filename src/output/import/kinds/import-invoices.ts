@@ -4,7 +4,7 @@ import { joined } from '../../../ledger/books.ts';
 import { approveBill, saveBill } from '../../../ledger/documents/bills.ts';
 import { bookedAmount, inCurrency } from '../../../ledger/documents/exchange.ts';
 import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
-import { contact, role } from '../../../ledger/lookups.ts';
+import { acc, contact, role } from '../../../ledger/lookups.ts';
 import { fmt, fmtRate, halfUnit, r2, sum } from '../../../ledger/money.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
 import type { Contact } from '../../../ledger/records.ts';
@@ -198,18 +198,16 @@ const isOfAdvances = ([sheet = '', headings = '', , file = '']: readonly string[
 /** What stands in a column with the types of documents. */
 const DOCUMENT = /invoice|\bbill|credit|payment|advance|receipt|فاتور|اشعار|إشعار|دفع|سند|مرتجع/i;
 
-/** What documents that aren't invoices are called in lists of open ones. */
-const PAYMENT = /\badv|payment|receipt|\bpmt\b|unapplied|on account|سند|دفعه/;
+/** What documents are called that are no payment. A credit under any other name was paid in advance. */
+const NO_PAYMENT = /credit|debit|memo|return|refund|invoice|\bbill|adjust|opening|فاتور|اشعار|مرتجع|مردود|خصم|تسويه|افتتاحي/;
 
 /**
  * Whether the other program has an account of its own for payments in advance, by its chart. Without one, its receivables and
  * payables are what is left after them.
  */
-const keepsApart = (party: 'ar' | 'ap', named: RegExp): boolean | undefined =>
+const keepsApart = (party: 'ar' | 'ap'): boolean | undefined =>
   S.accounts.some(({ former }) => former?.length)
-    ? S.accounts.some(({ code, former = [] }) =>
-        former.some((name) => IN_ADVANCE.test(name) && (code === role(party) || named.test(name))),
-      )
+    ? acc(role(party))?.former?.some((name) => IN_ADVANCE.test(name)) === true
     : undefined;
 
 /** Posts a balance on the other side: what was paid in advance, or an open credit note. */
@@ -323,7 +321,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const isAdvances = isOfAdvances(choices.about);
     // The type may be that of the document instead: "Invoice", "Credit note", "Receipt".
     const namesParties = rows.every((row) => [/^$/, SUPPLIERS, CUSTOMERS].some((pattern) => pattern.test(row.text('kind'))));
-    const apart = { customer: keepsApart('ar', CUSTOMERS), supplier: keepsApart('ap', SUPPLIERS) };
+    const apart = { customer: keepsApart('ar'), supplier: keepsApart('ap') };
     const currencyOf = currencyReader(rows, choices);
     const checkOpening = detailsCheck();
     // A list of balances has one row for each party, which some programs number.
@@ -351,7 +349,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const written = amountOf(row, kind);
       const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
       const document = namesParties ? '' : wordsOf(row.text('kind'));
-      const isPaid = isAdvances || IN_ADVANCE.test(document) || PAYMENT.test(document);
+      const isPaid = isAdvances || (amount < 0 && !!document && !NO_PAYMENT.test(document));
       // A payment in advance without a number is told from a whole balance by a mark.
       const no = isWhole ? '' : (!isBalance && row.code('no')) || (choices.isLedger ? 'B/F' : isPaid ? 'ADV' : '');
       // The payments of a ledger have settled its invoices.

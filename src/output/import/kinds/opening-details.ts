@@ -90,28 +90,21 @@ export function broughtFor(
     }
   }
   const groupOf = groupReader();
+  const groups = [...trial.keys()].map((key) => [key, groupOf(key.split(' ')[0] ?? '')] as const);
   const left = (key: string): number => r2((trial.get(key) ?? 0) - (inFile.get(key) ?? 0));
   for (const isSame of [true, false])
     for (const [code, amount] of details) {
-      const isInGroup = (key: string): boolean => groupOf(key.split(' ')[0] ?? '') === groupOf(code);
-      const [key] = [...trial.keys()]
-        .filter((key) => (isSame ? left(key) === amount && (amount % 100 || isInGroup(key)) : isInGroup(key)))
-        .sort((a, b) => Math.abs(left(b)) - Math.abs(left(a)));
+      const group = groupOf(code);
+      const [[key] = []] = groups
+        .filter(([key, own]) => (isSame ? left(key) === amount && (amount % 100 || own === group) : own === group))
+        .sort(([a], [b]) => Math.abs(left(b)) - Math.abs(left(a)));
       if (!key) continue;
       add(inFile, key, amount);
       details.delete(code);
     }
-  // What customers have paid in advance may be an account of its own there: with its balance, that of the customers agrees.
-  if (!entries.some(({ ref }) => ref === OPENING))
-    for (const own of [...inFile.keys()]) {
-      const rest = -left(own);
-      const [key, another] = [...trial.keys()].filter((key) => !inFile.has(key) && trial.get(key) === rest);
-      if (!key || another || rest % 100 === 0) continue;
-      add(inFile, own, -rest);
-      add(inFile, key, rest);
-    }
   for (const [code, amount] of details) add(others, code, amount);
-  return { inFile, others: new Map([...others].filter(([, amount]) => amount)) };
+  for (const balances of [inFile, others]) for (const [key, amount] of balances) if (!amount) balances.delete(key);
+  return { inFile, others };
 }
 
 /** Whether imported balances wait for their approval. What they will post isn't in the books yet. */
