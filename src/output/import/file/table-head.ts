@@ -183,8 +183,9 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
     for (const { titles, named, isGrouped } of titlesAt(rows, hdr, sought.nouns)) {
       const map = columnsIn(named, sought.cols, known);
       const score = Object.keys(map).length;
-      // Titles in two rows end with the second one, even when the first names all columns.
-      const isBetter = score > best.score || (score === best.score && isGrouped && best.hdr === hdr - 1);
+      // Titles in two rows end with the second one, even when the first names all columns. Together, more of them differ.
+      const isFuller = isGrouped ? best.hdr === hdr - 1 : best.hdr === hdr && new Set(titles).size > new Set(best.titles).size;
+      const isBetter = score > best.score || (score === best.score && isFuller);
       if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, score, map, titles, named };
     }
   });
@@ -194,13 +195,11 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
   const ledger = ledgerColumns(below, names, head.map, { cols: sought.cols, known });
   const unclear = unclearColumns(names, ledger ?? head.map, sought.cols, known);
   const clear = Object.entries(ledger ?? head.map).filter(([key]) => !unclear.some((column) => column.key === key));
-  // A column of texts holds no figures, whatever its title, and one of figures no units.
   const isWrong = (key: string, at: number): boolean => {
-    const kind = contents.find((content) => content.at === at)?.kind;
-    return (
-      !!kind &&
-      (key === 'unit' ? kind === 'figures' : kind !== 'figures' && sought.cols.some((column) => column.key === key && column.n))
-    );
+    const { kind = '', texts = [] } = contents.find((content) => content.at === at) ?? {};
+    if (sought.cols.some((column) => column.key === key && column.n)) return ['days', 'texts'].includes(kind);
+    // "Quantity in the warehouse" names no warehouse.
+    return ['unit', 'wh'].includes(key) && kind === 'figures' && 2 * new Set(texts).size > texts.length;
   };
   const named = clear.filter(([key, at]) => !isWrong(key, at));
   const map = withFound(contents, { ...head, map: Object.fromEntries(named) }, sought);
