@@ -12,7 +12,7 @@ import { rejectRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
-import { impCheck, impRun, likelierKind, type PendingImport, pendingImport, styleOf, templateOf } from './import.ts';
+import { impCheck, impRun, likelierKind, type PendingImport, pendingImport, styleOf, templateOf, withColumn } from './import.ts';
 
 /** Small files as other programs write them. */
 
@@ -286,6 +286,27 @@ Printed by admin,,,Page 1 of 1`,
     '*ContactName,EmailAddress,FirstName\nGulf Co,a@gulf.example,Sara',
     ['Gulf Co a@gulf.example'],
   ],
+  [
+    'titles broken over two rows, above a purchase price and a selling price',
+    'items',
+    ['ar', 'qty', 'price', 'ucost'],
+    'Item,On,Purchase,Selling\nname,hand,price,price\nCord,10,5,7',
+    ['Cord 10 7 5'],
+  ],
+  [
+    'goods whose titles say nothing, in no order',
+    'items',
+    ['code', 'ar', 'qty', 'ucost'],
+    'V,W,X,Quantity,Z\n50,Cord,P-1,10,5\n80.5,Line,P-2,7,11.5\n12,Rope,P-3,4,3',
+    ['P-1 Cord 10 5', 'P-2 Line 7 11.5', 'P-3 Rope 4 3'],
+  ],
+  [
+    'fixed assets whose titles say nothing but the cost',
+    'assets',
+    ['ar', 'date', 'cost', 'accum'],
+    'U,V,W,Cost,Depreciation to date,Z\nVan,Vehicles,10/03/2024,900,400,500\nDesk,Furniture,13/07/2023,50,20,30',
+    ['Van 2024-03-10 900 400', 'Desk 2023-07-13 50 20'],
+  ],
   ['customers beside their contact persons', 'customers', ['ar'], 'Full name,Customer full name\nSara,Gulf Co', ['Gulf Co']],
 ])('%s', (_, kind, fields, text, rows) => {
   expect(outcomes(pendingImport(kind, '', [sheet('', text)]), ...fields)).toEqual(rows);
@@ -303,6 +324,7 @@ test.each([
   ['Balances at the 30th April 2026', '2026-04-30'],
   ['Trial balance 1-Jan-26 to 30-Apr-26', '2026-04-30'],
   ['Trial balance of Gulf Marine 2025', ''],
+  ['ميزان المراجعة حتى 31/12/2025 طُبع بتاريخ 05/01/2026', '2025-12-31'],
 ])('the day of the balances in "%s" is %s', (heading, day) => {
   expect(pendingImport('ob', '', [sheet('', `${heading}\n\nCode,Name,Debit,Credit\n1101,Cash,5,`)]).date).toBe(day);
 });
@@ -330,6 +352,26 @@ test.each([
 ])('of the columns "%s", the user is asked for %s', (titles, keys) => {
   const { unclear, miss } = pendingImport('ob', '', [sheet('', `${titles}\nCash,1,2,3,4`)]);
   expect([unclear.map(({ key }) => key), miss.length > 0]).toEqual([keys, keys.length > 0]);
+});
+
+test('figures that nobody can name are asked for, unless the user says that the file lacks the column', () => {
+  const keys = ({ miss }: PendingImport): string[] => miss.map(({ key }) => key);
+  const file = pendingImport('items', '', [sheet('', 'Name,V,W\nCord,10,5\nLine,7,11.5')]);
+  expect(keys(file)).toEqual(['price', 'cost', 'qty']);
+  const priced = withColumn(withColumn(file, 'qty', ''), 'price', '2');
+  expect(keys(priced)).toEqual(['cost']);
+  expect([keys(withColumn(priced, 'cost', '1')), keys(withColumn(priced, 'cost', ''))]).toEqual([[], []]);
+});
+
+test('what an earlier file has shown counts only where a file leaves it open', () => {
+  const styleAfter = (...amounts: string[]) =>
+    completed(
+      styleOf({
+        ...pendingImport('ob', '', [sheet('', `Account;Balance\nCash;${amounts.join('\nBank;')}`)]),
+        written: { decimalCommas: true },
+      }),
+    ).decimalCommas;
+  expect([styleAfter('1,250.50'), styleAfter('1.250'), styleAfter('12,5')]).toEqual([undefined, true, true]);
 });
 
 /** Some customers and suppliers, one of them both. */
