@@ -73,11 +73,11 @@ function clearsVat(lines: readonly JournalLine[]): boolean {
     return !!account && isResult(account);
   });
   const tax = sum(taxes, amount);
-  const isTaxedWith = (cost: number): boolean => S.settings.taxes.some(({ rate }) => r2((cost * rate) / 100) === tax);
-  // Costs that are paid with output tax are fines, which may be higher than the tax, or discounts that customers get with theirs.
-  const isFine = (line: JournalLine): boolean =>
-    hasOutput && line.dr > 0 && acc(line.acc)?.type === 'expense' && !isTaxedWith(line.dr);
-  if (sum(results, (line) => !isFine(line) && amount(line)) >= tax) return false;
+  // Costs beside output tax are fines, which may be higher than it, unless it is their own tax. Government fees have none.
+  const costs = results.filter((line) => hasOutput && line.dr > 0 && acc(line.acc)?.type === 'expense');
+  const taxable = sum(costs, (line) => acc(line.acc)?.role !== 'fees' && line.dr);
+  const isTaxed = S.settings.taxes.some(({ rate }) => r2((taxable * rate) / 100) === tax);
+  if (sum(results, (line) => (isTaxed || !costs.includes(line)) && amount(line)) >= tax) return false;
   /** Money, or a partner who pays the tax. */
   const isPayer = (line: JournalLine): boolean => {
     const { cash, role, type } = acc(line.acc) ?? {};
