@@ -145,7 +145,11 @@ test('goods that were billed first come in from the bill, and those that were in
   await button(page, 'The goods came back').click();
   await expect(page.getByRole('dialog').getByLabel('Project').first()).toHaveValue('P1');
   await button(page, 'Post').click();
-  await button(page, 'Review and approve').click();
+  // Until the return is approved, nobody asks for it again.
+  await page.getByRole('row', { name: /CN-00001/ }).click();
+  await expect(page.getByRole('dialog')).toContainText('awaits approval');
+  await expect(button(page, 'The goods came back')).toHaveCount(0);
+  await button(page, 'APR-00002').click();
   await button(page, 'Approve & post').click();
   await page.goto('/local.html#stock');
   await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('42.00');

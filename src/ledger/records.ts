@@ -646,7 +646,7 @@ export interface StockDoc extends Approvable {
   invoiced?: string;
   /** The invoice of a delivery that was credited in full since: its credit notes can still bring the goods back. */
   credited?: string;
-  /** The number of a goods receipt among those of its bill: two people can't receive the same goods. */
+  /** The number of a goods receipt among those of its bill, or of a return among those of its credit note: no goods come in twice. */
   nth?: number;
   /** The credit note whose goods an adjustment brings back. */
   creditNote?: string;

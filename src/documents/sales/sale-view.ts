@@ -9,8 +9,9 @@ import { item, sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
-import { goodsOf, undelivered } from '../../ledger/stock/awaited-goods.ts';
+import { undelivered } from '../../ledger/stock/awaited-goods.ts';
 import { returnable } from '../../ledger/stock/returned-goods.ts';
+import type { StockInput } from '../../ledger/stock/stock.ts';
 import { D, docNo, M, pill, Q } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -90,23 +91,31 @@ function awaitedGoods(invoice: Readonly<Sale>): Html | false {
   `;
 }
 
-/** A credit note doesn't move stock: an adjustment that names it brings the goods back. */
+/** A credit note doesn't move stock: adjustments that name it bring the goods back. */
 function returnedGoods(document: Readonly<Sale>): Html | false {
   const { id, no } = document;
   if (!returnable(document).length) return false;
   // Earlier releases only name the credit note in the memo.
-  const isBack =
-    goodsOf(id).length > 0 ||
-    S.stockDocs.some(({ kind, status, memo }) => kind === 'adj' && status === 'posted' && memo?.includes(no));
-  return (
-    !isBack &&
-    html`
-      <div class="hint row">
-        <span>${L('الإشعار لا يعيد البضاعة إلى المخزون.', 'A credit note brings no goods back into stock.')}</span>
-        <button class="btn sm" data-a="salereturn" data-id="${id}">${L('رجعت البضاعة', 'The goods came back')}</button>
-      </div>
-    `
+  const isBack = S.stockDocs.some(
+    ({ kind, status, creditNote, memo }) => kind === 'adj' && status === 'posted' && !creditNote && memo?.includes(no),
   );
+  if (isBack) return false;
+  const asked = S.requests.find(
+    ({ status, payload }) => status === 'pending' && (payload as Partial<StockInput> | null)?.creditNote === id,
+  );
+  if (asked)
+    return html`
+      <div class="hint row">
+        <span>${L('رجوع البضاعة إلى المخزون بانتظار الاعتماد:', 'The return of the goods into stock awaits approval:')}</span>
+        <button class="btn sm num" data-a="aprview" data-id="${asked.id}">${asked.no}</button>
+      </div>
+    `;
+  return html`
+    <div class="hint row">
+      <span>${L('الإشعار لا يعيد البضاعة إلى المخزون.', 'A credit note brings no goods back into stock.')}</span>
+      <button class="btn sm" data-a="salereturn" data-id="${id}">${L('رجعت البضاعة', 'The goods came back')}</button>
+    </div>
+  `;
 }
 
 /** Without the company's VAT number an invoice with VAT is no tax invoice. */

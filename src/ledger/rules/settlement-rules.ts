@@ -287,9 +287,9 @@ addUnique(
 
 addUnique(
   'goods of a credit note',
-  { stockDocs: ({ status, creditNote }) => (status === 'posted' && creditNote ? [creditNote] : []) },
-  (id, books) => {
-    const no = books.find('sales', id)?.no ?? '';
+  { stockDocs: ({ status, creditNote, nth }) => (status === 'posted' && creditNote ? [joined(creditNote, String(nth))] : []) },
+  (key, books) => {
+    const no = books.find('sales', parted(key)[0] ?? '')?.no ?? '';
     return {
       ar: `أُعيدت بضاعة الإشعار ${no} إلى المخزون من قبل`,
       en: `The goods of credit note ${no} are already back in stock`,

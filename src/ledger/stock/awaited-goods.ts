@@ -32,9 +32,9 @@ const creditNotesFor = groupedBy(({ orig }: Stored<Sale>) => (orig ? [orig] : []
 export const goodsOf = (id: string): Stored<StockDoc>[] =>
   documentsFor(S.stockDocs, id).filter(({ status }) => status === 'posted');
 
-/** The first free number among the goods receipts of a bill. Cancelled ones keep theirs. */
-export function nextReceipt(bill: string): number {
-  const taken = new Set(documentsFor(S.stockDocs, bill).map(({ nth }) => nth));
+/** The first free number among the goods receipts of a bill, or the returns of a credit note. Cancelled ones keep theirs. */
+export function nextReceipt(owner: string): number {
+  const taken = new Set(documentsFor(S.stockDocs, owner).map(({ nth }) => nth));
   let nth = 0;
   while (taken.has(nth)) nth++;
   return nth;
@@ -61,13 +61,17 @@ export function undelivered(invoice: Stored<Sale>): Goods[] {
   if (!left.size) return [];
   const lowest = (id: string | undefined): number =>
     Math.min(...invoice.lines.filter((line) => line.item === id).map(({ price }) => price));
-  // Goods credited at a lower price than invoiced got cheaper, and are still to be delivered, unless they came back.
-  for (const note of creditNotesFor(S.sales, invoice.id))
-    if (note.status === 'issued')
-      count(
-        note.lines.filter((line) => line.price >= lowest(line.item) || goodsOf(note.id).length),
-        -1,
-      );
+  // Goods credited at a lower price than invoiced got cheaper, and are still to be delivered, except for those that came back.
+  for (const note of creditNotesFor(S.sales, invoice.id)) {
+    if (note.status !== 'issued') continue;
+    const credited = note.lines.filter((line) => line.price >= lowest(line.item));
+    const back = goodsOf(note.id).flatMap(({ lines }) => lines);
+    count(credited, -1);
+    count(
+      back.filter((line) => credited.every(({ item }) => item !== line.item)),
+      -1,
+    );
+  }
   for (const delivery of goodsOf(invoice.id)) {
     count(delivery.lines, -1);
     count(returnedLines(delivery.id), 1);

@@ -125,10 +125,32 @@ test('no more comes back than the customer has', () => {
   const note = credit(invoice(3, dn), 3);
   const back = (qty: number) => () => bringBack(note, [{ item: 'PIPE', qty, cost: 16 }]);
   expect(refusal(back(4))).toBe('Credit note CN-00001 has 3 of Pipe left to come back');
+  expect(
+    refusal(() => postStockDoc({ kind: 'adj', date: '2026-06-30', wh: 'WH-01', creditNote: note.id, lines: returnable(note) })),
+  ).toBe('These goods left on 2026-07-01. Choose that date or a later one for their return');
   expect(refusedAfter(() => cancelStockDoc(dn), back(3))).toEqual(['returned']);
   expect(refusedAfter(back(3), () => cancelStockDoc(dn))).toEqual(['returned']);
   cancelStockDoc(dn);
   expect([itemQty('PIPE'), returnable(note)]).toEqual([100, []]);
+});
+
+test("the goods of a credit note come back in parts, and two people can't bring back the same ones", () => {
+  const note = credit(invoice(5, deliver(5)), 4);
+  const back = (qty: number) => () => bringBack(note, [{ item: 'PIPE', qty, cost: 16 }]);
+  back(1)();
+  expect([open(note), refusedAfter(back(1), back(1))]).toEqual([3, ['goods of a credit note']]);
+  back(2)();
+  expect([open(note), itemQty('PIPE')]).toEqual([1, 98]);
+  expectTied();
+});
+
+test('goods that got cheaper still await their delivery when others of the credit note came back', () => {
+  const sold = issueSale(saveSale({ ct: 'cust', date, lines: [soldLine('PIPE', 2), soldLine('BOLT', 5)] }).id).id;
+  deliver(2, sold);
+  const { lines, ...note } = newCreditNoteFrom(sold);
+  const cheaper = lines.map((line) => (line.item === 'BOLT' ? { ...line, price: 1 } : line));
+  bringBack(issueSale(saveSale({ ...note, lines: cheaper }).id));
+  expect(undelivered(sale(sold) as never)).toEqual([{ item: 'BOLT', qty: 5 }]);
 });
 
 test('no other delivery takes the place of goods that came back', () => {

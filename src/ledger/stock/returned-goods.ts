@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { fail, ltr, nm } from '../../kernel/texts.ts';
 import { groupedBy } from '../groups.ts';
-import { item, sale } from '../lookups.ts';
+import { item, sale, stockDoc } from '../lookups.ts';
 import { fmtQ, r4, SAME_QTY, sumQty } from '../money.ts';
 import type { Sale, StockDoc, StockDocLine } from '../records.ts';
 
@@ -36,23 +36,15 @@ export const returnsOf = (delivery: string): readonly Stored<StockDoc>[] => retu
 export const returnedLines = (delivery: string): Stored<StockDocLine>[] =>
   returnsOf(delivery).flatMap(({ creditNote, lines }) => lines.filter((line) => originOf(line, creditNote) === delivery));
 
-/** The lines of a delivery without what has come back. */
-export function keptLines({ id, lines }: Stored<StockDoc>): StockDocLine[] {
-  const back = returnedLines(id);
-  const left = new Map(lines.map(({ item }) => [item, sumQty(back.filter((line) => line.item === item))]));
-  return lines.flatMap((line) => {
-    const returned = Math.min(line.qty, left.get(line.item) ?? 0);
-    left.set(line.item, (left.get(line.item) ?? 0) - returned);
-    const qty = r4(line.qty - returned);
-    return qty > SAME_QTY ? [{ ...line, qty, dn: id }] : [];
-  });
-}
+type Goods = Pick<StockDocLine, 'qty' | 'lot'> & { item?: string };
 
-/** Takes goods from the lines that customers have kept, as far as there are any. */
-function take(kept: StockDocLine[], { item, qty }: { item?: string | undefined; qty: number }): StockDocLine[] {
+/** Takes goods from lines that have them, as far as there are any: first those of the same lot. */
+function take<T extends Goods>(lines: readonly T[], { item, qty, lot }: Goods): T[] {
+  const isOther = (line: Goods): number => Number(line.lot !== lot);
+  const sources = lines.filter((line) => line.item === item).sort((one, other) => isOther(one) - isOther(other));
   let open = qty;
-  return kept.flatMap((source) => {
-    const taken = source.item === item ? Math.min(source.qty, open) : 0;
+  return sources.flatMap((source) => {
+    const taken = Math.min(source.qty, open);
     if (taken <= SAME_QTY) return [];
     source.qty = r4(source.qty - taken);
     open = r4(open - taken);
@@ -60,14 +52,24 @@ function take(kept: StockDocLine[], { item, qty }: { item?: string | undefined; 
   });
 }
 
-/** The goods of a credit note that the customer still has, as they had left. */
-export function returnable({ status, lines, orig }: Stored<Sale>): StockDocLine[] {
+/** The lines of a delivery without what has come back. */
+export function keptLines({ id, lines }: Stored<StockDoc>): StockDocLine[] {
+  const kept = lines.map((line) => ({ ...line, dn: id }));
+  for (const line of returnedLines(id)) take(kept, line);
+  return kept.filter(({ qty }) => qty > SAME_QTY);
+}
+
+/** The goods of a credit note that are still to come back, as they had left. */
+export function returnable({ id, status, lines, orig }: Stored<Sale>): StockDocLine[] {
   const kept = status === 'issued' ? deliveriesOf(sale(orig)).flatMap(keptLines) : [];
-  return lines.flatMap((line) => take(kept, line));
+  const open = lines.map(({ item, qty }) => ({ ...(item && { item }), qty }));
+  for (const back of S.stockDocs)
+    if (back.status === 'posted' && back.creditNote === id) for (const line of back.lines) take(open, line);
+  return open.flatMap((line) => take(kept, line));
 }
 
 /** Names on each returned line the delivery with which the goods had left. Splits lines that come from several. */
-export function fromDeliveries({ creditNote, lines }: Pick<StockDoc, 'creditNote' | 'lines'>): StockDocLine[] {
+export function fromDeliveries({ creditNote, date, lines }: Pick<StockDoc, 'creditNote' | 'date' | 'lines'>): StockDocLine[] {
   const note = sale(creditNote);
   const open = note ? returnable(note) : [];
   return lines.flatMap((line) => {
@@ -82,6 +84,12 @@ export function fromDeliveries({ creditNote, lines }: Pick<StockDoc, 'creditNote
         `Credit note ${no} has ${fmtQ(most)} of ${name} left to come back`,
       );
     }
+    const left = parts.map(({ dn }) => stockDoc(dn)?.date ?? '').find((day) => day > date);
+    if (left)
+      fail(
+        `خرجت هذه البضاعة في ${ltr(left)}. اختر هذا التاريخ أو ما بعده لرجوعها`,
+        `These goods left on ${left}. Choose that date or a later one for their return`,
+      );
     return parts;
   });
 }

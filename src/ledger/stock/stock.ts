@@ -211,7 +211,9 @@ export const postStockDoc = operation(
       checkAvailable(given);
       if (given.creditNote) given.lines = fromDeliveries(given);
       const adjAcc = accountOfGoods(given);
-      if (given.kind === 'grn') Object.assign(given, { adjAcc, nth: given.billed ? nextReceipt(given.billed) : undefined });
+      if (given.kind === 'grn') given.adjAcc = adjAcc;
+      const owner = given.kind === 'grn' ? given.billed : given.creditNote;
+      given.nth = owner ? nextReceipt(owner) : undefined;
       const rounding = given.kind === 'grn' ? roundingOf(given) : 0;
       return storeStockDoc(given, (d, line) => {
         valueLine(d, line);

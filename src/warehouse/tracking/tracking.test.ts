@@ -46,9 +46,10 @@ test('returned goods have the lots with which they left, and units their serial 
   }));
   const sold = issueSale(saveSale({ ct: 'cust', date: '2026-04-30', dn, lines }).id);
   const note = issueSale(saveSale(newCreditNoteFrom(sold.id)).id);
-  const returned = returnOf(note).lines as StockDocLine[];
-  const back = postStockDoc({ kind: 'adj', date: '2026-05-01', wh: 'WH-01', creditNote: note.id, lines: returned });
-  expect(taken(back)).toEqual(['4 L1', '2 L2', '2 S1+S2']);
+  const back = (lines = returnOf(note).lines as StockDocLine[]): string[] =>
+    taken(postStockDoc({ kind: 'adj', date: '2026-05-01', wh: 'WH-01', creditNote: note.id, lines }));
+  expect(back([{ item: 'PIPE', qty: 1, cost: 0, lot: 'L2' }])).toEqual(['1 L2']);
+  expect(back()).toEqual(['4 L1', '1 L2', '2 S1+S2']);
   expect([itemQty('PIPE'), itemQty('PUMP')]).toEqual([7, 2]);
 });
 
