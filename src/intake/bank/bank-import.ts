@@ -6,7 +6,6 @@ import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { joined } from '../../ledger/books.ts';
 import { accLabel } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankStatement, StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { bHash } from './statement-lines.ts';
@@ -34,31 +33,53 @@ interface Sorted {
 }
 
 const plain = (text: string): string => bNorm(text).replace(/\s/g, '');
+const hasBalance = ({ bal }: StatementLineDraft): boolean => typeof bal === 'number';
 
 /** Whether a line was imported before, when its texts or its day were read from other columns of the file. */
-function isSameLine(line: Readonly<BankLine>, { date, value, bal, desc, ref }: StatementLineDraft): boolean {
-  if (line.date !== date && line.date !== value) return false;
-  if (typeof line.bal === 'number' && typeof bal === 'number') return Math.abs(r2(line.bal)) === Math.abs(r2(bal));
-  if (line.ref && ref) return plain(line.ref) === plain(ref);
-  const [before, now] = [plain(line.desc), plain(desc)];
-  return !!before && !!now && (before.includes(now) || now.includes(before));
+function isSameLine(line: Readonly<BankLine>, draft: StatementLineDraft): boolean {
+  if (line.date !== draft.date && line.date !== draft.value) return false;
+  // That of a card may have been read as positive.
+  if (hasBalance(line) && hasBalance(draft)) return Math.abs(line.bal ?? 0) === Math.abs(draft.bal ?? 0);
+  if (line.ref && draft.ref) return plain(line.ref) === plain(draft.ref);
+  const [before, now] = [plain(line.desc), plain(draft.desc)];
+  return !before || (!!now && (before.includes(now) || now.includes(before)));
+}
+
+/** The drafts that an account has already. Each of its lines stands for one; balances tell better than keys, and keys than texts. */
+function importedBefore(account: string, drafts: readonly StatementLineDraft[], keys: readonly string[]): Set<number> {
+  const lines = new Map<number, Readonly<BankLine>[]>();
+  for (const line of S.bankLines) {
+    if (line.acc !== account) continue;
+    const others = lines.get(line.amt);
+    if (others) others.push(line);
+    else lines.set(line.amt, [line]);
+  }
+  const known = new Set<number>();
+  const ways: ((line: Readonly<BankLine>, draft: StatementLineDraft, key: string | undefined) => boolean)[] = [
+    (line, draft) => hasBalance(line) && hasBalance(draft) && isSameLine(line, draft),
+    (line, _, key) => line.h === key,
+    isSameLine,
+  ];
+  for (const isSame of ways)
+    for (const [at, draft] of drafts.entries()) {
+      const left = lines.get(draft.amt) ?? [];
+      const found = known.has(at) ? -1 : left.findIndex((line) => isSame(line, draft, keys[at]));
+      if (found < 0) continue;
+      left.splice(found, 1);
+      known.add(at);
+    }
+  return known;
 }
 
 /** Separates the lines that an account doesn't have yet from those that it has, and from repeated ones. */
 export function sortOut(account: string, drafts: readonly StatementLineDraft[]): Sorted {
   const keys = keysOf(account, drafts);
-  const own = new Set(keys);
+  const known = importedBefore(account, drafts, keys);
   const met = new Set(S.bankLines.map((line) => line.h));
-  const others = new Map<number, Readonly<BankLine>[]>();
-  for (const line of S.bankLines)
-    if (line.acc === account && !own.has(line.h)) others.set(r2(line.amt), [...(others.get(r2(line.amt)) ?? []), line]);
   const sorted: Sorted = { fresh: [], known: [], keys: [] };
   for (const [at, key] of keys.entries()) {
     const draft = drafts[at] as StatementLineDraft;
-    const candidates = others.get(r2(draft.amt)) ?? [];
-    const same = met.has(key) ? -1 : candidates.findIndex((line) => isSameLine(line, draft));
-    if (same >= 0) candidates.splice(same, 1);
-    if (same < 0 && met.size < met.add(key).size) {
+    if (!known.has(at) && met.size < met.add(key).size) {
       sorted.fresh.push(draft);
       sorted.keys.push(key);
     } else sorted.known.push(draft);
