@@ -58,7 +58,7 @@ const areMostly = (texts: readonly string[], test: (text: string) => boolean): b
   2 * texts.filter(test).length > texts.length;
 
 /** Whether a column holds codes. Those of digits alone all have the same length, unlike quantities. */
-const areCodes = ({ kind, texts }: Content): boolean =>
+export const areCodes = ({ kind, texts }: Content): boolean =>
   kind === 'figures'
     ? areMostly(texts, (text) => /^\d{4,8}$/.test(text) && text.length === texts[0]?.length)
     : kind === 'texts' && areMostly(texts, isCode);
@@ -68,6 +68,9 @@ export const areStates = ({ kind, texts }: Content): boolean => {
   const { size } = new Set(texts);
   return kind === 'texts' && size > 1 && size < 13 && 2 * size <= texts.length;
 };
+
+export const areDifferent = ({ texts }: Content): boolean => 2 * new Set(texts).size > texts.length;
+export const areNames = (content: Content): boolean => content.kind === 'texts' && areDifferent(content) && !areCodes(content);
 
 /** The columns that are `known`, and others that their cells tell. */
 export function columnsByContent(
@@ -92,7 +95,6 @@ export function columnsByContent(
       (content) => (is === 'state' && areStates(content) && content.texts.some(test)) || areMostly(content.texts, test),
     );
   };
-  const different = contents.filter(({ texts }) => 2 * new Set(texts).size > texts.length);
 
   // An invoice is due after its date, and an asset is depreciated after it was bought.
   const firstDay = ({ texts }: Content): string => texts.map((text) => dayIn(text) ?? '').sort()[0] ?? '';
@@ -102,7 +104,7 @@ export function columnsByContent(
       cols.filter(({ day }) => day),
       () => days,
     );
-  const names = different.filter((content) => content.kind === 'texts' && !areCodes(content));
+  const names = contents.filter(areNames);
   find(
     cols.filter(({ is }) => is === 'name'),
     (column) => (column.holds ? withTexts(column) : names),
@@ -113,7 +115,7 @@ export function columnsByContent(
   );
   find(
     cols.filter(({ is }) => is === 'code'),
-    () => different.filter(areCodes),
+    () => contents.filter((content) => areDifferent(content) && areCodes(content)),
   );
   return map;
 }

@@ -1,5 +1,5 @@
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import { areStates, type Content, columnsByContent, contentsOf } from './column-contents.ts';
+import { areCodes, areDifferent, areNames, areStates, type Content, columnsByContent, contentsOf } from './column-contents.ts';
 import { relatedColumns } from './column-relations.ts';
 import {
   type ColumnMap,
@@ -196,10 +196,14 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
   const unclear = unclearColumns(names, ledger ?? head.map, sought.cols, known);
   const clear = Object.entries(ledger ?? head.map).filter(([key]) => !unclear.some((column) => column.key === key));
   const isWrong = (key: string, at: number): boolean => {
-    const { kind = '', texts = [] } = contents.find((content) => content.at === at) ?? {};
-    if (sought.cols.some((column) => column.key === key && column.n)) return ['days', 'texts'].includes(kind);
+    const [column, content] = [sought.cols.find((column) => column.key === key), contents.find((content) => content.at === at)];
+    if (!column || !content) return false;
+    if (column.n) return content.kind !== 'figures';
+    // "Item" may stand above the codes.
+    if (column.is === 'name' && !column.holds && areCodes(content))
+      return contents.some((other) => areNames(other) && !clear.some(([, taken]) => taken === other.at));
     // "Quantity in the warehouse" names no warehouse.
-    return ['unit', 'wh'].includes(key) && kind === 'figures' && 2 * new Set(texts).size > texts.length;
+    return ['unit', 'wh'].includes(key) && content.kind === 'figures' && areDifferent(content);
   };
   const named = clear.filter(([key, at]) => !isWrong(key, at));
   const map = withFound(contents, { ...head, map: Object.fromEntries(named) }, sought);
