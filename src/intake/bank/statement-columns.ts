@@ -189,6 +189,8 @@ export interface StatementHead {
   hdr: number;
   titles: readonly string[];
   map: StatementColumnMap;
+  /** How many lines change the running balance by their amount. */
+  agreeing: number;
 }
 
 /** Whether lines can be read with these columns. */
@@ -331,7 +333,8 @@ export function bDetect(rows: Rows): StatementHead {
   const amounts: StatementColumnMap = isTold ? found : { balance, ...(title && { [title]: amount }) };
   const used = [...Object.values(amounts), side];
   const free = of('text', 'code', 'figure').filter(({ at }) => !used.includes(at));
-  return { hdr, titles, map: { ...daysAmong(of('day'), named), ...amounts, side, ...textsAmong(free, lines, named) } };
+  const map = { ...daysAmong(of('day'), named), ...amounts, side, ...textsAmong(free, lines, named) };
+  return { hdr, titles, map, agreeing: running?.signs.size ?? 0 };
 }
 
 /** The columns with other positions for some of them; -1 for those that are missing. Amounts stand in one column or in two. */
@@ -342,10 +345,25 @@ export const withColumns = (map: StatementColumnMap, columns: Readonly<Record<st
     return { ...Object.fromEntries(others), [column]: at < 0 ? undefined : at };
   }, map);
 
+/** The rows with a minus before overdrawn balances, when only a word in the next column tells them: "1,200.00", "Dr". */
+function withOverdrafts(rows: Rows): Rows {
+  const { agreeing } = bDetect(rows);
+  const words = new Set(rows.slice(0, SAMPLE).flatMap((row) => row.flatMap((cell, at) => (at && isPaidOut(cell) ? at : []))));
+  for (const at of words) {
+    const signed = rows.map((row) => {
+      const balance = row[at - 1] ?? '';
+      const isOverdrawn = isPaidOut(row[at]) && isFigure(balance) && (writtenAmount(balance) ?? 0) > 0;
+      return isOverdrawn ? row.with(at - 1, typeof balance === 'number' ? -balance : `-${textIn(balance)}`) : row;
+    });
+    if (bDetect(signed).agreeing > agreeing) return signed;
+  }
+  return rows;
+}
+
 /** The rows of a statement file, without blank ones: those of the sheet with the most columns of a statement, or the longest. */
 export function statementRows(sheets: readonly FileSheet[]): Rows {
   const tables = sheets
-    .map(({ rows }) => rows.filter((row) => row.length))
+    .map(({ rows }) => withOverdrafts(rows.filter((row) => row.length)))
     .map((rows) => ({ rows, columns: Object.values(bDetect(rows).map).filter((at) => at !== undefined).length }));
   return tables.reduce((best, table) =>
     (table.columns - best.columns || table.rows.length - best.rows.length) > 0 ? table : best,

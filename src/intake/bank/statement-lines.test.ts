@@ -164,6 +164,21 @@ test.each<[string, titles: string, rows: string, amounts: number[]]>([
   expect([lines.every(({ desc }) => desc), firstBreak(lines), owed]).toEqual([true, undefined, titles.includes('Outstanding')]);
 });
 
+test.each([
+  'Date,Details,Amount,Dr/Cr,Balance,Dr/Cr\n{1},A,100,Cr,500,Cr\n{2},B,800,Dr,300,Dr\n{3},C,50,Dr,350,Dr\n{4},D,400,Cr,50,Cr',
+  'Date,Details,Foo,Bar,Balance,Baz\n{1},A,,100,500,Cr\n{2},B,800,,300,Dr\n{3},C,50,,350,Dr\n{4},D,,400,50,Cr',
+])('a word beside the balance says that the account is overdrawn: %s', (table) => {
+  const rows = bCSV(table.replace(/{(\d)}/g, '2026-03-0$1'));
+  const { lines, owed } = readTable(statementRows([{ name: '', rows }]));
+  expect(lines.map(({ amt, bal }) => [amt, bal])).toEqual([
+    [100, 500],
+    [-800, -300],
+    [-50, -350],
+    [400, 50],
+  ]);
+  expect(owed).toBe(false);
+});
+
 test('a missing line is found by its balance', () => {
   const { lines } = readTable(
     bCSV(`${STATEMENTS['English, debit and credit, with titles and totals']}`.replace(/.*FEE.*\n/, '')),
