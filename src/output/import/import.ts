@@ -109,7 +109,7 @@ export function likelierKind({ k, sheets, sheet, map }: PendingImport): ImportTe
 
 /** A title such as "Price incl. VAT", but not "Price without VAT". */
 const includesVat = (title = ''): boolean =>
-  /شامل|incl|gross|\bvat\b|\btax|ضريب/i.test(title) && !/غير|قبل|بدون|دون|excl|before|without|\bnet\b|\bex\b/i.test(title);
+  /شامل|incl|gross|vat\b|tax|ضريب/i.test(title) && !/غير|قبل|بدون|دون|excl|before|without|\bnet\b|\bex\b/i.test(title);
 
 /** A file of which one sheet will be read: the chosen one, or the one whose columns fit best. */
 export function pendingImport(

@@ -72,7 +72,7 @@ export const TITLES: Record<string, readonly string[]> = {
   bought: ['تاريخ الشراء', 'acquisition date', 'purchase date', 'التاريخ', 'date'],
   due: ['الاستحقاق', 'due', 'تاريخ الاستحقاق', 'due date', 'due on'],
   amt: [
-    ...['المتبقي', 'الباقي', 'المبلغ المستحق', 'الرصيد', 'رصيد #', 'المبلغ', 'balance due'],
+    ...['المتبقي', 'الباقي', 'المبلغ المستحق', 'الرصيد', 'رصيد #', 'المبلغ', 'الرصيد الختامي', 'closing balance', 'balance due'],
     ...['open balance', 'amount due', 'outstanding', 'pending amount', 'balance', 'amount'],
   ],
   cur: ['العملة', 'currency', 'عملة المستند', 'document currency', 'رمز العملة', 'currency code'],

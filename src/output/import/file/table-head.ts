@@ -172,7 +172,14 @@ const isFilled = (cell: CellContent): boolean => cell !== '';
  */
 export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
   const known = knownTitles(sought);
-  let best = { hdr: -1, score: 0, map: {} as ColumnMap, titles: [] as readonly string[], named: [] as readonly Title[] };
+  let best = {
+    hdr: -1,
+    score: 0,
+    map: {} as ColumnMap,
+    titles: [] as readonly string[],
+    named: [] as readonly Title[],
+    isGrouped: false,
+  };
   const isList = rows.every((row) => row.filter(isFilled).length < 2);
   rows.slice(0, HEAD_ROWS).forEach((row, hdr) => {
     const filled = row.filter(isFilled);
@@ -183,13 +190,15 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
     for (const { titles, named, isGrouped } of titlesAt(rows, hdr, sought.nouns)) {
       const map = columnsIn(named, sought.cols, known);
       const score = Object.keys(map).length;
-      // Titles in two rows end with the second one, even when the first names all columns. Together, more of them differ.
-      const isFuller = isGrouped ? best.hdr === hdr - 1 : best.hdr === hdr && new Set(titles).size > new Set(best.titles).size;
-      const isBetter = score > best.score || (score === best.score && isFuller);
-      if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, score, map, titles, named };
+      // Titles in two rows end with the second one, even when the first names all columns.
+      const isFuller = isGrouped
+        ? best.hdr === hdr - 1
+        : best.hdr === hdr && !best.isGrouped && (rows[hdr - 1]?.filter(isFilled).length ?? 0) > 1;
+      const isBetter = score > Math.max(best.score, hasFigures ? 1 : 0) || (score === best.score && isFuller);
+      if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, score, map, titles, named, isGrouped };
     }
   });
-  const { named: names, score: _, ...head } = { ...best, lacking: [] };
+  const { named: names, score: _, isGrouped: __, ...head } = { ...best, lacking: [] };
   const below = rows.slice(head.hdr + 1);
   const contents = contentsOf(below);
   const ledger = ledgerColumns(below, names, head.map, { cols: sought.cols, known });

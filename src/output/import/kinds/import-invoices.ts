@@ -43,7 +43,9 @@ interface OpenInvoice extends ImportedRow {
 function partiesByName(kind: Contact['kind']): (text: string) => string | undefined {
   const names = new Map<string, string>();
   for (const party of contactsOf(kind))
-    for (const name of [party.code, party.vat, party.ar, party.en, `${party.code} ${party.ar}`].map(bNorm))
+    for (const name of [party.code, party.vat, party.ar, party.en, `${party.code} ${party.ar}`, `${party.code} ${party.en}`].map(
+      bNorm,
+    ))
       if (name && !names.has(name)) names.set(name, party.id);
   return (text) => {
     const { code, name } = codeAndName(text) ?? {};
