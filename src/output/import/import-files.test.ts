@@ -385,14 +385,14 @@ function openParties(): void {
 test.each<[what: string, file: string, rows: string[]]>([
   [
     'invoices grouped by customer, without a column for the name',
-    `Date,Type,Num,Due date,Open balance
+    `Date,Type,Num,Amount,Paid,Open balance
 Sara Trading
-20/05/2026,Invoice,1,,100
-21/05/2026,Invoice,2,,50
-Total for Sara Trading,,,,150
-Omar Foods,,,,70
-22/05/2026,Invoice,3,,70
-Total,,,,220`,
+20/05/2026,Invoice,1,120,20,100
+21/05/2026,Invoice,2,50,,50
+Total for Sara Trading,,,170,20,150
+Omar Foods,,,,,70
+22/05/2026,Invoice,3,70,,70
+Total,,,240,20,220`,
     ['- Heading or note', 'false 1 100', 'false 2 50', '- Totals row', '- Heading or note', 'false 3 70', '- Totals row'],
   ],
   [
@@ -500,6 +500,12 @@ test.each([
 ])('an account that has nothing but a name: "%s" is proposed as "%s"', (name, proposal) => {
   const [row] = completed(impCheck(pendingImport('ob', '', [sheet('', `Account,Debit,Credit\n${name},5,\nCapital,,5`)])));
   expect(row?.x?.choice?.proposal).toBe(proposal || undefined);
+});
+
+test('what several kinds of assets have lost goes to the account that gets their depreciation from now on', () => {
+  const file = 'Account,Debit,Credit\nDepreciation expense - vans,4,\nDepreciation expense - desks,6,\nCapital,,10';
+  const [vans, desks] = completed(impCheck(pendingImport('ob', '', [sheet('', file)])));
+  expect([vans, desks].map((result) => result?.x?.choice?.proposal)).toEqual([role('dep_exp'), role('dep_exp')]);
 });
 
 test('single customers and suppliers below their groups are proposed as such, beside partners with the same capital', () => {
@@ -683,6 +689,30 @@ test('a workbook with a sheet for each warehouse brings the opening stock of eac
     ['North store', 10],
     ['North store', 5],
     ['South store', 10],
+  ]);
+});
+
+test.each([
+  [
+    'below the titles',
+    'Code,Name,Qty,Cost\nWarehouse: 1 - North,,,\nA,Cord,10,2\nB,Line,5,4\n,Subtotal,15,\nWarehouse: 2 - South,,,\nA,Cord,7,2',
+  ],
+  [
+    'above titles on each page',
+    'Warehouse:,North,,\nCode,Name,Qty,Cost\nA,Cord,10,2\nB,Line,5,4\nWarehouse:,South,,\nCode,Name,Qty,Cost\nA,Cord,7,2',
+  ],
+  [
+    'without a label',
+    'Stock by warehouse\nCode,Name,Qty,Cost\nNorth store,,,\nCables,,,\nA,Cord,10,2\nB,Line,5,4\nSouth store,,,\nCables,,,\nA,Cord,7,2',
+  ],
+])('a stock list has the name of each warehouse once, %s', (_, file) => {
+  S.warehouses = S.warehouses.slice(0, 1);
+  completed(impRun(pendingImport('items', '', [sheet('', file)], 0, TODAY)));
+  const stock = S.moves.map(({ wh, qty }) => [S.warehouses.find(({ id }) => id === wh)?.en.slice(0, 5), qty]);
+  expect(stock).toEqual([
+    ['North', 10],
+    ['North', 5],
+    ['South', 7],
   ]);
 });
 

@@ -6,7 +6,8 @@ import { bDate } from './written-values.rules.ts';
 
 /**
  * Lists of invoices that are grouped by customer or supplier have the name in a row of its own, above the invoices, and
- * registers of fixed assets that of the category. Each invoice or asset gets the name, in the column for it.
+ * registers of fixed assets that of the category, and stock lists that of the warehouse. Each record gets the name, in the
+ * column for it.
  */
 
 interface Table {
@@ -24,8 +25,17 @@ const FORWARD = /^opening balance|\bb\/?f\b|forward|^رصيد (?:سابق|افت
 /** What stands before a name: "Customer: ". */
 const LABEL = /^[^:\d]{2,25}:\s*/;
 
-/** The columns with open amounts, or the cost of assets. */
-const amountsIn = ({ amt = -1, debit = -1, credit = -1, cost = -1 }: ColumnMap): readonly number[] => [amt, debit, credit, cost];
+/** What names of warehouses say, but not those of years, lists and groups of goods. */
+export const PLACE = /مخزن|مستودع|فرع|معرض|warehouse|store|branch|depot|godown|shop/i;
+
+/** The columns with open amounts, the cost of assets, or what there is of an item. */
+const amountsIn = ({ amt = -1, debit = -1, credit = -1, cost = -1, qty = -1 }: ColumnMap): readonly number[] => [
+  amt,
+  debit,
+  credit,
+  cost,
+  qty,
+];
 
 /** What stands in a row beside its amount, unless it is an invoice. */
 function headingIn(row: readonly CellContent[], map: ColumnMap): string {
@@ -46,20 +56,33 @@ function categoryIn(row: readonly CellContent[], map: ColumnMap): string {
   return row.filter((cell) => textIn(cell)).length === 1 ? headingIn(row, map) : '';
 }
 
+/** Stock lists may also be grouped by kinds of goods. */
+function warehouseIn(row: readonly CellContent[], map: ColumnMap): string {
+  const heading = headingIn(row, map);
+  return PLACE.test(heading) && (LABEL.test(heading) || categoryIn(row, map)) ? heading : '';
+}
+
+/** The name in a heading. */
+const nameIn = (heading: string): string => heading.replace(LABEL, '');
+
+const HEADINGS = { party: headingIn, cat: categoryIn, wh: warehouseIn };
+
 /** The table with the names of its groups in the column `key`; unchanged when its records name their group themselves. */
-export function withGroupNames({ rows, hdr, map }: Table, key: 'party' | 'cat'): Pick<Table, 'rows' | 'map'> {
+export function withGroupNames({ rows, hdr, map }: Table, key: keyof typeof HEADINGS): Pick<Table, 'rows' | 'map'> {
   const at = map[key] ?? rows.reduce((widest, { length }) => Math.max(widest, length), 0);
-  const groupIn = key === 'cat' ? categoryIn : headingIn;
+  const groupIn = HEADINGS[key];
   const isRecord = (row: readonly CellContent[]): boolean =>
-    amountsIn(map).some((column) => textIn(row[column])) && !groupIn(row, map);
+    amountsIn(map).some((column) => textIn(row[column])) && !groupIn(row, map) && !NO_NAME.test(wordsOf(row.find(textIn)));
   if (rows.some((row, i) => i > hdr && !!textIn(row[at]) && isRecord(row))) return { rows, map };
 
-  let group = '';
+  // The first warehouse may stand above the titles, which are repeated for the next one.
+  const above = key === 'wh' ? rows.slice(0, hdr).map((row) => groupIn(row, map)) : [];
+  let group = nameIn(above.findLast((heading) => LABEL.test(heading)) ?? '');
   const named = rows.map((row, i) => {
     if (i <= hdr) return row;
     const heading = groupIn(row, map);
     if (heading) {
-      if (!NO_NAME.test(wordsOf(heading))) group = heading.replace(LABEL, '');
+      if (!NO_NAME.test(wordsOf(heading))) group = nameIn(heading);
       // Without its total, which is no invoice.
       return [heading];
     }

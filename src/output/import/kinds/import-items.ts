@@ -19,8 +19,10 @@ import type { Option } from '../../../shell/fields.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, bcTaken } from '../../item-barcodes.rules.ts';
 import type { FileSheet } from '../../workbooks/file-sheet.ts';
+import { PLACE } from '../file/grouped-rows.ts';
 import { byCodeOrName, type FileRow, importedId } from '../file/import-rows.ts';
 import type { TableHead } from '../file/table-head.ts';
+import { codeAndName } from '../file/written-values.rules.ts';
 import { type ImportChoices, type ImportedRow, importTemplate, numbering } from './import-kind.ts';
 import { detailsCheck, withDetails } from './opening-details.ts';
 
@@ -38,9 +40,6 @@ interface NewItem
   lot: string;
   exp: string;
 }
-
-/** What the names of sheets say that are warehouses, and not years or lists. */
-const PLACE = /مخزن|مستودع|فرع|معرض|warehouse|store|branch|depot|godown|shop/i;
 
 const warehouseCalled = (name: string): Readonly<Warehouse> | undefined =>
   byCodeOrName(S.warehouses, name) ?? byCodeOrName(S.warehouses, name.replace('مخزن', 'مستودع'));
@@ -186,6 +185,7 @@ export const itemsImport = importTemplate<NewItem>({
     'Items and services, with opening quantity and cost per warehouse.',
   ],
   right: 'inv.create',
+  group: 'wh',
   nouns: [
     'صنف',
     'اصناف',
@@ -287,7 +287,8 @@ export const itemsImport = importTemplate<NewItem>({
     const checkOpening = detailsCheck();
     const isService = serviceCheck(rows);
     const sheets = warehouseSheets(pending);
-    const warehouseOf = warehousesIn([...sheets.all, ...rows.flatMap((row) => row.text('wh') || [])]);
+    const storeOf = (row: FileRow): string => codeAndName(row.text('wh'))?.name ?? (row.text('wh') || sheets.own);
+    const warehouseOf = warehousesIn([...sheets.all, ...rows.flatMap((row) => storeOf(row) || [])]);
     // Tracking by lot can't be switched on after the first stock movement.
     const tracked = new Set(
       rows.filter((row) => row.text('lot') || row.date('exp')).map((row) => row.text('code') || row.text('ar')),
@@ -320,7 +321,8 @@ export const itemsImport = importTemplate<NewItem>({
       if (['price', 'cost', 'ucost'].some((key) => (row.amount(key) ?? 0) < 0))
         fail('السعر أو التكلفة بالسالب', 'Negative price or cost');
       if (qty) checkOpening('inventory');
-      const warehouse = qty ? warehouseOf(row.text('wh') || sheets.own) : undefined;
+      const store = storeOf(row);
+      const warehouse = qty ? warehouseOf(store) : undefined;
       const wh = warehouse?.id ?? '';
       const isNew = !!warehouse && !S.warehouses.includes(warehouse);
       const category = row.text('cat');
@@ -333,7 +335,6 @@ export const itemsImport = importTemplate<NewItem>({
         const [ar, en] = waysOn.get(joined(known.id, wh)) ?? ['', ''];
         fail(`للصنف حركات بالفعل في ${nm(warehouse)}${ar}`, `The item already has movements in ${nm(warehouse)}${en}`);
       }
-      const store = row.text('wh') || sheets.own;
       // An item may be listed once for each warehouse and lot, also where there is none of it.
       const place = `${code} ${wh || store} ${lot}`;
       if (places.has(place) || (isRepeated && !qty && !store)) fail('مكرر في الملف', 'Repeated in the file');

@@ -67,7 +67,7 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   /** The right it needs. */
   right: Right;
   /** The column whose content may stand in a row of its own, above all records that have it. */
-  group?: 'party' | 'cat';
+  group?: 'party' | 'cat' | 'wh';
   /** Example rows of the template. */
   ex: readonly (readonly string[])[];
   /** The caption of the date field, if the kind needs a date. */
