@@ -51,10 +51,13 @@ export function accountProposals(
 
   /** For each account, the only row that it is proposed for. Otherwise, two bank accounts would become one. */
   const closest = new Map<Readonly<Account> | undefined, FileRow>();
+  const depreciation = new Map<FileRow, Readonly<Account>>();
   for (const [row, account] of known) if (account) closest.set(account, row);
   for (const [row, account] of known) {
     const similar = account ? undefined : similarTo(row);
     if (similar && !closest.has(similar)) closest.set(similar, row);
+    // What vehicles and buildings lose goes on to be posted to one account.
+    if (similar?.role === 'dep_exp') depreciation.set(row, similar);
   }
   /** The only bank of a file is the bank here, whatever its name, and the same with its cash box. */
   for (const [role, pattern] of MONEY) {
@@ -62,7 +65,7 @@ export function accountProposals(
     const [only, another] = [...known.keys()].filter((row) => pattern.test(nameOf(row)) && sorts.get(row) === 'asset');
     if (account && only && !another && !known.get(only) && !closest.has(account)) closest.set(account, only);
   }
-  const closestTo = new Map([...closest].map(([account, row]) => [row, account]));
+  const closestTo = new Map([...depreciation, ...[...closest].map(([account, row]) => [row, account] as const)]);
 
   return (row) => {
     const plain = nameOf(row);
