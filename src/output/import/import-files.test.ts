@@ -307,6 +307,34 @@ Printed by admin,,,Page 1 of 1`,
     'U,V,W,Cost,Depreciation to date,Z\nVan,Vehicles,10/03/2024,900,400,500\nDesk,Furniture,13/07/2023,50,20,30',
     ['Van 2024-03-10 900 400', 'Desk 2023-07-13 50 20'],
   ],
+  [
+    'fixed assets with a total behind each category',
+    'assets',
+    ['ar'],
+    'Asset,Category,Purchase date,Cost\nFerry,Boats,01/02/2020,900\nTotal boats,,,900\nOven,Kilns,01/02/2021,50\nKilns total,,,50',
+    ['Ferry', '- Totals row', 'Oven', '- Totals row'],
+  ],
+  [
+    'a report of goods, one of which is out of stock',
+    'items',
+    ['ar', 'type'],
+    'Item,Unit,Quantity,Rate,Value\nCord,Box,10,5,50\nLine,Box,,,\nDelivery,Trip,,,',
+    ['Cord stock', 'Line stock', 'Delivery service'],
+  ],
+  [
+    'customers and suppliers in one list',
+    'customers',
+    ['ar'],
+    'Contact name,Contact type,Phone\nGulf Co,Customer,0501\nGulf Co,Vendor,0501\nNile Paper,Vendor,0502',
+    ['Gulf Co', '- A supplier', '- A supplier'],
+  ],
+  [
+    'customers with the numbers of their receipts',
+    'customers',
+    ['code', 'ar'],
+    'Date,Receipt No.,Customer,Amount\n20/05/2026,RV-7,Gulf Co,5\n21/05/2026,RV-8,Sea Co,6',
+    ['C-001 Gulf Co', 'C-002 Sea Co'],
+  ],
   ['customers beside their contact persons', 'customers', ['ar'], 'Full name,Customer full name\nSara,Gulf Co', ['Gulf Co']],
 ])('%s', (_, kind, fields, text, rows) => {
   expect(outcomes(pendingImport(kind, '', [sheet('', text)]), ...fields)).toEqual(rows);
@@ -407,6 +435,11 @@ Total,,,240,20,220`,
   ],
   ['a numbered list of balances', 'No,Customer,Balance\n1,Sara Trading,100\n2,Omar Foods,50', ['false  100', 'false  50']],
   [
+    'balances by age',
+    'Customer,0-30 days,31-60 days,Over 60 days,Total\nSara Trading,100,20,7,127\nOmar Foods,,50,,50\nTotal,100,70,7,177',
+    ['false  127', 'false  50', '- Totals row'],
+  ],
+  [
     'balances in two columns',
     'Customer,Phone,Debit,Credit\nSara Trading,0501,100,\nOmar Foods,0502,,70\nTotal,,100,70',
     ['false  100', 'false  -70', '- Totals row'],
@@ -497,6 +530,7 @@ test.each([
   ['مشتريات بضاعة', '+52'],
   ['Stock shortage', '+52'],
   ['Salary advances', '1107'],
+  ['Insurance', '+52'],
 ])('an account that has nothing but a name: "%s" is proposed as "%s"', (name, proposal) => {
   const [row] = completed(impCheck(pendingImport('ob', '', [sheet('', `Account,Debit,Credit\n${name},5,\nCapital,,5`)])));
   expect(row?.x?.choice?.proposal).toBe(proposal || undefined);

@@ -27,7 +27,7 @@ const DECIDING: readonly (readonly [Sort, RegExp])[] = [
   ['fixed', ACCUMULATED],
   ['asset', /مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|شيكات تحت|اوراق قبض|ذمم مدينه/],
   ['asset', /prepa|paid in advance|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from/],
-  ['revenue', /فوائد دائنه|ارباح بيع|مكتسب|income|\bgain\b|\bearned/],
+  ['revenue', /فوائد دائنه|ارباح بيع|مكتسب|income|\bgain\b(?!.*\bloss)|\bearned/],
   ['liability', /مستحق|مقدم|مؤجل|دائن|اوراق دفع/],
   ['liability', /payable|accrued|unearned|deferred|overdraft|provision|due to|credit card|(?:advances?|deposits?) from/],
 ];
@@ -81,13 +81,19 @@ export const namesOf = ({ ar, en }: Readonly<Pick<Account, 'ar' | 'en'>>): strin
 /** A name whose words can be looked for in another one, in the singular or plural. */
 const asWords = (name: string): string => ` ${name.replace(/([a-z]{3})s(?= |$)/g, '$1')} `;
 
-/** Names differ in their additions: "Cash" and "Cash on hand". Vehicles and their depreciation stay two accounts. */
+/**
+ * Names differ in their additions: "Cash" and "Cash on hand". Vehicles and their depreciation stay two accounts, and so do
+ * insurance and social insurance.
+ */
 export function isSimilar(names: readonly string[], name: string): boolean {
   if (name.length <= 2) return false;
   const there = asWords(name);
   return names.some((own) => {
     const here = asWords(own);
-    return (here.includes(there) || there.includes(here)) && ACCUMULATED.test(own) === ACCUMULATED.test(name);
+    return (
+      (here.includes(there) || there.includes(here)) &&
+      [ACCUMULATED, /\bsocial\b/].every((word) => word.test(own) === word.test(name))
+    );
   });
 }
 

@@ -112,13 +112,21 @@ const isBlank = (cell: CellContent): boolean => typeof cell === 'string' && !cel
 /** Whether a cell that stands alone could be the code of a record that lacks the rest. */
 const isCode = (cell: CellContent | undefined): boolean => /^\S*\d\S*$/.test(String(cell).trim());
 
+/** Tells totals that say of what, also of a group or category that the table names: "Vehicles total". */
+function longTotals(rows: readonly (readonly CellContent[])[]): (text: string) => boolean {
+  return (text) => {
+    const words = wordsOf(text);
+    const group = words.replace(/^(?:sub ?)?total | (?:sub ?)?total$/, '');
+    return LONG_TOTAL.test(words) || (group !== words && rows.some((cells) => cells.some((cell) => wordsOf(cell) === group)));
+  };
+}
+
 /** Whether a row holds totals, whatever stands in its name column. A company named "Total" has more than its name. */
-function holdsTotals(cells: readonly CellContent[], row: FileRow, map: ColumnMap): boolean {
+function holdsTotals(cells: readonly CellContent[], row: FileRow, map: ColumnMap, isLong: (text: string) => boolean): boolean {
   const [name = ''] = ['ar', 'name', 'party'].filter((key) => map[key] !== undefined);
   const names = [map[name], map['en']];
   if (cells.some((cell, at) => !names.includes(at) && isTotal(cell))) return true;
   if (row.date('date') || ['vat', 'phone', 'email', 'cr'].some((key) => row.text(key).length > 5)) return false;
-  const isLong = (text: string): boolean => LONG_TOTAL.test(wordsOf(text));
   const isNamed = ['code', 'party'].some((key) => row.text(key) && !isLong(row.text(key)));
   return (
     isTotal(row.text(name)) || (!isNamed && cells.some((cell) => typeof cell === 'string' && cell.length < 40 && isLong(cell)))
@@ -146,6 +154,7 @@ export function* tableRows(
   const textOf = (cells: readonly CellContent[]): string => cells.join('\n').trim();
   const headings = new Set(rows.slice(0, hdr + 1).map(textOf));
   const found: TableRow[] = [];
+  const isLong = longTotals(below);
   let isBelowTotal = false;
   for (const [at, cells] of below.entries()) {
     yield;
@@ -153,7 +162,7 @@ export function* tableRows(
     if (!filled.length) continue;
     const i = hdr + at + 2;
     const row = new FileRow(cells, map, styles, i);
-    if (holdsTotals(cells, row, map)) {
+    if (holdsTotals(cells, row, map, isLong)) {
       isBelowTotal = true;
       found.push({ i, row, none: 'total' });
       continue;

@@ -1,3 +1,4 @@
+import { sum } from '../../../ledger/money.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { areCodes, areDifferent, areNames, areStates, type Content, columnsByContent, contentsOf } from './column-contents.ts';
 import { relatedColumns } from './column-relations.ts';
@@ -147,11 +148,14 @@ export function withFound(
   const [debit, credit] = [found['debit'] ?? -1, found['credit'] ?? -1];
   if (debit >= 0 && credit < 0 && isFree(debit + 1)) found['credit'] = debit + 1;
   if (credit >= 0 && debit < 0 && isFree(credit - 1)) found['debit'] = credit - 1;
-  // The only figures of a list are its balances.
+  // The only figures of a list are its balances, and so is the total of them by age.
   const taken = cols.flatMap(({ key, aside }) => (aside ? [] : found[key]));
   const free = contents.filter(({ at, kind }) => kind === 'figures' && !taken.includes(at));
+  const isTotal = ({ figures }: Content): boolean =>
+    free.length > 2 && figures.every((total, row) => Math.abs(sum(free, (other) => other.figures[row] ?? 0) - 2 * total) < 0.01);
+  const balances = free[1] ? free.find(isTotal) : free[0];
   const balance = cols.find(({ insteadOf }) => insteadOf)?.key;
-  if (balance && !sought.oneOf?.some((key) => found[key] !== undefined) && free[0] && !free[1]) found[balance] = free[0].at;
+  if (balance && !sought.oneOf?.some((key) => found[key] !== undefined) && balances) found[balance] = balances.at;
   for (const { key, fallback = '' } of cols) {
     if (found[key] !== undefined || found[fallback] === undefined) continue;
     found[key] = found[fallback];

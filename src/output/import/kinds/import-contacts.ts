@@ -13,6 +13,10 @@ type NewContact = ImportedRow &
 
 export const contactsOf = (kind: Contact['kind']): Contact[] => S.contacts.filter((contact) => contact.kind === kind);
 
+/** What customers and suppliers are called. */
+export const CUSTOMERS = /عميل|عملاء|زبون|زبائن|customer|client/i;
+export const SUPPLIERS = /مورد|supplier|vendor/i;
+
 /** Generates codes for new customers or suppliers. */
 export const contactCodes = (kind: Contact['kind'], more: readonly { code: string }[] = []): (() => string) =>
   numbering(
@@ -53,11 +57,24 @@ const template = (
       { key: 'email', ar: 'البريد', en: 'Email' },
       { key: 'city', ar: 'المدينة', en: 'City' },
       { key: 'terms', ar: 'مدة السداد (يوم)', en: 'Payment terms (days)' },
+      // Many programs have customers and suppliers in one list.
+      {
+        ...{ key: 'kind', ar: 'النوع', en: 'Type', aside: true, extra: true },
+        holds: () => (text) => CUSTOMERS.test(text) || SUPPLIERS.test(text),
+      },
+      // Lists of invoices or receipts name customers, too. Their numbers are no codes of customers.
+      {
+        ...{ key: 'document', ar: 'رقم المستند', en: 'Document number', aside: true, extra: true },
+        titles: [
+          ...['رقم الفاتورة', 'رقم السند', 'رقم الإيصال', 'رقم المرجع', 'invoice no', 'invoice number', 'bill no', 'bill number'],
+          ...['receipt no', 'receipt number', 'voucher no', 'voucher number', 'document no', 'reference'],
+        ],
+      },
       ...(cols ?? []),
     ],
     elsewhere: [
       [
-        /رصيد|ارصده|مدين|دائن|مستحق|balance|debit|credit(?! limit)|\b[dc]r\b|outstanding|overdue/,
+        /رصيد|ارصده|مدين|دائن|مستحق|اجمالي|يوم|balance|debit|credit(?! limit)|\b[dc]r\b|outstanding|overdue|total|\bdays\b/,
         'يُستورد من «الفواتير المفتوحة»، من الملف نفسه',
         'import it with “Open invoices”, from this same file',
       ],
@@ -69,6 +86,8 @@ const template = (
     ],
     check(rows) {
       const parties = contactsOf(kind);
+      const isCustomer = kind === 'customer';
+      const [own, other] = isCustomer ? [CUSTOMERS, SUPPLIERS] : [SUPPLIERS, CUSTOMERS];
       const codes = new Map(parties.map((party) => [party.code, party]));
       const vats = new Map(parties.map((party) => [party.vat, party]));
       const names = new Map(parties.map((party) => [party.ar, party]));
@@ -88,11 +107,17 @@ const template = (
         vatCheck(vat);
         // Rows without code and VAT number are matched by name, so that a corrected file can be imported again.
         const known = code || vat ? codes.get(code) || (vat && vats.get(vat)) : names.get(ar);
-        once(seen, code || vat || ar);
-        const terms = row.amount('terms') || (kind === 'customer' ? S.settings.paymentTerms : 30);
+        const isOther = other.test(row.text('kind')) && !own.test(row.text('kind'));
+        if (!isOther) once(seen, code || vat || ar);
+        const skip = isOther
+          ? isCustomer
+            ? L('مورد', 'A supplier')
+            : L('عميل', 'A customer')
+          : known && L('موجود: ', 'Exists: ') + (known.ar === ar ? known.code : `${known.code} ${nm(known)}`);
+        const terms = row.amount('terms') || (isCustomer ? S.settings.paymentTerms : 30);
         return {
           id: importedId('contacts', kind, code, vat, ar),
-          code: code || (known ? '' : free()),
+          code: code || (skip ? '' : free()),
           ar,
           en: row.text('en'),
           vat,
@@ -102,7 +127,7 @@ const template = (
           city: row.text('city'),
           terms: Math.max(0, Math.round(terms)),
           iban: row.compact('iban').toUpperCase(),
-          ...(known && { skip: L('موجود: ', 'Exists: ') + (known.ar === ar ? known.code : `${known.code} ${nm(known)}`) }),
+          ...(skip && { skip }),
         };
       };
     },

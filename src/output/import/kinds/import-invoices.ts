@@ -20,7 +20,7 @@ import type { FileRow } from '../file/import-rows.ts';
 import type { TableHead } from '../file/table-head.ts';
 import { currencyCalled, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { bNorm, codeAndName } from '../file/written-values.rules.ts';
-import { contactsOf } from './import-contacts.ts';
+import { CUSTOMERS, contactsOf, SUPPLIERS } from './import-contacts.ts';
 import { eachRow, type ImportChoices, type ImportedRow, importTemplate } from './import-kind.ts';
 import { detailsCheck, postOpening, withDetails } from './opening-details.ts';
 
@@ -120,9 +120,6 @@ function currencyReader(
 }
 
 type Side = Contact['kind'];
-
-const SUPPLIERS = /مورد|supplier|vendor/i;
-const CUSTOMERS = /عميل|عملاء|زبون|زبائن|customer|client/i;
 
 /** What tells suppliers from customers: the names for them, or else those of their documents. */
 const SIDES: readonly (readonly [suppliers: RegExp, customers: RegExp])[] = [

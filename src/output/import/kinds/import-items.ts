@@ -90,15 +90,15 @@ const WORK = /^(?:أجر|اجر|أتعاب|اتعاب|توصيل|تركيب)|ب�
 
 /**
  * Whether a row is a service: its type says so, its unit, its category or its name. In a list with quantities or costs, so is
- * what has neither.
+ * what has neither. A list without prices is one of goods, some of which may be out of stock.
  * The preview shows it, to be corrected there.
  */
 function serviceCheck(rows: readonly FileRow[]): (row: FileRow) => boolean {
   const isStocked = (row: FileRow): boolean => ['qty', 'cost', 'ucost'].some((key) => row.amount(key) !== null);
-  const hasStock = rows.some(isStocked);
+  const hasBoth = rows.some(isStocked) && rows.some((row) => row.amount('price') !== null);
   const isWork = (row: FileRow): boolean =>
     ['unit', 'cat'].some((key) => SERVICE.test(row.text(key))) || WORK_UNIT.test(row.text('unit')) || WORK.test(row.text('ar'));
-  return (row) => (row.text('type') ? SERVICE.test(row.text('type')) : !isStocked(row) && (hasStock || isWork(row)));
+  return (row) => (row.text('type') ? SERVICE.test(row.text('type')) : !isStocked(row) && (hasBoth || isWork(row)));
 }
 
 const typeChoices = (): Option[] => [
