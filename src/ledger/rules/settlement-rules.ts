@@ -260,11 +260,11 @@ addBookRule('delivered', {
     if (!invoice) return undefined;
     const quantity = (lines: readonly { item?: string; qty: number }[] = []): number =>
       sumQty(lines.filter(({ item }) => item === itemId));
-    // A delivery that was there before can have other quantities than its invoice.
-    const most = Math.max(quantity(invoice.lines), quantity(books.find('stockDocs', invoice.dn ?? '')?.lines));
-    // What had come back of it before the invoice is delivered again.
+    // What had come back before the delivery was invoiced again has to leave once more.
     const back = books.sum('returned', joined(invoice.dn ?? '', itemId)) - books.sum('credited goods', key);
-    const by = books.sum('delivered', key) - most - Math.max(0, back);
+    // A delivery that was there before can have other quantities than its invoice.
+    const earlier = quantity(books.find('stockDocs', invoice.dn ?? '')?.lines);
+    const by = books.sum('delivered', key) - Math.max(quantity(invoice.lines) + Math.max(0, back), earlier);
     if (by <= SAME_QTY) return undefined;
     return {
       ar: `سُلّمت بضاعة الفاتورة ${invoice.no} من قبل`,

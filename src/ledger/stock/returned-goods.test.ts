@@ -154,15 +154,15 @@ test('goods that got cheaper still await their delivery when others of the credi
 });
 
 test('no other delivery takes the place of goods that came back', () => {
-  const id = invoice(3, deliver(3));
+  const dn = deliver(3);
+  const first = invoice(3, dn);
   const other = deliver(1);
-  bringBack(credit(id, 1));
-  expect(
-    refusedAfter(
-      () => {},
-      () => Object.assign(keep(stockDoc(other) as object), { invoiced: id }),
-    ),
-  ).toEqual(['delivered']);
+  const assignTo = (id: string) => (): unknown => Object.assign(keep(stockDoc(other) as object), { invoiced: id });
+  bringBack(credit(first, 1));
+  expect(refusedAfter(() => {}, assignTo(first))).toEqual(['delivered']);
+  credit(first, 2);
+  // The customer has kept two.
+  expect(refusedAfter(() => {}, assignTo(invoice(2, dn)))).toEqual(['delivered']);
 });
 
 test('what earlier releases brought back counts, on the account that they have chosen', () => {
