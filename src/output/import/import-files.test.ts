@@ -461,6 +461,11 @@ Total,,,240,20,220`,
     ['true  100', 'true  -30', '- Totals row'],
   ],
   [
+    'balances of customers and suppliers in one list, with credits as negative',
+    'Name,Type,Phone,Balance\nSara Trading,Customer,97310042,100\nOmar Foods,Customer,97310043,-5\nOmar Foods,Vendor,97310043,-70\nNile Paper,Vendor,97310044,30',
+    ['false  100', 'false  -5', 'true  70', 'true  -30'],
+  ],
+  [
     'a ledger grouped by customer, whose balance runs',
     `Ledger 01/01/2026 to 30/06/2026
 Date,Type,Invoice,Debit,Credit,Balance

@@ -171,6 +171,12 @@ function sideReader(
   };
 }
 
+/** What stands in a column with the types of documents. */
+const DOCUMENT = /invoice|\bbill|credit|payment|advance|receipt|فاتور|اشعار|إشعار|دفع|سند|مرتجع/i;
+
+/** Whether a type says nothing, or only whether the party is a customer or a supplier. */
+const isOfParty = (type: string): boolean => !type || ((SUPPLIERS.test(type) || CUSTOMERS.test(type)) && !DOCUMENT.test(type));
+
 /**
  * Reads what is open, negative when a customer is owed it or a supplier owes it. Lists without the side of their amounts may
  * have what suppliers are owed as in the ledger, with credits as negative: then all of it is negative together. A single row
@@ -180,7 +186,7 @@ function openAmounts(
   rows: readonly FileRow[],
   sideOf: (row: FileRow) => Side | undefined,
 ): (row: FileRow, side: Side) => number | null {
-  const bills = rows.filter((row) => !row.text('kind') && sideOf(row) === 'supplier');
+  const bills = rows.filter((row) => isOfParty(row.text('kind')) && sideOf(row) === 'supplier');
   const sign = bills.length > 1 && sum(bills, (row) => row.amount('amt') ?? 0) < 0 ? -1 : 1;
   return (row, side) => {
     const balance = sidedBalance(row, 'amt');
@@ -193,9 +199,6 @@ function openAmounts(
 /** Whether the list holds what was paid in advance, by the name of its sheet or file or a heading. */
 const isOfAdvances = ([sheet = '', headings = '', , file = '']: readonly string[]): boolean =>
   [sheet, headings, file].map(wordsOf).some((text) => IN_ADVANCE.test(text) && !/فواتير|فاتوره|invoice|bill/.test(text));
-
-/** What stands in a column with the types of documents. */
-const DOCUMENT = /invoice|\bbill|credit|payment|advance|receipt|فاتور|اشعار|إشعار|دفع|سند|مرتجع/i;
 
 /** What documents are called that are no payment. A credit under any other name was paid in advance. */
 const NO_PAYMENT = /credit|debit|memo|return|refund|invoice|\bbill|adjust|opening|فاتور|اشعار|مرتجع|مردود|خصم|تسويه|افتتاحي/;
@@ -295,6 +298,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       ...{ key: 'paid', ar: 'المدفوع', en: 'Paid', n: 'amount', aside: true, extra: true },
       titles: ['amount paid', 'المبلغ المدفوع', 'المسدد', 'received', 'payments'],
     },
+    { key: 'phone', ar: 'الجوال', en: 'Mobile', aside: true, extra: true },
     { key: 'cur', ar: 'العملة', en: 'Currency', extra: true },
     { key: 'rate', ar: 'سعر الصرف', en: 'Exchange rate', extra: true },
     { key: 'worth', ar: 'المبلغ بعملة الشركة', en: 'Amount in company currency', n: 'amount', closing: true, extra: true },
@@ -319,7 +323,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const amountOf = openAmounts(rows, sideOf);
     const isAdvances = isOfAdvances(choices.about);
     // The type may be that of the document instead: "Invoice", "Credit note", "Receipt".
-    const namesParties = rows.every((row) => [/^$/, SUPPLIERS, CUSTOMERS].some((pattern) => pattern.test(row.text('kind'))));
+    const namesParties = rows.every((row) => isOfParty(row.text('kind')));
     const apart = { customer: keepsApart('ar'), supplier: keepsApart('ap') };
     const currencyOf = currencyReader(rows, choices);
     const checkOpening = detailsCheck();
