@@ -318,7 +318,18 @@ async function showTimes(order?: DateOrder): Promise<void> {
     'im_done',
     html`
       ${unclear && askOrder(unclear, order, 'hattorder')}
-      ${unreadRows(unknown)}
+      ${
+        !days.length && unknown.length > 0
+          ? html`
+            <p class="warn">
+              ${L(
+                'لم يُقرأ أي يوم من الملف. يلزم فيه رقم كل موظف كما في ملفه هنا، والتاريخ، والوقت.',
+                'No day could be read from the file. It needs the number of each employee as in this system, dates and times.',
+              )}
+            </p>
+          `
+          : unreadRows(unknown)
+      }
       ${!days.length && !unknown.length && !unclear && html`<p class="warn">${L('الملف فارغ', 'The file is empty')}</p>`}
       ${
         days.length > 0 &&

@@ -1,10 +1,10 @@
 import { addDays } from '../../ledger/dates.ts';
 import type { Employee } from '../../ledger/records.ts';
-import type { ImportColumn } from '../../output/import/file/import-columns.ts';
+import type { ColumnMap, ImportColumn } from '../../output/import/file/import-columns.ts';
 import { tableRows } from '../../output/import/file/import-rows.ts';
 import { impMap } from '../../output/import/file/table-head.ts';
 import { writtenStyle } from '../../output/import/file/written-style.ts';
-import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
+import { bDate, bTime, type DateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 
 /** Reads what clock devices export: employee number, date, clock-in and clock-out, or one row for each time. */
@@ -37,7 +37,6 @@ const MORE = [2, 3, 4].flatMap((number): ImportColumn[] => {
   ];
 });
 
-/** The columns, the first ones in the order that a file without titles has them. */
 const COLUMNS: readonly ImportColumn[] = [
   { key: 'code', ar: 'رقم الموظف', en: 'Employee no.', required: true, titles: ['ac no', 'رقم البصمة', 'badge', 'pin'] },
   {
@@ -55,7 +54,7 @@ const COLUMNS: readonly ImportColumn[] = [
   ...MORE,
 ];
 const NOUNS = ['موظف', 'employee', 'emp', 'user', 'staff', 'person'];
-/** How many rows tell the number of columns. */
+/** How many rows tell what a column holds. */
 const SAMPLE = 100;
 const INS = ['in', 'in2', 'in3', 'in4'];
 const OUTS = ['out', 'out2', 'out3', 'out4'];
@@ -66,6 +65,36 @@ const unpadded = (code: string): string =>
     .trim()
     .toLowerCase()
     .replace(/^0+(?=\d)/, '');
+
+const isTime = (cell: CellContent): boolean => (typeof cell === 'number' ? cell > 0 && cell < 1 : !bDate(cell) && !!bTime(cell));
+const isDayWithTime = (cell: CellContent): boolean => !!bDate(cell) && !['', '00:00'].includes(bTime(cell) ?? '');
+
+/** The columns that titles name, and others by their cells: employee numbers, days, and one time or those of coming and going. */
+function withOthers(
+  rows: readonly (readonly CellContent[])[],
+  named: ColumnMap,
+  isEmployee: (cell: CellContent) => boolean,
+): ColumnMap {
+  const sample = rows.slice(0, SAMPLE);
+  const taken = Object.values(named);
+  const columns = Array.from({ length: Math.max(0, ...sample.map((row) => row.length)) }, (_, at) => ({
+    at,
+    cells: sample.flatMap((row) => row[at] || []),
+  })).filter(({ at }) => !taken.includes(at));
+  const holding = (test: (cell: CellContent) => boolean): typeof columns =>
+    columns.filter(({ cells }) => cells.length && 2 * cells.filter(test).length >= cells.length);
+
+  const different = ({ cells }: (typeof columns)[number]): number => new Set(cells).size;
+  const code = holding(isEmployee).sort((a, b) => different(b) - different(a))[0]?.at;
+  const date = holding((cell) => !!bDate(cell))[0]?.at;
+  const isTimed = ['in', 'out', 'time'].some((key) => named[key] !== undefined);
+  const isBesideDate = sample.some((row) => isDayWithTime(row[named['date'] ?? date ?? -1] ?? ''));
+  const times = isTimed || isBesideDate ? [] : holding(isTime);
+  // Further ones may be hours worked or those of the shift.
+  const [start, end] = times.length > 2 ? [] : times;
+  const found = Object.entries({ code, date, in: start?.at, out: end?.at });
+  return { ...Object.fromEntries(found.flatMap(([key, at]) => (at === undefined ? [] : [[key, at]]))), ...named };
+}
 
 const HOUR = 3_600_000;
 
@@ -111,10 +140,10 @@ export function* readClockFile(
 ): Generator<void, ClockFile> {
   const byCode = new Map(employees.map(({ code, id }) => [unpadded(code), id]));
   for (const { code, id } of employees) byCode.set(code.trim().toLowerCase(), id);
-  const { hdr, map, miss } = impMap(rows, { cols: COLUMNS, nouns: NOUNS });
-  const width = Math.min(4, Math.max(0, ...rows.slice(0, SAMPLE).map((row) => row.length)));
-  const inOrder = Object.fromEntries(COLUMNS.slice(0, width).map(({ key }, at) => [key, at]));
-  const table = miss.length ? { hdr: -1, map: inOrder } : { hdr, map };
+  const employeeOf = (text: string): string | undefined => byCode.get(text.trim().toLowerCase()) ?? byCode.get(unpadded(text));
+  const head = impMap(rows, { cols: COLUMNS, nouns: NOUNS });
+  const { hdr, map } = rows[head.hdr]?.some((cell) => bDate(cell)) ? { hdr: -1, map: {} } : head;
+  const table = { hdr, map: withOthers(rows.slice(hdr + 1), map, (cell) => !!employeeOf(String(cell))) };
   const headings = rows.slice(0, table.hdr).flat().join(' ');
   const { unclear, ...written } = yield* writtenStyle({
     ...{ ...table, rows, cols: COLUMNS, headings, until: '' },
@@ -129,8 +158,7 @@ export function* readClockFile(
   for (const { i, row, none } of yield* tableRows(rows, table, ['code', 'date'], written)) {
     yield;
     if (none) continue;
-    const code = row.text('code').toLowerCase();
-    const emp = byCode.get(code) ?? byCode.get(unpadded(code));
+    const emp = employeeOf(row.text('code'));
     const date = row.date('date');
     const timesIn = (keys: readonly string[]): (string | undefined)[] =>
       keys.filter((key) => row.has(key)).map((key) => row.time(key));
