@@ -54,6 +54,10 @@ test('a company moves in from another program, and is asked once what its accoun
   await page.goto('/local.html#reports');
   await page.getByText('قائمة المركز المالي', { exact: true }).first().click();
   await expect(page.getByRole('row', { name: 'إجمالي الأصول 21,663,003.37' })).toBeVisible();
+  // The VAT has come without the amounts that the return needs.
+  await page.goto('/local.html#vat');
+  await page.getByRole('row', { name: 'يونيو 2026' }).click();
+  await expect(preview).toContainText('أضف مبالغها من برنامجك السابق إلى بنود الإقرار');
 });
 
 test('what a file leaves open is asked before anything can be imported', async ({ page }) => {

@@ -1,4 +1,5 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
+import { S } from '../kernel/state.ts';
 import { L, ltr } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances/balances.ts';
 import { CC, ctyP, taxOffice } from '../ledger/countries.ts';
@@ -25,6 +26,7 @@ import { closeButton, openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tbl } from '../shell/tables/tables.ts';
+import { isTrialBalance } from '../tenancy/approvals/needed-approval.rules.ts';
 import { jeLink } from './lines/lines.ts';
 
 /** The VAT return: its periods, the boxes of each, the settlement and its payment. */
@@ -281,6 +283,24 @@ function changeNote(settlement: Readonly<VatSettlement>): Html | false {
   `;
 }
 
+/** Says that the balances of another program have brought its VAT, but not the amounts behind it. */
+function openingNote({ from, to }: VatPeriod): Html | false {
+  const taxes = [role('vat_out'), role('vat_in')];
+  const opening = S.entries.find(
+    (posted) =>
+      isTrialBalance(posted) && posted.date >= from && posted.date <= to && posted.lines.some(({ acc }) => taxes.includes(acc)),
+  );
+  if (!opening) return false;
+  return html`
+    <p class="warn">
+      ${L('الضريبة حتى ', 'The VAT up to ')}${D(opening.date)}${L(
+        ' جاءت مع الأرصدة الافتتاحية، دون مبيعاتها ومشترياتها. أضف مبالغها من برنامجك السابق إلى بنود الإقرار قبل تقديمه.',
+        ' came with the opening balances, without its sales and purchases. Add their amounts from your previous program to the boxes before you file the return.',
+      )}
+    </p>
+  `;
+}
+
 const settleButton = ({ from, to }: VatPeriod): Html => html`
   <button class="btn primary" data-a="vatsettle" data-id="${from}" data-to="${to}">${L('ترحيل التسوية', 'Post settlement')}</button>
 `;
@@ -318,6 +338,7 @@ function returnView(from: string): void {
       ${settlement && changeNote(settlement)}
       ${later && html`<p class="note">${settledLater(later)} · ${dateRange(later.from, later.to)}</p>`}
       ${due && settlementPreview(due, boxes.net)}
+      ${openingNote(period)}
       ${boxesTable(boxes)}
       ${due && settlementHint()}
     `,
