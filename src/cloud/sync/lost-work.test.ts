@@ -23,11 +23,17 @@ test('work lost in books that are closed by now is named with party, amount, lin
   const after = issueSale(saveSale({ ct: 'cust', date: '2026-07-01', notes: 'Gate 3', lines }).id);
   const reason = { ar: 'مفوترة', en: 'Already billed' };
   setS(null);
-  tellLost([{ changeset: { records: [{ list: 'sales', after }], members: [], audit: [] }, reason } as unknown as Lost], books);
-  const [notice] = vi.mocked(announce).mock.calls[0] ?? [];
-  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(
+  const noticeAbout = (after: object): string => {
+    const changeset = { records: [{ list: 'sales', after }], members: [], audit: [] };
+    tellLost([{ changeset, reason } as unknown as Lost], books);
+    const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+    return String(notice?.body).replace(/<[^>]*>|\s+/g, ' ');
+  };
+  expect(noticeAbout(after)).toMatch(
     /INV-00001 · Customer · +149\.50 +· Pipe × 2 × 50\.00, Visit × 1 × 30\.00 · Gate 3 .*Already billed/,
   );
+  // An imported one is in its file.
+  expect(noticeAbout({ ...after, opening: true })).toMatch(/INV-00001 · Customer · +149\.50 +· Gate 3 .*Already billed/);
 });
 
 test('the notice about a draft that a colleague has issued says so, and what was typed into it', () => {

@@ -100,10 +100,13 @@ const lineTexts = (lines: readonly DocumentLine[], { items, accounts }: CompanyD
 
 const listed = (texts: readonly string[]): string => texts.join(L('، ', ', '));
 
-/** The lines of a new document or a scan, which have to be entered again. Those of an invoiced delivery are on the invoice. */
+/**
+ * The lines of a new document or a scan, which have to be entered again. Those of an invoiced delivery are on the invoice, and
+ * imported balances in their file.
+ */
 function newLines({ list, before, after }: RecordChange, books: CompanyData): string {
-  const { lines, invoiced } = (after ?? {}) as { lines?: DocumentLine[]; invoiced?: string };
-  if (before || invoiced) return '';
+  const { lines, invoiced, opening } = (after ?? {}) as { lines?: DocumentLine[]; invoiced?: string; opening?: boolean };
+  if (before || invoiced || opening) return '';
   return listed(lineTexts(list === 'countScans' ? [after as DocumentLine] : (lines ?? []), books));
 }
 

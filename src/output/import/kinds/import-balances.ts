@@ -98,6 +98,11 @@ function reasonFor({ code, file, came }: Comparison, isAsset: boolean): string {
       'لا يقابله صف في الملف: اختره أمام صفه في الجدول أدناه',
       'No row of the file is this account: choose it beside its row in the table below',
     );
+  if (isAsset && Math.abs(came) > Math.abs(file))
+    return L(
+      'في السجل هنا أصول لها صف آخر في الملف: اختر هذا الحساب أمامه في الجدول أدناه',
+      'The register has assets here that have another row in the file: choose this account beside it in the table below',
+    );
   if (isAsset)
     return L('أصول لم تُسجل بعد: أضفها رصيداً افتتاحياً لتُهلك', 'Assets that are not registered yet: add them as opening balances');
   return L(...(REASONS[acc(code)?.role ?? ''] ?? ['يُرحّل الفرق وحده', 'Only the difference is posted']));
