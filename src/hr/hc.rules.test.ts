@@ -140,6 +140,7 @@ describe('attendance', () => {
     S.leaves.push(leave('annual', '2026-07-08', '2026-07-08'));
     expect(statusOf('2026-07-06', { in: '08:15' })).toMatchObject({ st: 'P', late: 0 });
     expect(statusOf('2026-07-06', { in: '08:20', out: '16:30' })).toMatchObject({ late: 20, early: 30 });
+    expect(statusOf('2026-07-06', { in: '21:55', out: '06:00' })).toMatchObject({ late: 0, early: 0 });
     expect(statusOf('2026-07-10', { in: '08:00', out: '09:00' })).toMatchObject({ st: 'P', early: 0 });
     expect(statusOf('2026-07-06', { st: 'A', in: '08:00' })).toEqual({ st: 'A' });
     expect(statusOf('2026-07-08', { st: 'H' })).toEqual({ st: 'L', lt: 'annual' });

@@ -78,7 +78,9 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
     if (day.st === 'A') return { st: 'A' };
     if (day.in || day.st === 'P') {
       const [came, left] = [day.in, day.out].map(mins);
-      const late = start !== undefined && came !== undefined && came > start + shift.grace ? came - start : 0;
+      // Who comes after the end of the shift works at night.
+      const isDay = came !== undefined && came < (end ?? Number.POSITIVE_INFINITY);
+      const late = start !== undefined && isDay && came > start + shift.grace ? came - start : 0;
       const isNight = left !== undefined && came !== undefined && left < came;
       const early = end !== undefined && left !== undefined && left < end && !off && !isNight ? end - left : 0;
       return { st: 'P', in: day.in ?? '', out: day.out ?? '', late, early, ot: number(day.ot), site: day.inSite ?? '' };
