@@ -3,7 +3,7 @@ import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { bill, contact, role, sale, stockDoc } from '../../ledger/lookups.ts';
+import { bill, contact, project, role, sale, stockDoc } from '../../ledger/lookups.ts';
 import { r4 } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Bill, Item, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
@@ -12,7 +12,7 @@ import { returnable } from '../../ledger/stock/returned-goods.ts';
 import { itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
-import { OPT } from '../../shell/options.ts';
+import { OPT, recordSel } from '../../shell/options.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
@@ -193,7 +193,7 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
         ${withParty(kind) && partyField(kind, seed)}
         ${fld(L('التاريخ', 'Date'), inp('s_date', doc.date, { type: 'date' }), '', true)}
         ${warehouseFields(doc)}
-        ${(kind === 'dn' || kind === 'adj') && fld(L('المشروع', 'Project'), sel('s_proj', OPT.projects(), seed.proj, { ph: '—' }))}
+        ${(kind === 'dn' || kind === 'adj') && fld(L('المشروع', 'Project'), recordSel('s_proj', OPT.projects(), seed.proj, project, { ph: '—' }))}
         ${kind === 'adj' && !seed.creditNote && offsetField(seed)}
         ${fld(L('البيان', 'Memo'), inp('s_memo', seed.memo), 'span2')}
         ${(kind === 'dn' || kind === 'grn') && ownerField(kind)}
