@@ -116,10 +116,10 @@ test('a template is filled in, checked and imported', async ({ page }) => {
   };
 
   // A title that isn't recognised is chosen by hand.
-  await upload('phones.csv', Buffer.from('الجوال,Who\n0550001201,Sara'));
+  await upload('phones.csv', Buffer.from('الجوال,Who\n0550001201,Studio54'));
   await expect(page.getByRole('alert')).toContainText('Missing columns: Name (Arabic).');
   await page.getByLabel('Name (Arabic)').selectOption('Who');
-  await expect(page.getByRole('row', { name: 'Sara' })).toContainText('✓');
+  await expect(page.getByRole('row', { name: 'Studio54' })).toContainText('✓');
   await page.getByRole('button', { name: 'Cancel' }).click();
 
   await upload('customers.xlsx', readFileSync(await template.path()));

@@ -80,14 +80,19 @@ function titlesAt(rows: readonly (readonly CellContent[])[], at: number, nouns?:
   ];
 }
 
+/** Whether a title says that a column belongs to another import. */
+const goesElsewhere = (title: string | undefined, { elsewhere = [] }: Sought): boolean =>
+  elsewhere.some(([pattern]) => pattern.test(wordsOf(title)));
+
 /** The columns that a table lacks, if the import needs them or a column with unknown figures may be one of them. */
 export function missing(
   { map, titles, contents, lacking }: Pick<TableHead, 'map' | 'titles' | 'contents' | 'lacking'>,
-  { cols, oneOf = [], asked = [], elsewhere = [] }: Sought,
+  sought: Sought,
 ): ImportColumn[] {
+  const { cols, oneOf = [], asked = [] } = sought;
   const isThere = (key = ''): boolean => map[key] !== undefined;
   const read = new Set(Object.values(map));
-  const unread = contents.filter(({ at }) => !read.has(at) && !elsewhere.some(([title]) => title.test(wordsOf(titles[at]))));
+  const unread = contents.filter(({ at }) => !read.has(at) && !goesElsewhere(titles[at], sought));
   const mayBe = ({ n, is }: ImportColumn): boolean =>
     unread.some((content) => (is === 'state' ? areStates(content) : content.kind === (n ? 'figures' : 'texts')));
   const open = asked.flatMap((keys) => (keys.some((key) => isThere(key) || lacking.includes(key)) ? [] : keys.slice(0, 1)));
@@ -133,7 +138,8 @@ export function withFound(
   const cols = sought.cols.filter(({ key }) => !lacking.includes(key));
   const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
   const likeness = (key: string, at: number): number => sharedWords(titleOf(titles[at] ?? ''), known.get(key));
-  const found = { ...columnsByContent(contents, relatedColumns(contents, relations, map, likeness, areSure), cols) };
+  const own = contents.filter(({ at }) => !goesElsewhere(titles[at], sought));
+  const found = { ...columnsByContent(own, relatedColumns(contents, relations, map, likeness, areSure), cols) };
   // A balance stands on one side: where most rows have both, they are the movement.
   const [debits = [], credits = []] = [found['debit'], found['credit']].map(
     (at) => contents.find((content) => content.at === at)?.figures,

@@ -17,6 +17,12 @@ export const contactsOf = (kind: Contact['kind']): Contact[] => S.contacts.filte
 export const CUSTOMERS = /عميل|عملاء|زبون|زبائن|customer|client/i;
 export const SUPPLIERS = /مورد|supplier|vendor/i;
 
+/** Where their balances come from. */
+const OPEN_INVOICES = [
+  'يُستورد من «الفواتير المفتوحة»، من الملف نفسه',
+  'import it with “Open invoices”, from this same file',
+] as const;
+
 /** Generates codes for new customers or suppliers. */
 export const contactCodes = (kind: Contact['kind'], more: readonly { code: string }[] = []): (() => string) =>
   numbering(
@@ -62,22 +68,15 @@ const template = (
         ...{ key: 'kind', ar: 'النوع', en: 'Type', aside: true, extra: true },
         holds: () => (text) => CUSTOMERS.test(text) || SUPPLIERS.test(text),
       },
-      // Lists of invoices or receipts name customers, too. Their numbers are no codes of customers.
-      {
-        ...{ key: 'document', ar: 'رقم المستند', en: 'Document number', aside: true, extra: true },
-        titles: [
-          ...['رقم الفاتورة', 'رقم السند', 'رقم الإيصال', 'رقم المرجع', 'invoice no', 'invoice number', 'bill no', 'bill number'],
-          ...['receipt no', 'receipt number', 'voucher no', 'voucher number', 'document no', 'reference'],
-        ],
-      },
       ...(cols ?? []),
     ],
     elsewhere: [
       [
-        /رصيد|ارصده|مدين|دائن|مستحق|اجمالي|يوم|balance|debit|credit(?! limit)|\b[dc]r\b|outstanding|overdue|total|\bdays\b/,
-        'يُستورد من «الفواتير المفتوحة»، من الملف نفسه',
-        'import it with “Open invoices”, from this same file',
+        /رصيد|ارصده|مدين|دائن|مستحق|اجمالي|مبلغ|يوم|balance|debit|credit(?! limit)|\b[dc]r\b|outstanding|overdue|total|amount|\bdays\b/,
+        ...OPEN_INVOICES,
       ],
+      // Lists of invoices and receipts name customers, too.
+      [/رقم (?:فاتوره|سند|ايصال|مستند)|(?:invoice|bill|receipt|voucher|document)(?: no| num|$)/, ...OPEN_INVOICES],
       [
         /عنوان|شارع|مبني|رمز بريدي|حد ائتمان|address|district|street|building|postal|limit/,
         'يُكتب في بطاقته',
