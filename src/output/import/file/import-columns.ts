@@ -26,6 +26,8 @@ export interface ImportColumn extends SoughtContent {
   extra?: boolean;
   /** Only read to understand the rows: neither shown nor imported. */
   aside?: boolean;
+  /** The column of which it is a part. It may be missing, unless another column has all of that in some rows and nothing in most. */
+  partOf?: string;
   /** The values offered in the template. */
   words?: readonly (readonly [ar: string, en: string])[];
   /** Titles that name this column in this kind of import only. */

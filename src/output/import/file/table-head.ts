@@ -93,8 +93,15 @@ export function missing(
   const isThere = (key = ''): boolean => map[key] !== undefined;
   const read = new Set(Object.values(map));
   const unread = contents.filter(({ at }) => !read.has(at) && !goesElsewhere(titles[at], sought));
-  const mayBe = ({ n, is }: ImportColumn): boolean =>
-    unread.some((content) => (is === 'state' ? areStates(content) : content.kind === (n ? 'figures' : 'texts')));
+  const isPart = ({ figures }: Content, key: string): boolean => {
+    const whole = contents.find(({ at }) => at === map[key])?.figures ?? [];
+    const isAll = (figure: number, row: number): boolean => !!figure && Math.abs(figure) === whole[row];
+    return figures.some(isAll) && 2 * figures.filter(Boolean).length < figures.length;
+  };
+  const mayBe = ({ n, is, partOf }: ImportColumn): boolean =>
+    unread.some((content) =>
+      is === 'state' ? areStates(content) : content.kind === (n ? 'figures' : 'texts') && (!partOf || isPart(content, partOf)),
+    );
   const open = asked.flatMap((keys) => (keys.some((key) => isThere(key) || lacking.includes(key)) ? [] : keys.slice(0, 1)));
   return cols.filter((column) => {
     const { key, required, pair, aside } = column;

@@ -117,6 +117,16 @@ test('the statuses of an order decide together, and what isn’t known is asked 
   ]);
 });
 
+test.each([
+  ['what was refunded', '0,57.5,230,0,0', ['refund']],
+  ['discounts', '0,57.5,0,10,0', []],
+  ['what was paid', '115,115,230,115,0', []],
+])('a column that may hold refunds is asked about: %s', (_, figures, missing) => {
+  const totals = [115, 115, 230, 115, 345];
+  const rows = figures.split(',').map((figure, at) => `${at + 1},2026-06-01,${totals[at]},${figure},Delivered`);
+  expect(file(['Order,Date,Total,Foo,Status', ...rows].join('\n')).miss.map(({ key }) => key)).toEqual(missing);
+});
+
 test('invoices whose orders were cancelled or refunded since are named until they are credited', () => {
   const orders = (first: string, second: string): PendingImport =>
     file(`Order,Date,Total,Refund,Status\n1,2026-06-01,1000,${first}\n2,2026-06-01,230,${second}`);

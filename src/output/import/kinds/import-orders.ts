@@ -146,7 +146,7 @@ export const ordersImport = importTemplate<OrderRow>({
     // "Quantity (- Refund)" is no refund.
     { key: 'qty', ar: 'الكمية', en: 'quantity', extra: true, aside: true },
     {
-      ...{ key: 'refund', ar: 'المبلغ المسترجع', en: 'refunded amount', n: 'amount', extra: true },
+      ...{ key: 'refund', ar: 'المبلغ المسترجع', en: 'refunded amount', n: 'amount', extra: true, partOf: 'total' },
       titles: ['المبلغ المسترد', 'المبلغ المرتجع', 'refund', 'refunded', 'refund amount', 'total refunded', 'amount refunded'],
     },
     { key: 'cur', ar: 'العملة', en: 'currency', extra: true, holds: () => isCurrency },
@@ -167,7 +167,7 @@ export const ordersImport = importTemplate<OrderRow>({
   ],
   oneOf: ['total', 'net'],
   // Refunds may stand beside the status of an order in a column of their own.
-  asked: [['total', 'tax'], ['status', 'payment'], ['payment']],
+  asked: [['total', 'tax'], ['status', 'payment'], ['payment'], ['refund']],
   elsewhere: [[NO_STATUS, '', '']],
   relations: [
     { keys: ['net', 'tax', 'total'], fits: ([net = 0, vat = 0, total = 0]) => isVatOf(net, vat, Math.abs(net + vat - total)) },
