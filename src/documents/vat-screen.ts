@@ -293,9 +293,9 @@ function openingNote({ from, to }: VatPeriod): Html | false {
   if (!opening) return false;
   return html`
     <p class="warn">
-      ${L('الضريبة حتى ', 'The VAT up to ')}${D(opening.date)}${L(
-        ' جاءت مع الأرصدة الافتتاحية، دون مبيعاتها ومشترياتها. أضف مبالغها من برنامجك السابق إلى بنود الإقرار قبل تقديمه.',
-        ' came with the opening balances, without its sales and purchases. Add their amounts from your previous program to the boxes before you file the return.',
+      ${L(
+        `الضريبة حتى ${ltr(opening.date)} جاءت مع الأرصدة الافتتاحية، دون مبيعاتها ومشترياتها. أضف مبالغها من برنامجك السابق إلى بنود الإقرار قبل تقديمه.`,
+        `The VAT up to ${opening.date} came with the opening balances, without its sales and purchases. Add their amounts from your previous program to the boxes before you file the return.`,
       )}
     </p>
   `;
