@@ -70,6 +70,16 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     ],
   ],
   [
+    'one as it is printed, with empty columns between the others',
+    'ob',
+    BALANCE,
+    `Closing balance,,,,Opening balance,,,,Account,,No.
+Credit,,Debit,,Credit,,Debit,,,,
+,,130,,,,100,,Cash on hand,,1101
+130,,,,100,,,,Capital,,3101`,
+    ['1101 130 0', '3101 0 130'],
+  ],
+  [
     'one with a single closing balance, beside which debit and credit are the movement',
     'ob',
     BALANCE,
@@ -424,6 +434,11 @@ Total,,,240,20,220`,
     ['- Heading or note', 'false 1 100', 'false 2 50', '- Totals row', '- Heading or note', 'false 3 70', '- Totals row'],
   ],
   [
+    'the same, printed from the right',
+    'المتبقي,المسدد,المبلغ,الرقم,التاريخ\n,,,,العميل: Sara Trading\n100,20,120,1,20/05/2026\n100,20,120,,إجمالي العميل',
+    ['- Heading or note', 'false 1 100', '- Totals row'],
+  ],
+  [
     'bills and invoices of a party that is both',
     'Name,Doc type,No,Doc date,Amount\nOmar Foods,Bill,1,20/05/2026,100\nOmar Foods,Invoice,2,20/05/2026,50',
     ['true 1 100', 'false 2 50'],
@@ -734,7 +749,7 @@ test('a workbook with a sheet for each warehouse brings the opening stock of eac
 test.each([
   [
     'below the titles',
-    'Code,Name,Qty,Cost\nWarehouse: 1 - North,,,\nA,Cord,10,2\nB,Line,5,4\n,Subtotal,15,\nWarehouse: 2 - South,,,\nA,Cord,7,2',
+    'Code,Name,Qty,Cost\n,,Warehouse: 1 - North,\nA,Cord,10,2\nB,Line,5,4\n,Subtotal,15,\n,,Warehouse: 2 - South,\nA,Cord,7,2',
   ],
   [
     'above titles on each page',

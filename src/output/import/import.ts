@@ -111,14 +111,24 @@ export function likelierKind({ k, sheets, sheet, map }: PendingImport): ImportTe
 const includesVat = (title = ''): boolean =>
   /شامل|incl|gross|vat\b|tax|ضريب/i.test(title) && !/غير|قبل|بدون|دون|excl|before|without|\bnet\b|\bex\b/i.test(title);
 
+/** Printed reports have empty columns between those of their table. */
+function withoutGaps({ name, rows }: FileSheet): FileSheet {
+  const filled = new Set<number>();
+  for (const row of rows) for (const [at, cell] of row.entries()) if (cell !== '') filled.add(at);
+  const hasGaps = filled.size <= Math.max(...filled);
+  return { name, rows: hasGaps ? rows.map((row) => row.filter((_, at) => filled.has(at))) : rows };
+}
+
 /** A file of which one sheet will be read: the chosen one, or the one whose columns fit best. */
 export function pendingImport(
   k: string,
   name: string,
-  sheets: readonly FileSheet[],
-  sheet = bestSheet(sheets, k),
+  file: readonly FileSheet[],
+  chosen?: number,
   date = openingDay() ?? '',
 ): PendingImport {
+  const sheets = file.map(withoutGaps);
+  const sheet = chosen ?? bestSheet(sheets, k);
   const table = sheets[sheet] ?? { name: '', rows: [] };
   const head = impMap(table.rows, templateOf(k));
   const about = aboutOf(table, head);

@@ -40,7 +40,8 @@ const amountsIn = ({ amt = -1, debit = -1, credit = -1, cost = -1, qty = -1 }: C
 /** What stands in a row beside its amount, unless it is an invoice. */
 function headingIn(row: readonly CellContent[], map: ColumnMap): string {
   const { date, due } = map;
-  const amounts = amountsIn(map);
+  // Reports print a heading wherever there is room: "Warehouse: North" above quantities.
+  const amounts = amountsIn(map).filter((at) => !LABEL.test(textIn(row[at])));
   const texts = row.flatMap((cell, at) => (amounts.includes(at) ? [] : textIn(cell) || []));
   const text = texts.join(' ');
   if (!texts.length || texts.length > 2 || !/\p{L}/u.test(text) || texts.some((cell) => bDate(cell))) return '';
@@ -71,8 +72,10 @@ const HEADINGS = { party: headingIn, cat: categoryIn, wh: warehouseIn };
 export function withGroupNames({ rows, hdr, map }: Table, key: keyof typeof HEADINGS): Pick<Table, 'rows' | 'map'> {
   const at = map[key] ?? rows.reduce((widest, { length }) => Math.max(widest, length), 0);
   const groupIn = HEADINGS[key];
+  const isTotal = (row: readonly CellContent[]): boolean =>
+    !bDate(row[map['date'] ?? map['bought'] ?? -1]) && row.some((cell) => NO_NAME.test(wordsOf(cell)));
   const isRecord = (row: readonly CellContent[]): boolean =>
-    amountsIn(map).some((column) => textIn(row[column])) && !groupIn(row, map) && !NO_NAME.test(wordsOf(row.find(textIn)));
+    amountsIn(map).some((column) => textIn(row[column])) && !groupIn(row, map) && !isTotal(row);
   if (rows.some((row, i) => i > hdr && !!textIn(row[at]) && isRecord(row))) return { rows, map };
 
   // The first warehouse may stand above the titles, which are repeated for the next one.

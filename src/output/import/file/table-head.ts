@@ -201,8 +201,8 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
   rows.slice(0, HEAD_ROWS).forEach((row, hdr) => {
     const filled = row.filter(isFilled);
     const hasFigures = filled.some(isFigure);
-    // A heading stands alone in the first column.
-    const isHeading = filled.length < 2 && !isList && (row[0] ?? '') !== '';
+    // A heading stands alone, in the first column or with a label: "Warehouse: North".
+    const isHeading = filled.length < 2 && !isList && ((row[0] ?? '') !== '' || /:\s*\S/.test(String(filled[0])));
     if (isHeading || (hasFigures && best.hdr >= 0)) return;
     for (const { titles, named, isGrouped } of titlesAt(rows, hdr, sought.nouns)) {
       const map = columnsIn(named, sought.cols, known);
