@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
+import { deleteAsset } from '../../ledger/assets/assets.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { role } from '../../ledger/lookups.ts';
@@ -731,6 +732,21 @@ test('an old asset that the trial balance lacks is pointed out, as it posts noth
     'The trial balance doesn’t have its cost, and nothing will be posted for it',
     '',
   ]);
+});
+
+test('an asset whose cost was corrected in the file is not registered twice', () => {
+  const file = (cost: number) =>
+    pendingImport('assets', '', [
+      sheet('', `Asset,Category,Purchase date,Cost\nVan,Vehicles,2026-01-01,900\nVan,Vehicles,2026-01-01,${cost}`),
+    ]);
+  completed(impRun(file(700)));
+  const [first, second] = S.assets;
+  expect(outcomes(file(750), 'cost')).toEqual([
+    `- Exists: ${first?.code}`,
+    `! Registered before with a cost of 700.00. Delete asset ${second?.code} first`,
+  ]);
+  deleteAsset(second?.id ?? '');
+  for (const cost of [700, 750]) expect(outcomes(file(cost), 'cost')).toEqual([`- Exists: ${first?.code}`, String(cost)]);
 });
 
 test('a workbook with a sheet for each warehouse brings the opening stock of each', () => {

@@ -2,13 +2,13 @@ import { keep } from '../../../kernel/atomic.ts';
 import { html } from '../../../kernel/html.ts';
 import { uid } from '../../../kernel/random.ts';
 import { S } from '../../../kernel/state.ts';
-import { fail, L } from '../../../kernel/texts.ts';
+import { fail, L, ltr } from '../../../kernel/texts.ts';
 import { addAsset, defaultDepStart, isInTrialBalance } from '../../../ledger/assets/assets.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
 import { ymAdd, ymOf } from '../../../ledger/dates.ts';
 import { acc, accLabel, assetCat, role } from '../../../ledger/lookups.ts';
-import { r2, sum } from '../../../ledger/money.ts';
+import { fmt, r2, sum } from '../../../ledger/money.ts';
 import { faCatAccounts } from '../../../ledger/posting/asset-accounts.ts';
 import type { AssetCategory } from '../../../ledger/records.ts';
 import { catInUse } from '../../../ledger/rules/references.ts';
@@ -166,7 +166,13 @@ export const assetsImport = importTemplate<OwnedAsset>({
   check(rows, { date: until, about, choices }) {
     const lifeOf = lifeReader(rows, about[2] ?? '');
     const checkOpening = detailsCheck();
-    const known = new Map(S.assets.map((asset) => [joined(asset.ar, asset.date, String(asset.cost)), asset]));
+    const present = S.assets.filter(({ status }) => status !== 'cancelled');
+    const known = new Map(present.map((asset) => [joined(asset.ar, asset.date, String(asset.cost)), asset]));
+    // An asset whose cost no row has any more was corrected in the file.
+    const costs = new Set(rows.map((row) => joined(row.text('ar'), row.date('bought'), String(r2(row.amount('cost') ?? 0)))));
+    const corrected = new Map(
+      [...known].flatMap(([key, asset]) => (costs.has(key) ? [] : [[joined(asset.ar, asset.date), asset] as const])),
+    );
     // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
     const answers = new Map<number | null, string>();
     const assets = new Map(
@@ -194,6 +200,12 @@ export const assetsImport = importTemplate<OwnedAsset>({
       if (!ar) fail('الاسم مطلوب', 'Name is required');
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
       if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');
+      const earlier = registered ? undefined : corrected.get(joined(ar, date));
+      if (earlier)
+        fail(
+          `مسجل من قبل بتكلفة ${fmt(earlier.cost)}. احذف الأصل ${ltr(earlier.code)} أولاً`,
+          `Registered before with a cost of ${fmt(earlier.cost)}. Delete asset ${earlier.code} first`,
+        );
       if (!registered) checkOpening();
       const { known: category, place = {} } = places.get(cat) ?? {};
       const skip = registered
