@@ -749,6 +749,15 @@ test('an asset whose cost was corrected in the file is not registered twice', ()
   for (const cost of [700, 750]) expect(outcomes(file(cost), 'cost')).toEqual([`- Exists: ${first?.code}`, String(cost)]);
 });
 
+test('land stays as it is, whether a register has no rate for it or 0', () => {
+  const file = `Asset,Category,Purchase date,Cost,Rate %,Accumulated depreciation
+Plot,Land,01/02/2015,900,,
+Yard,Land,01/02/2015,900,0,0
+Van,VEH,01/02/2024,100,20,30`;
+  const skipped = '- Not depreciated: its balance comes with the trial balance';
+  expect(outcomes(pendingImport('assets', '', [sheet('', file)], 0, TODAY), 'life')).toEqual([skipped, skipped, '60']);
+});
+
 test('a workbook with a sheet for each warehouse brings the opening stock of each', () => {
   S.warehouses = S.warehouses.slice(0, 1);
   const rows = ['Code,Name,Qty,Cost', 'A,Cord,10,2', 'B,Line,5,4'];

@@ -208,9 +208,11 @@ export const assetsImport = importTemplate<OwnedAsset>({
         );
       if (!registered) checkOpening();
       const { known: category, place = {} } = places.get(cat) ?? {};
+      // Land has no useful life, and has lost nothing over the years.
+      const isNotDepreciated = !life && !accum && (life === 0 || (row.has('accum') && ymOf(date) < ymOf(until)));
       const skip = registered
         ? L('موجود: ', 'Exists: ') + registered.code
-        : life === 0 && !accum
+        : isNotDepreciated
           ? L('لا يُهلك: رصيده من ميزان المراجعة', 'Not depreciated: its balance comes with the trial balance')
           : !cat && L('ما فئته؟', 'Which category is it?');
       const warn = [
