@@ -750,7 +750,7 @@ test('an asset whose cost was corrected in the file is not registered twice', ()
 });
 
 test('land stays as it is, whether a register has no rate for it or 0', () => {
-  const file = `Asset,Category,Purchase date,Cost,Rate %,Accumulated depreciation
+  const file = `Asset,Category,Purchase date,Cost,Depreciation rate %,Accumulated depreciation
 Plot,Land,01/02/2015,900,,
 Yard,Land,01/02/2015,900,0,0
 Van,VEH,01/02/2024,100,20,30`;
