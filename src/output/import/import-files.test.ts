@@ -750,12 +750,17 @@ test('an asset whose cost was corrected in the file is not registered twice', ()
 });
 
 test('land stays as it is, whether a register has no rate for it or 0', () => {
-  const file = `Asset,Category,Purchase date,Cost,Depreciation rate %,Accumulated depreciation
-Plot,Land,01/02/2015,900,,
-Yard,Land,01/02/2015,900,0,0
-Van,VEH,01/02/2024,100,20,30`;
+  const file = `Accumulated depreciation,Depreciation rate %,,Cost,Purchase date,Asset
+,,Land
+,,,900,01/02/2015,Plot
+0,0,,900,01/02/2015,Yard
+,,Vans
+30,20,,100,01/02/2024,Van`;
   const skipped = '- Not depreciated: its balance comes with the trial balance';
-  expect(outcomes(pendingImport('assets', '', [sheet('', file)], 0, TODAY), 'life')).toEqual([skipped, skipped, '60']);
+  expect(outcomes(pendingImport('assets', '', [sheet('', file)], 0, TODAY), 'cat', 'life')).toEqual([
+    ...['- Heading or note', skipped, skipped],
+    ...['- Heading or note', 'Vans 60'],
+  ]);
 });
 
 test('a workbook with a sheet for each warehouse brings the opening stock of each', () => {

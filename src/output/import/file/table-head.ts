@@ -61,6 +61,7 @@ function titlesAt(rows: readonly (readonly CellContent[])[], at: number, nouns?:
   const filled = own.filter(Boolean);
   const isGrouped =
     above.filter(Boolean).length > 1 &&
+    own.some((cell, i) => cell && above[i]) &&
     own.every((cell, i) => !cell || !above[i] || (!above[i + 1] && !!own[i + 1])) &&
     (new Set(filled).size < filled.length || above.some((cell, i) => cell && !own[i]));
   const joinedWith = (groups: readonly string[]): Titles => {
