@@ -284,6 +284,8 @@ let clockRows: readonly (readonly CellContent[])[] = [];
 let clockDays: readonly ClockDay[] = [];
 
 async function readTimes(): Promise<void> {
+  // A file that can't be read leaves nothing of the one before.
+  for (const id of ['im_done', 'im_foot']) redraw(id, NONE);
   const chosen = (document.getElementById('im_file') as HTMLInputElement | null)?.files?.[0];
   const [first, ...others] = chosen ? await bReadFile(chosen) : [{ name: '', rows: bCSV(raw('im_text')) }];
   const sheet = others.reduce((longest, next) => (next.rows.length > (longest?.rows.length ?? 0) ? next : longest), first);

@@ -85,7 +85,13 @@ function withOthers(
     columns.filter(({ cells }) => cells.length && 2 * cells.filter(test).length >= cells.length);
 
   const different = ({ cells }: (typeof columns)[number]): number => new Set(cells).size;
-  const code = holding(isEmployee).sort((a, b) => different(b) - different(a))[0]?.at;
+  // Numbers of rows and doors may be those of employees as well.
+  const isCounted = ({ cells }: (typeof columns)[number]): boolean =>
+    cells.every((cell, i) => !i || Number(cell) === Number(cells[i - 1]) + 1);
+  const numbers = holding(isEmployee).sort((a, b) => different(b) - different(a));
+  const uncounted = numbers.filter((column) => !isCounted(column));
+  const [first, second] = uncounted.length ? uncounted : numbers;
+  const code = first && second && different(first) === different(second) ? undefined : first?.at;
   const date = holding((cell) => !!bDate(cell))[0]?.at;
   const isTimed = ['in', 'out', 'time'].some((key) => named[key] !== undefined);
   const isBesideDate = sample.some((row) => isDayWithTime(row[named['date'] ?? date ?? -1] ?? ''));
