@@ -47,6 +47,8 @@ test('a column tells how its figures are written', () => {
   const read = (...cells: string[]): (number | null)[] => cells.map((cell) => writtenAmount(cell, hasDecimalCommas(cells)));
   expect(read('0,125', '1,250', '12')).toEqual([0.125, 1.25, 12]);
   expect(read('1.234,50', '1.250')).toEqual([1234.5, 1250]);
+  // An exchange rate beside them.
+  expect(writtenAmount('0.082', true)).toBe(0.082);
   // Typed by hand, one decimal comma says nothing about the others.
   expect(read('12,5', '1,250')).toEqual([12.5, 1250]);
   expect(read('0,125', '1,250', '7.5')).toEqual([0.125, 1250, 7.5]);

@@ -77,7 +77,7 @@ function withDecimalPoint(figure: string, decimalCommas: boolean): string {
   const isDecimal = figure.includes('.')
     ? comma > figure.lastIndexOf('.')
     : single && (decimalCommas || !/^[1-9]\d{0,2},\d{3}$/.test(figure));
-  const isGrouped = /^\d{1,3}(\.\d{3}){2,}$/.test(figure) || (decimalCommas && /^\d{1,3}\.\d{3}$/.test(figure));
+  const isGrouped = /^\d{1,3}(\.\d{3}){2,}$/.test(figure) || (decimalCommas && /^[1-9]\d{0,2}\.\d{3}$/.test(figure));
   return isDecimal || isGrouped ? figure.replace(/\./g, '').replace(',', '.') : figure.replace(/,/g, '');
 }
 
