@@ -1,6 +1,6 @@
 import { hasDecimalCommas, writtenAmount } from '../../../kernel/written-amounts.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import { bDate, bDigits } from './written-values.rules.ts';
+import { bDate, bDigits, dateOrder } from './written-values.rules.ts';
 
 /** What the columns of a table hold, whatever their titles say. */
 
@@ -97,8 +97,10 @@ export function columnsByContent(
   };
 
   // An invoice is due after its date, and an asset is depreciated after it was bought.
-  const firstDay = ({ texts }: Content): string => texts.map((text) => dayIn(text) ?? '').sort()[0] ?? '';
-  const days = contents.filter(({ kind }) => kind === 'days').sort((a, b) => (firstDay(a) < firstDay(b) ? -1 : 1));
+  const days = contents.filter(({ kind }) => kind === 'days');
+  const order = dateOrder(days.flatMap(({ texts }) => texts));
+  const firstDay = ({ texts }: Content): string => texts.map((text) => bDate(text, order) ?? '').sort()[0] ?? '';
+  days.sort((a, b) => (firstDay(a) < firstDay(b) ? -1 : 1));
   if (cols.some(({ day }) => day === 'past'))
     find(
       cols.filter(({ day }) => day),

@@ -9,7 +9,7 @@ import type { Content } from './column-contents.ts';
 export interface Relation {
   /** The columns, by key. Some may only be there to find the others: the net value of an asset tells its depreciation. */
   keys: readonly string[];
-  /** Whether more than half of the rows have to show it. */
+  /** Whether more than half of the rows have to show it. Those where the known columns are empty don't count. */
   inMost?: boolean;
   /**
    * Whether the figures of a row, in the order of `keys`, fit together. An empty cell is 0. `before` has the figures of the row
@@ -37,8 +37,11 @@ function* placements(keys: readonly string[], known: Positions, free: readonly n
       );
 }
 
-/** In how many rows a relation doesn't hold; `undefined` when that is more than one of ten, or when it holds in one at most. */
-function misfits({ fits, inMost }: Relation, columns: readonly (readonly number[])[]): number | undefined {
+/**
+ * In how many rows a relation doesn't hold; `undefined` when that is more than one of ten, or when it holds in too few. `filled`
+ * is in how many rows the known columns have a cell, 0 when none is known.
+ */
+function misfits({ fits, inMost }: Relation, columns: readonly (readonly number[])[], filled: number): number | undefined {
   const rows = columns[0]?.map((_, row) => columns.map((column) => column[row] ?? 0)) ?? [];
   const none = columns.map(() => 0);
   const counts = [1, -1].flatMap((step) => {
@@ -48,7 +51,7 @@ function misfits({ fits, inMost }: Relation, columns: readonly (readonly number[
       if (isRight) right++;
       else if (isRight === false && ++wrong > 0.1 * rows.length) return [];
     }
-    return right > (inMost ? rows.length / 2 : 1) && wrong <= 0.1 * (right + wrong) ? wrong : [];
+    return right > (inMost ? (filled || rows.length) / 2 : 1) && wrong <= 0.1 * (right + wrong) ? wrong : [];
   });
   return counts.length ? Math.min(...counts) : undefined;
 }
@@ -70,6 +73,8 @@ export function relatedColumns(
   const figuresOf = (at?: number): readonly number[] => contents.find((content) => content.at === at)?.figures ?? [];
   for (const relation of relations) {
     const { keys } = relation;
+    const known = contents.filter(({ at }) => keys.some((key) => map[key] === at));
+    const filled = Math.max(0, ...known.map(({ texts }) => texts.length));
     /** The best ways to give columns to the keys that `named` lacks. Titles decide first, and then in how many rows the figures fit. */
     const waysFrom = (named: Positions): Positions[] => {
       const taken = Object.values(named);
@@ -78,6 +83,7 @@ export function relatedColumns(
         const wrong = misfits(
           relation,
           keys.map((key) => figuresOf(way[key])),
+          filled,
         );
         const likely = keys.reduce((sum, key) => sum + likeness(key, way[key] ?? -1), 0);
         return wrong === undefined ? [] : { way, score: likely - wrong / 1000 };

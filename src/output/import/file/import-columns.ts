@@ -112,7 +112,7 @@ const CLEAR = new Set(
 
 /** What a title that contains another one has to have in common with it: a purchase price is no price. "Year to date" is no date. */
 const isDate = (text: string): boolean => /date|تاريخ/.test(text.replace(/to date|تاريخه/, ''));
-const isCost = (text: string): boolean => /cost|purchas|buy|تكلف|شراء/.test(text);
+const isCost = (text: string): boolean => /cost|purchas|buy(?!er)|تكلف|شراء/.test(text);
 
 /** How a title may name a column, best first. A similar title must contain a known one: a clear word, or several words. */
 const MATCHES: readonly ((title: Title, known: string) => boolean)[] = [

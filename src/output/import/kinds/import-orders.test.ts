@@ -94,6 +94,28 @@ test('numbers that a spreadsheet has shortened, and VAT that can’t be right, a
   ]);
 });
 
+test.each([
+  [
+    'the earlier day, with the month first',
+    'Order,Sent,Made,Total\n1,11/1/2026,10/31/2026,5\n2,10/3/2026,10/2/2026,5',
+    { date: 2 },
+  ],
+  [
+    'VAT in the first row of each order',
+    'Order,Date,Product,Total,Levy\n1,2026-06-01,Shirt,115,15\n1,,Bag,,\n2,2026-06-01,Shirt,230,30\n2,,Bag,,\n2,,Cap,,',
+    { total: 3, tax: 4 },
+  ],
+  ['the phone of a buyer', 'Order,Date,Buyer phone,Total\n1,2026-06-01,0550003401,5', { phone: 2 }],
+])('a file of orders is read with %s', (_, text, columns) => {
+  expect(file(text).map).toMatchObject(columns);
+});
+
+test('a column of unknown statuses is asked for, whatever its title', () => {
+  const rows = ['At the gate', 'Gone', 'At the gate', 'Gone'].map((status, at) => `${at},2026-06-01,5,${status}`).join('\n');
+  const asked = (title: string): string[] => file(`Order,Date,Total,${title}\n${rows}`).miss.map(({ key }) => key);
+  expect([asked('Status name'), asked('Carrier name')]).toEqual([['status', 'payment'], []]);
+});
+
 const STATUSES = 'Order,Date,Total,Order status,Payment status,Cancelled at\n';
 
 test('the statuses of an order decide together, and what isn’t known is asked once', () => {

@@ -93,9 +93,9 @@ function creditFor(invoice: Sale, row: Order, isPart: boolean): Order['credit'] 
   return amount > halfUnit() ? { invoice: no, amount } : undefined;
 }
 
-/** Titles of columns that never say whether an order is a sale. */
+/** Titles of columns that never say whether an order is a sale. "Status name" does. */
 const NO_STATUS =
-  /\b(?:city|country|region|address|method|gateway|products?|items?|names?|sku|coupon|company|carrier|notes?|source|currency)\b|مدينه|دوله|منطقه|عنوان|طريقه|وسيله|منتج|صنف|اسم|شركه|كوبون|ملاحظ|مصدر|عمله/;
+  /^(?!.*(?:status|حاله)).*(?:\b(?:city|country|region|address|method|gateway|products?|items?|names?|sku|coupon|company|carrier|notes?|source|currency)\b|مدينه|دوله|منطقه|عنوان|طريقه|وسيله|منتج|صنف|اسم|شركه|كوبون|ملاحظ|مصدر|عمله)/;
 
 export const ordersImport = importTemplate<OrderRow>({
   ar: 'طلبات المتجر الإلكتروني',
