@@ -24,11 +24,6 @@ export function written(row: FileRow): { code: string; name: string } {
   return isName && !acc(text) ? { code: '', name: ar || text } : { code, name: ar || name };
 }
 
-/** What only accounts call their codes and names. */
-export const CODE_TITLES = ['gl code', 'ledger code'];
-export const NAME_TITLES = ['ledger', 'ledger name', 'account title', 'البيان', '# description', 'description', 'الوصف'];
-export const TYPE_TITLES = ['# group', 'main group', 'group', 'category', 'مجموعة #', 'المجموعة', 'التصنيف'];
-
 /** What the side of an amount is called, beside it or in a column of its own. */
 const SIDES: readonly (readonly [sign: 1 | -1, name: RegExp])[] = [
   [-1, /^c$|\bcr(?:edit)?\b|دائن/i],

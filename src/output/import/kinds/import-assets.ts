@@ -109,7 +109,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
   nouns: ['أصل', 'asset'],
   group: 'cat',
   cols: [
-    { key: 'ar', ar: 'اسم الأصل', en: 'Asset name', is: 'name', required: true, titles: ['الوصف', 'description', 'البيان'] },
+    { key: 'ar', ar: 'اسم الأصل', en: 'Asset name', is: 'name', required: true },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
     {
       key: 'cat',
@@ -119,36 +119,15 @@ export const assetsImport = importTemplate<OwnedAsset>({
         const names = assetAccounts().flatMap((account) => account.names);
         return (text) => !!byCodeOrName(S.assetCats, text) || isSimilar(names, plainName(text));
       },
-      titles: ['صنف #', 'الصنف', 'نوع #', 'النوع', '# type', 'type'],
     },
     { key: 'bought', ar: 'تاريخ الشراء', en: 'Acquisition date', required: true, day: 'past' },
-    {
-      key: 'cost',
-      ar: 'التكلفة',
-      en: 'Cost',
-      required: true,
-      n: 'amount',
-      titles: ['acquisition cost', 'original cost', 'historical cost', 'تكلفة الاقتناء', 'التكلفة التاريخية', 'التكلفة الأصلية'],
-    },
+    { key: 'cost', ar: 'التكلفة', en: 'Cost', required: true, n: 'amount' },
     { key: 'accum', ar: 'مجمع الإهلاك', en: 'Accumulated depreciation', n: 'amount' },
-    {
-      key: 'net',
-      ar: 'صافي القيمة الدفترية',
-      en: 'Net book value',
-      n: 'amount',
-      aside: true,
-      extra: true,
-      titles: ['القيمة الدفترية', 'الصافي', 'book value', 'nbv'],
-    },
+    { key: 'net', ar: 'صافي القيمة الدفترية', en: 'Net book value', n: 'amount', aside: true, extra: true },
     { key: 'life', ar: 'العمر الإنتاجي', en: 'Useful life' },
     { key: 'salvage', ar: 'القيمة التخريدية', en: 'Salvage value', n: 'amount' },
     { key: 'location', ar: 'الموقع', en: 'Location' },
-    {
-      key: 'serial',
-      ar: 'الرقم التسلسلي',
-      en: 'Serial no.',
-      titles: ['كود #', 'رمز #', 'رقم #', '# code', '# no', 'code', 'tag'],
-    },
+    { key: 'serial', ar: 'الرقم التسلسلي', en: 'Serial no.', is: 'code' },
   ],
   asked: [['accum'], ['cat']],
   relations: [

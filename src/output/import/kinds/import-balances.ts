@@ -12,7 +12,7 @@ import { tbl } from '../../../shell/tables/tables.ts';
 import { isTrialBalance, OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { pfDate } from '../../forms/form.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
-import { BALANCE_COLUMNS, balanceOf, CODE_TITLES, isType, NAME_TITLES, TYPE_TITLES } from '../accounts/account-rows.ts';
+import { BALANCE_COLUMNS, balanceOf, isType } from '../accounts/account-rows.ts';
 import { plainName } from '../accounts/account-words.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { assetHeaders } from '../accounts/recognised-accounts.ts';
@@ -197,11 +197,11 @@ export const balancesImport = importTemplate<OpeningBalance>({
       is: 'code',
       required: true,
       fallback: 'ar',
-      titles: ['الحساب', 'account', ...CODE_TITLES],
+      titles: ['الحساب', 'account'],
     },
-    { key: 'ar', ar: 'اسم الحساب', en: 'Account name', is: 'name', titles: NAME_TITLES },
+    { key: 'ar', ar: 'اسم الحساب', en: 'Account name', is: 'name' },
     // Tells where an account that the chart lacks belongs, when the file has no codes.
-    { key: 'type', ar: 'النوع', en: 'Type', titles: TYPE_TITLES, holds: () => isType, aside: true, extra: true },
+    { key: 'type', ar: 'النوع', en: 'Type', holds: () => isType, aside: true, extra: true },
     ...BALANCE_COLUMNS,
   ],
   elsewhere: [

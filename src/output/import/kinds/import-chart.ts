@@ -5,7 +5,7 @@ import { TYPES } from '../../../ledger/chart.ts';
 import { accLabel } from '../../../ledger/lookups.ts';
 import type { Account, AccountType } from '../../../ledger/records.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
-import { BALANCE_COLUMNS, CODE_TITLES, isType, NAME_TITLES, TYPE_TITLES, typeIn } from '../accounts/account-rows.ts';
+import { BALANCE_COLUMNS, isType, typeIn } from '../accounts/account-rows.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { type FileRow, once } from '../file/import-rows.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
@@ -152,21 +152,13 @@ export const chartImport = importTemplate<NewAccount>({
   right: 'gl.create',
   nouns: ['حساب', 'account', 'دليل', 'chart'],
   cols: [
-    { key: 'code', ar: 'الرمز', en: 'Code', is: 'code', usual: true, titles: CODE_TITLES },
-    {
-      key: 'ar',
-      ar: 'الاسم بالعربية',
-      en: 'Name (Arabic)',
-      is: 'name',
-      required: true,
-      titles: ['الحساب', 'account', ...NAME_TITLES],
-    },
+    { key: 'code', ar: 'الرمز', en: 'Code', is: 'code', usual: true },
+    { key: 'ar', ar: 'الاسم بالعربية', en: 'Name (Arabic)', is: 'name', required: true },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
     {
       key: 'type',
       ar: 'النوع',
       en: 'Type',
-      titles: TYPE_TITLES,
       holds: () => isType,
       words: [
         ['أصول', 'asset'],

@@ -41,21 +41,8 @@ const template = (
   importTemplate<NewContact>({
     ...names,
     cols: [
-      {
-        key: 'code',
-        ar: 'الرمز',
-        en: 'Code',
-        is: 'code',
-        titles: ['رقم الحساب', 'account code', 'account no', 'account number'],
-      },
-      {
-        key: 'ar',
-        ar: 'الاسم بالعربية',
-        en: 'Name (Arabic)',
-        is: 'name',
-        required: true,
-        titles: ['اسم الحساب', 'account name'],
-      },
+      { key: 'code', ar: 'الرمز', en: 'Code', is: 'code' },
+      { key: 'ar', ar: 'الاسم بالعربية', en: 'Name (Arabic)', is: 'name', required: true },
       { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
       { key: 'vat', ar: 'الرقم الضريبي', en: 'VAT number' },
       { key: 'cr', ar: 'السجل التجاري', en: 'CR number' },

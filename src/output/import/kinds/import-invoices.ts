@@ -280,7 +280,6 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         return (text) => !!(customers(text) ?? suppliers(text));
       },
       required: true,
-      titles: ['رقم الحساب', 'account code', 'account no'],
     },
     { key: 'no', ar: 'رقم الفاتورة', en: 'Invoice number', is: 'code' },
     { key: 'date', ar: 'التاريخ', en: 'Date', day: 'past' },
@@ -290,14 +289,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       insteadOf: ['debit', 'credit'],
     },
     ...BALANCE_COLUMNS.filter(({ key }) => key !== 'balance').map((column) => ({ ...column, extra: true })),
-    {
-      ...{ key: 'total', ar: 'قيمة الفاتورة', en: 'Invoice amount', n: 'amount', aside: true, extra: true },
-      titles: ['invoice total', 'إجمالي الفاتورة', 'original amount', 'المبلغ الأصلي'],
-    },
-    {
-      ...{ key: 'paid', ar: 'المدفوع', en: 'Paid', n: 'amount', aside: true, extra: true },
-      titles: ['amount paid', 'المبلغ المدفوع', 'المسدد', 'received', 'payments'],
-    },
+    { key: 'total', ar: 'قيمة الفاتورة', en: 'Invoice amount', n: 'amount', aside: true, extra: true },
+    { key: 'paid', ar: 'المدفوع', en: 'Paid', n: 'amount', aside: true, extra: true },
     { key: 'phone', ar: 'الجوال', en: 'Mobile', aside: true, extra: true },
     { key: 'cur', ar: 'العملة', en: 'Currency', extra: true },
     { key: 'rate', ar: 'سعر الصرف', en: 'Exchange rate', extra: true },
