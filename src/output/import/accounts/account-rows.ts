@@ -10,8 +10,10 @@ import { typesNamed } from './account-words.ts';
 
 export const typeIn = (row: FileRow): AccountType | undefined => typesNamed(row.text('type'))[0];
 
-/** Whether a text names a type of account, as one cell of a column that has it. */
-export const isType = (text: string): boolean => typesNamed(text).length > 0;
+export const TYPE_COLUMN: ImportColumn = {
+  ...{ key: 'type', ar: 'النوع', en: 'Type', titles: ['التصنيف', 'category', 'المجموعة', 'group'] },
+  holds: () => (text) => typesNamed(text).length > 0,
+};
 
 /**
  * Code and name of a row. They often share a column: "1101 - Cash". Some programs have names only, which may hold figures:

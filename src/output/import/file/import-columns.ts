@@ -110,20 +110,11 @@ const CLEAR = new Set(
     .map(wordsOf),
 );
 
-/** What a title that contains another one has to have in common with it: a purchase price is no price. "Year to date" is no date. */
-const isDate = (text: string): boolean => /date|تاريخ/.test(text.replace(/to date|تاريخه/, ''));
-const isCost = (text: string): boolean => /cost|purchas|buy(?!er)|تكلف|شراء/.test(text);
-
 /** How a title may name a column, best first. A similar title must contain a known one: a clear word, or several words. */
 const MATCHES: readonly ((title: Title, known: string) => boolean)[] = [
   ({ text }, known) => text === known,
   ({ parts }, known) => parts.includes(known),
-  ({ text }, known) =>
-    (known.includes(' ') || CLEAR.has(known)) &&
-    text.length < 60 &&
-    isDate(text) === isDate(known) &&
-    isCost(text) === isCost(known) &&
-    ` ${text} `.includes(` ${known} `),
+  ({ text }, known) => (known.includes(' ') || CLEAR.has(known)) && text.length < 60 && ` ${text} `.includes(` ${known} `),
 ];
 
 /** How late the balance in a column is, by its title: closing, balance or the whole year, unnamed, opening, movement. */
@@ -171,9 +162,7 @@ export function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[
   for (const { key, insteadOf = [] } of cols) {
     const age = (column: string): number => (map[column] === undefined ? -1 : ageOf(titles[map[column]] as Title));
     const other = Math.max(...insteadOf.map(age));
-    // Beside opening balances, columns without a closer name are the movement: the file has no closing balances.
-    const isMovement = other === 2 && titles.some((title) => ageOf(title) === 1);
-    if (insteadOf.length) for (const dropped of age(key) > other || isMovement ? insteadOf : [key]) delete map[dropped];
+    if (insteadOf.length) for (const dropped of age(key) > other ? insteadOf : [key]) delete map[dropped];
   }
   // A name may be there in both languages, or once without saying in which.
   for (const key of ['ar', 'en'])

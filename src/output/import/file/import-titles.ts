@@ -41,7 +41,7 @@ export const TITLES: Record<string, readonly string[]> = {
   date: ['تاريخ الطلب', 'تاريخ الفاتورة', 'order date', 'invoice date', 'document date'],
   amt: [
     ...['المتبقي', 'الباقي', 'الرصيد', 'المبلغ المستحق', 'amount due', 'open balance', 'outstanding', 'pending amount'],
-    ...['balance', 'المبلغ', 'amount'],
+    ...['balance', 'المبلغ', 'amount', 'الرصيد الختامي', 'closing balance'],
   ],
   cur: ['رمز العملة', 'currency code'],
   worth: [

@@ -12,7 +12,7 @@ import { tbl } from '../../../shell/tables/tables.ts';
 import { isTrialBalance, OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { pfDate } from '../../forms/form.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
-import { BALANCE_COLUMNS, balanceOf, isType } from '../accounts/account-rows.ts';
+import { BALANCE_COLUMNS, balanceOf, TYPE_COLUMN } from '../accounts/account-rows.ts';
 import { plainName } from '../accounts/account-words.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { assetHeaders } from '../accounts/recognised-accounts.ts';
@@ -201,7 +201,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     },
     { key: 'ar', ar: 'اسم الحساب', en: 'Account name', is: 'name' },
     // Tells where an account that the chart lacks belongs, when the file has no codes.
-    { key: 'type', ar: 'النوع', en: 'Type', holds: () => isType, aside: true, extra: true },
+    { ...TYPE_COLUMN, aside: true, extra: true },
     ...BALANCE_COLUMNS,
   ],
   elsewhere: [

@@ -5,7 +5,7 @@ import { TYPES } from '../../../ledger/chart.ts';
 import { accLabel } from '../../../ledger/lookups.ts';
 import type { Account, AccountType } from '../../../ledger/records.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
-import { BALANCE_COLUMNS, isType, typeIn } from '../accounts/account-rows.ts';
+import { BALANCE_COLUMNS, TYPE_COLUMN, typeIn } from '../accounts/account-rows.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { type FileRow, once } from '../file/import-rows.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
@@ -156,10 +156,7 @@ export const chartImport = importTemplate<NewAccount>({
     { key: 'ar', ar: 'الاسم بالعربية', en: 'Name (Arabic)', is: 'name', required: true },
     { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)' },
     {
-      key: 'type',
-      ar: 'النوع',
-      en: 'Type',
-      holds: () => isType,
+      ...TYPE_COLUMN,
       words: [
         ['أصول', 'asset'],
         ['خصوم', 'liability'],
