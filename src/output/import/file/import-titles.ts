@@ -10,6 +10,7 @@ export const TITLES: Record<string, readonly string[]> = {
   cash: ['cash_or_bank'],
   debit: ['dr', 'debits', 'مدينة', 'منه', 'عليه'],
   credit: ['cr', 'credits', 'دائنة', 'له'],
+  side: ['طبيعة الرصيد', 'نوع الرصيد', 'مدين/دائن', 'dr/cr', 'debit/credit', 'd/c'],
   balance: ['صافي الرصيد', 'net balance', 'current balance', 'closing balance', 'الرصيد الختامي', 'رصيد آخر المدة', 'closing'],
   vat: ['vat', 'vat no', 'vat registration', 'tax number', 'tax id', 'trn', 'التسجيل الضريبي', 'رقم الضريبة'],
   cr: ['cr', 'cr no', 'commercial registration', 'commercial register'],
@@ -22,7 +23,7 @@ export const TITLES: Record<string, readonly string[]> = {
     ...['sale price', 'retail price', 'price incl', 'price with vat'],
   ],
   accum: ['مجمع الاستهلاك', 'الإهلاك المتراكم', 'depreciation to date'],
-  life: ['نسبة الإهلاك', 'depreciation rate', 'depreciation %'],
+  life: ['نسبة الإهلاك', 'النسبة', 'العمر', 'depreciation rate', 'depreciation %', 'rate', 'life'],
   salvage: ['residual value', 'قيمة الخردة'],
   cost: [
     ...['تكلفة الوحدة', 'سعر التكلفة', 'سعر الشراء', 'التكلفة الأصلية', 'unit cost', 'cost price', 'purchase price'],
