@@ -79,9 +79,10 @@ test('what a file leaves open is asked before anything can be imported', async (
     'Inventory',
   ])
     await choice(preview, account).selectOption('Not in the file');
-  await choice(preview, 'Sundries').selectOption('Income, or a deduction from it');
   await expect(preview.getByText('Enter the date first')).toBeVisible();
   await preview.getByLabel('Opening entry date').fill('2025-12-31');
+  await expect(preview.getByText('Choose for each account first')).toBeVisible();
+  await choice(preview, 'Sundries').selectOption('Income, or a deduction from it');
   await button(page, 'Import 3').click();
   await expect(preview).toBeHidden();
   await page.goto('/local.html#accounts');

@@ -439,7 +439,10 @@ function previewOf(pending: PendingImport, { unclear, results, result }: Checked
         ? html`<span class="hint">${L('أدخل التاريخ أولاً', 'Enter the date first')}</span>`
         : open && templateOf(pending.k).store
           ? html`<span class="hint">${L('اختر لكل حالة أولاً', 'Choose for each status first')}</span>`
-          : html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`,
+          : // A part of a trial balance doesn't balance.
+            open && pending.k === 'ob'
+            ? html`<span class="hint">${L('اختر لكل حساب أولاً', 'Choose for each account first')}</span>`
+            : html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`,
   };
 }
 
