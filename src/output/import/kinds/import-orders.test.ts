@@ -105,6 +105,7 @@ test.each([
     'Order,Date,Product,Total,Levy\n1,2026-06-01,Shirt,115,15\n1,,Bag,,\n2,2026-06-01,Shirt,230,30\n2,,Bag,,\n2,,Cap,,',
     { total: 3, tax: 4 },
   ],
+  ['a currency that its cells tell', 'Order,Date,Total,Order currency\n1,2026-06-01,5,KWD', { cur: 3 }],
   ['the phone of a buyer', 'Order,Date,Buyer phone,Total\n1,2026-06-01,0550003401,5', { phone: 2 }],
 ])('a file of orders is read with %s', (_, text, columns) => {
   expect(file(text).map).toMatchObject(columns);

@@ -93,9 +93,9 @@ function creditFor(invoice: Sale, row: Order, isPart: boolean): Order['credit'] 
   return amount > halfUnit() ? { invoice: no, amount } : undefined;
 }
 
-/** Titles of columns that never say whether an order is a sale. "Status name" does. */
-const NO_STATUS =
-  /^(?!.*(?:status|حاله)).*(?:\b(?:city|country|region|address|method|gateway|products?|items?|names?|sku|coupon|company|carrier|notes?|source|currency)\b|مدينه|دوله|منطقه|عنوان|طريقه|وسيله|منتج|صنف|اسم|شركه|كوبون|ملاحظ|مصدر|عمله)/;
+/** Titles of columns that are neither read as statuses nor as currencies, whatever their cells look like. "Status name" is. */
+const UNREAD =
+  /^(?!.*(?:status|currency|حاله|عمله)).*(?:\b(?:city|country|region|address|method|gateway|products?|items?|names?|sku|coupon|company|carrier|notes?|source)\b|مدينه|دوله|منطقه|عنوان|طريقه|وسيله|منتج|صنف|اسم|شركه|كوبون|ملاحظ|مصدر)/;
 
 export const ordersImport = importTemplate<OrderRow>({
   ar: 'طلبات المتجر الإلكتروني',
@@ -136,7 +136,7 @@ export const ordersImport = importTemplate<OrderRow>({
   oneOf: ['total', 'net'],
   // Refunds may stand beside the status of an order in a column of their own.
   asked: [['total', 'tax'], ['status', 'payment'], ['payment'], ['refund']],
-  elsewhere: [[NO_STATUS, '', '']],
+  elsewhere: [[UNREAD, '', '']],
   relations: [
     { keys: ['net', 'tax', 'total'], fits: ([net = 0, vat = 0, total = 0]) => isVatOf(net, vat, Math.abs(net + vat - total)) },
     // A discount may be a tenth of the price like the VAT, but few orders have one.
