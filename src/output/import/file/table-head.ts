@@ -146,25 +146,26 @@ export function withFound(
   const cols = sought.cols.filter(({ key }) => !lacking.includes(key));
   const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
   const likeness = (key: string, at: number): number => sharedWords(titleOf(titles[at] ?? ''), known.get(key));
-  const own = contents.filter(({ at }) => !goesElsewhere(titles[at], sought));
-  const found = { ...columnsByContent(own, relatedColumns(contents, relations, map, likeness, areSure), cols) };
+  const related = relatedColumns(contents, relations, map, likeness, areSure);
+  const found = { ...columnsByContent(contents, related, cols, (at) => !goesElsewhere(titles[at], sought)) };
+  const figures = contents.filter(({ kind }) => kind === 'figures');
   // A balance stands on one side: where most rows have both, they are the movement.
   const [debits = [], credits = []] = [found['debit'], found['credit']].map(
-    (at) => contents.find((content) => content.at === at)?.figures,
+    (at) => figures.find((content) => content.at === at)?.figures,
   );
-  if (2 * debits.filter((debit, row) => debit && credits[row]).length > debits.length && debits.length) {
+  if (2 * debits.filter((debit, row) => debit && credits[row]).length > debits.length) {
     delete found['debit'];
     delete found['credit'];
   }
-  const isFree = (at: number): boolean =>
-    contents.some((content) => content.at === at && content.kind === 'figures') && !Object.values(found).includes(at);
   // Credits stand behind debits.
-  const [debit, credit] = [found['debit'] ?? -1, found['credit'] ?? -1];
-  if (debit >= 0 && credit < 0 && isFree(debit + 1)) found['credit'] = debit + 1;
-  if (credit >= 0 && debit < 0 && isFree(credit - 1)) found['debit'] = credit - 1;
+  for (const [key, other, step] of [['credit', 'debit', 1] as const, ['debit', 'credit', -1] as const]) {
+    const at = (found[other] ?? Number.NaN) + step;
+    if (found[key] === undefined && figures.some((column) => column.at === at) && !Object.values(found).includes(at))
+      found[key] = at;
+  }
   // The only figures of a list are its balances, and so is the total of them by age.
   const taken = cols.flatMap(({ key, aside }) => (aside ? [] : found[key]));
-  const free = contents.filter(({ at, kind }) => kind === 'figures' && !taken.includes(at));
+  const free = figures.filter(({ at }) => !taken.includes(at));
   const isTotal = ({ figures }: Content): boolean =>
     free.length > 2 && figures.every((total, row) => Math.abs(sum(free, (other) => other.figures[row] ?? 0) - 2 * total) < 0.01);
   const balances = free[1] ? free.find(isTotal) : free[0];
@@ -184,56 +185,63 @@ const isFigure = (cell: CellContent): boolean =>
 
 const isFilled = (cell: CellContent): boolean => cell !== '';
 
+interface TitleRow extends Titles {
+  hdr: number;
+  map: ColumnMap;
+}
+
 /**
  * Finds the titles of a table among its first rows: the row that names most columns, or the first one that can only hold titles.
  * Below them, a row with figures is none.
  */
-export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
-  const known = knownTitles(sought);
-  let best = {
-    hdr: -1,
-    score: 0,
-    map: {} as ColumnMap,
-    titles: [] as readonly string[],
-    named: [] as readonly Title[],
-    isGrouped: false,
-  };
+function titleRow(rows: readonly (readonly CellContent[])[], { cols, nouns }: Sought, known: KnownTitles): TitleRow {
+  let best: TitleRow = { hdr: -1, map: {}, titles: [], named: [], isGrouped: false };
   const isList = rows.every((row) => row.filter(isFilled).length < 2);
-  rows.slice(0, HEAD_ROWS).forEach((row, hdr) => {
+  for (const [hdr, row] of rows.slice(0, HEAD_ROWS).entries()) {
     const filled = row.filter(isFilled);
     const hasFigures = filled.some(isFigure);
     // A heading stands alone, in the first column or with a label: "Warehouse: North".
     const isHeading = filled.length < 2 && !isList && ((row[0] ?? '') !== '' || /:\s*\S/.test(String(filled[0])));
-    if (isHeading || (hasFigures && best.hdr >= 0)) return;
-    for (const { titles, named, isGrouped } of titlesAt(rows, hdr, sought.nouns)) {
-      const map = columnsIn(named, sought.cols, known);
-      const score = Object.keys(map).length;
+    if (isHeading || (hasFigures && best.hdr >= 0)) continue;
+    for (const titles of titlesAt(rows, hdr, nouns)) {
+      const map = columnsIn(titles.named, cols, known);
+      const more = Object.keys(map).length - Object.keys(best.map).length;
       // Titles in two rows end with the second one, even when the first names all columns.
-      const isFuller = isGrouped
+      const isFuller = titles.isGrouped
         ? best.hdr === hdr - 1
         : best.hdr === hdr && !best.isGrouped && (rows[hdr - 1]?.filter(isFilled).length ?? 0) > 1;
-      const isBetter = score > Math.max(best.score, hasFigures ? 1 : 0) || (score === best.score && isFuller);
-      if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, score, map, titles, named, isGrouped };
+      const isFirst = best.hdr < 0 && (hasFigures ? more > 1 : filled.length > 1);
+      if (isFirst || (best.hdr >= 0 || !hasFigures ? more > 0 || (!more && isFuller) : false)) best = { ...titles, hdr, map };
     }
-  });
-  const { named: names, score: _, isGrouped: __, ...head } = { ...best, lacking: [] };
-  const below = rows.slice(head.hdr + 1);
+  }
+  return best;
+}
+
+/** Whether the cells of a column can't be what its title says. */
+function isWrong({ key, n, is, holds }: ImportColumn, content: Content, hasOtherNames: boolean): boolean {
+  if (n) return content.kind !== 'figures';
+  // "Item" may stand above the codes.
+  if (is === 'name' && !holds && areCodes(content)) return hasOtherNames;
+  // "Quantity in the warehouse" names no warehouse.
+  return ['unit', 'wh'].includes(key) && content.kind === 'figures' && areDifferent(content);
+}
+
+/** Finds the titles of a table and its columns. */
+export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
+  const { cols } = sought;
+  const known = knownTitles(sought);
+  const { hdr, titles, named, map } = titleRow(rows, sought, known);
+  const below = rows.slice(hdr + 1);
   const contents = contentsOf(below);
-  const ledger = ledgerColumns(below, names, head.map, { cols: sought.cols, known });
-  const unclear = unclearColumns(names, ledger ?? head.map, sought.cols, known);
-  const clear = Object.entries(ledger ?? head.map).filter(([key]) => !unclear.some((column) => column.key === key));
-  const isWrong = (key: string, at: number): boolean => {
-    const [column, content] = [sought.cols.find((column) => column.key === key), contents.find((content) => content.at === at)];
-    if (!column || !content) return false;
-    if (column.n) return content.kind !== 'figures';
-    // "Item" may stand above the codes.
-    if (column.is === 'name' && !column.holds && areCodes(content))
-      return contents.some((other) => areNames(other) && !clear.some(([, taken]) => taken === other.at));
-    // "Quantity in the warehouse" names no warehouse.
-    return ['unit', 'wh'].includes(key) && content.kind === 'figures' && areDifferent(content);
-  };
-  const named = clear.filter(([key, at]) => !isWrong(key, at));
-  const map = withFound(contents, { ...head, map: Object.fromEntries(named) }, sought);
-  const found = { ...head, contents, map };
+  const ledger = ledgerColumns(below, named, map, { cols, known });
+  const unclear = unclearColumns(named, ledger ?? map, cols, known);
+  const clear = Object.entries(ledger ?? map).filter(([key]) => !unclear.some((column) => column.key === key));
+  const hasOtherNames = contents.some((content) => areNames(content) && !clear.some(([, at]) => at === content.at));
+  const right = clear.filter(([key, at]) => {
+    const [column, content] = [cols.find((column) => column.key === key), contents.find((content) => content.at === at)];
+    return !column || !content || !isWrong(column, content, hasOtherNames);
+  });
+  const head = { hdr, titles, contents, lacking: [] };
+  const found = { ...head, map: withFound(contents, { ...head, map: Object.fromEntries(right) }, sought) };
   return { ...found, unclear, miss: missing(found, sought), isLedger: !!ledger };
 }
