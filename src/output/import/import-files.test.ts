@@ -346,6 +346,7 @@ Printed by admin,,,Page 1 of 1`,
     'Date,Receipt No.,Customer,Amount\n20/05/2026,RV-7,Gulf Co,75000\n21/05/2026,RV-8,Sea Co,40000',
     ['C-001 Gulf Co', 'C-002 Sea Co'],
   ],
+  ['creditors with their codes', 'suppliers', ['code', 'ar'], 'Creditor ref,Creditor\nP-7,Nile Paper', ['P-7 Nile Paper']],
   ['customers beside their contact persons', 'customers', ['ar'], 'Full name,Customer full name\nSara,Gulf Co', ['Gulf Co']],
 ])('%s', (_, kind, fields, text, rows) => {
   expect(outcomes(pendingImport(kind, '', [sheet('', text)]), ...fields)).toEqual(rows);

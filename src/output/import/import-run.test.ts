@@ -160,6 +160,11 @@ test.each([
   ['customers', 'الرمز / Code,الاسم / Name', { code: 0, ar: 1 }],
   ['orders', 'order id,order date,customer mobile,order total', { order: 0, date: 1, phone: 2, total: 3 }],
   ['customers', 'name,VAT status,credit,credit limit,VAT registration no.', { ar: 0, vat: 4 }],
+  [
+    'ob',
+    'Account,Balance,Credits or not\nCash,5,Debit\nBank,5,Debit\nVan,5,Debit\nCapital,15,Credit',
+    { code: 0, balance: 1, side: 2 },
+  ],
   // Titles in the exports of other programs.
   ['coa', 'Account No.,Account Name,Account Type,Parent Account', { code: 0, ar: 1, type: 2, parent: 3 }],
   ['ob', 'رقم الحساب,اسم الحساب,رصيد مدين,رصيد دائن', { code: 0, ar: 1, debit: 2, credit: 3 }],

@@ -72,11 +72,12 @@ export const areStates = ({ kind, texts }: Content): boolean => {
 export const areDifferent = ({ texts }: Content): boolean => 2 * new Set(texts).size > texts.length;
 export const areNames = (content: Content): boolean => content.kind === 'texts' && areDifferent(content) && !areCodes(content);
 
-/** The columns that are `known`, and others that their cells tell. */
+/** The columns that are `known`, and others that their cells tell. Only some of them `mayBeCodes`. */
 export function columnsByContent(
   contents: readonly Content[],
   known: Readonly<Record<string, number>>,
   cols: readonly SoughtContent[],
+  mayBeCodes: (at: number) => boolean,
 ): Readonly<Record<string, number>> {
   const map = { ...known };
   /** Gives each missing column the first free one of those that fit it. */
@@ -117,7 +118,7 @@ export function columnsByContent(
   );
   find(
     cols.filter(({ is }) => is === 'code'),
-    () => contents.filter((content) => areDifferent(content) && areCodes(content)),
+    () => contents.filter((content) => areDifferent(content) && areCodes(content) && mayBeCodes(content.at)),
   );
   return map;
 }

@@ -59,7 +59,7 @@ const template = (
     ],
     elsewhere: [
       [
-        /رصيد|ارصده|مدين|دائن|مستحق|اجمالي|مبلغ|يوم|balance|debit|credit(?! limit)|\b[dc]r\b|outstanding|overdue|total|amount|\bdays\b/,
+        /رصيد|ارصده|مدين|دائن|مستحق|اجمالي|مبلغ|يوم|balance|debit|credit(?! limit|or)|\b[dc]r\b|outstanding|overdue|total|amount|\bdays\b/,
         ...OPEN_INVOICES,
       ],
       // Lists of invoices and receipts name customers, too.
