@@ -205,13 +205,13 @@ function titleRow(rows: readonly (readonly CellContent[])[], { cols, nouns }: So
     if (isHeading || (hasFigures && best.hdr >= 0)) continue;
     for (const titles of titlesAt(rows, hdr, nouns)) {
       const map = columnsIn(titles.named, cols, known);
-      const more = Object.keys(map).length - Object.keys(best.map).length;
+      const [score = 0, most = 0] = [map, best.map].map((columns) => Object.keys(columns).length);
       // Titles in two rows end with the second one, even when the first names all columns.
       const isFuller = titles.isGrouped
         ? best.hdr === hdr - 1
         : best.hdr === hdr && !best.isGrouped && (rows[hdr - 1]?.filter(isFilled).length ?? 0) > 1;
-      const isFirst = best.hdr < 0 && (hasFigures ? more > 1 : filled.length > 1);
-      if (isFirst || (best.hdr >= 0 || !hasFigures ? more > 0 || (!more && isFuller) : false)) best = { ...titles, hdr, map };
+      const isBetter = score > Math.max(most, hasFigures ? 1 : 0) || (score === most && isFuller);
+      if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { ...titles, hdr, map };
     }
   }
   return best;
