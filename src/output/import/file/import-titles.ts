@@ -41,18 +41,8 @@ export const TITLES: Record<string, readonly string[]> = {
   no: ['invoice no', 'invoice', 'num', 'رقم المستند', 'document no', 'bill no', 'ref no', 'no', 'number', 'رقم'],
   date: ['تاريخ الطلب', 'تاريخ الفاتورة', 'order date', 'invoice date', 'document date'],
   amt: [
-    ...[
-      'المتبقي',
-      'الباقي',
-      'الرصيد',
-      'المبلغ المستحق',
-      'amount due',
-      'balance due',
-      'open balance',
-      'outstanding',
-      'pending amount',
-    ],
-    ...['balance', 'المبلغ', 'amount', 'الرصيد الختامي', 'closing balance'],
+    ...['المتبقي', 'الباقي', 'الرصيد', 'المبلغ المستحق', 'amount due', 'balance due', 'open balance', 'outstanding'],
+    ...['pending amount', 'balance', 'المبلغ', 'amount', 'الرصيد الختامي', 'closing balance'],
   ],
   cur: ['رمز العملة', 'currency code'],
   worth: [
