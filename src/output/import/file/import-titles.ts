@@ -27,7 +27,7 @@ export const TITLES: Record<string, readonly string[]> = {
   salvage: ['residual value', 'قيمة الخردة'],
   cost: [
     ...['تكلفة الوحدة', 'سعر التكلفة', 'سعر الشراء', 'التكلفة الأصلية', 'unit cost', 'cost price', 'purchase price'],
-    ...['acquisition cost', 'original cost'],
+    ...['acquisition cost', 'original cost', 'historical cost', 'average cost', 'avg cost', 'متوسط التكلفة', 'تكلفة الاقتناء'],
   ],
   cat: ['التصنيف', 'المجموعة', 'group', 'class', 'نوع #', 'type'],
   qty: ['opening_qty', 'الكمية', 'العدد', 'الرصيد', 'quantity', 'qty', 'on hand', 'closing stock'],
