@@ -71,6 +71,18 @@ test.each<[what: string, kind: string, fields: string[], file: string, rows: str
     ],
   ],
   [
+    'an account that is called like a total, beside the totals of its group and of all',
+    'ob',
+    BALANCE,
+    `الحساب,مدين,دائن
+الصندوق,900,
+رأس المال,,200
+إجمالي المبيعات,,700
+إجمالي الأصول,900,
+الإجمالي,900,900`,
+    ['1101 900 0', '3101 0 200', '- Which account is it here?', '- Totals row', '- Totals row'],
+  ],
+  [
     'one as it is printed, with empty columns between the others',
     'ob',
     BALANCE,

@@ -1,12 +1,14 @@
 import { S } from '../../kernel/state.ts';
 import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import type { CellContent, FileSheet } from '../workbooks/file-sheet.ts';
+import { balanceOf } from './accounts/account-rows.ts';
 import { groupTotals, withGroupNames } from './file/grouped-rows.ts';
 import { headingDay } from './file/heading-day.ts';
 import type { ColumnMap } from './file/import-columns.ts';
-import { type FileRow, tableRows } from './file/import-rows.ts';
+import { type FileRow, type TableRow, tableRows } from './file/import-rows.ts';
 import { impMap, missing, type TableHead, withFound } from './file/table-head.ts';
 import { type FileStyle, writtenStyle } from './file/written-style.ts';
 import { bNorm } from './file/written-values.rules.ts';
@@ -208,7 +210,12 @@ export function* impCheck(pending: PendingImport): Generator<void, ImportRowResu
   );
   yield;
   const totals = groupTotals(found.flatMap(({ row, none }) => (none ? [] : row)));
-  const data = found.map((line) => (totals.has(line.row) ? { ...line, none: 'total' as const } : line));
+  // Without an account that is called like a total, such as "Total sales", debits and credits differ by its balance.
+  const left = cols.some(({ key }) => key === 'balance') ? r2(sum(found, ({ row, none }) => (none ? 0 : balanceOf(row)))) : 0;
+  const data = found.map(({ i, row, none }): TableRow => {
+    if (totals.has(row)) return { i, row, none: 'total' };
+    return none && !(none === 'total' && left && r2(balanceOf(row)) === -left) ? { i, row, none } : { i, row };
+  });
   yield;
   const checkRow = check(
     data.flatMap(({ row, none }) => (none ? [] : row)),
