@@ -1,61 +1,46 @@
-import { append } from '../../../kernel/atomic.ts';
-import { S } from '../../../kernel/state.ts';
 import { fail, L, nm } from '../../../kernel/texts.ts';
 import { TYPES } from '../../../ledger/chart.ts';
-import { accLabel } from '../../../ledger/lookups.ts';
-import type { Account, AccountType } from '../../../ledger/records.ts';
+import { acc, accLabel } from '../../../ledger/lookups.ts';
+import type { AccountType } from '../../../ledger/records.ts';
+import { type AccountInput, saveAccount } from '../../../shell/accounts/accounts.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
 import { BALANCE_COLUMNS, TYPE_COLUMN, typeIn } from '../accounts/account-rows.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { type FileRow, once } from '../file/import-rows.ts';
 import { type ImportedRow, importTemplate } from './import-kind.ts';
 
+/** A row of another program's chart. Its headers are not imported: new accounts are opened below those of the chart here. */
+interface OtherAccount extends ImportedRow {
+  found: FileAccount;
+  en: string;
+  level: 0;
+}
+
+/** A row with its code in the chart here. */
+interface OwnAccount extends ImportedRow, AccountInput {
+  found?: undefined;
+  /** How many accounts are above it, up to the first one that the chart has. */
+  level: number;
+}
+
 /** Accounts that only sum up others. */
 const isHeader = (row: FileRow): boolean => row.no('postable') || /رئيسي|تجميعي|header|group|summary/i.test(row.text('postable'));
 
-interface NewAccount extends ImportedRow, Pick<Account, 'code' | 'type' | 'ar' | 'en' | 'postable'> {
-  cash: boolean;
-  parent: string;
-  /** For a row of another program's chart: what it is here. */
-  found?: FileAccount;
-}
-
-type Chart = ReadonlyMap<string, Account>;
-type Rows = ReadonlyMap<string, FileRow>;
-
-/** The type inherited from the parent account, in the chart or in the file. */
-function typeAbove(parent: string, chart: Chart, parents: ReadonlyMap<string, string>, rows: Rows): AccountType | undefined {
-  const met = new Set<string>();
-  let at = parent;
-  while (!chart.has(at) && parents.get(at) && !met.has(at)) {
-    met.add(at);
-    at = parents.get(at) ?? '';
-  }
-  const row = rows.get(at);
-  return chart.get(at)?.type ?? (row && !met.has(at) ? typeIn(row) : undefined);
-}
-
-/**
- * Lists without parents, such as trial balances, number accounts by their headers: 1105 lies below 11. Finds the nearest
- * header, in the chart or in the file, as long as it has the type that the row names.
- */
-function headerByCode(code: string, type: AccountType | undefined, chart: Chart, rows: Rows): string {
-  for (let length = code.length - 1; length > 0; length--) {
-    const above = code.slice(0, length);
-    const [account, row] = [chart.get(above), rows.get(above)];
-    const aboveType = account?.type ?? (row && typeIn(row));
-    if ((account ? !account.postable : row) && (!type || !aboveType || type === aboveType)) return above;
-  }
-  return '';
-}
-
 /** Checks a file whose codes are those of the chart here, such as the template. */
-function checkOwn(rows: readonly FileRow[]): (row: FileRow) => NewAccount {
-  const known = new Map(S.accounts.map((account) => [account.code, account]));
-  const inFile = new Map(rows.map((row) => [row.text('code'), row]));
-  const parentOf = (row: FileRow): string =>
-    row.has('parent') ? row.text('parent') : headerByCode(row.text('code'), typeIn(row), known, inFile);
-  const parents = new Map(rows.map((row) => [row.text('code'), parentOf(row)]));
+function checkOwn(rows: readonly FileRow[]): (row: FileRow) => OwnAccount {
+  const added = new Map(rows.flatMap((row) => (acc(row.text('code')) ? [] : [[row.text('code'), row] as const])));
+  const typeOf = (code: string): AccountType | undefined => {
+    const row = added.get(code);
+    return row ? typeIn(row) : acc(code)?.type;
+  };
+  /** Lists without parents, such as trial balances, number accounts by their headers of the same type: 1105 lies below 11. */
+  const headerOf = (code: string, type: AccountType | undefined): string | undefined =>
+    Array.from(code, (_, at) => code.slice(0, -1 - at)).find(
+      (above) => (added.has(above) || acc(above)?.postable === false) && (!type || [type, undefined].includes(typeOf(above))),
+    );
+  const parents = new Map(
+    [...added].map(([code, row]) => [code, row.has('parent') ? row.text('parent') : headerOf(code, typeIn(row))]),
+  );
   const headers = new Set(parents.values());
   const seen = new Set<string>();
   return (row) => {
@@ -63,18 +48,18 @@ function checkOwn(rows: readonly FileRow[]): (row: FileRow) => NewAccount {
     if (!/^[\dA-Za-z.-]{1,12}$/.test(code)) fail('رمز غير صالح', 'Invalid code');
     if (!ar) fail('الاسم مطلوب', 'Name is required');
     once(seen, code);
-    const existing = known.get(code);
-    if (existing) return { ...existing, parent: '', cash: false, skip: L('موجود', 'Exists') };
-    const parent = parentOf(row);
-    const inherited = parent ? typeAbove(parent, known, parents, inFile) : undefined;
-    const own =
-      typeIn(row) ??
-      (row.has('type') ? undefined : inherited) ??
+    const existing = acc(code);
+    if (existing) return { ...existing, cash: false, level: 0, skip: L('موجود', 'Exists') };
+    const above: string[] = [];
+    for (let at = parents.get(code); at && !above.includes(at); at = parents.get(at)) above.push(at);
+    const [parent = ''] = above;
+    if (parent && !acc(parent) && !added.has(parent)) fail(`الحساب الرئيسي غير موجود: ${parent}`, `Parent not found: ${parent}`);
+    if (acc(parent)?.postable) fail('الحساب الرئيسي يجب أن يكون تجميعياً', 'Parent must be a header account');
+    const own = typeIn(row);
+    const type =
+      typeOf(above.at(-1) ?? '') ??
+      own ??
       fail('النوع: أصول/خصوم/حقوق ملكية/إيرادات/مصروفات', 'Type: asset/liability/equity/revenue/expense');
-    if (parent && !known.has(parent) && !inFile.has(parent))
-      fail(`الحساب الرئيسي غير موجود: ${parent}`, `Parent not found: ${parent}`);
-    if (known.get(parent)?.postable) fail('الحساب الرئيسي يجب أن يكون تجميعياً', 'Parent must be a header account');
-    const type = inherited ?? own;
     const cash = row.yes('cash');
     if (cash && type !== 'asset') fail('حساب النقدية يجب أن يكون من الأصول', 'A cash account must be an asset');
     return {
@@ -85,66 +70,30 @@ function checkOwn(rows: readonly FileRow[]): (row: FileRow) => NewAccount {
       en: row.text('en') || ar,
       postable: !headers.has(code) && !isHeader(row),
       cash,
-      ...(type !== own && { warn: L('النوع من الحساب الرئيسي: ', 'Type taken from the parent: ') + nm(TYPES[type]) }),
+      active: true,
+      level: above.length,
+      ...(row.text('type') &&
+        type !== own && { warn: L('النوع من الحساب الرئيسي: ', 'Type taken from the parent: ') + nm(TYPES[type]) }),
     };
   };
 }
 
-/** A row of another program's chart. Its headers are not imported: new accounts are opened below those of the chart here. */
-function otherRow(row: FileRow, found: FileAccount): NewAccount {
-  const { choice, isHeader, isKnown, name } = found;
+function otherRow(row: FileRow, found: FileAccount): OtherAccount {
+  const { choice, isHeader, isKnown } = found;
   const skip = isHeader
     ? L('حساب رئيسي لا يُستورد', 'A header, not imported')
     : !choice
       ? L('أي حساب هو هنا؟', 'Which account is it here?')
       : isKnown && `${L('موجود: ', 'Exists: ')}${accLabel(choice)}`;
-  return {
-    code: '',
-    parent: '',
-    type: 'asset',
-    ar: name,
-    en: row.text('en'),
-    postable: true,
-    cash: false,
-    found,
-    choice: accountChoice(found),
-    ...(skip && { skip }),
-  };
+  return { found, en: row.text('en'), level: 0, choice: accountChoice(found), ...(skip && { skip }) };
 }
 
-/** Adds accounts with the codes of the file. */
-function* addAccounts(rows: readonly NewAccount[]): Generator<void, void> {
-  const codes = new Set(S.accounts.map((account) => account.code));
-  // Accounts may precede their parent in the file, so add them in several passes.
-  for (let left = rows; left.length; ) {
-    const waiting: NewAccount[] = [];
-    for (const row of left) {
-      yield;
-      const { code, parent, type, ar, en, postable, cash } = row;
-      if (parent && !codes.has(parent)) {
-        waiting.push(row);
-        continue;
-      }
-      append(S.accounts, {
-        code,
-        parent: parent || null,
-        type,
-        ar,
-        en,
-        postable,
-        ...(cash && { cash }),
-        active: true,
-        role: null,
-      });
-      codes.add(code);
-    }
-    if (waiting.length === left.length)
-      fail('تعذر ربط بعض الحسابات بالحساب الرئيسي', 'Some accounts could not be linked to their parent');
-    left = waiting;
-  }
-}
+const YES_NO = [
+  ['نعم', 'yes'],
+  ['لا', 'no'],
+] as const;
 
-export const chartImport = importTemplate<NewAccount>({
+export const chartImport = importTemplate<OwnAccount | OtherAccount>({
   ar: 'دليل الحسابات',
   en: 'Chart of accounts',
   ic: 'tree',
@@ -170,20 +119,14 @@ export const chartImport = importTemplate<NewAccount>({
       key: 'postable',
       ar: 'يقبل القيود',
       en: 'Takes entries',
-      words: [
-        ['نعم', 'yes'],
-        ['لا', 'no'],
-      ],
+      words: YES_NO,
     },
     // Bank accounts need this flag to be offered in receipts and payments.
     {
       key: 'cash',
       ar: 'صندوق أو بنك',
       en: 'Cash or bank',
-      words: [
-        ['نعم', 'yes'],
-        ['لا', 'no'],
-      ],
+      words: YES_NO,
     },
     ...BALANCE_COLUMNS.map((column) => ({ ...column, aside: true, extra: true })),
   ],
@@ -204,10 +147,13 @@ export const chartImport = importTemplate<NewAccount>({
     return chart.isOwn ? checkOwn(rows) : (row) => otherRow(row, chart.find(row));
   },
   *post(rows) {
-    for (const { found, en } of rows) {
+    // Accounts may precede their parent in the file.
+    for (const row of rows.toSorted((a, b) => a.level - b.level)) {
       yield;
-      if (found) takeAccount(found, en);
+      if (row.found) takeAccount(row.found, row.en);
+      else if (row.parent && !acc(row.parent))
+        fail('تعذر ربط بعض الحسابات بالحساب الرئيسي', 'Some accounts could not be linked to their parent');
+      else saveAccount(row);
     }
-    yield* addAccounts(rows.filter(({ found }) => !found));
   },
 });
