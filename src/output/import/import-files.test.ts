@@ -13,7 +13,8 @@ import { rejectRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
-import { impCheck, impRun, likelierKind, type PendingImport, pendingImport, styleOf, templateOf, withColumn } from './import.ts';
+import { impCheck, impRun, likelierKind, pendingImport, styleOf, templateOf, withColumn } from './import.ts';
+import type { PendingImport } from './kinds/import-kind.ts';
 
 /** Small files as other programs write them. */
 

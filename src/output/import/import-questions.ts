@@ -10,7 +10,8 @@ import { IN_ADVANCE, plainName } from './accounts/account-words.ts';
 import type { FileRow } from './file/import-rows.ts';
 import { askComma, askOrder } from './file/written-questions.ts';
 import type { Unclear } from './file/written-style.ts';
-import type { ImportRowResult, PendingImport } from './import.ts';
+import type { ImportRowResult } from './import.ts';
+import type { PendingImport } from './kinds/import-kind.ts';
 
 /** The questions that the preview asks: about the file as a whole, and about accounts that were not recognised. */
 

@@ -6,8 +6,9 @@ import { postDraft } from '../../ledger/posting/posting.ts';
 import { kpis, M } from '../../shell/cells.ts';
 import { inSlices, tryInSlices } from '../../shell/slices.ts';
 import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
-import { type ImportRowResult, impRun, isValid, type PendingImport, pendingImport, styleOf } from './import.ts';
+import { type ImportRowResult, impRun, isValid, pendingImport, styleOf } from './import.ts';
 import { isUnclear } from './import-questions.ts';
+import type { PendingImport } from './kinds/import-kind.ts';
 import { takeoverFigures } from './takeover-figures.ts';
 
 /** What the books will say after an import, before anything is posted. */

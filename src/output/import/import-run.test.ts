@@ -15,8 +15,9 @@ import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
 import { impMap } from './file/table-head.ts';
-import { type ImportRowResult, impCheck, impRun, type PendingImport, pendingImport, templateOf } from './import.ts';
+import { type ImportRowResult, impCheck, impRun, pendingImport, templateOf } from './import.ts';
 import { resultPanel } from './import-result.ts';
+import type { PendingImport } from './kinds/import-kind.ts';
 
 beforeEach(() => {
   openCompany((d) => {

@@ -34,7 +34,6 @@ import {
   isValid,
   likelierKind,
   needsDay,
-  type PendingImport,
   pendingImport,
   styleOf,
   templateOf,
@@ -42,7 +41,7 @@ import {
 } from './import.ts';
 import { ABSENT, isUnclear, questionsAbout, questionsAboutFile } from './import-questions.ts';
 import { resultPanel } from './import-result.ts';
-import type { ImportedRow, ImportTemplate } from './kinds/import-kind.ts';
+import type { ImportedRow, ImportTemplate, PendingImport } from './kinds/import-kind.ts';
 import { storeRate } from './kinds/order-amounts.ts';
 import { INVOICED } from './kinds/order-questions.ts';
 

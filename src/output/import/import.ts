@@ -3,7 +3,7 @@ import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
-import type { CellContent, FileSheet } from '../workbooks/file-sheet.ts';
+import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { balanceOf } from './accounts/account-rows.ts';
 import { groupTotals, withGroupNames } from './file/grouped-rows.ts';
 import { headingDay } from './file/heading-day.ts';
@@ -18,7 +18,7 @@ import { chartImport } from './kinds/import-chart.ts';
 import { customersImport, suppliersImport } from './kinds/import-contacts.ts';
 import { invoicesImport } from './kinds/import-invoices.ts';
 import { itemsImport } from './kinds/import-items.ts';
-import type { ImportChoices, ImportedRow, ImportTemplate } from './kinds/import-kind.ts';
+import type { ImportedRow, ImportTemplate, PendingImport } from './kinds/import-kind.ts';
 import { ordersImport } from './kinds/import-orders.ts';
 import { markBrought, openingDay } from './kinds/opening-details.ts';
 
@@ -48,15 +48,6 @@ export const IMP: Record<string, ImportTemplate> = {
 
 export const templateOf = (kind: string): ImportTemplate =>
   (Object.hasOwn(IMP, kind) && IMP[kind]) || fail('نوع الاستيراد غير معروف', 'Unknown kind of import');
-
-/** An uploaded file waiting to be imported. */
-export interface PendingImport extends ImportChoices, TableHead {
-  k: string;
-  name: string;
-  rows: readonly (readonly CellContent[])[];
-  /** The accounts of the system that the file doesn't have. */
-  absent: readonly string[];
-}
 
 /** How clearly a text speaks of the records of a kind: 1, or -1 when it speaks of others only. */
 function naming(text: string, kind: string): number {

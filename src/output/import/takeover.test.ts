@@ -16,8 +16,9 @@ import { financialPosition } from '../../reports/reports/position.ts';
 import { accCat } from '../../shell/accounts/account-categories.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV, bReadFile } from '../workbooks/table-file.ts';
-import { impCheck, impRun, type PendingImport, pendingImport } from './import.ts';
+import { impCheck, impRun, pendingImport } from './import.ts';
 import { unknownAccounts } from './import-questions.ts';
+import type { PendingImport } from './kinds/import-kind.ts';
 
 /**
  * A food importer in Cairo moves in at 30 June from another program, with that program's files: its codes mean other accounts

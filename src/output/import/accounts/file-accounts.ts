@@ -1,6 +1,6 @@
 import { acc } from '../../../ledger/lookups.ts';
 import type { FileRow } from '../file/import-rows.ts';
-import type { ImportChoices } from '../kinds/import-kind.ts';
+import type { PendingImport } from '../kinds/import-kind.ts';
 import { written } from './account-rows.ts';
 import { accountTree } from './account-tree.ts';
 import { isSimilar, namesOf, plainName } from './account-words.ts';
@@ -36,7 +36,7 @@ interface FileChart {
 /** Reads the rows of a chart or trial balance. */
 export function fileChart(
   rows: readonly FileRow[],
-  { choices, confirmed }: Pick<ImportChoices, 'choices' | 'confirmed'>,
+  { choices, confirmed }: Pick<PendingImport, 'choices' | 'confirmed'>,
 ): FileChart {
   const tree = accountTree(rows);
   const known = recognisedAccounts(tree);

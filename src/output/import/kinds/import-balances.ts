@@ -17,7 +17,7 @@ import { plainName } from '../accounts/account-words.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { assetHeaders } from '../accounts/recognised-accounts.ts';
 import type { FileRow } from '../file/import-rows.ts';
-import { type ImportChoices, type ImportedRow, importTemplate } from './import-kind.ts';
+import { type ImportedRow, importTemplate, type PendingImport } from './import-kind.ts';
 import { awaitsApproval, broughtFor, postOpening, refuseWaiting, sidesOf } from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {
@@ -126,7 +126,7 @@ function earlierDay(date: string): Html | false {
 }
 
 /** What has come with details or an earlier file, beside the balances of this file. */
-function comparison(rows: readonly OpeningBalance[], { date }: ImportChoices): Html {
+function comparison(rows: readonly OpeningBalance[], { date }: PendingImport): Html {
   // Headings and totals are no balances.
   const balances = rows.filter(({ found }) => found);
   const left = remainder(balances.filter(({ skip }) => !skip));

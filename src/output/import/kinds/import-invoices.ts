@@ -21,7 +21,7 @@ import type { TableHead } from '../file/table-head.ts';
 import { currencyCalled, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { bNorm, codeAndName } from '../file/written-values.rules.ts';
 import { CUSTOMERS, contactsOf, SUPPLIERS } from './import-contacts.ts';
-import { eachRow, type ImportChoices, type ImportedRow, importTemplate } from './import-kind.ts';
+import { eachRow, type ImportedRow, importTemplate, type PendingImport } from './import-kind.ts';
 import { detailsCheck, postOpening, withDetails } from './opening-details.ts';
 
 interface OpenInvoice extends ImportedRow {
@@ -146,7 +146,7 @@ CHOICES['invoiceSides'] = { all: sideChoices, label: (side) => sideChoices().fin
 /** Tells whether each row is of a customer or a supplier; nothing when only the user knows. */
 function sideReader(
   rows: readonly FileRow[],
-  { about, choices }: ImportChoices,
+  { about, choices }: PendingImport,
   parties: Readonly<Record<Side, (text: string) => string | undefined>>,
 ): (row: FileRow) => Side | undefined {
   const types = [...new Set(rows.map((row) => row.text('kind')))];

@@ -21,9 +21,8 @@ import { bcNextItemCode, bcTaken } from '../../item-barcodes.rules.ts';
 import type { FileSheet } from '../../workbooks/file-sheet.ts';
 import { PLACE } from '../file/grouped-rows.ts';
 import { byCodeOrName, type FileRow, importedId } from '../file/import-rows.ts';
-import type { TableHead } from '../file/table-head.ts';
 import { codeAndName } from '../file/written-values.rules.ts';
-import { type ImportChoices, type ImportedRow, importTemplate, numbering } from './import-kind.ts';
+import { type ImportedRow, importTemplate, numbering, type PendingImport } from './import-kind.ts';
 import { detailsCheck, withDetails } from './opening-details.ts';
 
 interface NewItem
@@ -45,7 +44,7 @@ const warehouseCalled = (name: string): Readonly<Warehouse> | undefined =>
   byCodeOrName(S.warehouses, name) ?? byCodeOrName(S.warehouses, name.replace('مخزن', 'مستودع'));
 
 /** The sheets of a workbook that has one for each warehouse, all with the same titles: the one that is read, and all of them. */
-function warehouseSheets({ sheets, sheet, hdr, map }: ImportChoices & TableHead): { own: string; all: readonly string[] } {
+function warehouseSheets({ sheets, sheet, hdr, map }: PendingImport): { own: string; all: readonly string[] } {
   const titlesOf = ({ rows }: FileSheet): string => rows[hdr]?.join('\n') ?? '';
   const read = sheets[sheet];
   const all = sheets.flatMap((other) => (read && titlesOf(other) === titlesOf(read) ? other.name : []));

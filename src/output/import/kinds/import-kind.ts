@@ -1,7 +1,7 @@
 import type { Html } from '../../../kernel/html.ts';
 import { TErr } from '../../../kernel/texts.ts';
 import type { Right } from '../../../ledger/rights.ts';
-import type { FileSheet } from '../../workbooks/file-sheet.ts';
+import type { CellContent, FileSheet } from '../../workbooks/file-sheet.ts';
 import type { ImportColumn, Sought } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import type { TableHead } from '../file/table-head.ts';
@@ -30,8 +30,17 @@ export interface ImportedRow {
   };
 }
 
-/** What the user chooses before the import. */
-export interface ImportChoices {
+/** An uploaded file waiting to be imported, with all that the user has said about it. */
+export interface PendingImport extends TableHead {
+  /** The kind of import. */
+  k: string;
+  name: string;
+  sheets: readonly FileSheet[];
+  /** The position of the sheet that is read. */
+  sheet: number;
+  rows: readonly (readonly CellContent[])[];
+  /** What stands around the rows, from the closest: the name of the sheet, headings, titles, the name of the file. */
+  about: readonly string[];
   /** The date of opening balances or opening stock. */
   date: string;
   /** For store orders: the revenue account, whether to issue the invoices, and whether to use one customer for all. */
@@ -48,11 +57,8 @@ export interface ImportChoices {
   confirmed: boolean;
   /** How the file writes figures and dates, where it could be read in two ways and the user has said it. */
   written: WrittenStyle;
-  sheets: readonly FileSheet[];
-  /** The position of the sheet that is read. */
-  sheet: number;
-  /** What stands around the rows, from the closest: the name of the sheet, headings, titles, the name of the file. */
-  about: readonly string[];
+  /** The accounts of the system that the file doesn't have. */
+  absent: readonly string[];
   /** The number of the posted entry. */
   result?: string;
 }
@@ -79,15 +85,15 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   /** What the column is called in which the user chooses for single rows. */
   chosen?: readonly [ar: string, en: string];
   /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */
-  check(rows: readonly FileRow[], choices: ImportChoices & TableHead): (row: FileRow) => Row;
+  check(rows: readonly FileRow[], pending: PendingImport): (row: FileRow) => Row;
   /** A figure that the preview shows beside a column. */
   beside?(): { key: string; ar: string; en: string; n?: ImportColumn['n']; value(row: Row): number } | undefined;
   /** Totals of the valid rows, to compare with the previous system. */
   totals?(rows: readonly Row[]): Html;
   /** What the user has to see of all rows that could be read, such as what the books have already beside them. */
-  compared?(rows: readonly Row[], choices: ImportChoices): Html | false;
+  compared?(rows: readonly Row[], pending: PendingImport): Html | false;
   /** Creates the records. It can be interrupted after each row. */
-  post(rows: readonly Row[], choices: ImportChoices): Generator<void, void>;
+  post(rows: readonly Row[], pending: PendingImport): Generator<void, void>;
 }
 
 /** Calls `write` for each row. Errors are reported with the row number in the file. */

@@ -8,7 +8,8 @@ import { checkBooks } from '../../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany } from '../../../ledger/testing/testing.ts';
 import { defaultRoles } from '../../../tenancy/roles.rules.ts';
 import { bCSV } from '../../workbooks/table-file.ts';
-import { impCheck, impRun, isValid, type PendingImport, pendingImport, templateOf } from '../import.ts';
+import { impCheck, impRun, isValid, pendingImport, templateOf } from '../import.ts';
+import type { PendingImport } from './import-kind.ts';
 
 beforeEach(() => {
   openCompany((d) => {
