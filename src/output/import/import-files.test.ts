@@ -780,13 +780,15 @@ test('land stays as it is, whether a register has no rate for it or 0', () => {
 test('a workbook with a sheet for each warehouse brings the opening stock of each', () => {
   S.warehouses = S.warehouses.slice(0, 1);
   const rows = ['Code,Name,Qty,Cost', 'A,Cord,10,2', 'B,Line,5,4'];
-  const sheets = [sheet('North store', rows.join('\n')), sheet('South store', rows.slice(0, 2).join('\n'))];
+  const few = rows.slice(0, 2).join('\n');
+  const sheets = [sheet('North store', rows.join('\n')), sheet('South store', few), sheet('East store', few)];
   for (const at of sheets.keys()) completed(impRun(pendingImport('items', '', sheets, at, TODAY)));
   const stock = S.moves.map(({ wh, qty }) => [S.warehouses.find(({ id }) => id === wh)?.en, qty]);
   expect(stock).toEqual([
     ['North store', 10],
     ['North store', 5],
     ['South store', 10],
+    ['East store', 10],
   ]);
 });
 

@@ -52,10 +52,12 @@ function warehouseSheets({ sheets, sheet, hdr, map }: PendingImport): string[] {
 
 /**
  * Finds the warehouse that a row names. A company that has only its first one gets those of a file that names several: the
- * first is renamed when nothing has used it. A single one is taken for the first.
+ * first is renamed when nothing has used it. A single one is taken for the first. Any company gets those that sheets name.
  */
-function warehousesIn(names: ReadonlySet<string>): (name: string) => Readonly<Warehouse> {
+function warehousesIn(sheets: readonly string[], stores: readonly string[]): (name: string) => Readonly<Warehouse> {
   const [first, another] = S.warehouses;
+  const names = new Set([...sheets, ...stores]);
+  const takesNew = names.size > 1 && (!another || sheets.length > 0);
   const added = new Map<string, Readonly<Warehouse>>();
   const unused = first && !whInUse(first.id) && ![...names].some(warehouseCalled) ? first : undefined;
   function addedFor(name: string): Readonly<Warehouse> {
@@ -67,7 +69,7 @@ function warehousesIn(names: ReadonlySet<string>): (name: string) => Readonly<Wa
   }
   return (name) =>
     (name ? warehouseCalled(name) : first) ??
-    (another ? undefined : names.size > 1 ? addedFor(name) : first) ??
+    (takesNew ? addedFor(name) : another ? undefined : first) ??
     fail(`المستودع غير موجود: ${name}`, `Warehouse not found: ${name}`);
 }
 
@@ -236,7 +238,10 @@ export const itemsImport = importTemplate<NewItem>({
     const sheets = warehouseSheets(pending);
     const storeOf = (row: FileRow): string =>
       codeAndName(row.text('wh'))?.name ?? (row.text('wh') || (sheets.length > 0 ? (pending.about[0] ?? '') : ''));
-    const warehouseOf = warehousesIn(new Set([...sheets, ...rows.flatMap((row) => storeOf(row) || [])]));
+    const warehouseOf = warehousesIn(
+      sheets,
+      rows.flatMap((row) => storeOf(row) || []),
+    );
     const free = numbering(
       [...S.items, ...rows.map((row) => ({ code: row.text('code') }))],
       (list) => nextCode(list, 'ITM-'),
