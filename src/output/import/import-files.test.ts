@@ -410,9 +410,9 @@ test.each([
 test('figures that nobody can name are asked for, unless the user says that the file lacks the column', () => {
   const keys = ({ miss }: PendingImport): string[] => miss.map(({ key }) => key);
   const file = pendingImport('items', '', [sheet('', 'Name,V,W\nCord,10,5\nLine,7,11.5')]);
-  expect(keys(file)).toEqual(['price', 'cost', 'qty']);
+  expect(keys(file)).toEqual(['price', 'cost', 'qty', 'value']);
   const priced = withColumn(withColumn(file, 'qty', ''), 'price', '2');
-  expect(keys(priced)).toEqual(['cost']);
+  expect(keys(priced)).toEqual(['cost', 'value']);
   expect([keys(withColumn(priced, 'cost', '1')), keys(withColumn(priced, 'cost', ''))]).toEqual([[], []]);
 });
 

@@ -265,24 +265,17 @@ function fileColumns({ titles, rows, hdr }: PendingImport): Option[] {
   });
 }
 
-/** The columns that nothing in the file tells. Where one of several is enough, all of them. */
-function openColumns({ k, map, miss, unclear }: PendingImport): readonly ImportColumn[] {
-  const { cols, oneOf = [], asked = [] } = templateOf(k);
-  const groups = miss.map(({ key }) => [oneOf, ...asked].find(([first]) => first === key) ?? [key]);
-  const several = unclear.filter(({ key }) => map[key] === undefined);
-  return miss.length && several.length ? several : cols.filter(({ key }) => groups.some((keys) => keys.includes(key)));
-}
-
 /** Which column of the file is read for each column of the import: questions, and what can be corrected. */
 function columnPanel(pending: PendingImport): Html {
-  const { k, map, unclear } = pending;
+  const { k, map, miss, unclear } = pending;
   const choices = fileColumns(pending);
   const canLack = (templateOf(k).asked ?? []).flat();
   const field = (column: ImportColumn, ph: string, more: readonly Option[] = []): Html => {
     const { key } = column;
     return fld(nm(column), sel(`im_col_${key}`, [...choices, ...more], map[key], { ph, on: `immap:${key}`, plain: true }));
   };
-  const open = openColumns(pending);
+  const several = miss.filter((column) => unclear.includes(column));
+  const open = several.length ? several : miss;
   const names = open.map(nm).join(L('، ', ', '));
   return html`
     ${
@@ -290,7 +283,7 @@ function columnPanel(pending: PendingImport): Html {
       html`
         <p class="warn" role="alert">
           ${
-            unclear.includes(open[0] as ImportColumn)
+            several.length
               ? L(
                   `في الملف أكثر من عمود يصلح لـ: ${names}. اختر ما فيه أرصدة اليوم المطلوب، لا حركة الشهر.`,
                   `Several columns of the file could be: ${names}. Choose those with the balances of the day, not the movement of a month.`,

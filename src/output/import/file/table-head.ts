@@ -85,7 +85,10 @@ function titlesAt(rows: readonly (readonly CellContent[])[], at: number, nouns?:
 const goesElsewhere = (title: string | undefined, { elsewhere = [] }: Sought): boolean =>
   elsewhere.some(([pattern]) => pattern.test(wordsOf(title)));
 
-/** The columns that a table lacks, if the import needs them or a column with unknown figures may be one of them. */
+/**
+ * The columns that a table lacks, if the import needs them or a column with unknown figures may be one of them. Where one of
+ * several is enough, all of them.
+ */
 export function missing(
   { map, titles, contents, lacking }: Pick<TableHead, 'map' | 'titles' | 'contents' | 'lacking'>,
   sought: Sought,
@@ -103,12 +106,15 @@ export function missing(
     unread.some((content) =>
       is === 'state' ? areStates(content) : content.kind === (n ? 'figures' : 'texts') && (!partOf || isPart(content, partOf)),
     );
-  const open = asked.flatMap((keys) => (keys.some((key) => isThere(key) || lacking.includes(key)) ? [] : keys.slice(0, 1)));
+  const open = asked.filter((keys) => !keys.some((key) => isThere(key) || lacking.includes(key))).flat();
   return cols.filter((column) => {
     const { key, required, pair, aside } = column;
     if (isThere(key)) return false;
     return (
-      required || (!aside && isThere(pair)) || (oneOf[0] === key && !oneOf.some(isThere)) || (open.includes(key) && mayBe(column))
+      required ||
+      (!aside && isThere(pair)) ||
+      (oneOf.includes(key) && !oneOf.some(isThere)) ||
+      (open.includes(key) && mayBe(column))
     );
   });
 }
