@@ -5,13 +5,29 @@ import { vatCheck, vatNumber } from '../../../ledger/countries.ts';
 import { nextCode } from '../../../ledger/numbers.ts';
 import type { Contact } from '../../../ledger/records.ts';
 import { importedId, once } from '../file/import-rows.ts';
-import { codeAndName } from '../file/written-values.rules.ts';
+import { bNorm, codeAndName } from '../file/written-values.rules.ts';
 import { type ImportedRow, type ImportTemplate, importTemplate, numbering } from './import-kind.ts';
 
 type NewContact = ImportedRow &
   Required<Pick<Contact, 'id' | 'code' | 'ar' | 'en' | 'vat' | 'cr' | 'phone' | 'email' | 'city' | 'terms' | 'iban'>>;
 
 export const contactsOf = (kind: Contact['kind']): Contact[] => S.contacts.filter((contact) => contact.kind === kind);
+
+export type PartyFinder = (text: string) => Contact | undefined;
+
+/** Finds customers or suppliers by code, VAT number, name, or code and name together. */
+export function partyFinder(kind: Contact['kind']): PartyFinder {
+  const names = new Map<string, Contact>();
+  for (const party of contactsOf(kind)) {
+    const { code, vat, ar, en } = party;
+    for (const name of [code, vat, ar, en, `${code} ${ar}`, `${code} ${en}`].map(bNorm))
+      if (name && !names.has(name)) names.set(name, party);
+  }
+  return (text) => {
+    const { code, name } = codeAndName(text) ?? {};
+    return names.get(bNorm(text)) ?? names.get(bNorm(`${code} ${name}`));
+  };
+}
 
 /** What customers and suppliers are called. */
 export const CUSTOMERS = /عميل|عملاء|زبون|زبائن|customer|client/i;
@@ -33,10 +49,7 @@ export const contactCodes = (kind: Contact['kind'], more: readonly { code: strin
 
 const template = (
   kind: Contact['kind'],
-  {
-    cols,
-    ...names
-  }: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | 'd' | 'right' | 'ex' | 'nouns'> & Partial<Pick<ImportTemplate, 'cols'>>,
+  names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | 'd' | 'right' | 'ex' | 'nouns'>,
 ): ImportTemplate =>
   importTemplate<NewContact>({
     ...names,
@@ -55,7 +68,7 @@ const template = (
         ...{ key: 'kind', ar: 'النوع', en: 'Type', aside: true, extra: true },
         holds: () => (text) => CUSTOMERS.test(text) || SUPPLIERS.test(text),
       },
-      ...(cols ?? []),
+      ...(kind === 'supplier' ? [{ key: 'iban', ar: 'الآيبان', en: 'IBAN' }] : []),
     ],
     elsewhere: [
       [
@@ -71,12 +84,9 @@ const template = (
       ],
     ],
     check(rows) {
-      const parties = contactsOf(kind);
+      const find = partyFinder(kind);
       const isCustomer = kind === 'customer';
       const [own, other] = isCustomer ? [CUSTOMERS, SUPPLIERS] : [SUPPLIERS, CUSTOMERS];
-      const codes = new Map(parties.map((party) => [party.code, party]));
-      const vats = new Map(parties.map((party) => [party.vat, party]));
-      const names = new Map(parties.map((party) => [party.ar, party]));
       const seen = new Set<string>();
       // Never generate a code that appears anywhere in the file, even in an invalid row: open invoices refer to these codes.
       const free = contactCodes(
@@ -92,7 +102,7 @@ const template = (
         if (!ar) fail('الاسم مطلوب', 'Name is required');
         vatCheck(vat);
         // Rows without code and VAT number are matched by name, so that a corrected file can be imported again.
-        const known = code || vat ? codes.get(code) || (vat && vats.get(vat)) : names.get(ar);
+        const known = code || vat ? (find(code) ?? find(vat)) : find(ar);
         const isOther = other.test(row.text('kind')) && !own.test(row.text('kind'));
         if (!isOther) once(seen, code || vat || ar);
         const skip = isOther
@@ -157,7 +167,6 @@ export const suppliersImport = template('supplier', {
   d: ['بيانات الموردين مع الآيبان.', 'Supplier master data with IBAN.'],
   right: 'purch.create',
   nouns: ['مورد', 'supplier', 'vendor'],
-  cols: [{ key: 'iban', ar: 'الآيبان', en: 'IBAN' }],
   ex: [
     [
       'S-101',
