@@ -7,34 +7,19 @@ import { fld, type Option, sel } from '../../shell/fields.ts';
 import { everydayKinds } from './accounts/account-choices.ts';
 import { written } from './accounts/account-rows.ts';
 import { IN_ADVANCE, plainName } from './accounts/account-words.ts';
-import type { FileRow } from './file/import-rows.ts';
-import { askComma, askOrder } from './file/written-questions.ts';
-import type { Unclear } from './file/written-style.ts';
 import type { ImportRowResult } from './import.ts';
 import type { PendingImport } from './kinds/import-kind.ts';
 
-/** The questions that the preview asks: about the file as a whole, and about accounts that were not recognised. */
+/** The questions that the preview asks about accounts that were not recognised. */
 
-/** Whether figures or dates can be read in two ways, and nobody has said in which. */
-export const isUnclear = ({ written }: PendingImport, { comma, day }: Unclear): boolean =>
-  (!!comma && written.decimalCommas === undefined) || (!!day && !written.order);
-
-/** Asks about figures and dates that can be read in two ways. */
-export function questionsAboutFile({ written }: PendingImport, { comma = '', day = '' }: Unclear): Html | false {
-  if (!comma && !day) return false;
-  return html`
-    <div class="fgrid">
-      ${comma && askComma(comma, written.decimalCommas, 'imcomma')}
-      ${day && askOrder(day, written.order, 'imorder')}
-    </div>
-  `;
-}
+export const warning = (ar: string, en: string): Html => html`<p class="warn" role="alert">${L(ar, en)}</p>`;
 
 /** The accounts that documents post to by themselves, by role. Kept under another name as well, their balances would be split. */
 const SYSTEM = ['ar', 'ap', 'inventory', 'cash', 'bank', 'vat_in', 'vat_out'];
 
-/** The choice for accounts that the file doesn't have. */
+/** The choice for what the file doesn't have. */
 export const ABSENT = '-';
+export const absent = (): Option => [ABSENT, L('ليس في الملف', 'Not in the file')];
 
 /** The system's accounts that no row is, or is proposed to be, and for which nobody has said that the file lacks them. */
 export function unknownAccounts({ absent }: PendingImport, results: readonly ImportRowResult[]): Account[] {
@@ -47,62 +32,23 @@ export function unknownAccounts({ absent }: PendingImport, results: readonly Imp
     .filter(({ code }) => !found.has(code));
 }
 
-const labelOf = (row: FileRow): string => [row.text('code'), row.text('ar')].filter(Boolean).join(' · ');
+const labelOf = ({ row }: ImportRowResult): string => [row.text('code'), row.text('ar')].filter(Boolean).join(' · ');
 
-/** Rows that are not imported before somebody has said which account they are. */
-const openRows = (results: readonly ImportRowResult[]): ImportRowResult[] =>
-  results.filter(({ x }) => x?.choice?.isOpen && x.choice.list === 'fileAccounts');
-
-/** Asks which rows are the accounts that the system posts to by itself. */
-const askSystem = (unknown: readonly Account[], open: readonly ImportRowResult[]): Html => html`
-  <p>
-    ${L(
-      'يرحّل النظام إلى هذه الحسابات بنفسه. ما اسم كل منها في ملفك؟',
-      'The system posts to these accounts by itself. What is each of them called in your file?',
-    )}
-  </p>
+/** Asks the same about several accounts. */
+const ask = (question: string, lists: readonly (readonly [name: string, on: string, options: readonly Option[]])[]): Html => html`
+  <p>${question}</p>
   <div class="fgrid">
-    ${unknown.map((account) =>
-      fld(
-        nm(account),
-        sel(
-          `im_is_${account.code}`,
-          [...open.map(({ i, row }): Option => [i, labelOf(row)]), [ABSENT, L('ليس في الملف', 'Not in the file')]],
-          '',
-          { ph: L('اختر', 'Choose'), on: `imsystem:${account.code}` },
-        ),
-      ),
-    )}
+    ${lists.map(([name, on, options]) => fld(name, sel(on, options, '', { ph: L('اختر', 'Choose'), on })))}
   </div>
 `;
 
-/** Asks what the rows are for which nothing in the file says it. */
-const askKinds = (open: readonly ImportRowResult[]): Html => html`
-  <p>${L('لا يظهر من الملف ما هذه الحسابات. ما نوع كل منها؟', 'The file doesn’t tell what these accounts are. What is each of them?')}</p>
-  <div class="fgrid">
-    ${open.map(({ i, row }) =>
-      fld(labelOf(row), sel(`im_kind_${i}`, everydayKinds(), '', { ph: L('اختر', 'Choose'), on: `imchoice:${i}` })),
-    )}
-  </div>
-`;
-
-const offerProposals = (): Html => html`
-  <p>
-    ${L(
-      'في الجدول مقترح لكل حساب آخر: عدّله حيث يلزم، ثم خذ البقية كما هي. لن تُسأل ثانية، فالأرصدة الافتتاحية تستعمل الإجابات نفسها.',
-      'The table has a proposal for each of the others: change it where needed, and take the rest as they are. You are not asked again: the opening balances use the same answers.',
-    )}
-  </p>
-  <div class="row">
-    <button class="btn primary" data-a="improposed">${L('خذ المقترح للبقية', 'Take the other proposals')}</button>
-  </div>
-`;
-
+/** Asks first which rows are the accounts that the system posts to by itself, then what the others are. */
 export function questionsAbout(pending: PendingImport, results: readonly ImportRowResult[]): Html | false {
-  const open = openRows(results);
+  const open = results.filter(({ x }) => x?.choice?.isOpen && x.choice.list === 'fileAccounts');
   if (!open.length) return false;
   const unknown = unknownAccounts(pending, results);
   const unproposed = open.filter(({ x }) => !x?.choice?.proposal);
+  const rows = [...open.map((result): Option => [result.i, labelOf(result)]), absent()];
   return html`
     <section class="panel">
       <header class="ph">
@@ -123,12 +69,40 @@ export function questionsAbout(pending: PendingImport, results: readonly ImportR
         </h2>
       </header>
       ${
-        unknown.length > 0
-          ? askSystem(unknown, open)
-          : html`
-              ${unproposed.length > 0 && askKinds(unproposed)}
-              ${unproposed.length < open.length && offerProposals()}
-            `
+        unknown.length > 0 &&
+        ask(
+          L(
+            'يرحّل النظام إلى هذه الحسابات بنفسه. ما اسم كل منها في ملفك؟',
+            'The system posts to these accounts by itself. What is each of them called in your file?',
+          ),
+          unknown.map((account) => [nm(account), `imsystem:${account.code}`, rows]),
+        )
+      }
+      ${
+        !unknown.length &&
+        unproposed.length > 0 &&
+        ask(
+          L(
+            'لا يظهر من الملف ما هذه الحسابات. ما نوع كل منها؟',
+            'The file doesn’t tell what these accounts are. What is each of them?',
+          ),
+          unproposed.map((result) => [labelOf(result), `imchoice:${result.i}`, everydayKinds()]),
+        )
+      }
+      ${
+        !unknown.length &&
+        unproposed.length < open.length &&
+        html`
+          <p>
+            ${L(
+              'في الجدول مقترح لكل حساب آخر: عدّله حيث يلزم، ثم خذ البقية كما هي. لن تُسأل ثانية، فالأرصدة الافتتاحية تستعمل الإجابات نفسها.',
+              'The table has a proposal for each of the others: change it where needed, and take the rest as they are. You are not asked again: the opening balances use the same answers.',
+            )}
+          </p>
+          <div class="row">
+            <button class="btn primary" data-a="improposed">${L('خذ المقترح للبقية', 'Take the other proposals')}</button>
+          </div>
+        `
       }
     </section>
   `;

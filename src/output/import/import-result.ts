@@ -1,13 +1,14 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { counted, errMsg, L, TErr } from '../../kernel/texts.ts';
+import { counted, L, TErr } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { postDraft } from '../../ledger/posting/posting.ts';
 import { kpis, M } from '../../shell/cells.ts';
 import { inSlices, tryInSlices } from '../../shell/slices.ts';
 import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
+import { isClear } from './file/written-style.ts';
 import { type ImportRowResult, impRun, isValid, pendingImport, styleOf } from './import.ts';
-import { isUnclear } from './import-questions.ts';
+import { warning } from './import-questions.ts';
 import type { PendingImport } from './kinds/import-kind.ts';
 import { takeoverFigures } from './takeover-figures.ts';
 
@@ -18,8 +19,7 @@ async function importsOf(pending: PendingImport): Promise<PendingImport[]> {
   const { k, name, sheets, sheet, confirmed, written } = pending;
   if (k !== 'coa') return ['ob', 'openinv'].includes(k) ? [pending] : [];
   const balances = { ...pendingImport('ob', name, sheets, sheet), confirmed, written };
-  const { unclear } = await inSlices(styleOf(balances));
-  return balances.miss.length || isUnclear(balances, unclear) ? [] : [pending, balances];
+  return balances.miss.length || !isClear(await inSlices(styleOf(balances))) ? [] : [pending, balances];
 }
 
 function* figuresAfter(imports: readonly PendingImport[]): Generator<void, ReturnType<typeof takeoverFigures>> {
@@ -79,19 +79,15 @@ export async function resultPanel(
         ${
           !open &&
           books.profit === 0 &&
-          html`
-            <p class="warn">
-              ${L(
-                'الربح صفر: لا إيرادات ولا مصروفات بين هذه الأرصدة. هذا صحيح بعد إقفال السنة مباشرة فقط.',
-                'The profit is zero: these balances have neither income nor expenses. That is right only just after the end of a year.',
-              )}
-            </p>
-          `
+          warning(
+            'الربح صفر: لا إيرادات ولا مصروفات بين هذه الأرصدة. هذا صحيح بعد إقفال السنة مباشرة فقط.',
+            'The profit is zero: these balances have neither income nor expenses. That is right only just after the end of a year.',
+          )
         }
       </section>
     `;
   } catch (error) {
     if (!(error instanceof TErr)) throw error;
-    return html`<p class="warn">${errMsg(error)}</p>`;
+    return warning(error.ar, error.en);
   }
 }

@@ -113,13 +113,7 @@ function withoutGaps({ name, rows }: FileSheet): FileSheet {
 }
 
 /** A file of which one sheet will be read: the chosen one, or the one whose columns fit best. */
-export function pendingImport(
-  k: string,
-  name: string,
-  file: readonly FileSheet[],
-  chosen?: number,
-  date = openingDay() ?? '',
-): PendingImport {
+export function pendingImport(k: string, name: string, file: readonly FileSheet[], chosen?: number, date = ''): PendingImport {
   const sheets = file.map(withoutGaps);
   const sheet = chosen ?? bestSheet(sheets, k);
   const table = sheets[sheet] ?? { name: '', rows: [] };
@@ -134,7 +128,7 @@ export function pendingImport(
     sheet,
     rows: table.rows,
     about: [...about, name],
-    date: headingDay([headings, titles, title]) ?? date,
+    date: headingDay([headings, titles, title]) || date || openingDay() || '',
     acc: '',
     issue: true,
     single: false,

@@ -8,3 +8,7 @@ export interface FileSheet {
   /** Blank rows are empty lists, so that the position of a row is its number in the spreadsheet. */
   rows: CellContent[][];
 }
+
+/** Column letters by index, from 0. */
+export const columnName = (at: number): string =>
+  (at > 25 ? columnName(Math.floor(at / 26) - 1) : '') + String.fromCharCode(65 + (at % 26));

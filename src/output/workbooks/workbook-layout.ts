@@ -4,9 +4,10 @@ import { L, nm } from '../../kernel/texts.ts';
 import { curDP, fmt, fmtQ } from '../../ledger/money.ts';
 import { cur } from '../../shell/cells.ts';
 import { argb, BRAND, carriesWhite, softOf } from '../branding.ts';
+import { columnName } from './file-sheet.ts';
 import type { nowStamp, SheetColumn, SheetRow, SheetSpec, SheetTable } from './workbook.ts';
 import type { CellStyle } from './workbook-styles.ts';
-import { type Cell, columnName, type Sheet, type Workbook } from './workbook-writer.ts';
+import type { Cell, Sheet, Workbook } from './workbook-writer.ts';
 
 /** Lays out a workbook: company header, table, page set-up. */
 

@@ -1,5 +1,6 @@
 import { strToU8, zipSync } from 'fflate';
 import { esc, type Html, html } from '../../kernel/html.ts';
+import { columnName } from './file-sheet.ts';
 import { type CellStyle, Styles } from './workbook-styles.ts';
 
 /** Writes xlsx workbooks, with the features that exports and templates need. */
@@ -43,10 +44,6 @@ const PACKAGE = `${OFFICE}/package/2006`;
 
 /** Maximum text length of a cell. */
 const LONGEST = 32_767;
-
-/** Column letters by index, from 0. */
-export const columnName = (at: number): string =>
-  (at > 25 ? columnName(Math.floor(at / 26) - 1) : '') + String.fromCharCode(65 + (at % 26));
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the format cannot hold them
 const IMPOSSIBLE = /[\u0000-\u0008\v\f\u000E-\u001F\uFFFE\uFFFF]/g;

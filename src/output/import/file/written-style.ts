@@ -23,6 +23,10 @@ export interface FileStyle extends WrittenStyle {
   unclear: Unclear;
 }
 
+/** Whether nothing of it is left to ask. */
+export const isClear = ({ unclear, decimalCommas, order }: FileStyle): boolean =>
+  !(unclear.comma && decimalCommas === undefined) && !(unclear.day && !order);
+
 interface Table {
   rows: readonly (readonly CellContent[])[];
   hdr: number;

@@ -12,7 +12,7 @@ import { fmt, r2, sum } from '../../../ledger/money.ts';
 import { faCatAccounts } from '../../../ledger/posting/asset-accounts.ts';
 import type { AssetCategory } from '../../../ledger/records.ts';
 import { catInUse } from '../../../ledger/rules/references.ts';
-import { M } from '../../../shell/cells.ts';
+import { M, Q } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { OPT } from '../../../shell/options.ts';
@@ -224,7 +224,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
       };
     };
   },
-  beside: () => ({ key: 'life', ar: 'بالأشهر', en: 'In months', n: 'quantity', value: ({ life }) => life }),
+  beside: () => ({ key: 'life', ar: 'بالأشهر', en: 'In months', f: ({ life }) => Q(life) }),
   totals(rows) {
     const [cost, accum] = [sum(rows, (row) => row.cost), sum(rows, (row) => row.accum)];
     return html`

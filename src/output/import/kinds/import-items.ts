@@ -217,7 +217,7 @@ export const itemsImport = importTemplate<NewItem>({
   beside() {
     const { rate } = tax('S');
     if (!rate) return undefined;
-    return { key: 'price', ar: 'السعر مع الضريبة', en: 'Price with VAT', value: ({ price }) => r2(price * (1 + rate / 100)) };
+    return { key: 'price', ar: 'السعر مع الضريبة', en: 'Price with VAT', f: ({ price }) => M(r2(price * (1 + rate / 100))) };
   },
   ex: [
     ['ITM-101', 'أكواب ورقية 8 أونصة', 'Paper cups, 8 oz', 'مخزني', 'كرتون', '95', '62', '', 'GEN', '200', '60', 'WH-01', '', ''],

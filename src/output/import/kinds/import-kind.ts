@@ -2,7 +2,7 @@ import type { Html } from '../../../kernel/html.ts';
 import { TErr } from '../../../kernel/texts.ts';
 import type { Right } from '../../../ledger/rights.ts';
 import type { CellContent, FileSheet } from '../../workbooks/file-sheet.ts';
-import type { ImportColumn, Sought } from '../file/import-columns.ts';
+import type { Sought } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import type { TableHead } from '../file/table-head.ts';
 import type { WrittenStyle } from '../file/written-style.ts';
@@ -87,7 +87,7 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */
   check(rows: readonly FileRow[], pending: PendingImport): (row: FileRow) => Row;
   /** A figure that the preview shows beside a column. */
-  beside?(): { key: string; ar: string; en: string; n?: ImportColumn['n']; value(row: Row): number } | undefined;
+  beside?(): { key: string; ar: string; en: string; f(row: Row): Html } | undefined;
   /** Totals of the valid rows, to compare with the previous system. */
   totals?(rows: readonly Row[]): Html;
   /** What the user has to see of all rows that could be read, such as what the books have already beside them. */
