@@ -2,6 +2,7 @@ import { append } from '../../../kernel/atomic.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, nm } from '../../../kernel/texts.ts';
 import { vatCheck, vatNumber } from '../../../ledger/countries.ts';
+import { groupedBy } from '../../../ledger/groups.ts';
 import { nextCode } from '../../../ledger/numbers.ts';
 import type { Contact } from '../../../ledger/records.ts';
 import { importedId, once } from '../file/import-rows.ts';
@@ -11,27 +12,33 @@ import { type ImportedRow, type ImportTemplate, importTemplate, numbering } from
 type NewContact = ImportedRow &
   Required<Pick<Contact, 'id' | 'code' | 'ar' | 'en' | 'vat' | 'cr' | 'phone' | 'email' | 'city' | 'terms' | 'iban'>>;
 
-export const contactsOf = (kind: Contact['kind']): Contact[] => S.contacts.filter((contact) => contact.kind === kind);
+export type Side = Contact['kind'];
 
-export type PartyFinder = (text: string) => Contact | undefined;
+export const contactsOf = (kind: Side): Contact[] => S.contacts.filter((contact) => contact.kind === kind);
 
-/** Finds customers or suppliers by code, VAT number, name, or code and name together. */
-export function partyFinder(kind: Contact['kind']): PartyFinder {
-  const names = new Map<string, Contact>();
-  for (const party of contactsOf(kind)) {
-    const { code, vat, ar, en } = party;
-    for (const name of [code, vat, ar, en, `${code} ${ar}`, `${code} ${en}`].map(bNorm))
-      if (name && !names.has(name)) names.set(name, party);
-  }
-  return (text) => {
-    const { code, name } = codeAndName(text) ?? {};
-    return names.get(bNorm(text)) ?? names.get(bNorm(`${code} ${name}`));
-  };
+const byName = groupedBy(({ code, vat, ar, en }: Readonly<Contact>) =>
+  [code, vat, ar, en, `${code} ${ar}`, `${code} ${en}`].map(bNorm).filter(Boolean),
+);
+
+/** The customers and suppliers with this code, VAT number or name, or code and name together. */
+export function partiesCalled(text: string): readonly Readonly<Contact>[] {
+  const { code, name } = codeAndName(text) ?? {};
+  const parties = byName(S.contacts, bNorm(text));
+  return parties.length || !code ? parties : byName(S.contacts, bNorm(`${code} ${name}`));
 }
 
 /** What customers and suppliers are called. */
-export const CUSTOMERS = /عميل|عملاء|زبون|زبائن|customer|client/i;
-export const SUPPLIERS = /مورد|supplier|vendor/i;
+export const PARTIES: Record<Side, RegExp> = {
+  customer: /عميل|عملاء|زبون|زبائن|customer|client/i,
+  supplier: /مورد|supplier|vendor/i,
+};
+export const isParty = (text: string): boolean => Object.values(PARTIES).some((words) => words.test(text));
+
+/** The one side for which something is true. */
+export function onlySide(isTrue: (side: Side) => boolean): Side | undefined {
+  const [side, both] = (['customer', 'supplier'] as const).filter(isTrue);
+  return both ? undefined : side;
+}
 
 /** Where their balances come from. */
 const OPEN_INVOICES = [
@@ -40,17 +47,14 @@ const OPEN_INVOICES = [
 ] as const;
 
 /** Generates codes for new customers or suppliers. */
-export const contactCodes = (kind: Contact['kind'], more: readonly { code: string }[] = []): (() => string) =>
+export const contactCodes = (kind: Side, more: readonly { code: string }[] = []): (() => string) =>
   numbering(
     [...contactsOf(kind), ...more],
     (list) => nextCode(list, kind === 'customer' ? 'C-' : 'S-'),
     (code) => ({ code }),
   );
 
-const template = (
-  kind: Contact['kind'],
-  names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | 'd' | 'right' | 'ex' | 'nouns'>,
-): ImportTemplate =>
+const template = (kind: Side, names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | 'd' | 'right' | 'ex' | 'nouns'>): ImportTemplate =>
   importTemplate<NewContact>({
     ...names,
     cols: [
@@ -64,10 +68,7 @@ const template = (
       { key: 'city', ar: 'المدينة', en: 'City' },
       { key: 'terms', ar: 'مدة السداد (يوم)', en: 'Payment terms (days)' },
       // Many programs have customers and suppliers in one list.
-      {
-        ...{ key: 'kind', ar: 'النوع', en: 'Type', aside: true, extra: true },
-        holds: () => (text) => CUSTOMERS.test(text) || SUPPLIERS.test(text),
-      },
+      { key: 'kind', ar: 'النوع', en: 'Type', aside: true, extra: true, holds: () => isParty },
       ...(kind === 'supplier' ? [{ key: 'iban', ar: 'الآيبان', en: 'IBAN' }] : []),
     ],
     elsewhere: [
@@ -84,9 +85,8 @@ const template = (
       ],
     ],
     check(rows) {
-      const find = partyFinder(kind);
+      const find = (text: string) => partiesCalled(text).find((party) => party.kind === kind);
       const isCustomer = kind === 'customer';
-      const [own, other] = isCustomer ? [CUSTOMERS, SUPPLIERS] : [SUPPLIERS, CUSTOMERS];
       const seen = new Set<string>();
       // Never generate a code that appears anywhere in the file, even in an invalid row: open invoices refer to these codes.
       const free = contactCodes(
@@ -103,7 +103,7 @@ const template = (
         vatCheck(vat);
         // Rows without code and VAT number are matched by name, so that a corrected file can be imported again.
         const known = code || vat ? (find(code) ?? find(vat)) : find(ar);
-        const isOther = other.test(row.text('kind')) && !own.test(row.text('kind'));
+        const isOther = (onlySide((side) => PARTIES[side].test(row.text('kind'))) ?? kind) !== kind;
         if (!isOther) once(seen, code || vat || ar);
         const skip = isOther
           ? isCustomer

@@ -8,7 +8,6 @@ import { groupedBy } from '../../../ledger/groups.ts';
 import { acc, contact, role } from '../../../ledger/lookups.ts';
 import { fmt, fmtRate, r2, sum } from '../../../ledger/money.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
-import type { Contact } from '../../../ledger/records.ts';
 import { cur } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
@@ -20,7 +19,7 @@ import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import type { TableHead } from '../file/table-head.ts';
 import { currencyCalled, neededCurrency, rateOf } from '../file/written-currencies.ts';
-import { CUSTOMERS, type PartyFinder, partyFinder, SUPPLIERS } from './import-contacts.ts';
+import { isParty, onlySide, PARTIES, partiesCalled, type Side } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate, type PendingImport } from './import-kind.ts';
 import { detailsCheck, postOpening, sidesOf, withDetails } from './opening-details.ts';
 
@@ -78,18 +77,10 @@ function currencyReader(
   };
 }
 
-type Side = Contact['kind'];
-
-/** The one side for which something is true. */
-function onlySide(isTrue: (side: Side) => boolean): Side | undefined {
-  const [side, both] = (['customer', 'supplier'] as const).filter(isTrue);
-  return both ? undefined : side;
-}
-
 /** What tells suppliers from customers: the names for them, or else those of their documents. */
 const SIDES: readonly Record<Side, RegExp>[] = [
-  { supplier: SUPPLIERS, customer: CUSTOMERS },
-  { supplier: /مشتريات|شراء|purchase|payable|\bbills?\b(?! to)/i, customer: /مبيعات|\bsales?\b|receivable/i },
+  PARTIES,
+  { customer: /مبيعات|\bsales?\b|receivable/i, supplier: /مشتريات|شراء|purchase|payable|\bbills?\b(?! to)/i },
 ];
 
 /** The side that the first of these texts names that names only one. */
@@ -103,23 +94,22 @@ const sideChoices = (): Option[] => [
 ];
 CHOICES['invoiceSides'] = { all: sideChoices, label: (side) => sideChoices().find(([value]) => value === side)?.[1] };
 
-/** Tells whether each row is of a customer or a supplier; nothing when only the user knows. */
-function sideReader(
-  rows: readonly FileRow[],
-  { about, choices }: PendingImport,
-  parties: Readonly<Record<Side, PartyFinder>>,
-): (row: FileRow) => Side | undefined {
+/** Finds the customer or supplier of each row. Its side is missing when only the user knows it. */
+function partyReader(rows: readonly FileRow[], { about, choices }: PendingImport): (row: FileRow) => { side?: Side; ct: string } {
+  const sideOfParty = (row: FileRow): Side | undefined =>
+    onlySide((side) => partiesCalled(row.text('party')).some(({ kind }) => kind === side));
   // "Invoice" is that of a customer where others are called "Bill".
   const hasBills = rows.some((row) => sideNamed(row.text('kind')) === 'supplier');
   const listed = sideNamed(...about);
-  const sideOfParty = (row: FileRow): Side | undefined => onlySide((side) => !!parties[side](row.text('party')));
   // One answer counts for all rows that need it, and so does the side of all other parties.
   const [answer] = Object.values(choices) as Side[];
   const usual = answer ?? onlySide((side) => rows.some((row) => sideOfParty(row) === side));
   return (row) => {
     const type = row.text('kind');
     const told = sideNamed(type) ?? (hasBills && /invoice|فاتور/i.test(type) ? 'customer' : listed);
-    return told ?? sideOfParty(row) ?? (choices[row.i] as Side | undefined) ?? usual;
+    const side = told ?? sideOfParty(row) ?? (choices[row.i] as Side | undefined) ?? usual;
+    const party = partiesCalled(row.text('party')).find(({ kind }) => kind === (side ?? kind));
+    return { side, ct: party?.id ?? '' };
   };
 }
 
@@ -129,10 +119,10 @@ const DOCUMENT = /invoice|\bbill|credit|payment|advance|deposit|receipt|فاتو
 /** What documents are called that are no payment. A credit under any other name was paid in advance. */
 const NO_PAYMENT = /credit|debit|memo|return|refund|invoice|\bbill|adjust|opening|فاتور|اشعار|مرتجع|مردود|خصم|تسويه|افتتاحي/;
 
-/** What a row calls its document; nothing where its type only says whether the party is a customer or a supplier. */
-function documentIn(row: FileRow): string {
+/** Whether the type of a row is a payment; unknown without one, or where it only tells customers from suppliers. */
+function isPayment(row: FileRow): boolean | undefined {
   const type = row.text('kind');
-  return (SUPPLIERS.test(type) || CUSTOMERS.test(type)) && !DOCUMENT.test(type) ? '' : wordsOf(type);
+  return !type || (isParty(type) && !DOCUMENT.test(type)) ? undefined : !NO_PAYMENT.test(wordsOf(type));
 }
 
 /**
@@ -140,13 +130,13 @@ function documentIn(row: FileRow): string {
  * have what suppliers are owed as in the ledger, with credits as negative: then all of it is negative together. A single row
  * doesn't tell.
  */
-function openAmounts(rows: readonly FileRow[], sideOf: (row: FileRow) => Side | undefined): (row: FileRow) => number | null {
-  const bills = rows.filter((row) => !documentIn(row) && sideOf(row) === 'supplier');
+function openAmounts(rows: readonly FileRow[], partyOf: ReturnType<typeof partyReader>): (row: FileRow) => number | null {
+  const bills = rows.filter((row) => isPayment(row) === undefined && partyOf(row).side === 'supplier');
   const sign = bills.length > 1 && sum(bills, (row) => row.amount('amt') ?? 0) < 0 ? -1 : 1;
   return (row) => {
     const balance = sidedBalance(row, 'amt');
     const amount = balance ?? row.amount('amt') ?? row.amount('debit');
-    return amount && sideOf(row) === 'supplier' ? (balance === undefined ? sign : -1) * amount : amount;
+    return amount && partyOf(row).side === 'supplier' ? (balance === undefined ? sign : -1) * amount : amount;
   };
 }
 
@@ -159,9 +149,8 @@ const isOfAdvances = ([sheet = '', headings = '', , file = '']: readonly string[
  * payables are what is left after them.
  */
 const keepsApart = (party: 'ar' | 'ap'): boolean | undefined =>
-  S.accounts.some(({ former }) => former?.length)
-    ? acc(role(party))?.former?.some((name) => IN_ADVANCE.test(name)) === true
-    : undefined;
+  acc(role(party))?.former?.some((name) => IN_ADVANCE.test(name)) ??
+  (S.accounts.some(({ former }) => former?.length) ? false : undefined);
 
 function* postInvoices(rows: readonly OpenInvoice[]): Generator<void, void> {
   const opening = { acc: role('opening') };
@@ -218,10 +207,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       ar: 'رمز الطرف',
       en: 'Customer or supplier code',
       is: 'name',
-      holds() {
-        const [customers, suppliers] = [partyFinder('customer'), partyFinder('supplier')];
-        return (text) => !!(customers(text) ?? suppliers(text));
-      },
+      holds: () => (text) => partiesCalled(text).length > 0,
       required: true,
     },
     { key: 'no', ar: 'رقم الفاتورة', en: 'Invoice number', is: 'code' },
@@ -253,13 +239,11 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   chosen: ['النوع', 'Type'],
   check(rows, choices) {
     const { about, date: day, isLedger, map, titles } = choices;
-    const parties = { customer: partyFinder('customer'), supplier: partyFinder('supplier') };
-    const sideOf = sideReader(rows, choices, parties);
-    const partyOf = (row: FileRow): string => parties[sideOf(row) ?? 'customer'](row.text('party'))?.id ?? '';
-    const amountOf = openAmounts(rows, sideOf);
+    const partyOf = partyReader(rows, choices);
+    const amountOf = openAmounts(rows, partyOf);
     const currencyOf = currencyReader(rows, choices);
     const checkOpening = detailsCheck();
-    const apart = { customer: keepsApart('ar'), supplier: keepsApart('ap') };
+    const apart = { ar: keepsApart('ar'), ap: keepsApart('ap') };
     const imported = importedBefore();
     const seen = new Set<string>();
     const isAdvances = isOfAdvances(about);
@@ -271,35 +255,33 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     // several rows: the last one takes what the others have left.
     const isWhole = !hasNumbers && !isAdvances;
     const left = new Map<string, number>();
-    const last = new Map(rows.map((row) => [partyOf(row), row]));
+    const last = new Map(rows.map((row) => [partyOf(row).ct, row]));
     return (row) => {
-      const side = sideOf(row);
-      const [isSupplier, isApart] = [side === 'supplier', apart[side ?? 'customer']];
-      const ct = partyOf(row);
+      const { side, ct } = partyOf(row);
+      const isSupplier = side === 'supplier';
+      const owed = isSupplier ? 'ap' : 'ar';
       const written = amountOf(row);
       const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
       const foreign = currencyOf(row, amount);
       const amt = foreign ? bookedAmount(amount, foreign.rate) : amount;
-
-      const document = documentIn(row);
       // The payments of a ledger have settled its invoices.
-      const isPaid = !isLedger && (isAdvances || (amount < 0 && !!document && !NO_PAYMENT.test(document)));
-      const deposit = isApart !== false && (isPaid || (document ? false : undefined));
+      const isCredit = amount < 0 && !isLedger;
+      const isPaid = isCredit && (isAdvances || isPayment(row));
       // What has no number is told from a whole balance by a mark.
       const no = isWhole ? '' : (hasNumbers && row.code('no')) || (isLedger ? 'B/F' : isPaid ? 'ADV' : '');
       const isForward = isLedger && !row.text('date');
       const date = row.has('date') && !isForward ? row.date('date') : day;
       // Other programs let an invoice be due before its date.
       const due = row.date('due') > date ? row.date('due') : date;
-      const invoice = { supplier: isSupplier, ct, no, date, due, amt };
+      const deposit = isCredit ? apart[owed] !== false && isPaid : undefined;
+      const invoice = { supplier: isSupplier, ct, no, date, due, amt, deposit };
 
-      const open = isWhole ? (left.get(ct) ?? sum(openingsOf(imported, ct), ({ amt }) => amt)) : 0;
+      const open = isWhole && written !== null ? (left.get(ct) ?? sum(openingsOf(imported, ct), ({ amt }) => amt)) : 0;
       // Parties who owe nothing, paid invoices and drafts.
-      if (!amount && (written === 0 ? !open : !no)) return { ...invoice, skip: L('صفر', 'Zero') };
+      if (!amount && !open && (written === 0 || !no)) return { ...invoice, skip: L('صفر', 'Zero') };
       if (!ct) {
-        const party = row.code('party');
-        if (isSupplier) fail(`المورد غير موجود: ${party}`, `Supplier not found: ${party}`);
-        fail(`العميل غير موجود: ${party}`, `Customer not found: ${party}`);
+        const [ar, en] = isSupplier ? ['المورد', 'Supplier'] : ['العميل', 'Customer'];
+        fail(`${ar} غير موجود: ${row.code('party')}`, `${en} not found: ${row.code('party')}`);
       }
       if (!side)
         return {
@@ -309,10 +291,10 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         };
       if (!date && row.has('date')) fail('التاريخ غير صحيح', 'Invalid date');
       if (!amount && !open) fail('أدخل المبلغ المتبقي', 'Enter the open amount');
-      checkOpening(isSupplier ? 'ap' : 'ar');
+      checkOpening(owed);
 
-      const shared = open * amt > 0 ? Math.sign(open) * Math.min(Math.abs(open), Math.abs(amt)) : 0;
-      const came = last.get(ct) === row ? open : shared;
+      const shared = Math.abs(amt) < Math.abs(open) ? amt : open;
+      const came = last.get(ct) === row ? open : open * amt > 0 ? shared : 0;
       left.set(ct, r2(open - came));
       const rest = r2(amt - came);
       const key = joined(ct, no);
@@ -327,28 +309,27 @@ export const invoicesImport = importTemplate<OpenInvoice>({
             : ['استورد الفرق وحده برقم آخر', 'Import only the difference, with another number'];
         fail(`مستوردة من قبل بمبلغ ${fmt(total)}. ${ar}`, `Already imported with ${fmt(total)}. ${en}`);
       }
-      const isIncluded = !!no && openingsOf(imported, joined(ct, '')).length > 0 && !(isPaid && isApart);
+      const isIncluded = no && openingsOf(imported, joined(ct, '')).length && !(isPaid && apart[owed]);
       const skip = isImported
         ? L('مستوردة من قبل', 'Already imported')
         : isIncluded && L('رصيده مستورد كله من قبل', 'Their whole balance is already imported');
       const warn = [
         // The same invoice may be listed in two parts, so this is only a warning.
         seen.has(key) && L('مكرر في الملف', 'Repeated in the file'),
-        !!day && date > day && L(`بعد يوم الأرصدة، ${pfDate(day)}`, `After the day of the balances, ${pfDate(day)}`),
+        day && date > day && L(`بعد يوم الأرصدة، ${pfDate(day)}`, `After the day of the balances, ${pfDate(day)}`),
         hasNumbers && !no && L('بلا رقم', 'Without a number'),
         rest < 0 && (isSupplier ? L('رصيد لنا', 'A balance in our favour') : L('رصيد له', 'A balance in their favour')),
-        came !== 0 && L(`دون ${fmt(came)} استُوردت من قبل`, `Without ${fmt(came)} that came before`),
+        came && L(`دون ${fmt(came)} استُوردت من قبل`, `Without ${fmt(came)} that came before`),
         foreign && ltr(`${foreign.cur} ${inCurrency(foreign.cur, () => fmt(amount))} × ${fmtRate(foreign.rate)}`),
-      ].filter(Boolean);
+      ];
       seen.add(key);
       return {
         ...invoice,
         amt: rest,
-        ...(amt < 0 && !isLedger && deposit !== undefined && { deposit }),
-        ...(foreign && !came && { foreign }),
-        ...(choices.choices[row.i] && { choice: { list: 'invoiceSides', value: side } }),
-        ...(skip && { skip }),
-        ...(warn.length && { warn: warn.join(' · ') }),
+        foreign: came ? undefined : foreign,
+        choice: choices.choices[row.i] ? { list: 'invoiceSides', value: side } : undefined,
+        skip: skip || undefined,
+        warn: warn.filter(Boolean).join(' · '),
       };
     };
   },
