@@ -3,7 +3,7 @@ import { html } from '../../../kernel/html.ts';
 import { uid } from '../../../kernel/random.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr } from '../../../kernel/texts.ts';
-import { bookedPrice, inCurrency } from '../../../ledger/documents/exchange.ts';
+import { bookedAmount, bookedPrice, inCurrency } from '../../../ledger/documents/exchange.ts';
 import { issueSale, type SaleInput, saveSale } from '../../../ledger/documents/sales.ts';
 import { creditedFor } from '../../../ledger/documents/settled.ts';
 import { role } from '../../../ledger/lookups.ts';
@@ -13,13 +13,14 @@ import type { Contact, Sale } from '../../../ledger/records.ts';
 import { cur as ownCurrency } from '../../../shell/cells.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { waPhone } from '../../phones.rules.ts';
+import { type FileRow, once } from '../file/import-rows.ts';
 import { currencyBeside, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import { isVatOf, linesOf, type Paid, paidFor } from './order-amounts.ts';
-import { askStatuses, toCredit } from './order-questions.ts';
-import { amountReader, ordersIn, textIn } from './order-rows.ts';
-import { isRefundedInPart, isSale, isStatus } from './order-statuses.ts';
+import { askStatuses, type Told, toCredit } from './order-questions.ts';
+import { amountReader, ordersIn } from './order-rows.ts';
+import { isSale, isStatus, meaningsOf } from './order-statuses.ts';
 import './order-numbers.rules.ts';
 
 declare module '../../../ledger/records.ts' {
@@ -31,66 +32,53 @@ declare module '../../../ledger/records.ts' {
   }
 }
 
-/** Its amounts are what was paid and not refunded, in the currency of the order. */
-interface Order extends ImportedRow, Paid {
-  order: string;
+/** Its amounts are in its own currency, without what was refunded. */
+interface Order extends ImportedRow, Told, Paid {
   date: string;
   name: string;
   phone: string;
   foreign?: { cur: string; rate: number } | undefined;
-  /** What the file says about it. */
-  status: string;
-  /** Whether it becomes an invoice; nothing while the user has to say it. */
-  isSale?: boolean | undefined;
-  /** The invoice of an earlier file that has to be credited since, and by how much if the file says it. */
-  credit?: { invoice: string; amount?: number | undefined } | undefined;
 }
 
 /** The further rows of an order have no order of their own. */
 type OrderRow = Order | (ImportedRow & { order?: undefined });
 
-/** Finds the customer of an order by phone number, or creates one. */
-function storeCustomers(single: boolean): (order: Order) => string {
-  const known = contactsOf('customer');
-  const byPhone = new Map(known.toReversed().map((customer) => [waPhone(customer), customer.id]));
+/** Finds the customer of an order by phone number, or else by name, or creates one. Orders without either share one. */
+function storeCustomers(): (name: string, phone: string) => string {
+  const keyOf = (customer: Contact): string => (customer.storeDefault ? '' : waPhone(customer) || customer.ar);
+  const known = contactsOf('customer').toReversed();
+  const ids = new Map(known.map((customer) => [keyOf(customer), customer.id]));
   const code = contactCodes('customer');
-  let shared = known.find((customer) => customer.storeDefault)?.id;
-  const open = (fields: Partial<Contact> & { ar: string }): string => {
-    const id = uid();
-    append(S.contacts, { id, kind: 'customer', code: code(), en: '', terms: 0, active: true, ...fields });
-    return id;
-  };
-  return ({ name, phone }) => {
-    const number = waPhone({ phone });
-    if (single || !(number || name)) {
-      shared ??= open({ ar: L('عملاء المتجر الإلكتروني', 'Online store customers'), storeDefault: true });
-      return shared;
-    }
-    const found = number ? byPhone.get(number) : undefined;
+  return (name, phone) => {
+    const key = waPhone({ phone }) || name;
+    const found = ids.get(key);
     if (found) return found;
-    const id = open({ ar: name || L(`عميل المتجر ${phone}`, `Store customer ${phone}`), phone, src: 'store' });
-    byPhone.set(number, id);
+    const id = uid();
+    const fields = key
+      ? { ar: name || L(`عميل المتجر ${phone}`, `Store customer ${phone}`), phone, src: 'store' }
+      : { ar: L('عملاء المتجر الإلكتروني', 'Online store customers'), storeDefault: true };
+    append(S.contacts, { id, kind: 'customer', code: code(), en: '', terms: 0, active: true, ...fields });
+    ids.set(key, id);
     return id;
   };
 }
 
 /** The lines in money of the books, and those of an order in another currency. */
-function bookedLines(row: Order, acc: string): Pick<SaleInput, 'lines' | 'fc'> {
+function bookedLines(row: Order, name: string, acc: string): Pick<SaleInput, 'lines' | 'fc'> {
   const { foreign } = row;
-  const name = L(`طلب متجر رقم ${row.order}`, `Store order ${row.order}`);
   const lines = inCurrency(foreign?.cur, () => linesOf(row, name, acc));
-  return foreign
-    ? { lines: lines.map((line) => ({ ...line, price: bookedPrice(line.price, foreign.rate) })), fc: { ...foreign, lines } }
-    : { lines };
+  if (!foreign) return { lines };
+  return { lines: lines.map((line) => ({ ...line, price: bookedPrice(line.price, foreign.rate) })), fc: { ...foreign, lines } };
 }
 
 /** What the invoice of an earlier file has too much, now that its order was cancelled or refunded. */
-function creditFor(invoice: Sale, row: Order, isPart: boolean): Order['credit'] {
-  const no = invoice.no || L('المسودة', 'the draft');
-  const left = docTotals(invoice).total - creditedFor(invoice.id);
-  if (isPart) return creditedFor(invoice.id) ? undefined : { invoice: no };
-  const amount = r2(left - (row.isSale && row.total > 0 ? docTotals(bookedLines(row, '')).total : 0));
-  return amount > halfUnit() ? { invoice: no, amount } : undefined;
+function creditFor({ id, no, lines }: Sale, { isSale, total, refund, foreign }: Order): Order['credit'] {
+  const invoice = no || L('المسودة', 'the draft');
+  const credited = creditedFor(id);
+  if (isSale && refund === undefined) return credited ? undefined : { invoice };
+  const left = isSale ? bookedAmount(total, foreign?.rate ?? 1) : 0;
+  const amount = r2(docTotals({ lines }).total - credited - left);
+  return (!isSale || refund) && amount > halfUnit() ? { invoice, amount } : undefined;
 }
 
 /** Titles of columns that are neither read as statuses nor as currencies, whatever their cells look like. "Status name" is. */
@@ -137,12 +125,10 @@ export const ordersImport = importTemplate<OrderRow>({
   // Refunds may stand beside the status of an order in a column of their own.
   asked: [['total', 'tax'], ['status', 'payment'], ['payment'], ['refund']],
   elsewhere: [[UNREAD, '', '']],
+  // A discount may be a tenth of the price like the VAT, but few orders have one.
   relations: [
-    { keys: ['net', 'tax', 'total'], fits: ([net = 0, vat = 0, total = 0]) => isVatOf(net, vat, Math.abs(net + vat - total)) },
-    // A discount may be a tenth of the price like the VAT, but few orders have one.
     { keys: ['total', 'tax'], inMost: true, fits: ([total = 0, vat = 0]) => isVatOf(total - vat, vat) },
     { keys: ['net', 'tax'], inMost: true, fits: ([net = 0, vat = 0]) => isVatOf(net, vat) },
-    { keys: ['total', 'tax'], inMost: true, fits: ([total = 0, vat = 0]) => isVatOf(total, vat) },
   ],
   ex: [
     ['204518', '2026-12-20', 'سارة المالكي', '0550003401', '345', 'تم التوصيل'],
@@ -154,73 +140,62 @@ export const ordersImport = importTemplate<OrderRow>({
     const answers = new Map(Object.entries({ ...S.settings.storeStatuses, ...statuses }));
     const imported = new Map(S.sales.map((sale) => [sale.ext, sale]));
     const seen = new Set<string>();
-    const cancelled = titles[map['cancelled'] ?? -1] ?? '';
     return (row): OrderRow => {
       const order = row.code('order');
       const own = orders.get(row);
       if (!own) return { skip: L('صف آخر من الطلب نفسه', 'Another row of the same order') };
       if (!order) fail('رقم الطلب مطلوب', 'Order number required');
-      const date = own.map((line) => line.date('date')).find(Boolean) ?? fail('التاريخ غير صحيح', 'Invalid date');
-      const payment = textIn(own, 'payment');
-      const said = [textIn(own, 'status'), payment, textIn(own, 'delivery')].filter(Boolean);
-      const isCancelled = own.some((line) => line.date('cancelled'));
-      const status = [...said, ...(isCancelled ? [cancelled] : [])].join(' · ');
-      const sale = answers.get(status) ?? (!isCancelled && isSale(said, payment));
-      const cur = sale ? neededCurrency(textIn(own, 'cur') || currencyBeside(textIn(own, 'total'))) : ownCurrency();
-      const foreign = cur !== ownCurrency() ? { cur, rate: rateOf(row, cur) } : undefined;
-      const { total, vat, refund } = inCurrency(cur, () => {
-        const paid = paidFor((key) => amountIn(own, key));
-        const refunded = Math.abs(amountIn(own, 'refund') ?? 0);
-        const left = r2(paid.total - refunded);
-        return { total: left, refund: refunded, vat: paid.vat && r2((paid.vat * left) / paid.total) };
-      });
-      const name = textIn(own, 'name') || [textIn(own, 'first'), textIn(own, 'last')].filter(Boolean).join(' ');
-      const phone = own.map((line) => line.code('phone')).find(Boolean) ?? '';
-      const found: Order = { order, date, name, phone, total, vat, foreign, status, isSale: sale };
-      if (sale === undefined)
-        return {
-          ...found,
-          skip: L('هل يصبح فاتورة؟', 'Does it become an invoice?'),
-          choice: { list: 'orderStatuses', value: '', isOpen: true },
-        };
-      const isPart = sale && !refund && isRefundedInPart(said);
+      const rowWith = (key: string): FileRow => own.find((line) => line.text(key)) ?? row;
+      const text = (key: string): string => rowWith(key).text(key);
+      const date = rowWith('date').date('date') || fail('التاريخ غير صحيح', 'Invalid date');
+
+      const payment = text('payment');
+      const said = [text('status'), payment, text('delivery')].filter(Boolean);
+      const isCancelled = !!rowWith('cancelled').date('cancelled');
+      const status = [...said, isCancelled && titles[map['cancelled'] ?? -1]].filter(Boolean).join(' · ');
+      const meanings = meaningsOf(said, payment);
+      const sale = answers.get(status) ?? (!isCancelled && isSale(meanings));
+
+      const cur = sale ? neededCurrency(text('cur') || currencyBeside(text('total'))) : ownCurrency();
+      const paid = inCurrency(cur, () => paidFor((key) => amountIn(own, key)));
+      const refund = paid.refund || (meanings.has('part') ? undefined : 0);
+      const name = text('name') || [text('first'), text('last')].filter(Boolean).join(' ');
+      const phone = rowWith('phone').code('phone');
+      const foreign = cur === ownCurrency() ? undefined : { cur, rate: rateOf(row, cur) };
+      const found: Order = { ...paid, refund, order, date, name, phone, foreign, status, isSale: sale };
+      const choice = { list: 'orderStatuses', value: '', isOpen: true };
+      if (sale === undefined) return { ...found, skip: L('هل يصبح فاتورة؟', 'Does it become an invoice?'), choice };
+
       const invoice = imported.get(`store:${order}`);
-      const credit = invoice && (!sale || refund || isPart) ? creditFor(invoice, found, isPart) : undefined;
-      const repeated = seen.has(order);
-      seen.add(order);
+      const credit = invoice && creditFor(invoice, found);
       const skip =
-        (repeated && L('مكرر في الملف', 'Repeated in the file')) ||
         (credit &&
           L(`استورد بالفاتورة ${ltr(credit.invoice)}: أصدر لها إشعاراً دائناً`, `Imported as ${credit.invoice}: credit it`)) ||
         (invoice && L('مستورد من قبل', 'Already imported')) ||
         (!sale && L('حالة الطلب: ', 'Order status: ') + status) ||
-        (total <= 0 && (refund ? L('استُرد كله', 'Refunded in full') : L('بدون مبلغ', 'No amount')));
+        (!paid.total && (paid.refund ? L('استُرد كله', 'Refunded in full') : L('بدون مبلغ', 'No amount')));
       if (skip) return { ...found, credit, skip };
+      once(seen, order);
       const warn = L('استُرد جزء منه: أصدر إشعاراً دائناً بالمسترد', 'Refunded in part: issue a credit note for what was refunded');
-      return { ...found, ...(isPart && { warn }) };
+      return { ...found, ...(refund === undefined && { warn }) };
     };
   },
-  compared: (rows) => {
-    const orders = rows.flatMap((row) => (row.order === undefined ? [] : row));
+  compared(rows) {
+    const orders = rows.filter((row) => row.order !== undefined);
     return html`${askStatuses(orders)}${toCredit(orders)}`;
   },
   *post(rows, { acc, issue, single, statuses }) {
-    const customer = storeCustomers(single);
+    const customerOf = storeCustomers();
     const revenue = acc || role('sales_rev');
     if (Object.keys(statuses).length) keep(S.settings).storeStatuses = { ...S.settings.storeStatuses, ...statuses };
     yield* eachRow(rows, (row) => {
       if (row.order === undefined) return;
-      const { order, date } = row;
-      const draft = saveSale({
-        ct: customer(row),
-        date,
-        due: date,
-        ref: order,
-        ext: `store:${order}`,
-        notes: L(`طلب متجر إلكتروني رقم ${order}`, `Store order ${order}`),
-        ...bookedLines(row, revenue),
-      });
-      if (issue) gate('sales', draft, L(`طلب متجر ${order}`, `Store order ${order}`), () => issueSale(draft.id));
+      const { order, date, name, phone } = row;
+      const notes = L(`طلب متجر إلكتروني رقم ${order}`, `Store order ${order}`);
+      const ct = single ? customerOf('', '') : customerOf(name, phone);
+      const document = { ct, date, due: date, ref: order, ext: `store:${order}`, notes };
+      const draft = saveSale({ ...document, ...bookedLines(row, notes, revenue) });
+      if (issue) gate('sales', draft, notes, () => issueSale(draft.id));
     });
   },
 });

@@ -6,10 +6,13 @@ import { tbl } from '../../../shell/tables/tables.ts';
 
 /** What the preview asks and tells about the orders of a store as a whole. */
 
-interface Told {
+export interface Told {
   order: string;
+  /** What the file says about it. */
   status: string;
+  /** Whether it becomes an invoice; nothing while the user has to say it. */
   isSale?: boolean | undefined;
+  /** The invoice of an earlier file that has to be credited since, and by how much if the file says it. */
   credit?: { invoice: string; amount?: number | undefined } | undefined;
 }
 
@@ -19,15 +22,10 @@ const NOT_INVOICED = 'no';
 
 /** Every status that the file has, and whether its orders become invoices. */
 export function askStatuses(orders: readonly Told[]): Html | false {
-  const byStatus = new Map<string, Told[]>();
-  for (const order of orders) {
-    const others = byStatus.get(order.status);
-    if (others) others.push(order);
-    else byStatus.set(order.status, [order]);
-  }
-  const statuses = [...byStatus].sort(([, a], [, b]) => b.length - a.length);
-  if (!statuses.some(([status]) => status)) return false;
-  const isOpen = statuses.some(([, [first]]) => first?.isSale === undefined);
+  const counts = new Map<string, number>();
+  for (const { status } of orders) counts.set(status, (counts.get(status) ?? 0) + 1);
+  if (!orders.some(({ status }) => status)) return false;
+  const answers = new Map(orders.map(({ status, isSale }) => [status, isSale]));
   const options: Option[] = [
     [INVOICED, L('فاتورة', 'Invoice')],
     [NOT_INVOICED, L('بلا فاتورة', 'No invoice')],
@@ -35,7 +33,7 @@ export function askStatuses(orders: readonly Told[]): Html | false {
   return html`
     <h3>${L('أي الطلبات تصبح فواتير؟', 'Which orders become invoices?')}</h3>
     ${
-      isOpen &&
+      [...answers.values()].includes(undefined) &&
       html`
         <p class="warn" role="alert">
           ${L(
@@ -48,16 +46,17 @@ export function askStatuses(orders: readonly Told[]): Html | false {
     ${tbl(
       [
         { h: L('الحالة في الملف', 'Status in the file'), f: ([status]) => html`<bdi>${status || L('بلا حالة', 'None')}</bdi>` },
-        { h: L('الطلبات', 'Orders'), n: true, f: ([, { length }]) => Q(length) },
+        { h: L('الطلبات', 'Orders'), n: true, f: ([, count]) => Q(count) },
         {
           h: L('تصبح', 'They become'),
-          f([status, [first]], at) {
-            const value = first?.isSale === undefined ? '' : first.isSale ? INVOICED : NOT_INVOICED;
+          f([status], at) {
+            const isSale = answers.get(status);
+            const value = isSale === undefined ? '' : isSale ? INVOICED : NOT_INVOICED;
             return sel(`im_status_${at}`, options, value, { ph: L('اختر', 'Choose'), on: `imstatus:${status}` });
           },
         },
       ],
-      statuses,
+      [...counts].sort(([, a], [, b]) => b - a),
     )}
   `;
 }

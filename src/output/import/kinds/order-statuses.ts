@@ -2,46 +2,41 @@ import { wordsOf } from '../file/import-columns.ts';
 
 /** Tells by what a store says about an order whether it is a sale. A text counts when all of it is understood; others are asked. */
 
-type Meaning = 'sale' | 'none' | 'unpaid' | 'early' | 'unknown';
-
-const MEANINGS: readonly (readonly [Meaning, RegExp])[] = [
-  [
-    'sale',
-    /^(?:paid|delivered|completed?|fulfilled|shipped|processing|confirmed|captured|تم (?:دفع|توصيل|تسليم|شحن|تنفيذ)|مدفوع|مكتمله?|منفذ|قيد تنفيذ|جاري تجهيز)$/,
-  ],
-  [
-    'none',
-    /^(?:cancell?ed|void(?:ed)?|refund(?:ed)?|returned|(?:payment )?(?:failed|declined)|rejected|expired|abandoned|ملغ[يا]ه?|(?:تم )?(?:(?:ال)?غاء|استرجاع|ارجاع|استرداد)|مسترجع|مسترد|مرتجع|فشل(?: دفع)?|مرفوض)$/,
-  ],
-  ['unpaid', /^(?:unpaid|not paid|(?:pending|awaiting) payment|payment pending|غير مدفوع|لم يتم دفع|(?:في |ب)?انتظار دفع)$/],
+const MEANINGS = {
+  sale: /^(?:paid|delivered|completed?|fulfilled|shipped|processing|confirmed|captured|تم (?:دفع|توصيل|تسليم|شحن|تنفيذ)|مدفوع|مكتمله?|منفذ|قيد تنفيذ|جاري تجهيز)$/,
+  none: /^(?:cancell?ed|void(?:ed)?|refund(?:ed)?|returned|(?:payment )?(?:failed|declined)|rejected|expired|abandoned|ملغ[يا]ه?|(?:تم )?(?:(?:ال)?غاء|استرجاع|ارجاع|استرداد)|مسترجع|مسترد|مرتجع|فشل(?: دفع)?|مرفوض)$/,
+  unpaid: /^(?:unpaid|not paid|(?:pending|awaiting) payment|payment pending|غير مدفوع|لم يتم دفع|(?:في |ب)?انتظار دفع)$/,
   // Says nothing about the payment.
-  ['early', /^(?:new|open|unfulfilled|unshipped|not shipped|جديد|لم يشحن|لم يتم شحن|غير مشحون)$/],
-];
+  early: /^(?:new|open|unfulfilled|unshipped|not shipped|جديد|لم يشحن|لم يتم شحن|غير مشحون)$/,
+};
+/** `part` is a sale that was refunded in part. */
+type Meaning = keyof typeof MEANINGS | 'part' | 'unknown';
 
 const PARTLY = /(?:^| )(?:partial(?:ly)?|partly|part|جزئيا?|جزء)(?= |$)/;
 /** Words that change nothing. */
 const FILLERS = /(?:^| )(?:order|fully|طلب|بالكامل)(?= |$)/g;
 
-function meaningOf(text: string, isPayment: boolean): Meaning {
+function meaningOf(text: string, isPayment = false): Meaning {
   const words = wordsOf(text).replace(FILLERS, '').trim();
-  if (PARTLY.test(words)) return meaningOf(words.replace(PARTLY, ''), isPayment) === 'none' ? 'sale' : 'unknown';
+  if (PARTLY.test(words)) return meaningOf(words.replace(PARTLY, '')) === 'none' ? 'part' : 'unknown';
   if (isPayment && /^(?:pending|معلق)$/.test(words)) return 'unpaid';
-  return MEANINGS.find(([, pattern]) => pattern.test(words))?.[0] ?? 'unknown';
+  return (Object.keys(MEANINGS) as (keyof typeof MEANINGS)[]).find((meaning) => MEANINGS[meaning].test(words)) ?? 'unknown';
 }
 
 /** Whether a text is known to be the status of an order. */
-export const isStatus = (text: string): boolean => meaningOf(text, false) !== 'unknown';
+export const isStatus = (text: string): boolean => meaningOf(text) !== 'unknown';
 
-export const isRefundedInPart = (texts: readonly string[]): boolean =>
-  texts.some((text) => PARTLY.test(wordsOf(text)) && isStatus(text));
+/** What the statuses of an order say. `payment` is that of its payment. */
+export const meaningsOf = (texts: readonly string[], payment: string): ReadonlySet<Meaning> =>
+  new Set(texts.map((text) => meaningOf(text, text === payment)));
 
-/** Whether an order with these statuses is a sale. `payment` is that of its payment. Nothing when only the user knows. */
-export function isSale(texts: readonly string[], payment: string): boolean | undefined {
-  const meanings = new Set(texts.map((text) => meaningOf(text, text === payment)));
+/** Whether an order of which this is said is a sale. Nothing when only the user knows. */
+export function isSale(meanings: ReadonlySet<Meaning>): boolean | undefined {
   if (!meanings.size) return true;
   if (meanings.has('none')) return false;
   if (meanings.has('unknown')) return undefined;
+  const isPaid = meanings.has('sale') || meanings.has('part');
   // Paid on delivery, perhaps.
-  if (meanings.has('unpaid')) return meanings.has('sale') ? undefined : false;
-  return meanings.has('sale') || undefined;
+  if (meanings.has('unpaid')) return isPaid ? undefined : false;
+  return isPaid || undefined;
 }
