@@ -86,6 +86,18 @@ test('an amount in another currency is worth more in the books', () => {
   expect(S.sales.map((sale) => docTotals(sale).total)).toEqual([1403]);
 });
 
+test('customers are told by phone or else by name, and orders without either share one', () => {
+  const rows = ['Sara,0550003401', 'Sara A.,+966 55 000 3401', 'Reem,', ',', ',0550003402'];
+  const customers = (from: number): string[] => {
+    const text = rows.map((row, at) => `${from + at},2026-06-01,${row},5`).join('\n');
+    completed(impRun(file(`Order,Date,Customer,Phone,Total\n${text}`)));
+    return S.sales.slice(-rows.length).map((sale) => S.contacts.find(({ id }) => id === sale.ct)?.ar ?? '');
+  };
+  const expected = ['Sara', 'Sara', 'Reem', 'Online store customers', 'Store customer 0550003402'];
+  expect([customers(1), customers(11)]).toEqual([expected, expected]);
+  expect(new Set(S.sales.map(({ ct }) => ct)).size).toBe(4);
+});
+
 test('numbers that a spreadsheet has shortened, and VAT that can’t be right, are refused', () => {
   const text =
     'Order,Date,Phone,Total,VAT\n2.02612E+11,2026-06-01,,5,\n2.02612E+11,2026-06-01,,5,\n1,2026-06-01,9.6655E+11,5,\n2,2026-06-01,,100,50';

@@ -17,7 +17,7 @@ import { type FileRow, once } from '../file/import-rows.ts';
 import { currencyBeside, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
-import { isVatOf, linesOf, type Paid, paidFor } from './order-amounts.ts';
+import { isVatIn, linesOf, type Paid, paidFor } from './order-amounts.ts';
 import { askStatuses, type Told, toCredit } from './order-questions.ts';
 import { amountReader, ordersIn } from './order-rows.ts';
 import { isSale, isStatus, meaningsOf } from './order-statuses.ts';
@@ -72,11 +72,11 @@ function bookedLines(row: Order, name: string, acc: string): Pick<SaleInput, 'li
 }
 
 /** What the invoice of an earlier file has too much, now that its order was cancelled or refunded. */
-function creditFor({ id, no, lines }: Sale, { isSale, total, refund, foreign }: Order): Order['credit'] {
+function creditFor({ id, no, lines, fc }: Sale, { isSale, total, refund }: Order): Order['credit'] {
   const invoice = no || L('المسودة', 'the draft');
   const credited = creditedFor(id);
   if (isSale && refund === undefined) return credited ? undefined : { invoice };
-  const left = isSale ? bookedAmount(total, foreign?.rate ?? 1) : 0;
+  const left = isSale ? bookedAmount(total, fc?.rate ?? 1) : 0;
   const amount = r2(docTotals({ lines }).total - credited - left);
   return (!isSale || refund) && amount > halfUnit() ? { invoice, amount } : undefined;
 }
@@ -105,10 +105,7 @@ export const ordersImport = importTemplate<OrderRow>({
     { key: 'total', ar: 'الإجمالي شامل الضريبة', en: 'total', n: 'amount' },
     {
       ...{ key: 'net', ar: 'الإجمالي قبل الضريبة', en: 'total before VAT', n: 'amount', extra: true },
-      titles: [
-        ...['total before tax', 'total excl vat', 'total excl tax', 'net total', 'net amount'],
-        ...['الإجمالي بدون ضريبة', 'المجموع غير شامل الضريبة', 'الإجمالي غير شامل الضريبة', 'الصافي'],
-      ],
+      titles: ['total excl vat', 'total excl tax', 'total before tax', 'الإجمالي بدون ضريبة', 'الإجمالي غير شامل الضريبة'],
     },
     { key: 'tax', ar: 'ضريبة القيمة المضافة', en: 'VAT', n: 'amount', extra: true },
     // "Quantity (- Refund)" is no refund.
@@ -127,8 +124,8 @@ export const ordersImport = importTemplate<OrderRow>({
   elsewhere: [[UNREAD, '', '']],
   // A discount may be a tenth of the price like the VAT, but few orders have one.
   relations: [
-    { keys: ['total', 'tax'], inMost: true, fits: ([total = 0, vat = 0]) => isVatOf(total - vat, vat) },
-    { keys: ['net', 'tax'], inMost: true, fits: ([net = 0, vat = 0]) => isVatOf(net, vat) },
+    { keys: ['total', 'tax'], inMost: true, fits: ([total = 0, vat = 0]) => isVatIn(total, vat) },
+    { keys: ['net', 'tax'], inMost: true, fits: ([net = 0, vat = 0]) => isVatIn(net + vat, vat) },
   ],
   ex: [
     ['204518', '2026-12-20', 'سارة المالكي', '0550003401', '345', 'تم التوصيل'],

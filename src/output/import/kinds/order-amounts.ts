@@ -15,26 +15,25 @@ export interface Paid {
   refund?: number | undefined;
 }
 
-/** The VAT rate included in order totals, in percent. */
-export const storeRate = (): number => tax('S').rate;
+/** The VAT in a total at the usual rate. */
+const usualVat = (total: number): number => total - total / (1 + tax('S').rate / 100);
 
-/** Whether VAT is that of a net amount. Orders without VAT don't tell. */
-export const isVatOf = (net: number, vat: number): boolean | undefined =>
-  vat ? Math.abs((net * storeRate()) / 100 - vat) < 0.011 : undefined;
+/** Whether this is the VAT in a total. Orders without VAT don't tell. */
+export const isVatIn = (total: number, vat: number): boolean | undefined =>
+  vat ? Math.abs(usualVat(total) - vat) < 0.011 : undefined;
 
 /** What an order has cost. When the file doesn't have its VAT, all of it is at the usual rate. */
 export function paidFor(amountOf: (key: string) => number | undefined): Paid {
-  const rate = storeRate() / 100;
-  const usualVat = (total: number): number => (total * rate) / (1 + rate);
+  const { rate } = tax('S');
   const net = amountOf('net') ?? 0;
-  const written = Math.max(0, amountOf('total') ?? r2(net + (amountOf('tax') ?? net * rate)));
+  const written = Math.max(0, amountOf('total') ?? r2(net + (amountOf('tax') ?? (net * rate) / 100)));
   const vat = amountOf('tax') ?? usualVat(written);
   // Some stores have their total before VAT.
   const total =
-    [written, r2(written + vat)].find((sum) => vat <= usualVat(sum) * (1 + rate / 2) + halfUnit()) ??
+    [written, r2(written + vat)].find((sum) => vat <= usualVat(sum) * (1 + rate / 200) + halfUnit()) ??
     fail(
-      `ضريبة ${fmt(vat)} أكبر من ${storeRate()}% من الإجمالي ${fmt(written)}`,
-      `VAT of ${fmt(vat)} is more than ${storeRate()}% of the total ${fmt(written)}`,
+      `ضريبة ${fmt(vat)} أكبر من ${rate}% من الإجمالي ${fmt(written)}`,
+      `VAT of ${fmt(vat)} is more than ${rate}% of the total ${fmt(written)}`,
     );
   // Others round the VAT of each product.
   const isTaxed = vat >= 0.99 * usualVat(total) - halfUnit();
@@ -46,7 +45,8 @@ export function paidFor(amountOf: (key: string) => number | undefined): Paid {
 export function linesOf({ total, taxed }: Paid, name: string, acc: string): SaleLine[] {
   const due = r2(total * taxed);
   // The highest price that isn't more than this with its VAT. Some totals lie between two prices.
-  const price = r2((due + halfUnit()) / (1 + storeRate() / 100) - halfUnit());
+  const most = due + halfUnit();
+  const price = r2(most - usualVat(most) - halfUnit());
   const lines = [
     { desc: name, price, tax: 'S' },
     { desc: due ? L('دون ضريبة', 'Without VAT') : name, price: r2(total - due), tax: 'Z' },
