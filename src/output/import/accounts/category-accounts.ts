@@ -17,6 +17,13 @@ interface AssetAccount {
   names: readonly string[];
 }
 
+export interface RegisteredAsset {
+  /** An existing category, or the name of a new one. */
+  cat: string;
+  cost: number;
+  accum: number;
+}
+
 /** The accounts of fixed assets. Those below the header of a category count for the header. */
 export function assetAccounts(): AssetAccount[] {
   const categories = new Set(S.assetCats.flatMap(({ assetAcc, accAcc }) => [assetAcc, accAcc]));
@@ -50,10 +57,7 @@ export function assetAccounts(): AssetAccount[] {
  * The account of each category that has an amount. The same balance tells it, unless it is round and the name doesn't fit; then
  * the name, and at last a round balance. One account may hold all categories that are left.
  */
-export function accountsOf(
-  assets: readonly Readonly<Record<'cost' | 'accum', number> & { cat: string }>[],
-  kind: 'cost' | 'accum',
-): Map<string, string> {
+export function accountsOf(assets: readonly RegisteredAsset[], kind: 'cost' | 'accum'): Map<string, string> {
   const accounts = assetAccounts().filter(({ isDepreciation }) => isDepreciation === (kind === 'accum'));
   const amounts = new Map<string, number>();
   for (const asset of assets) amounts.set(asset.cat, r2((amounts.get(asset.cat) ?? 0) + asset[kind]));

@@ -17,25 +17,16 @@ import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { OPT } from '../../../shell/options.ts';
 import { isSimilar, plainName } from '../accounts/account-words.ts';
-import { accountsOf, assetAccounts } from '../accounts/category-accounts.ts';
+import { accountsOf, assetAccounts, type RegisteredAsset } from '../accounts/category-accounts.ts';
 import { byCodeOrName, type FileRow, importedId } from '../file/import-rows.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import { detailsCheck } from './opening-details.ts';
-
-type Place = Partial<Pick<AssetCategory, 'assetAcc' | 'accAcc'>>;
-
-interface RegisteredAsset {
-  /** An existing category, or the name of a new one. */
-  cat: string;
-  cost: number;
-  accum: number;
-}
 
 interface OwnedAsset extends ImportedRow, RegisteredAsset {
   ar: string;
   en: string;
   /** The accounts that hold its category, as far as other files tell. */
-  place: Place;
+  place: Pick<AssetCategory, 'assetAcc' | 'accAcc'>;
   date: string;
   salvage: number;
   /** In months. */
@@ -45,22 +36,9 @@ interface OwnedAsset extends ImportedRow, RegisteredAsset {
   serial: string;
 }
 
-/** The category that the company has for each of a register, and the accounts that hold it. */
-function placesOf(assets: readonly RegisteredAsset[]): Map<string, { known: AssetCategory | undefined; place: Place }> {
-  const [costs, depreciation] = [accountsOf(assets, 'cost'), accountsOf(assets, 'accum')];
-  return new Map(
-    assets.map(({ cat }) => {
-      const [assetAcc = '', accAcc = ''] = [costs.get(cat), depreciation.get(cat)];
-      const isShared = [...costs.values()].filter((code) => code === assetAcc).length > 1;
-      const onAccount = isShared ? undefined : S.assetCats.find((category) => category.assetAcc === assetAcc);
-      return [cat, { known: assetCat(cat) ?? byCodeOrName(S.assetCats, cat) ?? onAccount, place: { assetAcc, accAcc } }];
-    }),
-  );
-}
-
 /** The category of imported assets. One without assets moves to the accounts that hold them; a new one is opened there. */
-function categoryOn({ assetAcc = '', accAcc = '' }: Place, cat: string, life: number): AssetCategory {
-  const known = assetCat(cat) ?? byCodeOrName(S.assetCats, cat);
+function categoryOn({ assetAcc, accAcc }: OwnedAsset['place'], cat: string, life: number): AssetCategory {
+  const known = byCodeOrName(S.assetCats, cat);
   if (known && (catInUse(known.id) || !(assetAcc || accAcc))) return known;
   if (known) return Object.assign(keep(known), { assetAcc: assetAcc || known.assetAcc, accAcc: accAcc || known.accAcc });
   const names = { code: cat, ar: cat, en: cat };
@@ -145,48 +123,41 @@ export const assetsImport = importTemplate<OwnedAsset>({
   check(rows, { date: until, about, choices }) {
     const lifeOf = lifeReader(rows, about[2] ?? '');
     const checkOpening = detailsCheck();
+    const keyOf = ({ ar, date, cost }: Pick<OwnedAsset, 'ar' | 'date' | 'cost'>): string => joined(ar, date, String(cost));
     const present = S.assets.filter(({ status }) => status !== 'cancelled');
-    const known = new Map(present.map((asset) => [joined(asset.ar, asset.date, String(asset.cost)), asset]));
-    // An asset whose cost no row has any more was corrected in the file.
-    const costs = new Set(rows.map((row) => joined(row.text('ar'), row.date('bought'), String(r2(row.amount('cost') ?? 0)))));
-    const corrected = new Map(
-      [...known].flatMap(([key, asset]) => (costs.has(key) ? [] : [[joined(asset.ar, asset.date), asset] as const])),
-    );
+    const known = new Map(present.map((asset) => [keyOf(asset), asset]));
     // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
     const answers = new Map<number | null, string>();
-    const assets = new Map(
-      rows.map((row) => {
-        const [life, own, written] = [lifeOf(row), choices[row.i], row.text('cat')];
-        if (own) answers.set(life, own);
-        const choice = written ? '' : (answers.get(life) ?? '');
-        const cat = written || (assetCat(choice)?.id ?? acc(choice)?.ar ?? '');
-        const [cost, accum] = [r2(row.amount('cost') ?? 0), Math.abs(r2(row.amount('accum') ?? 0))];
-        const registered = known.get(joined(row.text('ar'), row.date('bought'), String(cost)));
-        return [row, { choice, cat, cost, accum, registered }];
-      }),
-    );
-    const places = placesOf([...assets.values()].filter(({ registered }) => !registered));
-    const left = new Map(assetAccounts().map((account) => [account.code, account.left]));
-    /** Whether the asset is older than a trial balance that has no cost left for it. */
-    function isMissing(account: string, date: string, cost: number): boolean {
-      const rest = left.get(account) ?? 0;
-      left.set(account, r2(rest - cost));
-      return cost > rest && isInTrialBalance(date);
+    function read(row: FileRow) {
+      const [life, own, written] = [lifeOf(row), choices[row.i], row.text('cat')];
+      if (own) answers.set(life, own);
+      const choice = written ? '' : (answers.get(life) ?? '');
+      const cat = written || (assetCat(choice)?.id ?? acc(choice)?.ar ?? '');
+      const [cost, accum] = [r2(row.amount('cost') ?? 0), Math.abs(r2(row.amount('accum') ?? 0))];
+      const asset = { ar: row.text('ar'), date: row.date('bought'), cat, cost, accum };
+      return { ...asset, life, choice, registered: known.get(keyOf(asset)) };
     }
+    const assets = new Map(rows.map((row) => [row, read(row)]));
+    const inFile = new Set([...assets.values()].map(keyOf));
+    const added = [...assets.values()].filter(({ registered }) => !registered);
+    const [costs, depreciation] = [accountsOf(added, 'cost'), accountsOf(added, 'accum')];
+    const left = new Map(assetAccounts().map((account) => [account.code, account.left]));
     return (row) => {
-      const [ar, date, life] = [row.text('ar'), row.date('bought'), lifeOf(row)];
-      const { choice = '', cat = '', cost = 0, accum = 0, registered } = assets.get(row) ?? {};
+      const { ar, date, cat, cost, accum, life, choice, registered } = assets.get(row) ?? read(row);
       if (!ar) fail('الاسم مطلوب', 'Name is required');
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
       if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');
-      const earlier = registered ? undefined : corrected.get(joined(ar, date));
-      if (earlier)
+      // An asset whose cost no row has any more was corrected in the file.
+      const corrected =
+        !registered && present.find((asset) => asset.ar === ar && asset.date === date && !inFile.has(keyOf(asset)));
+      if (corrected)
         fail(
-          `مسجل من قبل بتكلفة ${fmt(earlier.cost)}. احذف الأصل ${ltr(earlier.code)} أولاً`,
-          `Registered before with a cost of ${fmt(earlier.cost)}. Delete asset ${earlier.code} first`,
+          `مسجل من قبل بتكلفة ${fmt(corrected.cost)}. احذف الأصل ${ltr(corrected.code)} أولاً`,
+          `Registered before with a cost of ${fmt(corrected.cost)}. Delete asset ${corrected.code} first`,
         );
       if (!registered) checkOpening();
-      const { known: category, place = {} } = places.get(cat) ?? {};
+      const place = { assetAcc: costs.get(cat) ?? '', accAcc: depreciation.get(cat) ?? '' };
+      const category = byCodeOrName(S.assetCats, cat) ?? S.assetCats.find(({ assetAcc }) => assetAcc === place.assetAcc);
       // Land has no useful life, and has lost nothing over the years.
       const isNotDepreciated = !life && !accum && (life === 0 || (row.has('accum') && ymOf(date) < ymOf(until)));
       const skip = registered
@@ -194,11 +165,15 @@ export const assetsImport = importTemplate<OwnedAsset>({
         : isNotDepreciated
           ? L('لا يُهلك: رصيده من ميزان المراجعة', 'Not depreciated: its balance comes with the trial balance')
           : !cat && L('ما فئته؟', 'Which category is it?');
+      const account = place.assetAcc || category?.assetAcc || '';
+      const rest = left.get(account) ?? 0;
+      if (!skip) left.set(account, r2(rest - cost));
       const warn = [
         choice && !choices[row.i] && L('كما اخترت أعلاه', 'As chosen above'),
         !category && cat && L(`فئة جديدة: ${cat}`, `New category: ${cat}`),
         !skip &&
-          isMissing(place.assetAcc || category?.assetAcc || '', date, cost) &&
+          cost > rest &&
+          isInTrialBalance(date) &&
           L(
             'تكلفته ليست في ميزان المراجعة، ولن يُرحّل لها شيء',
             'The trial balance doesn’t have its cost, and nothing will be posted for it',
