@@ -3,7 +3,7 @@ import { html } from '../../../kernel/html.ts';
 import { uid } from '../../../kernel/random.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr } from '../../../kernel/texts.ts';
-import { addAsset, defaultDepStart, isInTrialBalance } from '../../../ledger/assets/assets.ts';
+import { addAsset, defaultDepStart, isInTrialBalance, type NewAsset } from '../../../ledger/assets/assets.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
 import { ymAdd, ymOf } from '../../../ledger/dates.ts';
@@ -22,31 +22,26 @@ import { byCodeOrName, type FileRow, importedId } from '../file/import-rows.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import { detailsCheck } from './opening-details.ts';
 
-interface OwnedAsset extends ImportedRow, RegisteredAsset {
-  ar: string;
-  en: string;
+interface OwnedAsset extends ImportedRow, Omit<NewAsset, 'funding'>, RegisteredAsset {
   /** The accounts that hold its category, as far as other files tell. */
-  place: Pick<AssetCategory, 'assetAcc' | 'accAcc'>;
-  date: string;
-  salvage: number;
-  /** In months. */
-  life: number;
-  depStart: string;
-  location: string;
-  serial: string;
+  place: Partial<Pick<AssetCategory, 'assetAcc' | 'accAcc'>>;
 }
 
-/** The category of imported assets. One without assets moves to the accounts that hold them; a new one is opened there. */
-function categoryOn({ assetAcc, accAcc }: OwnedAsset['place'], cat: string, life: number): AssetCategory {
+/** What tells an asset from others. */
+const keyOf = ({ ar, date, cost }: Pick<NewAsset, 'ar' | 'date' | 'cost'>): string => joined(ar, date, String(cost));
+
+/** The category of an imported asset. One without assets moves to the accounts that hold it; a new one is opened there. */
+function categoryOf({ cat, place, life }: OwnedAsset): string {
   const known = byCodeOrName(S.assetCats, cat);
-  if (known && (catInUse(known.id) || !(assetAcc || accAcc))) return known;
-  if (known) return Object.assign(keep(known), { assetAcc: assetAcc || known.assetAcc, accAcc: accAcc || known.accAcc });
+  if (known && !catInUse(known.id)) Object.assign(keep(known), place);
+  if (known) return known.id;
   const names = { code: cat, ar: cat, en: cat };
-  const category: AssetCategory = { id: uid(), ...names, assetAcc, accAcc, expAcc: role('dep_exp'), life, active: true };
+  const accounts = { assetAcc: '', accAcc: '', expAcc: role('dep_exp'), ...place };
+  const category: AssetCategory = { id: uid(), ...names, ...accounts, life, active: true };
   faCatAccounts(category);
   keep(S.assetCats).push(category);
   audit('create', 'assetCat', cat);
-  return category;
+  return category.id;
 }
 
 /** What an asset can be when the file names no category: one of the company, or an account that a chart has brought. */
@@ -123,7 +118,6 @@ export const assetsImport = importTemplate<OwnedAsset>({
   check(rows, { date: until, about, choices }) {
     const lifeOf = lifeReader(rows, about[2] ?? '');
     const checkOpening = detailsCheck();
-    const keyOf = ({ ar, date, cost }: Pick<OwnedAsset, 'ar' | 'date' | 'cost'>): string => joined(ar, date, String(cost));
     const present = S.assets.filter(({ status }) => status !== 'cancelled');
     const known = new Map(present.map((asset) => [keyOf(asset), asset]));
     // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
@@ -156,8 +150,8 @@ export const assetsImport = importTemplate<OwnedAsset>({
           `Registered before with a cost of ${fmt(corrected.cost)}. Delete asset ${corrected.code} first`,
         );
       if (!registered) checkOpening();
-      const place = { assetAcc: costs.get(cat) ?? '', accAcc: depreciation.get(cat) ?? '' };
-      const category = byCodeOrName(S.assetCats, cat) ?? S.assetCats.find(({ assetAcc }) => assetAcc === place.assetAcc);
+      const [assetAcc, accAcc] = [costs.get(cat), depreciation.get(cat)];
+      const category = byCodeOrName(S.assetCats, cat) ?? S.assetCats.find((other) => other.assetAcc === assetAcc);
       // Land has no useful life, and has lost nothing over the years.
       const isNotDepreciated = !life && !accum && (life === 0 || (row.has('accum') && ymOf(date) < ymOf(until)));
       const skip = registered
@@ -165,7 +159,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
         : isNotDepreciated
           ? L('لا يُهلك: رصيده من ميزان المراجعة', 'Not depreciated: its balance comes with the trial balance')
           : !cat && L('ما فئته؟', 'Which category is it?');
-      const account = place.assetAcc || category?.assetAcc || '';
+      const account = assetAcc ?? category?.assetAcc ?? '';
       const rest = left.get(account) ?? 0;
       if (!skip) left.set(account, r2(rest - cost));
       const warn = [
@@ -183,7 +177,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
         ar,
         en: row.text('en'),
         cat: category?.id ?? cat,
-        place,
+        place: { ...(assetAcc && { assetAcc }), ...(accAcc && { accAcc }) },
         date,
         cost,
         accum,
@@ -206,10 +200,9 @@ export const assetsImport = importTemplate<OwnedAsset>({
       <div class="note">${L('التكلفة', 'Cost')} ${M(cost)} · ${L('مجمع الإهلاك', 'Accumulated depreciation')} ${M(accum)}</div>
     `;
   },
-  *post(rows) {
-    yield* eachRow(rows, ({ cat, place, accum, i: _, choice: __, warn: ___, ...fields }) => {
-      const id = importedId('assets', fields.ar, fields.date, String(fields.cost));
-      addAsset({ ...fields, id, cat: categoryOn(place, cat, fields.life).id, openAccum: accum, funding: 'opening' });
-    });
-  },
+  post: (rows) =>
+    eachRow(rows, (asset) => {
+      const id = importedId('assets', keyOf(asset));
+      addAsset({ ...asset, id, cat: categoryOf(asset), openAccum: asset.accum, funding: 'opening' });
+    }),
 });
