@@ -1,17 +1,18 @@
 import { S } from '../../../kernel/state.ts';
+import { accumDep, depMap } from '../../../ledger/assets/assets.ts';
+import { balMap, signed } from '../../../ledger/balances/balances.ts';
 import { parted } from '../../../ledger/books.ts';
-import { acc, assetCat } from '../../../ledger/lookups.ts';
+import { assetCat } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
-import { accumulatedHeader, faAccumAcc, faAssetAcc } from '../../../ledger/posting/asset-accounts.ts';
-import { accCat, lineage } from '../../../shell/accounts/account-categories.ts';
-import { isTrialBalance } from '../../../tenancy/approvals/needed-approval.rules.ts';
+import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
+import { accCat } from '../../../shell/accounts/account-categories.ts';
 import { ACCUMULATED, isSimilar, namesOf, plainName } from './account-words.ts';
 
 /** Finds the accounts here that hold the categories of an imported register of fixed assets. */
 
 interface AssetAccount {
   code: string;
-  /** The cost or depreciation that a trial balance has brought, without the assets that were registered since. */
+  /** The cost or depreciation in the books of which the register has no assets. */
   left: number;
   isDepreciation: boolean;
   names: readonly string[];
@@ -27,23 +28,19 @@ export interface RegisteredAsset {
 /** The accounts of fixed assets. Those below the header of a category count for the header. */
 export function assetAccounts(): AssetAccount[] {
   const categories = new Set(S.assetCats.flatMap(({ assetAcc, accAcc }) => [assetAcc, accAcc]));
-  const left = new Map<string, number>();
-  const add = (code: string, amount: number): void => {
-    const own = lineage(acc(code)).find((account) => categories.has(account.code))?.code ?? code;
-    left.set(own, r2((left.get(own) ?? 0) + amount));
-  };
-  for (const { lines } of S.entries.filter(isTrialBalance)) for (const { acc, dr, cr } of lines) add(acc, dr - cr);
-  for (const asset of S.assets) {
-    if (asset.funding !== 'opening' || asset.je) continue;
-    add(faAssetAcc(asset), -asset.cost);
-    add(faAccumAcc(asset), asset.openAccum);
-  }
+  const [balances, posted] = [balMap(), depMap()];
+  const assets = S.assets.filter(({ status }) => status === 'active');
+  const registered = (code: string): number =>
+    sum(assets, (asset) => {
+      const { assetAcc, accAcc } = assetCat(asset.cat) ?? {};
+      return assetAcc === code ? asset.cost : accAcc === code ? -accumDep(asset, undefined, posted) : 0;
+    });
   const depreciation = accumulatedHeader();
   return S.accounts.flatMap((account) => {
     const { code, parent, active, postable, former = [] } = account;
     if (!active || accCat(code) !== 'fix' || !(postable || categories.has(code)) || categories.has(parent ?? '')) return [];
     const names = [...namesOf(account), ...former.map((key) => plainName(parted(key)[1] ?? ''))];
-    const balance = left.get(code) ?? 0;
+    const balance = r2(signed(code, balances.get(code)) - registered(code));
     return {
       code,
       left: Math.abs(balance),
