@@ -34,20 +34,25 @@ export function unknownAccounts({ absent }: PendingImport, results: readonly Imp
 
 const labelOf = ({ row }: ImportRowResult): string => [row.text('code'), row.text('ar')].filter(Boolean).join(' · ');
 
-/** Asks the same about several accounts. */
-const ask = (question: string, lists: readonly (readonly [name: string, on: string, options: readonly Option[]])[]): Html => html`
-  <p>${question}</p>
-  <div class="fgrid">
-    ${lists.map(([name, on, options]) => fld(name, sel(on, options, '', { ph: L('اختر', 'Choose'), on })))}
-  </div>
-`;
+type Question = readonly [account: string, on: string, answers: readonly Option[]];
+
+/** Asks the same about each account. */
+const ask = (ar: string, en: string, accounts: readonly Question[]): Html | false =>
+  accounts.length > 0 &&
+  html`
+    <p>${L(ar, en)}</p>
+    <div class="fgrid">
+      ${accounts.map(([name, on, answers]) => fld(name, sel(on, answers, '', { ph: L('اختر', 'Choose'), on })))}
+    </div>
+  `;
 
 /** Asks first which rows are the accounts that the system posts to by itself, then what the others are. */
 export function questionsAbout(pending: PendingImport, results: readonly ImportRowResult[]): Html | false {
   const open = results.filter(({ x }) => x?.choice?.isOpen && x.choice.list === 'fileAccounts');
   if (!open.length) return false;
   const unknown = unknownAccounts(pending, results);
-  const unproposed = open.filter(({ x }) => !x?.choice?.proposal);
+  const others = unknown.length ? [] : open;
+  const unproposed = others.filter(({ x }) => !x?.choice?.proposal);
   const rows = [...open.map((result): Option => [result.i, labelOf(result)]), absent()];
   return html`
     <section class="panel">
@@ -68,30 +73,18 @@ export function questionsAbout(pending: PendingImport, results: readonly ImportR
           )}
         </h2>
       </header>
+      ${ask(
+        'يرحّل النظام إلى هذه الحسابات بنفسه. ما اسم كل منها في ملفك؟',
+        'The system posts to these accounts by itself. What is each of them called in your file?',
+        unknown.map((account) => [nm(account), `imsystem:${account.code}`, rows]),
+      )}
+      ${ask(
+        'لا يظهر من الملف ما هذه الحسابات. ما نوع كل منها؟',
+        'The file doesn’t tell what these accounts are. What is each of them?',
+        unproposed.map((result) => [labelOf(result), `imchoice:${result.i}`, everydayKinds()]),
+      )}
       ${
-        unknown.length > 0 &&
-        ask(
-          L(
-            'يرحّل النظام إلى هذه الحسابات بنفسه. ما اسم كل منها في ملفك؟',
-            'The system posts to these accounts by itself. What is each of them called in your file?',
-          ),
-          unknown.map((account) => [nm(account), `imsystem:${account.code}`, rows]),
-        )
-      }
-      ${
-        !unknown.length &&
-        unproposed.length > 0 &&
-        ask(
-          L(
-            'لا يظهر من الملف ما هذه الحسابات. ما نوع كل منها؟',
-            'The file doesn’t tell what these accounts are. What is each of them?',
-          ),
-          unproposed.map((result) => [labelOf(result), `imchoice:${result.i}`, everydayKinds()]),
-        )
-      }
-      ${
-        !unknown.length &&
-        unproposed.length < open.length &&
+        unproposed.length < others.length &&
         html`
           <p>
             ${L(

@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { counted, L, TErr } from '../../kernel/texts.ts';
+import { L, TErr } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { postDraft } from '../../ledger/posting/posting.ts';
 import { kpis, M } from '../../shell/cells.ts';
@@ -47,7 +47,7 @@ export async function resultPanel(
   try {
     const books = await tryInSlices(isWanted, () => figuresAfter(imports));
     if (!books) return false;
-    const open = results.filter(({ x }) => x?.choice?.isOpen).length;
+    const isOpen = results.some(({ x }) => x?.choice?.isOpen);
     return html`
       <section class="panel">
         <header class="ph">
@@ -58,26 +58,11 @@ export async function resultPanel(
                 : L('ما ستظهره دفاترك بعد الاستيراد', 'What your books will say after the import')
             }
           </h2>
-          <small>
-            ${
-              open
-                ? counted(
-                    open,
-                    [
-                      'دون حساب ينتظر اختيارك',
-                      'دون حسابين ينتظران اختيارك',
-                      'دون # حسابات تنتظر اختيارك',
-                      'دون # حساباً تنتظر اختيارك',
-                    ],
-                    ['Without 1 account that waits for your choice', 'Without # accounts that wait for your choice'],
-                  )
-                : books.advice
-            }
-          </small>
+          <small>${isOpen ? L('دون ما ينتظر اختيارك', 'Without what waits for your choice') : books.advice}</small>
         </header>
         ${kpis(books.figures.map(([name, amount]) => [name, M(amount)]))}
         ${
-          !open &&
+          !isOpen &&
           books.profit === 0 &&
           warning(
             'الربح صفر: لا إيرادات ولا مصروفات بين هذه الأرصدة. هذا صحيح بعد إقفال السنة مباشرة فقط.',

@@ -43,7 +43,7 @@ import {
 } from './import.ts';
 import { ABSENT, absent, questionsAbout, warning } from './import-questions.ts';
 import { resultPanel } from './import-result.ts';
-import type { ImportTemplate, PendingImport } from './kinds/import-kind.ts';
+import type { ImportedRow, ImportTemplate, PendingImport } from './kinds/import-kind.ts';
 import { INVOICED } from './kinds/order-questions.ts';
 
 /** The import screen. */
@@ -134,8 +134,15 @@ async function upload(kind: string, file: File): Promise<void> {
     const read = pendingImport(kind, file.name, await bReadFile(file), undefined, earlier?.date);
     if (!read.rows.length) fail('الملف فارغ', 'The file is empty');
     const pending = { ...read, written, absent: earlier?.absent ?? [] };
-    const preview = await previewOf(pending, isWanted);
-    if (isWanted()) openPreview(pending, preview);
+    const { body, foot } = await previewOf(pending, isWanted);
+    if (!isWanted()) return;
+    Object.assign(UI, { imp: pending, impOf: company });
+    openModal({
+      cls: 'wide',
+      title: html`${L('استيراد', 'Import')}: ${nm(templateOf(kind))} · <bdi>${file.name}</bdi>`,
+      body: html`<div class="dx" id="im_body">${body}</div>`,
+      foot: html`<span class="dx" id="im_foot">${foot}</span><span class="sp"></span>${closeButton()}`,
+    });
   } catch (error) {
     tell(error);
   }
@@ -155,13 +162,7 @@ function cellOf({ key, n, day }: ImportColumn, { x, row }: ImportRowResult): Pie
 function outcomeOf({ x, err }: ImportRowResult): Piece {
   if (err) return html`<span class="worse">${err}</span>`;
   if (x?.choice?.isOpen) return html`<b>${x.skip}</b>`;
-  return (
-    x?.skip ??
-    html`
-      <span class="good">✓</span>
-      ${x?.warn && html` ${x.warn}`}
-    `
-  );
+  return x?.skip ?? html`<span class="good">✓</span>${x?.warn && html` ${x.warn}`}`;
 }
 
 function choiceOf({ i, x }: ImportRowResult): Piece {
@@ -192,7 +193,7 @@ const lacksDay = (pending: PendingImport): boolean => needsDay(pending) && !pend
 /** What is asked, or can be changed, about the file as a whole. */
 function optionsOf(pending: PendingImport, { unclear, decimalCommas, order }: FileStyle): Html {
   const { k, sheets, sheet, map, date, gross } = pending;
-  const { date: caption, store } = templateOf(k);
+  const { date: caption } = templateOf(k);
   const filled = sheets.flatMap(({ name, rows }, at): Option[] => (rows.length ? [[at, name]] : []));
   const fields = [
     filled.length > 1 && fld(L('ورقة العمل', 'Sheet'), sel('im_sheet', filled, sheet, { on: 'imsheet' })),
@@ -219,7 +220,7 @@ function optionsOf(pending: PendingImport, { unclear, decimalCommas, order }: Fi
       )
     }
     ${fields.length > 0 && html`<div class="fgrid" id="im_options">${fields}</div>`}
-    ${store && orderOptions(pending)}
+    ${k === 'orders' && orderOptions(pending)}
   `;
 }
 
@@ -260,6 +261,15 @@ function columnPanel(pending: PendingImport): Html {
   const several = miss.filter((column) => unclear.includes(column));
   const open = several.length ? several : miss;
   const names = open.map(nm).join(L('، ', ', '));
+  const question = several.length
+    ? warning(
+        `في الملف أكثر من عمود يصلح لـ: ${names}. اختر ما فيه أرصدة اليوم المطلوب، لا حركة الشهر.`,
+        `Several columns of the file could be: ${names}. Choose those with the balances of the day, not the movement of a month.`,
+      )
+    : warning(
+        `أعمدة ناقصة: ${names}. اختر ما تجده منها في الملف.`,
+        `Missing columns: ${names}. Choose those that you find in the file.`,
+      );
   const field = (column: ImportColumn): Html => {
     const isOpen = open.includes(column);
     const canLack = isOpen && templateOf(k).asked?.flat().includes(column.key);
@@ -267,23 +277,7 @@ function columnPanel(pending: PendingImport): Html {
     return fld(nm(column), sel(`im_col_${column.key}`, canLack ? [...choices, absent()] : choices, map[column.key], options));
   };
   return html`
-    ${
-      open.length > 0 &&
-      html`
-        ${
-          several.length
-            ? warning(
-                `في الملف أكثر من عمود يصلح لـ: ${names}. اختر ما فيه أرصدة اليوم المطلوب، لا حركة الشهر.`,
-                `Several columns of the file could be: ${names}. Choose those with the balances of the day, not the movement of a month.`,
-              )
-            : warning(
-                `أعمدة ناقصة: ${names}. اختر ما تجده منها في الملف.`,
-                `Missing columns: ${names}. Choose those that you find in the file.`,
-              )
-        }
-        <div class="fgrid map">${open.map(field)}</div>
-      `
-    }
+    ${open.length > 0 && html`${question}<div class="fgrid map">${open.map(field)}</div>`}
     <details class="fold" id="im_columns" data-keep="open">
       <summary>${L('ربط الأعمدة', 'Map the columns')}</summary>
       <div class="fgrid map">
@@ -332,16 +326,14 @@ const WHOLE: Partial<Record<string, readonly [ar: string, en: string]>> = {
   orders: ['اختر لكل حالة أولاً', 'Choose for each status first'],
 };
 
-interface Preview {
-  body: Html;
-  foot: Html;
-}
+const rowsOf = (results: readonly ImportRowResult[]): ImportedRow[] => results.flatMap(({ x }) => x ?? []);
 
 /** Checks the file and shows what comes of it. No row is read before it is clear how. `isWanted` says whether somebody still waits. */
-async function previewOf(pending: PendingImport, isWanted: () => boolean): Promise<Preview> {
-  const { k } = pending;
+async function previewOf(pending: PendingImport, isWanted: () => boolean): Promise<{ body: Html; foot: Html }> {
+  const { k, miss } = pending;
+  const { compared, totals } = templateOf(k);
   const style = await inSlices(styleOf(pending));
-  const results = !pending.miss.length && isClear(style) ? await inSlices(impCheck(pending)) : [];
+  const results = !miss.length && isClear(style) ? await inSlices(impCheck(pending)) : [];
   const result = await resultPanel(pending, results, isWanted);
   const valid = results.filter(isValid);
   const wrong = results.filter(({ err }) => err).length;
@@ -369,16 +361,10 @@ async function previewOf(pending: PendingImport, isWanted: () => boolean): Promi
       ${optionsOf(pending, style)}
       ${questionsAbout(pending, results)}
       ${result}
-      ${
-        results.length > 0 &&
-        templateOf(k).compared?.(
-          results.flatMap(({ x, err }) => (x && !err ? x : [])),
-          pending,
-        )
-      }
-      ${valid.length > 0 && templateOf(k).totals?.(valid.flatMap(({ x }) => x ?? []))}
+      ${results.length > 0 && compared?.(rowsOf(results), pending)}
+      ${valid.length > 0 && totals?.(rowsOf(valid))}
       ${columnPanel(pending)}
-      ${!pending.miss.length && leftOut(pending)}
+      ${!miss.length && leftOut(pending)}
       ${results.length > 0 && resultTable(pending, results)}
     `,
     foot: !valid.length
@@ -387,21 +373,6 @@ async function previewOf(pending: PendingImport, isWanted: () => boolean): Promi
         ? html`<span class="hint">${first}</span>`
         : html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`,
   };
-}
-
-/** Shows the result for each row before importing. */
-function openPreview(pending: PendingImport, { body, foot }: Preview): void {
-  Object.assign(UI, { imp: pending, impOf: CO_ID });
-  openModal({
-    cls: 'wide',
-    title: html`${L('استيراد', 'Import')}: ${nm(templateOf(pending.k))} · <bdi>${pending.name}</bdi>`,
-    body: html`<div class="dx" id="im_body">${body}</div>`,
-    foot: html`
-      <span class="dx" id="im_foot">${foot}</span>
-      <span class="sp"></span>
-      ${closeButton()}
-    `,
-  });
 }
 
 /** Reads the file in another way and shows what comes of it. Nothing can be imported before that is seen. */
@@ -429,7 +400,7 @@ const answer =
 async function runImport(button: HTMLElement): Promise<void> {
   const pending = UI.imp;
   if (!pending) return;
-  if (templateOf(pending.k).store)
+  if (pending.k === 'orders')
     Object.assign(pending, { acc: v('im_acc'), issue: ticked('im_issue'), single: ticked('im_single') });
   await changeInSlices(
     button,

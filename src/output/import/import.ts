@@ -239,7 +239,7 @@ export function* impRun(pending: PendingImport): Generator<void, number> {
     valid.flatMap(({ x }) => x ?? []),
     pending,
   );
-  if (!template.store) yield* markBrought(S.entries.slice(earlier));
+  if (pending.k !== 'orders') yield* markBrought(S.entries.slice(earlier));
   audit('import', template.en, `${valid.length} rows`);
   return valid.length;
 }

@@ -5,10 +5,8 @@ import type { Account } from '../../ledger/records.ts';
 import { financialPosition, type GroupBlock } from '../../reports/reports/position.ts';
 import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
 
-type Figure = readonly [name: string, amount: number];
-
 interface TakeoverFigures {
-  figures: readonly Figure[];
+  figures: readonly (readonly [name: string, amount: number])[];
   profit?: number;
   /** With what to compare them. */
   advice: string;
@@ -22,28 +20,22 @@ export function takeoverFigures(date: string): TakeoverFigures {
   const { assets, liabilities, totalAssets, profit } = financialPosition(date);
   const on = (groups: readonly GroupBlock[], isCounted: (account: Account) => boolean | undefined): number =>
     sum(groups, ({ rows }) => sum(rows, ({ account, amount }) => !!account && isCounted(account) && amount));
-  const parties: Figure[] = [
+  const figures = [
+    [L('النقد والبنوك', 'Cash and bank'), on(assets, ({ cash }) => cash)],
     [L('على العملاء', 'Customers owe'), on(assets, ({ role }) => role === 'ar')],
     [L('للموردين', 'Suppliers are owed'), on(liabilities, ({ role }) => role === 'ap')],
-  ];
-  if (!S.entries.some(isTrialBalance)) {
-    const advice = L(
-      'قارنها بأرصدة العملاء والموردين في برنامجك السابق',
-      'Compare them with the balances of customers and suppliers in your earlier program',
-    );
-    return { figures: parties, advice };
-  }
-  return {
-    figures: [
-      [L('النقد والبنوك', 'Cash and bank'), on(assets, ({ cash }) => cash)],
-      ...parties,
-      [L('إجمالي الأصول', 'Total assets'), totalAssets],
-      [L('ربح السنة', 'Profit of the year'), profit],
-    ],
-    profit,
-    advice: L(
-      'قارنها بقائمة المركز المالي وقائمة الدخل في برنامجك السابق',
-      'Compare them with the balance sheet and the income statement of your earlier program',
-    ),
-  };
+    [L('إجمالي الأصول', 'Total assets'), totalAssets],
+    [L('ربح السنة', 'Profit of the year'), profit],
+  ] as const;
+  const isComplete = S.entries.some(isTrialBalance);
+  const advice = isComplete
+    ? L(
+        'قارنها بقائمة المركز المالي وقائمة الدخل في برنامجك السابق',
+        'Compare them with the balance sheet and the income statement of your earlier program',
+      )
+    : L(
+        'قارنها بأرصدة العملاء والموردين في برنامجك السابق',
+        'Compare them with the balances of customers and suppliers in your earlier program',
+      );
+  return isComplete ? { figures, profit, advice } : { figures: figures.slice(1, 3), advice };
 }

@@ -80,8 +80,6 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   date?: readonly [ar: string, en: string];
   /** The column without which no date is needed. */
   dateFor?: string;
-  /** Set for store orders, which have further options. */
-  store?: boolean;
   /** What the column is called in which the user chooses for single rows. */
   chosen?: readonly [ar: string, en: string];
   /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */

@@ -94,7 +94,6 @@ export const ordersImport = importTemplate<OrderRow>({
     'The orders file exported from Salla, Zid or any store: one sales invoice per order, never twice.',
   ],
   right: 'sales.create',
-  store: true,
   cols: [
     { key: 'order', ar: 'رقم الطلب', en: 'order', required: true },
     { key: 'date', ar: 'التاريخ', en: 'date', required: true, day: 'past' },
