@@ -12,8 +12,6 @@ import type { PendingImport } from './kinds/import-kind.ts';
 
 /** The questions that the preview asks about accounts that were not recognised. */
 
-export const warning = (ar: string, en: string): Html => html`<p class="warn" role="alert">${L(ar, en)}</p>`;
-
 /** The accounts that documents post to by themselves, by role. Kept under another name as well, their balances would be split. */
 const SYSTEM = ['ar', 'ap', 'inventory', 'cash', 'bank', 'vat_in', 'vat_out'];
 

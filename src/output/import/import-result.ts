@@ -8,8 +8,7 @@ import { inSlices, tryInSlices } from '../../shell/slices.ts';
 import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { isClear } from './file/written-style.ts';
 import { type ImportRowResult, impRun, isValid, pendingImport, styleOf } from './import.ts';
-import { warning } from './import-questions.ts';
-import type { PendingImport } from './kinds/import-kind.ts';
+import { type PendingImport, warning } from './kinds/import-kind.ts';
 import { takeoverFigures } from './takeover-figures.ts';
 
 /** What the books will say after an import, before anything is posted. */

@@ -17,6 +17,7 @@ import { ACT, type Field, ON, VIEWS, type ViewResult } from '../../shell/registr
 import { changeInSlices, inSlices } from '../../shell/slices.ts';
 import { fitTables } from '../../shell/tables/fitting.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
+import { can } from '../../tenancy/rights.ts';
 import { chooser } from '../attachments/attachment-panel.ts';
 import { argb, BRAND_DEF } from '../branding.ts';
 import { pfDate } from '../forms/form.ts';
@@ -30,7 +31,6 @@ import type { DateOrder } from './file/written-values.rules.ts';
 import {
   IMP,
   type ImportRowResult,
-  impAllowed,
   impCheck,
   impRun,
   isValid,
@@ -41,9 +41,9 @@ import {
   templateOf,
   withColumn,
 } from './import.ts';
-import { ABSENT, absent, questionsAbout, warning } from './import-questions.ts';
+import { ABSENT, absent, questionsAbout } from './import-questions.ts';
 import { resultPanel } from './import-result.ts';
-import type { ImportedRow, ImportTemplate, PendingImport } from './kinds/import-kind.ts';
+import { type ImportedRow, type ImportTemplate, type PendingImport, warning } from './kinds/import-kind.ts';
 import { INVOICED } from './kinds/order-questions.ts';
 
 /** The import screen. */
@@ -82,7 +82,7 @@ const importView = (): ViewResult => ({
     </p>
     <div class="tiles">
       ${Object.entries(IMP)
-        .filter(([kind]) => impAllowed(kind))
+        .filter(([, { right }]) => can(right))
         .map(([kind, template]) => kindCard(kind, template))}
     </div>
   `,
@@ -127,25 +127,21 @@ async function upload(kind: string, file: File): Promise<void> {
   const company = CO_ID;
   chosenFile = file;
   const isWanted = (): boolean => chosenFile === file && CO_ID === company && UI.route === 'import';
-  try {
-    // Files of one takeover are of the same day and written alike, and only some of them tell it.
-    const earlier = UI.impOf === CO_ID ? UI.imp : undefined;
-    const { unclear: _, ...written } = earlier ? await inSlices(styleOf(earlier)) : { unclear: {} };
-    const read = pendingImport(kind, file.name, await bReadFile(file), undefined, earlier?.date);
-    if (!read.rows.length) fail('الملف فارغ', 'The file is empty');
-    const pending = { ...read, written, absent: earlier?.absent ?? [] };
-    const { body, foot } = await previewOf(pending, isWanted);
-    if (!isWanted()) return;
-    Object.assign(UI, { imp: pending, impOf: company });
-    openModal({
-      cls: 'wide',
-      title: html`${L('استيراد', 'Import')}: ${nm(templateOf(kind))} · <bdi>${file.name}</bdi>`,
-      body: html`<div class="dx" id="im_body">${body}</div>`,
-      foot: html`<span class="dx" id="im_foot">${foot}</span><span class="sp"></span>${closeButton()}`,
-    });
-  } catch (error) {
-    tell(error);
-  }
+  // Files of one takeover are of the same day and written alike, and only some of them tell it.
+  const earlier = UI.impOf === CO_ID ? UI.imp : undefined;
+  const { unclear: _, ...written } = earlier ? await inSlices(styleOf(earlier)) : { unclear: {} };
+  const read = pendingImport(kind, file.name, await bReadFile(file), undefined, earlier?.date);
+  if (!read.rows.length) fail('الملف فارغ', 'The file is empty');
+  const pending = { ...read, written, absent: earlier?.absent ?? [] };
+  const { body, foot } = await previewOf(pending, isWanted);
+  if (!isWanted()) return;
+  Object.assign(UI, { imp: pending, impOf: company });
+  openModal({
+    cls: 'wide',
+    title: html`${L('استيراد', 'Import')}: ${nm(templateOf(kind))} · <bdi>${file.name}</bdi>`,
+    body: html`<div class="dx" id="im_body">${body}</div>`,
+    foot: html`<span class="dx" id="im_foot">${foot}</span><span class="sp"></span>${closeButton()}`,
+  });
 }
 
 /** A cell as it was read: the figure that will be stored, or that of a row with an error, and dates with their month in words. */
@@ -400,8 +396,7 @@ const answer =
 async function runImport(button: HTMLElement): Promise<void> {
   const pending = UI.imp;
   if (!pending) return;
-  if (pending.k === 'orders')
-    Object.assign(pending, { acc: v('im_acc'), issue: ticked('im_issue'), single: ticked('im_single') });
+  Object.assign(pending, { acc: v('im_acc'), issue: ticked('im_issue'), single: ticked('im_single') });
   await changeInSlices(
     button,
     () => impRun(pending),
@@ -433,7 +428,7 @@ export function install(): void {
       const file = event === 'change' && (field as HTMLInputElement).files?.[0];
       if (!file) return;
       const button = field.previousElementSibling;
-      if (button instanceof HTMLElement) showWaiting(button, upload(kind, file));
+      if (button instanceof HTMLElement) showWaiting(button, upload(kind, file).catch(tell));
       // Allows choosing the same file again.
       field.value = '';
     },

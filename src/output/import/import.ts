@@ -224,15 +224,13 @@ export function* impCheck(pending: PendingImport): Generator<void, ImportRowResu
   return results;
 }
 
-export const impAllowed = (kind: string): boolean => can(templateOf(kind).right);
-
 /**
  * Imports the valid rows and returns their number. Checks again, because the books may have changed since the
  * preview. It can be interrupted after each row, with `changeInSlices`.
  */
 export function* impRun(pending: PendingImport): Generator<void, number> {
   const template = templateOf(pending.k);
-  if (!impAllowed(pending.k)) fail(...withoutRight());
+  if (!can(template.right)) fail(...withoutRight());
   const valid = (yield* impCheck(pending)).filter(isValid);
   const earlier = S.entries.length;
   yield* template.post(

@@ -22,7 +22,7 @@ import type { FileSheet } from '../../workbooks/file-sheet.ts';
 import { PLACE } from '../file/grouped-rows.ts';
 import { byCodeOrName, type FileRow, importedId, once } from '../file/import-rows.ts';
 import { codeAndName } from '../file/written-values.rules.ts';
-import { type ImportedRow, importTemplate, numbering, type PendingImport } from './import-kind.ts';
+import { type ImportedRow, importTemplate, numbering, type PendingImport, warning } from './import-kind.ts';
 import { detailsCheck, withDetails } from './opening-details.ts';
 
 /** The lot of opening stock that has none, of an item that is tracked by lots. */
@@ -340,14 +340,10 @@ export const itemsImport = importTemplate<NewItem>({
     <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => r2(row.qty * row.ucost)))}</div>
     ${
       rows.some(({ qty, ucost }) => qty && !ucost) &&
-      html`
-        <p class="warn" role="alert">
-          ${L(
-            'في الملف كميات بلا تكلفة، فسيظهر بيعها كله ربحاً. إن كانت التكلفة في أحد أعمدته فاختره من «ربط الأعمدة».',
-            'Some quantities have no cost, so that their sales would be all profit. If a column of the file has the cost, choose it under “Map the columns”.',
-          )}
-        </p>
-      `
+      warning(
+        'في الملف كميات بلا تكلفة، فسيظهر بيعها كله ربحاً. إن كانت التكلفة في أحد أعمدته فاختره من «ربط الأعمدة».',
+        'Some quantities have no cost, so that their sales would be all profit. If a column of the file has the cost, choose it under “Map the columns”.',
+      )
     }
   `,
   post: (rows, { date }) => withDetails(postItems(rows, date)),

@@ -1,5 +1,5 @@
-import type { Html } from '../../../kernel/html.ts';
-import { TErr } from '../../../kernel/texts.ts';
+import { type Html, html } from '../../../kernel/html.ts';
+import { L, TErr } from '../../../kernel/texts.ts';
 import type { Right } from '../../../ledger/rights.ts';
 import type { CellContent, FileSheet } from '../../workbooks/file-sheet.ts';
 import type { Sought } from '../file/import-columns.ts';
@@ -93,6 +93,8 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   /** Creates the records. It can be interrupted after each row. */
   post(rows: readonly Row[], pending: PendingImport): Generator<void, void>;
 }
+
+export const warning = (ar: string, en: string): Html => html`<p class="warn" role="alert">${L(ar, en)}</p>`;
 
 /** Calls `write` for each row. Errors are reported with the row number in the file. */
 export function* eachRow<Row extends ImportedRow>(rows: readonly Row[], write: (row: Row) => void): Generator<void, void> {

@@ -3,6 +3,7 @@ import { L } from '../../../kernel/texts.ts';
 import { M, Q } from '../../../shell/cells.ts';
 import { type Option, sel } from '../../../shell/fields.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
+import { warning } from './import-kind.ts';
 
 /** What the preview asks and tells about the orders of a store as a whole. */
 
@@ -34,14 +35,10 @@ export function askStatuses(orders: readonly Told[]): Html | false {
     <h3>${L('أي الطلبات تصبح فواتير؟', 'Which orders become invoices?')}</h3>
     ${
       [...answers.values()].includes(undefined) &&
-      html`
-        <p class="warn" role="alert">
-          ${L(
-            'اختر لكل حالة لم تُعرف: هل دُفع ثمن الطلب أو سُلّم؟ عندها يصبح فاتورة.',
-            'Choose for each status that isn’t known: was the order paid or delivered? Then it becomes an invoice.',
-          )}
-        </p>
-      `
+      warning(
+        'اختر لكل حالة لم تُعرف: هل دُفع ثمن الطلب أو سُلّم؟ عندها يصبح فاتورة.',
+        'Choose for each status that isn’t known: was the order paid or delivered? Then it becomes an invoice.',
+      )
     }
     ${tbl(
       [
@@ -68,12 +65,10 @@ export function toCredit(orders: readonly Told[]): Html | false {
     credited.length > 0 &&
     html`
       <h3>${L('فواتير تحتاج إلى إشعار دائن', 'Invoices to credit')}</h3>
-      <p class="warn" role="alert">
-        ${L(
-          'أُلغيت هذه الطلبات أو استُرد ثمنها بعد استيرادها. افتح كل فاتورة من «المبيعات» واختر «إشعار دائن»، واحذفها إن كانت مسودة. تبقى في هذه القائمة عند كل استيراد حتى تفعل ذلك.',
-          'These orders were cancelled or refunded after their import. Open each invoice under “Sales” and choose “Credit note”, or delete it if it is a draft. Every import lists them until that is done.',
-        )}
-      </p>
+      ${warning(
+        'أُلغيت هذه الطلبات أو استُرد ثمنها بعد استيرادها. افتح كل فاتورة من «المبيعات» واختر «إشعار دائن»، واحذفها إن كانت مسودة. تبقى في هذه القائمة عند كل استيراد حتى تفعل ذلك.',
+        'These orders were cancelled or refunded after their import. Open each invoice under “Sales” and choose “Credit note”, or delete it if it is a draft. Every import lists them until that is done.',
+      )}
       ${tbl(
         [
           { h: L('الفاتورة', 'Invoice'), f: ({ credit }) => html`<span class="num">${credit?.invoice}</span>` },
