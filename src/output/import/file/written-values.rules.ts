@@ -23,16 +23,22 @@ export function codeAndName(text: string): { code: string; name: string } | unde
   return code && name ? { code, name } : undefined;
 }
 
-const MONTHS = 'january february march april may june july august september october november december'.split(' ');
+const ENGLISH = 'january february march april may june july august september october november december'.split(' ');
 
 /** The months as they are called in Jordan and its neighbours. */
-const MONTHS_LEVANT = 'كانون الثاني,شباط,آذار,نيسان,أيار,حزيران,تموز,آب,أيلول,تشرين الأول,تشرين الثاني,كانون الأول'.split(',');
+const LEVANTINE = 'كانون الثاني,شباط,آذار,نيسان,أيار,حزيران,تموز,آب,أيلول,تشرين الأول,تشرين الثاني,كانون الأول'.split(',');
 
-/** The number of a month name, which may be shortened; 0 when unknown. */
-export const monthOf = (word = ''): number =>
-  MONTHS.findIndex((name) => word.length > 2 && name.startsWith(bNorm(word))) + 1 ||
-  [MONTHS_AR, MONTHS_LEVANT].map((months) => months.findIndex((name) => bNorm(name) === bNorm(word)) + 1).find(Boolean) ||
-  0;
+const MONTHS = [ENGLISH, MONTHS_AR.map(bNorm), LEVANTINE.map(bNorm)];
+
+/** The pattern of a month name in a text from `bNorm`. English ones may be shortened. */
+export const MONTH = MONTHS.flatMap((names) => names.map((name) => name.replace(/^([a-z]{3}).*/, '$1[a-z]*'))).join('|');
+
+/** The number of a month name; 0 when unknown. */
+export function monthOf(text: string): number {
+  const word = bNorm(text);
+  const isNamed = (name: string): boolean => name === word || (/^[a-z]{3}/.test(word) && name.startsWith(word));
+  return Math.max(...MONTHS.map((names) => names.findIndex(isNamed) + 1));
+}
 
 /** Without the day of the week: "Wed, 02 Dec 2026". */
 const dateText = (value: unknown): string =>
@@ -44,21 +50,17 @@ const serialDay = (days: number): Date => new Date(Math.floor(days - 25_569) * 8
 
 export type DateOrder = 'dmy' | 'mdy';
 
-/** Day and month in the order in which a date has them. */
-const figuresOf = (cell: unknown): [first: number, second: number] | undefined => {
-  const [, first, second] = /^(\d\d?)[-/.](\d\d?)[-/.]\d{2,4}/.exec(typeof cell === 'string' ? dateText(cell) : '') ?? [];
-  return first && second ? [Number(first), Number(second)] : undefined;
+/** Dates that don't exist in an order: they would have a thirteenth month. */
+const IMPOSSIBLE: Readonly<Record<DateOrder, RegExp>> = {
+  dmy: /^\d\d?[-/.](?:1[3-9]|[2-9]\d)[-/.]\d\d/,
+  mdy: /^(?:1[3-9]|[2-9]\d)[-/.]\d\d?[-/.]\d\d/,
 };
 
 /** The orders of day and month in which all these dates exist. */
 export const possibleOrders = (cells: readonly unknown[]): DateOrder[] =>
-  (['dmy', 'mdy'] as const).filter((order) => cells.every((cell) => (figuresOf(cell)?.[order === 'dmy' ? 1 : 0] ?? 0) <= 12));
-
-/** Whether a date is another day when its month comes first. */
-export const hasTwoReadings = (cell: unknown): boolean => {
-  const [first = 0, second = 0] = figuresOf(cell) ?? [];
-  return first !== second && first <= 12 && second <= 12;
-};
+  (['dmy', 'mdy'] as const).filter(
+    (order) => !cells.some((cell) => typeof cell === 'string' && IMPOSSIBLE[order].test(dateText(cell))),
+  );
 
 /** The order of day and month in a column: the month comes first when only then all dates exist. */
 export const dateOrder = (cells: readonly unknown[]): DateOrder => {
@@ -83,29 +85,29 @@ export function orderOfRun(cells: readonly unknown[]): DateOrder | undefined {
   return !second || (first?.isBusy && first.months < 3 && second.months > 2) ? first?.order : undefined;
 }
 
-/** Year, month and day in a text, by the first format that matches. */
-function dateParts(text: string, order: DateOrder): [year: string, month: string | number, day: string] | undefined {
-  const [, year, month, day] = /^(\d{4})[-/.](\d\d?)[-/.](\d\d?)/.exec(text) ?? [];
-  if (year && month && day) return [year, month, day];
-  const [, first, second, last] = /^(\d\d?)[-/.](\d\d?)[-/.](\d{2,4})/.exec(text) ?? [];
-  if (first && second && last) return order === 'mdy' ? [last, first, second] : [last, second, first];
-  const [, dayBefore, word, yearBehind] =
-    /^(\d\d?)[\s-]+([a-z\u0600-\u06FF]+(?: ال[\u0600-\u06FF]+)?)[\s,-]+(\d{2,4})/i.exec(text) ?? [];
-  if (dayBefore && yearBehind && monthOf(word)) return [yearBehind, monthOf(word), dayBefore];
-  const [, name, dayBehind, fullYear] = /^([a-z]+)\s+(\d\d?),?\s+(\d{4})/i.exec(text) ?? [];
-  return dayBehind && fullYear && monthOf(name) ? [fullYear, monthOf(name), dayBehind] : undefined;
-}
+/** How dates are written, by the first format that matches. */
+const FORMATS = [
+  /^(?<year>\d{4})[-/.](?<month>\d\d?)[-/.](?<day>\d\d?)/,
+  /^(?<day>\d\d?)[-/.](?<month>\d\d?)[-/.](?<year>\d{2,4})/,
+  /^(?<day>\d\d?)[\s-]+(?<month>[a-z\u0600-\u06FF]+(?: ال[\u0600-\u06FF]+)?)[\s,-]+(?<year>\d{2,4})/i,
+  /^(?<month>[a-z]+)\s+(?<day>\d\d?),?\s+(?<year>\d{4})/i,
+];
 
 /** The date in a cell; null when there is none. The day may not exist in its month. */
 export function bDate(value: unknown, order: DateOrder = 'dmy'): string | null {
   const date = typeof value === 'number' && value > 20_000 && value < 80_000 ? serialDay(value) : value;
-  const text = date instanceof Date ? (Number.isNaN(date.getTime()) ? '' : date.toISOString()) : dateText(date);
-  const parts = dateParts(text, order)?.map(Number);
-  if (!parts) return null;
-  const [written = 0, month = 0, day = 0] = parts;
-  const year = written < 100 ? written + 2000 : written;
-  if (month < 1 || month > 12 || day < 1 || day > 31 || year < 1990 || year > 2100) return null;
-  return `${year}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`;
+  const written = date instanceof Date ? (Number.isNaN(date.getTime()) ? '' : date.toISOString()) : dateText(date);
+  const text = order === 'mdy' ? written.replace(/^(\d\d?)([-/.])(\d\d?)(?=[-/.])/, '$3$2$1') : written;
+  const { year = '', month = '', day = '' } = FORMATS.find((format) => format.test(text))?.exec(text)?.groups ?? {};
+  const parts = [Number(year) + (year.length < 3 ? 2000 : 0), Number(month) || monthOf(month), Number(day)] as const;
+  if (parts[0] < 1990 || parts[0] > 2100 || parts[1] < 1 || parts[1] > 12 || parts[2] < 1 || parts[2] > 31) return null;
+  return parts.map((part) => String(part).padStart(2, '0')).join('-');
+}
+
+/** Whether a date is another day when its month comes first. */
+export function hasTwoReadings(cell: unknown): boolean {
+  const [day, other] = [bDate(cell), bDate(cell, 'mdy')];
+  return !!day && !!other && day !== other;
 }
 
 /** A clock time as HH:MM, also behind a date and of a 12-hour clock. Empty without one; `undefined` for any other text. */
