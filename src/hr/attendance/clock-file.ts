@@ -149,21 +149,18 @@ export function* readClockFile(
   const employeeOf = (text: string): string | undefined => byCode.get(text.trim().toLowerCase()) ?? byCode.get(unpadded(text));
   const head = impMap(rows, { cols: COLUMNS, nouns: NOUNS });
   const { hdr, map } = rows[head.hdr]?.some((cell) => bDate(cell)) ? { hdr: -1, map: {} } : head;
-  const table = { hdr, map: withOthers(rows.slice(hdr + 1), map, (cell) => !!employeeOf(String(cell))) };
+  const table = { rows, hdr, cols: COLUMNS, map: withOthers(rows.slice(hdr + 1), map, (cell) => !!employeeOf(String(cell))) };
   const headings = rows.slice(0, table.hdr).flat().join(' ');
-  const { unclear, ...written } = yield* writtenStyle({
-    ...{ ...table, rows, cols: COLUMNS, headings, until: '' },
-    written: order ? { order } : {},
-  });
+  const { unclear, ...written } = yield* writtenStyle({ ...table, headings, until: '', written: order ? { order } : {} });
   const asked = unclear.day ? { unclear: unclear.day } : {};
   if (unclear.day && !order) return { days: [], unknown: [], ...asked };
 
   const days = new Map<string, ClockDay>();
   const single = new Map<string, string[]>();
   const unknown: number[] = [];
-  for (const { i, row, none } of yield* tableRows(rows, table, ['code', 'date'], written)) {
+  for (const row of yield* tableRows(table, written)) {
     yield;
-    if (none) continue;
+    if (row.none) continue;
     const emp = employeeOf(row.text('code'));
     const date = row.date('date');
     const timesIn = (keys: readonly string[]): (string | undefined)[] =>
@@ -173,7 +170,7 @@ export function* readClockFile(
     const starts = timesIn(isSingle ? [['time', 'in'].find((key) => row.has(key)) ?? 'date'] : INS);
     const ends = isSingle ? [] : timesIn(OUTS);
     if (emp === undefined || !date || [...starts, ...ends].includes(undefined)) {
-      unknown.push(i);
+      unknown.push(row.i);
       continue;
     }
     if (isSingle && starts[0]) {

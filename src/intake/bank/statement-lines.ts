@@ -43,7 +43,7 @@ export interface StatementLines {
 }
 
 const COLUMNS: readonly ImportColumn[] = [
-  { key: 'date', ar: '', en: '', day: 'past' },
+  { key: 'date', ar: '', en: '', day: 'past', required: true },
   { key: 'value', ar: '', en: '', day: 'any' },
   ...['debit', 'credit', 'amount', 'balance'].map((key) => ({ key, ar: '', en: '', n: 'amount' as const })),
 ];
@@ -99,10 +99,10 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
   const lines: MarkedLine[] = [];
   const read = new Set<Rows[number]>();
   let last: MarkedLine | undefined;
-  for (const { i, row, none } of completed(tableRows(rows, table, ['date'], style))) {
-    const cells = rows[i - 1] ?? [];
+  for (const row of completed(tableRows(table, style))) {
+    const { cells } = row;
     const desc = [...new Set(texts.map((at) => lineText(cells[at], 300)))].filter(Boolean).join(' ');
-    const amount = none ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
+    const amount = row.none ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
     const bal = row.amount('balance');
     // Some banks write a day only once.
     const isSameDay = !!amount && !!last && !textIn(dayIn(cells)) && isNext(last, { ...amount, bal });
@@ -119,7 +119,7 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
       };
       lines.push(last);
       read.add(cells);
-    } else if (none === 'total') last = undefined;
+    } else if (row.none === 'total') last = undefined;
     else if (last && desc && cells.every((cell, at) => texts.includes(at) || !textIn(cell)))
       last.desc = `${last.desc} ${desc}`.trim().slice(0, 300);
   }

@@ -5,11 +5,12 @@ import { r2, sum } from '../../ledger/money.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { balanceOf } from './accounts/account-rows.ts';
+import { textOf } from './file/column-contents.ts';
 import { groupTotals, withGroupNames } from './file/grouped-rows.ts';
 import { headingDay } from './file/heading-day.ts';
 import type { ColumnMap } from './file/import-columns.ts';
-import { type FileRow, type TableRow, tableRows } from './file/import-rows.ts';
-import { impMap, missing, type TableHead, withFound } from './file/table-head.ts';
+import { type FileRow, tableRows } from './file/import-rows.ts';
+import { impMap, missing, withFound } from './file/table-head.ts';
 import { type FileStyle, writtenStyle } from './file/written-style.ts';
 import { bNorm } from './file/written-values.rules.ts';
 import { assetsImport } from './kinds/import-assets.ts';
@@ -58,31 +59,13 @@ function naming(text: string, kind: string): number {
   return Object.values(IMP).some(names) ? -1 : 0;
 }
 
-/** What stands around the rows of a table, from the closest: the name of the sheet, its headings and titles. */
-const aboutOf = ({ name, rows }: FileSheet, { hdr, titles }: TableHead): string[] => [
-  name,
-  rows
-    .slice(0, Math.max(0, hdr))
-    .flat()
-    .map((cell) => (cell instanceof Date ? cell.toISOString().slice(0, 10) : cell))
-    .join(' '),
-  titles.join(' '),
-];
-
-/** Sorts the sheets by how well they fit: the columns that the import needs, their names, the number of columns, rows. */
-function fitOf(sheet: FileSheet, kind: string): number[] {
-  const head = impMap(sheet.rows, templateOf(kind));
-  const named = aboutOf(sheet, head).map((text) => naming(text, kind));
-  return [-head.miss.length, named.find(Boolean) ?? 0, Object.keys(head.map).length, sheet.rows.length];
-}
-
-function bestSheet(sheets: readonly FileSheet[], kind: string): number {
-  const fits = sheets.map((sheet) => fitOf(sheet, kind));
-  const isBetter = (fit: readonly number[], than: readonly number[]): boolean => {
-    const at = fit.findIndex((value, i) => value !== than[i]);
-    return at >= 0 && (fit[at] as number) > (than[at] as number);
-  };
-  return fits.reduce((best, fit, at) => (isBetter(fit, fits[best] ?? []) ? at : best), 0);
+/** The table of a sheet, what stands around its rows from the closest, and how clearly that speaks of the records of a kind. */
+function readSheet({ name, rows }: FileSheet, kind: string) {
+  const head = impMap(rows, templateOf(kind));
+  const headings = rows.slice(0, Math.max(0, head.hdr)).flat().map(textOf);
+  const about = [name, headings.join(' '), head.titles.join(' ')];
+  const named = about.map((text) => naming(text, kind)).find(Boolean) ?? 0;
+  return { table: { ...head, rows, about }, named, columns: Object.keys(head.map).length };
 }
 
 /** Lists that are easily mixed up, because a name is enough for a customer. */
@@ -92,9 +75,9 @@ const LISTS = ['customers', 'suppliers', 'items'];
 export function likelierKind({ k, sheets, sheet, map }: PendingImport): ImportTemplate | undefined {
   const table = sheets[sheet];
   if (!table || !LISTS.includes(k)) return undefined;
-  const [, own = 0] = fitOf(table, k);
+  const own = readSheet(table, k).named;
   const kind = LISTS.find((other) => {
-    const [, named = 0, columns = 0] = fitOf(table, other);
+    const { named, columns } = readSheet(table, other);
     return (named > 0 && own < 0) || (named >= own && columns >= Object.keys(map).length + 2);
   });
   return kind === undefined ? undefined : templateOf(kind);
@@ -106,29 +89,28 @@ const includesVat = (title = ''): boolean =>
 
 /** Printed reports have empty columns between those of their table. */
 function withoutGaps({ name, rows }: FileSheet): FileSheet {
-  const filled = new Set<number>();
-  for (const row of rows) for (const [at, cell] of row.entries()) if (cell !== '') filled.add(at);
-  const hasGaps = filled.size <= Math.max(...filled);
-  return { name, rows: hasGaps ? rows.map((row) => row.filter((_, at) => filled.has(at))) : rows };
+  const filled = new Set(rows.flatMap((row) => row.flatMap((cell, at) => (cell === '' ? [] : at))));
+  return { name, rows: rows.map((row) => row.filter((_, at) => filled.has(at))) };
 }
 
-/** A file of which one sheet will be read: the chosen one, or the one whose columns fit best. */
+/** A file of which one sheet will be read: the chosen one, or the one that has most of what the import needs. */
 export function pendingImport(k: string, name: string, file: readonly FileSheet[], chosen?: number, date = ''): PendingImport {
   const sheets = file.map(withoutGaps);
-  const sheet = chosen ?? bestSheet(sheets, k);
-  const table = sheets[sheet] ?? { name: '', rows: [] };
-  const head = impMap(table.rows, templateOf(k));
-  const about = aboutOf(table, head);
-  const [title = '', headings = '', titles = ''] = about;
+  const tables = sheets.map((sheet, at) => ({ sheet: at, ...readSheet(sheet, k) }));
+  const compare = (a: (typeof tables)[number], b: (typeof tables)[number]): number =>
+    a.table.miss.length - b.table.miss.length ||
+    b.named - a.named ||
+    b.columns - a.columns ||
+    b.table.rows.length - a.table.rows.length;
+  const { sheet, table } = tables[chosen ?? -1] ?? tables.reduce((best, other) => (compare(best, other) > 0 ? other : best));
   const pending = {
-    ...head,
+    ...table,
     k,
     name,
     sheets,
     sheet,
-    rows: table.rows,
-    about: [...about, name],
-    date: headingDay([headings, titles, title]) || date || openingDay() || '',
+    about: [...table.about, name],
+    date: headingDay(table.about.toReversed()) || date || openingDay() || '',
     acc: '',
     issue: true,
     single: false,
@@ -137,9 +119,9 @@ export function pendingImport(k: string, name: string, file: readonly FileSheet[
     written: {},
     confirmed: false,
     absent: [],
-    gross: includesVat(head.titles[head.map['price'] ?? -1]),
+    gross: includesVat(table.titles[table.map['price'] ?? -1]),
   };
-  return withColumns(pending, head.map);
+  return withColumns(pending, table.map);
 }
 
 /** Reads these columns of the file. */
@@ -153,9 +135,8 @@ function withColumns(pending: PendingImport, columns: ColumnMap): PendingImport 
 
 /** Reads another column of the file, by its position, for a column of the import; none when the text is empty. */
 export function withColumn(pending: PendingImport, key: string, position: string): PendingImport {
-  const { [key]: _, ...others } = pending.map;
-  const free = Object.entries(others).filter(([, at]) => String(at) !== position);
-  const map = Object.fromEntries([...free, ...(position ? [[key, Number(position)] as const] : [])]);
+  const others = Object.entries(pending.map).filter(([other, at]) => other !== key && String(at) !== position);
+  const map = Object.fromEntries(position ? [...others, [key, Number(position)]] : others);
   const lacking = [...pending.lacking.filter((other) => other !== key), ...(position ? [] : [key])];
   const gross = key === 'price' ? includesVat(pending.titles[Number(position)]) : pending.gross;
   const head = { ...pending, map, lacking, gross };
@@ -182,40 +163,32 @@ export interface ImportRowResult {
 
 export const isValid = ({ x, err }: ImportRowResult): boolean => !err && !x?.skip;
 
+/** Why a row holds no record. */
+const REASONS: Readonly<Record<'total' | 'note', readonly [ar: string, en: string]>> = {
+  total: ['صف إجمالي', 'Totals row'],
+  note: ['عنوان أو ملاحظة', 'Heading or note'],
+};
+
+const isRecord = ({ none }: FileRow): boolean => !none;
+
 /** Checks all rows below the titles. Changes nothing. It can be interrupted after each row. */
 export function* impCheck(pending: PendingImport): Generator<void, ImportRowResult[]> {
   const { cols, check } = templateOf(pending.k);
-  const { unclear: _, ...style } = yield* styleOf(pending);
-  const needed = cols.filter(({ key, required, usual }) => required || (usual && pending.map[key] !== undefined));
-  const found = yield* tableRows(
-    pending.rows,
-    pending,
-    needed.map(({ key }) => key),
-    style,
-  );
+  const rows = yield* tableRows({ ...pending, cols }, yield* styleOf(pending));
+  for (const group of groupTotals(rows.filter(isRecord))) group.none = 'total';
   yield;
-  const totals = groupTotals(found.flatMap(({ row, none }) => (none ? [] : row)));
   // Without an account that is called like a total, such as "Total sales", debits and credits differ by its balance.
-  const left = cols.some(({ key }) => key === 'balance') ? r2(sum(found, ({ row, none }) => (none ? 0 : balanceOf(row)))) : 0;
-  const data = found.map(({ i, row, none }): TableRow => {
-    if (totals.has(row)) return { i, row, none: 'total' };
-    return none && !(none === 'total' && left && r2(balanceOf(row)) === -left) ? { i, row, none } : { i, row };
-  });
+  const left = cols.some(({ key }) => key === 'balance') ? r2(sum(rows.filter(isRecord), balanceOf)) : 0;
+  const account = rows.find((row) => !isRecord(row) && left && r2(balanceOf(row)) === -left);
+  if (account) account.none = undefined;
   yield;
-  const checkRow = check(
-    data.flatMap(({ row, none }) => (none ? [] : row)),
-    pending,
-  );
+  const checkRow = check(rows.filter(isRecord), pending);
   const results: ImportRowResult[] = [];
-  for (const { i, row, none } of data) {
+  for (const row of rows) {
     yield;
-    if (none) {
-      const skip = none === 'total' ? L('صف إجمالي', 'Totals row') : L('عنوان أو ملاحظة', 'Heading or note');
-      results.push({ i, row, x: { i, skip }, err: '' });
-      continue;
-    }
+    const { i, none } = row;
     try {
-      results.push({ i, row, x: { ...checkRow(row), i }, err: '' });
+      results.push({ i, row, x: { ...(none ? { skip: L(...REASONS[none]) } : checkRow(row)), i }, err: '' });
     } catch (error) {
       if (!(error instanceof TErr)) console.error(error);
       results.push({ i, row, err: errMsg(error) });

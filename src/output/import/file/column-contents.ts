@@ -25,7 +25,8 @@ export const isDay = (cell: CellContent): boolean =>
   typeof cell !== 'number' && (dayIn(cell) !== null || OTHER_DAY.test(bDigits(cell)));
 export const isFigure = (cell: CellContent): boolean => typeof cell === 'number' || (FIGURE.test(bDigits(cell)) && !isDay(cell));
 
-const textOf = (cell: CellContent): string => (cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim());
+export const textOf = (cell: CellContent): string =>
+  cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim();
 
 /** The columns that hold something, by the rows below the titles. A cell that stands alone is a heading. */
 export function contentsOf(rows: readonly (readonly CellContent[])[]): Content[] {

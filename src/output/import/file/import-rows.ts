@@ -1,20 +1,18 @@
 import { hashOfTexts } from '../../../kernel/hash.ts';
 import { uid } from '../../../kernel/random.ts';
 import { fail, withoutMarks } from '../../../kernel/texts.ts';
-import { hasDecimalCommas, writtenAmount } from '../../../kernel/written-amounts.ts';
+import { writtenAmount } from '../../../kernel/written-amounts.ts';
 import { joined } from '../../../ledger/books.ts';
 import { isDay } from '../../../ledger/dates.ts';
 import { openBooks } from '../../../ledger/lookups.ts';
 import { checkAmount } from '../../../ledger/values.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
+import { textOf } from './column-contents.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
-import type { WrittenStyle } from './written-style.ts';
-import { bDate, bDigits, bNorm, bTime, dateOrder } from './written-values.rules.ts';
+import type { ReadTable, WrittenStyle } from './written-style.ts';
+import { bDate, bDigits, bNorm, bTime } from './written-values.rules.ts';
 
 /** Reads the rows of an imported table by column. */
-
-/** How the figures and dates of a column are written. */
-type ColumnStyle = Required<WrittenStyle>;
 
 /** What people write into a cell that has no value. */
 const NOTHING = /^(?:[-–—]+|n\/?a|null|none|لا ?يوجد)$/i;
@@ -26,27 +24,29 @@ const SHORTENED = /^\d\.\d+E\+\d+$/i;
 export class FileRow {
   /** Its number in the file, from 1. */
   readonly i: number;
-  readonly #cells: readonly CellContent[];
+  /** Why it holds no record. */
+  none?: 'total' | 'note' | undefined;
+  readonly cells: readonly CellContent[];
   readonly #map: ColumnMap;
-  readonly #styles: Readonly<Record<string, ColumnStyle>>;
-  constructor(cells: readonly CellContent[], map: ColumnMap, styles: Readonly<Record<string, ColumnStyle>> = {}, i = 0) {
+  readonly #style: WrittenStyle;
+  constructor(i: number, cells: readonly CellContent[], map: ColumnMap, style: WrittenStyle) {
     this.i = i;
-    this.#cells = cells;
+    this.cells = cells;
     this.#map = map;
-    this.#styles = styles;
+    this.#style = style;
   }
   /** Whether the table has this column. */
   has(key: string): boolean {
     return this.#map[key] !== undefined;
   }
   #cell(key: string): CellContent {
-    return this.#cells[this.#map[key] ?? -1] ?? '';
+    return this.cells[this.#map[key] ?? -1] ?? '';
   }
   /** The text of a cell in one line, with Western digits in codes and numbers. */
   text(key: string): string {
-    const cell = this.#cell(key);
-    if (cell instanceof Date) return cell.toISOString().slice(0, 10);
-    const text = withoutMarks(String(cell)).replace(/\s+/g, ' ').trim();
+    const text = withoutMarks(textOf(this.#cell(key)))
+      .replace(/\s+/g, ' ')
+      .trim();
     if (NOTHING.test(text)) return '';
     return /[\u0621-\u064A]/.test(text) ? text : bDigits(text);
   }
@@ -66,13 +66,13 @@ export class FileRow {
   }
   /** The figure in a cell. A code in its place is refused with the row, as no record could hold it. */
   amount(key: string): number | null {
-    const amount = writtenAmount(this.#cell(key), this.#styles[key]?.decimalCommas);
+    const amount = writtenAmount(this.#cell(key), this.#style.decimalCommas);
     checkAmount(amount ?? 0);
     return amount;
   }
   /** The date of a cell; empty when it is missing or doesn't exist. */
   date(key: string): string {
-    const date = bDate(this.#cell(key), this.#styles[key]?.order);
+    const date = bDate(this.#cell(key), this.#style.order);
     return date && isDay(date) ? date : '';
   }
   /** The clock time of a cell; empty without one, `undefined` when it can't be read. */
@@ -89,89 +89,63 @@ export class FileRow {
   }
 }
 
-/** A row of the table, or the reason why it holds no record. */
-export interface TableRow {
-  /** Its number in the file, from 1. */
-  i: number;
-  row: FileRow;
-  none?: 'total' | 'note';
-}
+/** What stands before a name: "Customer: ". */
+export const LABEL = /^[^:\d]{2,25}:\s*/;
 
+/** The label of a total, which may say of what. The names of companies may begin with "Total". */
 const TOTAL = /^(?:grand |sub ?)?totals?$|^sum$|^(?:اجمالي|مجموع)(?: (?:كلي|عام|نهائي))?$/;
-/** The label of a total that also says of what. The names of companies may begin with "Total". */
-const LONG_TOTAL =
+const TOTAL_OF =
   /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit|(?:\S+ )?(?:assets|liabilities|equity|income|revenues?|expenses?))\b|^(?:اجمالي|مجموع) |^عدد (?:عملاء|موردين|اصناف|حسابات|سجلات)/;
 const NOTE = /^(?:printed|generated|page|user|صفحه|طبع|تاريخ طباعه|صادر من|مستخدم)(?: |$)/;
 
-/** Also with a count behind it: "Total (25)". */
-const isTotal = (cell: CellContent | undefined): boolean =>
-  typeof cell === 'string' && cell.length < 30 && TOTAL.test(wordsOf(cell.replace(/[\d٠-٩\s():]+$/, '')));
-
-const isBlank = (cell: CellContent): boolean => typeof cell === 'string' && !cell.trim();
-
-/** Whether a cell that stands alone could be the code of a record that lacks the rest. */
-const isCode = (cell: CellContent | undefined): boolean => /^\S*\d\S*$/.test(String(cell).trim());
-
-/** Tells totals that say of what, also of a group or category that the table names: "Vehicles total". */
-function longTotals(rows: readonly (readonly CellContent[])[]): (text: string) => boolean {
-  return (text) => {
-    const words = wordsOf(text);
-    const group = words.replace(/^(?:sub ?)?total | (?:sub ?)?total$/, '');
-    return LONG_TOTAL.test(words) || (group !== words && rows.some((cells) => cells.some((cell) => wordsOf(cell) === group)));
+/**
+ * Tells rows without a record by their texts: totals, footers, and what is repeated from above the table on every page. It is called
+ * for each row in turn, as a total may name a group or category above it: "Vehicles total".
+ */
+export function labelReader(above: readonly (readonly CellContent[])[]): (row: FileRow) => FileRow['none'] {
+  const textOf = (cells: readonly CellContent[]): string => cells.join('\n').trim();
+  const headings = new Set(above.map(textOf));
+  const names = new Set<string>();
+  const isTotalOf = (label: string): boolean => {
+    const group = label.replace(/^(?:sub ?)?total | (?:sub ?)?total$/, '');
+    return TOTAL_OF.test(label) || (group !== label && names.has(group));
   };
-}
-
-/** Whether a row holds totals, whatever stands in its name column. A company named "Total" has more than its name. */
-function holdsTotals(cells: readonly CellContent[], row: FileRow, map: ColumnMap, isLong: (text: string) => boolean): boolean {
-  const [name = ''] = ['ar', 'name', 'party'].filter((key) => map[key] !== undefined);
-  const names = [map[name], map['en']];
-  if (cells.some((cell, at) => !names.includes(at) && isTotal(cell))) return true;
-  if (row.date('date') || ['vat', 'phone', 'email', 'cr'].some((key) => row.text(key).length > 5)) return false;
-  const isNamed = ['code', 'party'].some((key) => row.text(key) && !isLong(row.text(key)));
-  return (
-    isTotal(row.text(name)) || (!isNamed && cells.some((cell) => typeof cell === 'string' && cell.length < 40 && isLong(cell)))
-  );
+  return (row) => {
+    for (const cell of row.cells) names.add(wordsOf(String(cell).replace(LABEL, '')));
+    // There may be a count behind a total: "Total (25)".
+    const labels = row.cells.flatMap((cell) => wordsOf(String(cell).replace(/(\p{L})[\d٠-٩\s():]+$/u, '$1')) || []);
+    if (headings.has(textOf(row.cells)) || labels.every((label) => NOTE.test(label))) return 'note';
+    // A company named "Total" has more than its name.
+    const hasMore = !!row.date('date') || ['vat', 'phone', 'email', 'cr'].some((key) => row.text(key).length > 5);
+    const isNamed = hasMore || ['code', 'party'].some((key) => row.text(key) && !isTotalOf(wordsOf(row.text(key))));
+    const isTotal = (label: string): boolean =>
+      TOTAL.test(label)
+        ? !hasMore || !['ar', 'en', 'name', 'party'].some((key) => wordsOf(row.text(key)) === label)
+        : !isNamed && isTotalOf(label);
+    return labels.some(isTotal) ? 'total' : undefined;
+  };
 }
 
 /**
  * The rows below the titles. Some hold no record: totals, headings, footers, and what is repeated on every page.
- * What isn't known of the style of the file is decided for each column.
  * It can be interrupted after each row.
  */
-export function* tableRows(
-  rows: readonly (readonly CellContent[])[],
-  { hdr, map }: { hdr: number; map: ColumnMap },
-  required: readonly string[],
-  style: WrittenStyle = {},
-): Generator<void, TableRow[]> {
-  const below = rows.slice(hdr + 1);
-  const styles: Record<string, ColumnStyle> = {};
-  for (const [key, at] of Object.entries(map)) {
-    yield;
-    const cells = below.map((row) => row[at]);
-    styles[key] = { decimalCommas: hasDecimalCommas(cells), order: dateOrder(cells), ...style };
-  }
-  const textOf = (cells: readonly CellContent[]): string => cells.join('\n').trim();
-  const headings = new Set(rows.slice(0, hdr + 1).map(textOf));
-  const found: TableRow[] = [];
-  const isLong = longTotals(below);
+export function* tableRows({ rows, hdr, map, cols }: ReadTable, style: WrittenStyle): Generator<void, FileRow[]> {
+  const needed = cols.filter(({ key, required, usual }) => required || (usual && map[key] !== undefined));
+  const labelOf = labelReader(rows.slice(0, hdr + 1));
+  const found: FileRow[] = [];
   let isBelowTotal = false;
-  for (const [at, cells] of below.entries()) {
+  for (const [at, cells] of rows.entries()) {
     yield;
-    const filled = cells.filter((cell) => !isBlank(cell));
-    if (!filled.length) continue;
-    const i = hdr + at + 2;
-    const row = new FileRow(cells, map, styles, i);
-    if (holdsTotals(cells, row, map, isLong)) {
-      isBelowTotal = true;
-      found.push({ i, row, none: 'total' });
-      continue;
-    }
-    const isRepeated = headings.has(textOf(cells));
-    const isNote =
-      filled.every((cell) => NOTE.test(wordsOf(cell))) ||
-      (filled.length === 1 && (isBelowTotal || (required.some((key) => !row.text(key)) && !isCode(filled[0]))));
-    found.push(isRepeated || isNote ? { i, row, none: 'note' } : { i, row });
+    const filled = cells.filter((cell) => String(cell).trim());
+    if (at <= hdr || !filled.length) continue;
+    const row = new FileRow(at + 1, cells, map, style);
+    row.none = labelOf(row);
+    isBelowTotal ||= row.none === 'total';
+    // A code that stands alone is that of a record which lacks the rest.
+    const isHeading = needed.some(({ key }) => !row.text(key)) && !/^\s*\S*\d\S*\s*$/.test(String(filled[0]));
+    if (filled.length === 1 && (isBelowTotal || isHeading)) row.none ??= 'note';
+    found.push(row);
   }
   return found;
 }

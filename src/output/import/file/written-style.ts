@@ -7,7 +7,7 @@ import { bDate, type DateOrder, hasTwoReadings, possibleOrders } from './written
 
 /** Finds out how a file writes its figures and dates. A single column may not tell: the file decides as a whole. */
 
-/** What is known of it; the rest is decided for each column. */
+/** What is known of it. */
 export interface WrittenStyle {
   decimalCommas?: boolean;
   order?: DateOrder;
@@ -27,11 +27,16 @@ export interface FileStyle extends WrittenStyle {
 export const isClear = ({ unclear, decimalCommas, order }: FileStyle): boolean =>
   !(unclear.comma && decimalCommas === undefined) && !(unclear.day && !order);
 
-interface Table {
+/** A table, and the columns that are read. */
+export interface ReadTable {
   rows: readonly (readonly CellContent[])[];
+  /** The position of the row with the titles; -1 without one. */
   hdr: number;
   map: ColumnMap;
   cols: readonly ImportColumn[];
+}
+
+interface Table extends ReadTable {
   /** The headings above the table. */
   headings: string;
   /** The day of the import: invoices and assets are no younger. */
@@ -40,26 +45,19 @@ interface Table {
   written: WrittenStyle;
 }
 
-/** Whether no date is impossible in an order: after a day, or due before its own day. */
-function* fits(order: DateOrder, until: string, rows: Table['rows'], { map, cols }: Table): Generator<void, boolean> {
+/** The order that the dates themselves tell: in the other one, some are after the last possible day, or due before their own day. */
+function sensibleOrder(rows: Table['rows'], { map, cols, until }: Table): DateOrder | undefined {
   const past = cols.flatMap(({ key, day }) => (day === 'past' && map[key] !== undefined ? map[key] : []));
-  const [own, due] = [map['date'] ?? -1, map['due'] ?? -1];
-  for (const row of rows) {
-    yield;
-    const dateAt = (at: number): string => bDate(row[at], order) ?? '';
-    if (past.some((at) => dateAt(at) > until) || (dateAt(due) && dateAt(own) > dateAt(due))) return false;
-  }
-  return true;
-}
-
-/**
- * The order that the dates themselves tell. A list may hold invoices after the day of the import: that alone doesn't make
- * the rarer order, with the month first, the right one.
- */
-function* sensibleOrder(rows: Table['rows'], table: Table): Generator<void, DateOrder | undefined> {
+  const fits = (order: DateOrder, last: string): boolean =>
+    rows.every((row) => {
+      const dayIn = (at = -1): string => bDate(row[at], order) ?? '';
+      const due = dayIn(map['due']);
+      return !past.some((at) => dayIn(at) > last) && !(due && dayIn(map['date']) > due);
+    });
   const today = todayISO();
-  if (!(yield* fits('dmy', today, rows, table))) return (yield* fits('mdy', today, rows, table)) ? 'mdy' : undefined;
-  return (yield* fits('mdy', table.until || today, rows, table)) ? undefined : 'dmy';
+  if (!fits('dmy', today)) return fits('mdy', today) ? 'mdy' : undefined;
+  // A list may hold invoices after the day of the import: that alone doesn't make the rarer order right.
+  return fits('mdy', until || today) ? undefined : 'dmy';
 }
 
 /** It can be interrupted. */
@@ -71,28 +69,30 @@ export function* writtenStyle(table: Table): Generator<void, FileStyle> {
       const at = map[key];
       return at === undefined ? [] : rows.map((row) => row[at] ?? '');
     });
-  const unclear: Unclear = {};
 
-  const figures = cellsOf(cols.filter(({ n, aside }) => n && !aside));
+  const figures = cellsOf(cols.filter(({ n }) => n));
+  const comma = unclearComma(figures);
   yield;
-  const found = hasDecimalCommas(figures);
-  yield;
-  const unclearFigure = found ? undefined : unclearComma(figures);
   // Totals and balances above the table are longer.
-  const decimalCommas = found || (!!unclearFigure && hasDecimalCommas(headings.match(/[\d٠-٩][\d٠-٩.,٬٫]*/g) ?? []));
-  const comma = decimalCommas ? undefined : unclearFigure;
+  const above = headings.match(/[\d٠-٩][\d٠-٩.,٬٫]*/g) ?? [];
+  const decimalCommas = hasDecimalCommas(figures) || (!!comma && hasDecimalCommas(above));
+  yield;
+  const isOpen = !hasDecimalPoints(figures, curDP());
   // Where money has two decimals, only quantities have three.
-  if (comma && (curDP() === 3 || cols.some(({ key, n }) => n === 'quantity' && map[key] !== undefined))) unclear.comma = comma;
+  const isAsked = cols.some(({ key, n, aside }) => map[key] !== undefined && !aside && (curDP() === 3 ? n : n === 'quantity'));
   yield;
 
   const days = cellsOf(cols.filter(({ day }) => day));
-  const inHeadings = headings.match(/\d{1,2}[-/.]\d{1,2}[-/.]\d{2,4}/g) ?? [];
-  const possible = possibleOrders([...days, ...inHeadings]);
+  const told = [days, headings.match(/\d{1,2}[-/.]\d{1,2}[-/.]\d{2,4}/g) ?? []]
+    .map(possibleOrders)
+    .find(({ length }) => length < 2);
   yield;
-  const [order] = possible.length > 1 ? [yield* sensibleOrder(rows, table)] : possible;
-  const day = days.find(hasTwoReadings);
-  if (possible.length > 1 && !order && day) unclear.day = String(day);
-  const { decimalCommas: _, ...said } = written;
-  const isOpen = !hasDecimalPoints(figures, curDP());
-  return { ...(isOpen ? written : said), ...(decimalCommas && { decimalCommas }), ...(order && { order }), unclear };
+  const order = told ? told[0] : sensibleOrder(rows, table);
+  const day = !told && !order && days.find(hasTwoReadings);
+  return {
+    ...(isOpen ? written : written.order && { order: written.order }),
+    ...(decimalCommas && { decimalCommas }),
+    ...(order && { order }),
+    unclear: { ...(comma && !decimalCommas && isAsked && { comma }), ...(day && { day: String(day) }) },
+  };
 }
