@@ -1,16 +1,9 @@
 import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
 import { isDay, isFigure } from '../../output/import/file/column-contents.ts';
-import {
-  type ColumnMap,
-  columnsIn,
-  type ImportColumn,
-  knownTitles,
-  titleOf,
-  wordsOf,
-} from '../../output/import/file/import-columns.ts';
-import { type RunningColumns, runningColumns } from '../../output/import/file/running-balance.ts';
+import { type ColumnMap, columnsIn, type ImportColumn, titleOf, wordsOf } from '../../output/import/file/import-columns.ts';
 import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
+import { type RunningColumns, runningColumns } from './running-balance.ts';
 
 /**
  * Finds out what the columns of a bank statement hold. What a column can be follows from its cells: days, figures or texts. Which
@@ -312,8 +305,7 @@ export function bDetect(rows: Rows): StatementHead {
     const own = titles.map((title, at) => (among.some((column) => column.at === at) ? title : ''));
     return columnsIn(
       own.map((title) => titleOf(title)),
-      cols,
-      knownTitles({ cols }),
+      { cols },
     );
   };
   const of = (...kinds: Column['kind'][]): Column[] => columns.filter(({ kind }) => kinds.includes(kind));

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { openCompany } from '../../ledger/testing/testing.ts';
-import { firstBreak } from '../../output/import/file/running-balance.ts';
 import { bCSV, bReadFile } from '../../output/workbooks/table-file.ts';
 import type { StatementAnswers } from './bank.rules.ts';
+import { firstBreak } from './running-balance.ts';
 import { bDetect, type Rows, statementRows, withColumns } from './statement-columns.ts';
 import { bBuild, bHash, type StatementLines, unreadDates } from './statement-lines.ts';
 

@@ -4,11 +4,11 @@ import { todayISO } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { ColumnMap, ImportColumn } from '../../output/import/file/import-columns.ts';
 import { type FileRow, tableRows } from '../../output/import/file/import-rows.ts';
-import { isNewestFirst, isNext, isOwed, signByBalance } from '../../output/import/file/running-balance.ts';
 import { type Unclear, writtenStyle } from '../../output/import/file/written-style.ts';
 import { bDate, bNorm, type DateOrder, orderOfRun } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
+import { isNewestFirst, isNext, isOwed, signByBalance } from './running-balance.ts';
 import { isPaidOut, isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
 
 /** Reads the lines of a bank statement from the rows of a table. */

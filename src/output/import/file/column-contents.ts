@@ -81,45 +81,32 @@ export function columnsByContent(
   mayBeCodes: (at: number) => boolean,
 ): Readonly<Record<string, number>> {
   const map = { ...known };
-  /** Gives each missing column the first free one of those that fit it. */
-  function find(sought: readonly SoughtContent[], fitting: (column: SoughtContent) => readonly Content[]): void {
-    for (const column of sought) {
-      if (map[column.key] !== undefined) continue;
-      const taken = Object.values(map);
-      const found = fitting(column).find(({ at }) => !taken.includes(at));
-      if (found) map[column.key] = found.at;
-    }
-  }
-  const withTexts = ({ is, holds }: SoughtContent): Content[] => {
-    const test = holds?.() ?? (() => false);
-    // One known state is enough: no other column has it.
-    return contents.filter(
-      (content) => (is === 'state' && areStates(content) && content.texts.some(test)) || areMostly(content.texts, test),
-    );
-  };
-
   // An invoice is due after its date, and an asset is depreciated after it was bought.
   const days = contents.filter(({ kind }) => kind === 'days');
   const order = dateOrder(days.flatMap(({ texts }) => texts));
   const firstDay = ({ texts }: Content): string => texts.map((text) => bDate(text, order) ?? '').sort()[0] ?? '';
   days.sort((a, b) => (firstDay(a) < firstDay(b) ? -1 : 1));
-  if (cols.some(({ day }) => day === 'past'))
-    find(
-      cols.filter(({ day }) => day),
-      () => days,
-    );
-  const names = contents.filter(areNames);
-  find(
-    cols.filter(({ is }) => is === 'name'),
-    (column) => (column.holds ? withTexts(column) : names),
-  );
-  find(
-    cols.filter(({ holds }) => holds),
-    withTexts,
-  );
-  find(
-    cols.filter(({ is }) => is === 'code'),
-    () => contents.filter((content) => areDifferent(content) && areCodes(content) && mayBeCodes(content.at)),
-  );
+  const hasDays = cols.some(({ day }) => day === 'past');
+
+  const fitting = ({ day, is, holds }: SoughtContent): readonly Content[] => {
+    if (day) return hasDays ? days : [];
+    if (holds) {
+      const test = holds();
+      // One known state is enough: no other column has it.
+      return contents.filter(
+        (content) => (is === 'state' && areStates(content) && content.texts.some(test)) || areMostly(content.texts, test),
+      );
+    }
+    if (is === 'name') return contents.filter(areNames);
+    return is === 'code'
+      ? contents.filter((content) => areDifferent(content) && areCodes(content) && mayBeCodes(content.at))
+      : [];
+  };
+  for (const column of cols) {
+    if (map[column.key] !== undefined) continue;
+    const taken = Object.values(map);
+    const found = fitting(column).find(({ at }) => !taken.includes(at));
+    if (found) map[column.key] = found.at;
+  }
   return map;
 }

@@ -21,27 +21,29 @@ export interface Relation {
 
 type Positions = Readonly<Record<string, number>>;
 
-const without = (map: Positions, key: string): Positions =>
-  Object.fromEntries(Object.entries(map).filter(([other]) => other !== key));
-
-/** All ways to give the missing keys a free column. */
-function* placements(keys: readonly string[], known: Positions, free: readonly number[]): Generator<Positions> {
-  const key = keys.find((name) => known[name] === undefined);
-  if (key === undefined) yield known;
+/** All ways to give each key a column of its own. */
+function* placements([key, ...others]: readonly string[], columns: readonly number[]): Generator<Positions> {
+  if (key === undefined) yield {};
   else
-    for (const at of free)
-      yield* placements(
-        keys,
-        { ...known, [key]: at },
-        free.filter((other) => other !== at),
-      );
+    for (const at of columns)
+      for (const way of placements(
+        others,
+        columns.filter((column) => column !== at),
+      ))
+        yield { [key]: at, ...way };
 }
 
 /**
- * In how many rows a relation doesn't hold; `undefined` when that is more than one of ten, or when it holds in too few. `filled`
- * is in how many rows the known columns have a cell, 0 when none is known.
+ * In how many rows the columns at these positions don't have a relation; `undefined` when that is more than one of ten, or when they
+ * only have it in `few`. Columns that the table lacks have no figures.
  */
-function misfits({ fits, inMost }: Relation, columns: readonly (readonly number[])[], filled: number): number | undefined {
+export function misfits(
+  contents: readonly Content[],
+  { keys, fits }: Relation,
+  positions: Readonly<Record<string, number | undefined>>,
+  few = 0,
+): number | undefined {
+  const columns = keys.map((key) => contents.find(({ at }) => at === positions[key])?.figures ?? []);
   const rows = columns[0]?.map((_, row) => columns.map((column) => column[row] ?? 0)) ?? [];
   const none = columns.map(() => 0);
   const counts = [1, -1].flatMap((step) => {
@@ -51,7 +53,7 @@ function misfits({ fits, inMost }: Relation, columns: readonly (readonly number[
       if (isRight) right++;
       else if (isRight === false && ++wrong > 0.1 * rows.length) return [];
     }
-    return right > (inMost ? (filled || rows.length) / 2 : 1) && wrong <= 0.1 * (right + wrong) ? wrong : [];
+    return right > few && wrong <= 0.1 * (right + wrong) ? wrong : [];
   });
   return counts.length ? Math.min(...counts) : undefined;
 }
@@ -70,32 +72,29 @@ export function relatedColumns(
   areSure = false,
 ): Positions {
   let map = known;
-  const figuresOf = (at?: number): readonly number[] => contents.find((content) => content.at === at)?.figures ?? [];
   for (const relation of relations) {
-    const { keys } = relation;
-    const known = contents.filter(({ at }) => keys.some((key) => map[key] === at));
-    const filled = Math.max(0, ...known.map(({ texts }) => texts.length));
-    /** The best ways to give columns to the keys that `named` lacks. Titles decide first, and then in how many rows the figures fit. */
-    const waysFrom = (named: Positions): Positions[] => {
-      const taken = Object.values(named);
-      const free = contents.flatMap(({ at, kind }) => (kind === 'figures' && !taken.includes(at) ? at : []));
-      const ways = [...placements(keys, named, free)].flatMap((way) => {
-        const wrong = misfits(
-          relation,
-          keys.map((key) => figuresOf(way[key])),
-          filled,
-        );
-        const likely = keys.reduce((sum, key) => sum + likeness(key, way[key] ?? -1), 0);
-        return wrong === undefined ? [] : { way, score: likely - wrong / 1000 };
-      });
-      const best = Math.max(...ways.map(({ score }) => score));
-      return ways.filter(({ score }) => score === best).map(({ way }) => way);
-    };
-    const ways = waysFrom(map);
-    // A column that its title has named wrongly: with another one, the figures fit.
-    const others = keys.flatMap((key) => (areSure || ways.length || map[key] === undefined ? [] : waysFrom(without(map, key))));
-    const [way, ...more] = ways.length ? ways : others;
-    if (way) map = Object.fromEntries(Object.entries(way).filter(([key, at]) => more.every((other) => other[key] === at)));
+    const { keys, inMost } = relation;
+    const named = keys.filter((key) => map[key] !== undefined);
+    const filled = contents.flatMap(({ at, texts }) => (named.some((key) => map[key] === at) ? texts.length : []));
+    const rows = Math.max(...(filled.length ? filled : contents.map(({ figures }) => figures.length)));
+    const others = Object.entries(map).filter(([key]) => !keys.includes(key));
+    const free = contents.filter(({ at, kind }) => kind === 'figures' && !others.some(([, taken]) => taken === at));
+    const ways = [
+      ...placements(
+        keys,
+        free.map(({ at }) => at),
+      ),
+    ].flatMap((way) => {
+      const kept = named.filter((key) => way[key] === map[key]).length;
+      if (kept < named.length - (areSure ? 0 : 1)) return [];
+      const wrong = misfits(contents, relation, way, inMost ? rows / 2 : 1);
+      const likely = keys.reduce((sum, key) => sum + likeness(key, way[key] ?? -1), 0);
+      return wrong === undefined ? [] : { way, score: 100 * kept + likely - wrong / 1000 };
+    });
+    const most = Math.max(...ways.map(({ score }) => score));
+    const [best, ...equal] = ways.filter(({ score }) => score === most).map(({ way }) => way);
+    if (best)
+      map = Object.fromEntries([...others, ...Object.entries(best).filter(([key, at]) => equal.every((way) => way[key] === at))]);
   }
   return map;
 }

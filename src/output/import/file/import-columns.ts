@@ -61,8 +61,10 @@ export const wordsOf = (text: unknown): string =>
     .trim();
 
 export interface Title {
+  /** As it stands in the file. */
+  written: string;
   text: string;
-  /** What stands between slashes and brackets, the halves of a title in two languages, and a title without its group or noun. */
+  /** What stands between slashes and brackets, the halves of a title in two languages, and a title without its noun. */
   parts: readonly string[];
   /** The language of a name: "Name (Arabic)". */
   language: 'ar' | 'en' | undefined;
@@ -86,7 +88,7 @@ const inFull = (title: string): string =>
     title.replace(/([a-z])(?=[A-Z])|([A-Z])(?=[A-Z][a-z]{2}|[DC]r\b)/g, '$1$2 '),
   );
 
-export function titleOf(cell: CellContent, { withoutGroup = '', nouns = [] as readonly string[] } = {}): Title {
+export function titleOf(cell: CellContent, nouns: readonly string[] = []): Title {
   const whole = wordsOf(inFull(String(cell))).replace(/ ?\/ ?/g, '/');
   const named = (['ar', 'en'] as const).filter((language) => LANGUAGES[language].test(whole));
   const text = named
@@ -98,9 +100,8 @@ export function titleOf(cell: CellContent, { withoutGroup = '', nouns = [] as re
     .replace(/([\u0621-\u064A]) (?=[a-z])|([a-z]) (?=[\u0621-\u064A])/g, '$1$2|')
     .split(/[/|()]/)
     .map((part) => part.trim())
-    .concat(withoutGroup && titleOf(withoutGroup).text)
     .concat(nouns.map((noun) => ` ${text} `.replace(` ${wordsOf(noun)} `, ' ').trim()));
-  return { text, parts, language: named.length === 1 ? named[0] : undefined };
+  return { written: String(cell), text, parts, language: named.length === 1 ? named[0] : undefined };
 }
 
 /** Words that name the same column in any title. Most words don't: a postal code is no code, a unit cost no unit. */
@@ -114,7 +115,8 @@ const CLEAR = new Set(
 const MATCHES: readonly ((title: Title, known: string) => boolean)[] = [
   ({ text }, known) => text === known,
   ({ parts }, known) => parts.includes(known),
-  ({ text }, known) => (known.includes(' ') || CLEAR.has(known)) && text.length < 60 && ` ${text} `.includes(` ${known} `),
+  ({ text, parts }, known) =>
+    (known.includes(' ') || CLEAR.has(known)) && text.length < 60 && parts.some((part) => ` ${part} `.includes(` ${known} `)),
 ];
 
 /** How late the balance in a column is, by its title: closing, balance or the whole year, unnamed, opening, movement. */
@@ -127,49 +129,55 @@ const AGES: readonly (readonly [title: RegExp, age: number])[] = [
   [/رصيد|ارصده|صافي|متبقي|balance|\bnet\b|\bdue\b|on hand|open amount|outstanding|remaining/, 3],
   [/حرك|خلال|مجموع|مجاميع|اجمالي|movement|transaction|activity|period|change|total/, 0],
 ];
-const ageOf = ({ text }: Title): number => AGES.find(([title]) => title.test(text))?.[1] ?? 2;
+const ageOf = (title: Title | undefined): number => (title ? (AGES.find(([pattern]) => pattern.test(title.text))?.[1] ?? 2) : -1);
 
-export type KnownTitles = ReadonlyMap<string, readonly string[]>;
+const KNOWN = new WeakMap<Sought, ReadonlyMap<string, readonly string[]>>();
 
-export const knownTitles = ({ cols, nouns = [] }: Sought): KnownTitles =>
-  new Map(
-    cols.map(({ key, ar, en, titles = [] }) => [
-      key,
-      [ar, en, ...(TITLES[key] ?? []), ...titles]
-        .flatMap((title) => (title.includes('#') ? nouns.map((noun) => title.replace('#', noun)) : title))
-        .map((title) => titleOf(title).text),
-    ]),
-  );
+/** The titles that are known for a column, best first. */
+function knownTitles(sought: Sought, key: string): readonly string[] {
+  const { cols, nouns = [] } = sought;
+  const known =
+    KNOWN.get(sought) ??
+    new Map(
+      cols.map(({ key, ar, en, titles = [] }) => [
+        key,
+        [ar, en, ...(TITLES[key] ?? []), ...titles]
+          .flatMap((title) => (title.includes('#') ? nouns.map((noun) => title.replace('#', noun)) : title))
+          .map((title) => titleOf(title).text),
+      ]),
+    );
+  KNOWN.set(sought, known);
+  return known.get(key) ?? [];
+}
 
-/** The columns that the titles of a row name. */
-export function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[], known: KnownTitles): ColumnMap {
+/** How many words a title shares with those that are known for a column. */
+export const sharedWords = (title: string, key: string, sought: Sought): number =>
+  titleOf(title)
+    .text.split(' ')
+    .filter((word) => knownTitles(sought, key).some((name) => name.split(' ').includes(word))).length;
+
+/** The columns that the titles of a row name, without those that are `used` already. */
+export function columnsIn(titles: readonly Title[], sought: Sought, used: readonly number[] = []): ColumnMap {
+  const { cols } = sought;
   const map: Record<string, number> = {};
-  /** Takes the first free title that names the column in this way, by the order of the known titles. */
-  const find = (key: string, matches: (title: Title, known: string) => boolean): void => {
-    if (map[key] !== undefined) return;
-    const taken = new Set(Object.values(map));
-    for (const name of known.get(key) ?? []) {
-      const at = titles.findIndex((title, i) => title.text && !taken.has(i) && matches(title, name));
-      if (at < 0) continue;
-      map[key] = at;
-      return;
-    }
-  };
-
-  for (const { key } of cols.filter((column) => column.closing))
-    for (const age of [4, 3, 2, 1, 0])
-      for (const matches of MATCHES) find(key, (title, name) => ageOf(title) === age && matches(title, name));
-  for (const { key, insteadOf = [] } of cols) {
-    const age = (column: string): number => (map[column] === undefined ? -1 : ageOf(titles[map[column]] as Title));
-    const other = Math.max(...insteadOf.map(age));
-    if (insteadOf.length) for (const dropped of age(key) > other ? insteadOf : [key]) delete map[dropped];
+  const { key: balance, insteadOf = [] } = cols.find((column) => column.insteadOf) ?? {};
+  const ways = cols.flatMap(({ key, closing }) =>
+    knownTitles(sought, key).flatMap((name) =>
+      titles.flatMap((title, at) => {
+        const way = MATCHES.findIndex((matches) => matches(title, name));
+        if (way < 0 || !title.text || used.includes(at)) return [];
+        const first = closing ? 20 + 10 * ageOf(title) + (insteadOf.includes(key) ? 5 : 0) : title.language === key ? 10 : 0;
+        return { key, at, rank: first - way };
+      }),
+    ),
+  );
+  for (const { key, at } of ways.sort((a, b) => b.rank - a.rank)) {
+    const rivals = key === balance ? insteadOf : insteadOf.includes(key) ? [balance ?? ''] : [];
+    if ([key, ...rivals].some((other) => map[other] !== undefined) || Object.values(map).includes(at)) continue;
+    // A name may be there in both languages, or once without saying in which.
+    if (key === 'en' && titles[at]?.language !== 'en' && titles[map['ar'] ?? -1]?.language !== 'ar') continue;
+    map[key] = at;
   }
-  // A name may be there in both languages, or once without saying in which.
-  for (const key of ['ar', 'en'])
-    for (const matches of MATCHES) find(key, (title, name) => title.language === key && matches(title, name));
-  for (const matches of MATCHES)
-    for (const { key } of cols.filter((column) => !column.closing))
-      if (key !== 'en' || titles[map['ar'] ?? -1]?.language === 'ar') find(key, matches);
   if (map['en'] !== undefined && map['ar'] === undefined) {
     map['ar'] = map['en'];
     delete map['en'];
@@ -178,21 +186,10 @@ export function columnsIn(titles: readonly Title[], cols: readonly ImportColumn[
 }
 
 /** The columns with balances that other titles name as well as the one that was taken. */
-export function unclearColumns(
-  titles: readonly Title[],
-  map: ColumnMap,
-  cols: readonly ImportColumn[],
-  known: KnownTitles,
-): ImportColumn[] {
-  const used = new Set(Object.values(map));
-  return cols.filter(({ key, pair, insteadOf }) => {
-    const taken = titles[map[key] ?? -1];
-    const names = known.get(key) ?? [];
-    const isNamed = (title: Title): boolean => MATCHES.some((matches) => names.some((name) => matches(title, name)));
-    return (
-      !!(pair ?? insteadOf) &&
-      !!taken &&
-      titles.some((title, at) => !used.has(at) && ageOf(title) === ageOf(taken) && isNamed(title))
-    );
-  });
+export function unclearColumns(titles: readonly Title[], map: ColumnMap, sought: Sought): ImportColumn[] {
+  const others = columnsIn(titles, sought, Object.values(map));
+  const ageIn = (columns: ColumnMap, key: string): number => ageOf(titles[columns[key] ?? -1]);
+  return sought.cols.filter(
+    ({ key, pair, insteadOf }) => (pair ?? insteadOf) && ageIn(map, key) >= 0 && ageIn(map, key) === ageIn(others, key),
+  );
 }
