@@ -40,12 +40,6 @@ export function onlySide(isTrue: (side: Side) => boolean): Side | undefined {
   return both ? undefined : side;
 }
 
-/** Where their balances come from. */
-const OPEN_INVOICES = [
-  'يُستورد من «الفواتير المفتوحة»، من الملف نفسه',
-  'import it with “Open invoices”, from this same file',
-] as const;
-
 /** Generates codes for new customers or suppliers. */
 export const contactCodes = (kind: Side, more: readonly { code: string }[] = []): (() => string) =>
   numbering(
@@ -72,12 +66,12 @@ const template = (kind: Side, names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | '
       ...(kind === 'supplier' ? [{ key: 'iban', ar: 'الآيبان', en: 'IBAN' }] : []),
     ],
     elsewhere: [
+      // Lists of balances, invoices and receipts name customers, too.
       [
-        /رصيد|ارصده|مدين|دائن|مستحق|اجمالي|مبلغ|يوم|balance|debit|credit(?! limit|or)|\b[dc]r\b|outstanding|overdue|total|amount|\bdays\b/,
-        ...OPEN_INVOICES,
+        /رصيد|ارصده|مدين|دائن|مستحق|اجمالي|مبلغ|يوم|فاتوره|سند|ايصال|balance|debit|credit(?! limit|or)|\b[dc]r\b|outstanding|overdue|total|amount|\bdays\b|invoice|\bbill\b|receipt|voucher|document/,
+        'يُستورد من «الفواتير المفتوحة»، من الملف نفسه',
+        'import it with “Open invoices”, from this same file',
       ],
-      // Lists of invoices and receipts name customers, too.
-      [/رقم (?:فاتوره|سند|ايصال|مستند)|(?:invoice|bill|receipt|voucher|document)(?: no| num|$)/, ...OPEN_INVOICES],
       [
         /عنوان|شارع|مبني|رمز بريدي|حد ائتمان|address|district|street|building|postal|limit/,
         'يُكتب في بطاقته',
@@ -87,12 +81,11 @@ const template = (kind: Side, names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | '
     check(rows) {
       const find = (text: string) => partiesCalled(text).find((party) => party.kind === kind);
       const isCustomer = kind === 'customer';
+      const other = isCustomer ? L('مورد', 'A supplier') : L('عميل', 'A customer');
       const seen = new Set<string>();
       // Never generate a code that appears anywhere in the file, even in an invalid row: open invoices refer to these codes.
-      const free = contactCodes(
-        kind,
-        rows.map((row) => ({ code: row.text('code') })),
-      );
+      const inFile = rows.map((row) => ({ code: row.text('code') }));
+      const free = contactCodes(kind, inFile);
       // "C012 Gulf Transport", when all names begin with a code.
       const isCoded = rows.length > 1 && rows.every((row) => !row.has('code') && codeAndName(row.text('ar')));
       return (row) => {
@@ -103,13 +96,10 @@ const template = (kind: Side, names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | '
         vatCheck(vat);
         // Rows without code and VAT number are matched by name, so that a corrected file can be imported again.
         const known = code || vat ? (find(code) ?? find(vat)) : find(ar);
-        const isOther = (onlySide((side) => PARTIES[side].test(row.text('kind'))) ?? kind) !== kind;
-        if (!isOther) once(seen, code || vat || ar);
-        const skip = isOther
-          ? isCustomer
-            ? L('مورد', 'A supplier')
-            : L('عميل', 'A customer')
-          : known && L('موجود: ', 'Exists: ') + (known.ar === ar ? known.code : `${known.code} ${nm(known)}`);
+        const side = onlySide((name) => PARTIES[name].test(row.text('kind'))) ?? kind;
+        if (side === kind) once(seen, code || vat || ar);
+        const exists = known && L('موجود: ', 'Exists: ') + (known.ar === ar ? known.code : `${known.code} ${nm(known)}`);
+        const skip = side === kind ? exists : other;
         const terms = row.amount('terms') || (isCustomer ? S.settings.paymentTerms : 30);
         return {
           id: importedId('contacts', kind, code, vat, ar),

@@ -17,7 +17,6 @@ import { BALANCE_COLUMNS, sidedBalance } from '../accounts/account-rows.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
 import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
-import type { TableHead } from '../file/table-head.ts';
 import { currencyCalled, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { isParty, onlySide, PARTIES, partiesCalled, type Side } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate, type PendingImport } from './import-kind.ts';
@@ -59,17 +58,14 @@ const rateBetween = (amount: number, worth: number): number =>
   worth / amount;
 
 /** Reads the currency of rows in another one than the books. */
-function currencyReader(
-  rows: readonly FileRow[],
-  { titles, map }: TableHead,
-): (row: FileRow, amount: number) => OpenInvoice['foreign'] {
+function currencyReader(rows: readonly FileRow[], { titles, map }: PendingImport) {
   // "Balance (AED)", and any balance beside a column for foreign currency, is in that of the books.
   const own = new RegExp(`\\b${cur()}\\b|\\blocal\\b|محلي|بال(?:جنيه|درهم|ريال|دينار)`, 'i');
   const foreign = /amount in (?:foreign )?currency|foreign amount|بالعمل[ةه] الأجنبي[ةه]/i;
   const isInBooks = titles.some((title, at) => (at === map['amt'] ? own : foreign).test(title));
   // "Amount (AED)" holds what a row is worth in the books when rows in their currency say the same twice.
   const hasWorth = rows.every((row) => currencyCalled(row.text('cur')) !== cur() || row.amount('worth') === row.amount('amt'));
-  return (row, amount) => {
+  return (row: FileRow, amount: number): OpenInvoice['foreign'] => {
     const code = isInBooks ? cur() : neededCurrency(row.text('cur'));
     if (code === cur() || !amount) return undefined;
     const worth = hasWorth && row.amount('worth');
@@ -139,10 +135,6 @@ function openAmounts(rows: readonly FileRow[], partyOf: ReturnType<typeof partyR
     return amount && partyOf(row).side === 'supplier' ? (balance === undefined ? sign : -1) * amount : amount;
   };
 }
-
-/** Whether the list holds what was paid in advance, by the name of its sheet or file or a heading. */
-const isOfAdvances = ([sheet = '', headings = '', , file = '']: readonly string[]): boolean =>
-  [sheet, headings, file].map(wordsOf).some((text) => IN_ADVANCE.test(text) && !/فواتير|فاتوره|invoice|bill/.test(text));
 
 /**
  * Whether the other program has an account of its own for payments in advance, by its chart. Without one, its receivables and
@@ -246,7 +238,11 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const apart = { ar: keepsApart('ar'), ap: keepsApart('ap') };
     const imported = importedBefore();
     const seen = new Set<string>();
-    const isAdvances = isOfAdvances(about);
+    // "Deposits" on the sheet, the file or above the titles.
+    const isAdvances = about
+      .toSpliced(2, 1)
+      .map(wordsOf)
+      .some((text) => IN_ADVANCE.test(text) && !/فواتير|فاتوره|invoice|bill/.test(text));
     // A list of balances has one row for each party, which some programs number.
     const hasNumbers =
       map['no'] !== undefined &&
