@@ -60,10 +60,6 @@ export class FileRow {
       );
     return text;
   }
-  /** A code without spaces, for VAT numbers and IBANs. */
-  compact(key: string): string {
-    return this.code(key).replace(/\s/g, '');
-  }
   /** The figure in a cell. A code in its place is refused with the row, as no record could hold it. */
   amount(key: string): number | null {
     const amount = writtenAmount(this.#cell(key), this.#style.decimalCommas);
@@ -83,10 +79,6 @@ export class FileRow {
   yes(key: string): boolean {
     return ['1', 'y', 'yes', 'true', 'نعم', 'صح', '✓'].includes(this.text(key).toLowerCase());
   }
-  /** Whether the cell contains a word for no. */
-  no(key: string): boolean {
-    return ['0', 'n', 'no', 'false', 'لا', 'خطأ'].includes(this.text(key).toLowerCase());
-  }
 }
 
 /** What stands before a name: "Customer: ". */
@@ -97,6 +89,9 @@ const TOTAL = /^(?:grand |sub ?)?totals?$|^sum$|^(?:اجمالي|مجموع)(?: 
 const TOTAL_OF =
   /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit|(?:\S+ )?(?:assets|liabilities|equity|income|revenues?|expenses?))\b|^(?:اجمالي|مجموع) |^عدد (?:عملاء|موردين|اصناف|حسابات|سجلات)/;
 const NOTE = /^(?:printed|generated|page|user|صفحه|طبع|تاريخ طباعه|صادر من|مستخدم)(?: |$)/;
+
+/** The words of a cell without the count behind them: "Total (25)". */
+const labelIn = (cell: CellContent): string => wordsOf(String(cell).replace(/(\p{L})[\d٠-٩\s():]+$/u, '$1'));
 
 /**
  * Tells rows without a record by their texts: totals, footers, and what is repeated from above the table on every page. It is called
@@ -112,17 +107,14 @@ export function labelReader(above: readonly (readonly CellContent[])[]): (row: F
   };
   return (row) => {
     for (const cell of row.cells) names.add(wordsOf(String(cell).replace(LABEL, '')));
-    // There may be a count behind a total: "Total (25)".
-    const labels = row.cells.flatMap((cell) => wordsOf(String(cell).replace(/(\p{L})[\d٠-٩\s():]+$/u, '$1')) || []);
+    const labels = row.cells.flatMap((cell) => labelIn(cell) || []);
     if (headings.has(textOf(row.cells)) || labels.every((label) => NOTE.test(label))) return 'note';
+    const own = ['ar', 'en', 'name', 'party'].map((key) => labelIn(row.text(key)));
+    if (labels.some((label) => TOTAL.test(label) && !own.includes(label))) return 'total';
     // A company named "Total" has more than its name.
-    const hasMore = !!row.date('date') || ['vat', 'phone', 'email', 'cr'].some((key) => row.text(key).length > 5);
-    const isNamed = hasMore || ['code', 'party'].some((key) => row.text(key) && !isTotalOf(wordsOf(row.text(key))));
-    const isTotal = (label: string): boolean =>
-      TOTAL.test(label)
-        ? !hasMore || !['ar', 'en', 'name', 'party'].some((key) => wordsOf(row.text(key)) === label)
-        : !isNamed && isTotalOf(label);
-    return labels.some(isTotal) ? 'total' : undefined;
+    if (row.date('date') || ['vat', 'phone', 'email', 'cr'].some((key) => row.text(key).length > 5)) return undefined;
+    const isNamed = ['code', 'party'].some((key) => row.text(key) && !isTotalOf(labelIn(row.text(key))));
+    return labels.some((label) => TOTAL.test(label) || (!isNamed && isTotalOf(label))) ? 'total' : undefined;
   };
 }
 

@@ -24,7 +24,8 @@ interface OwnAccount extends ImportedRow, AccountInput {
 }
 
 /** Accounts that only sum up others. */
-const isHeader = (row: FileRow): boolean => row.no('postable') || /رئيسي|تجميعي|header|group|summary/i.test(row.text('postable'));
+const isHeader = (row: FileRow): boolean =>
+  /^(?:0|no?|false|لا|خطأ)$|رئيسي|تجميعي|header|group|summary/i.test(row.text('postable'));
 
 /** Checks a file whose codes are those of the chart here, such as the template. */
 function checkOwn(rows: readonly FileRow[]): (row: FileRow) => OwnAccount {

@@ -112,7 +112,7 @@ const template = (kind: Side, names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | '
           email: row.text('email'),
           city: row.text('city'),
           terms: Math.max(0, Math.round(terms)),
-          iban: row.compact('iban').toUpperCase(),
+          iban: row.code('iban').replace(/\s/g, '').toUpperCase(),
           ...(skip && { skip }),
         };
       };
