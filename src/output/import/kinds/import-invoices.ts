@@ -229,15 +229,13 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     ['مورد', 'S-101', 'NR/774', '2026-11-18', '2027-01-02', '9200'],
   ],
   chosen: ['النوع', 'Type'],
-  check(rows, choices) {
-    const { about, date: day, isLedger, map, titles } = choices;
-    const partyOf = partyReader(rows, choices);
+  check(rows, pending) {
+    const { about, choices, date: day, isLedger, map, titles } = pending;
+    const partyOf = partyReader(rows, pending);
     const amountOf = openAmounts(rows, partyOf);
-    const currencyOf = currencyReader(rows, choices);
+    const currencyOf = currencyReader(rows, pending);
     const checkOpening = detailsCheck();
-    const apart = { ar: keepsApart('ar'), ap: keepsApart('ap') };
     const imported = importedBefore();
-    const seen = new Set<string>();
     // "Deposits" on the sheet, the file or above the titles.
     const isAdvances = about
       .toSpliced(2, 1)
@@ -247,9 +245,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const hasNumbers =
       map['no'] !== undefined &&
       (map['date'] !== undefined || /inv|bill|doc|ref|voucher|فاتور|مستند|سند/.test(wordsOf(titles[map['no']])));
-    // A balance includes the invoices and advances that came before: only the rest is still to be imported. A party may have
-    // several rows: the last one takes what the others have left.
     const isWhole = !hasNumbers && !isAdvances;
+    /** What came before, and no row has taken yet. */
     const left = new Map<string, number>();
     const last = new Map(rows.map((row) => [partyOf(row).ct, row]));
     return (row) => {
@@ -265,14 +262,16 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const isPaid = isCredit && (isAdvances || isPayment(row));
       // What has no number is told from a whole balance by a mark.
       const no = isWhole ? '' : (hasNumbers && row.code('no')) || (isLedger ? 'B/F' : isPaid ? 'ADV' : '');
-      const isForward = isLedger && !row.text('date');
-      const date = row.has('date') && !isForward ? row.date('date') : day;
+      // A balance that was brought forward has no date.
+      const date = row.has('date') && (row.text('date') || !isLedger) ? row.date('date') : day;
       // Other programs let an invoice be due before its date.
       const due = row.date('due') > date ? row.date('due') : date;
-      const deposit = isCredit ? apart[owed] !== false && isPaid : undefined;
+      const deposit = isCredit ? keepsApart(owed) !== false && isPaid : undefined;
       const invoice = { supplier: isSupplier, ct, no, date, due, amt, deposit };
 
-      const open = isWhole && written !== null ? (left.get(ct) ?? sum(openingsOf(imported, ct), ({ amt }) => amt)) : 0;
+      const key = isWhole ? ct : joined(ct, no);
+      const before = openingsOf(imported, key).map(({ amt }) => amt);
+      const open = isWhole && written !== null ? (left.get(key) ?? sum(before)) : 0;
       // Parties who owe nothing, paid invoices and drafts.
       if (!amount && !open && (written === 0 || !no)) return { ...invoice, skip: L('صفر', 'Zero') };
       if (!ct) {
@@ -289,15 +288,14 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       if (!amount && !open) fail('أدخل المبلغ المتبقي', 'Enter the open amount');
       checkOpening(owed);
 
+      // A balance includes the invoices and advances that came before: only the rest is still to be imported. A party may have
+      // several rows: the last one takes what the others have left.
       const shared = Math.abs(amt) < Math.abs(open) ? amt : open;
       const came = last.get(ct) === row ? open : open * amt > 0 ? shared : 0;
-      left.set(ct, r2(open - came));
       const rest = r2(amt - came);
-      const key = joined(ct, no);
-      const earlier = openingsOf(imported, key).map(({ amt }) => amt);
-      const isImported = isWhole ? !rest : earlier.includes(rest);
-      if (no && earlier.length && !isImported) {
-        const total = sum(earlier);
+      const isImported = isWhole ? !rest : before.includes(rest);
+      if (no && before.length && !isImported) {
+        const total = sum(before);
         const [ar, en] = isSupplier
           ? ['ألغِ تلك الفاتورة أولاً', 'Cancel that bill first']
           : amt < total
@@ -305,25 +303,25 @@ export const invoicesImport = importTemplate<OpenInvoice>({
             : ['استورد الفرق وحده برقم آخر', 'Import only the difference, with another number'];
         fail(`مستوردة من قبل بمبلغ ${fmt(total)}. ${ar}`, `Already imported with ${fmt(total)}. ${en}`);
       }
-      const isIncluded = no && openingsOf(imported, joined(ct, '')).length && !(isPaid && apart[owed]);
+      const isIncluded = no && openingsOf(imported, joined(ct, '')).length && !(isPaid && keepsApart(owed));
       const skip = isImported
         ? L('مستوردة من قبل', 'Already imported')
         : isIncluded && L('رصيده مستورد كله من قبل', 'Their whole balance is already imported');
       const warn = [
         // The same invoice may be listed in two parts, so this is only a warning.
-        seen.has(key) && L('مكرر في الملف', 'Repeated in the file'),
+        left.has(key) && L('مكرر في الملف', 'Repeated in the file'),
         day && date > day && L(`بعد يوم الأرصدة، ${pfDate(day)}`, `After the day of the balances, ${pfDate(day)}`),
         hasNumbers && !no && L('بلا رقم', 'Without a number'),
         rest < 0 && (isSupplier ? L('رصيد لنا', 'A balance in our favour') : L('رصيد له', 'A balance in their favour')),
         came && L(`دون ${fmt(came)} استُوردت من قبل`, `Without ${fmt(came)} that came before`),
         foreign && ltr(`${foreign.cur} ${inCurrency(foreign.cur, () => fmt(amount))} × ${fmtRate(foreign.rate)}`),
       ];
-      seen.add(key);
+      left.set(key, r2(open - came));
       return {
         ...invoice,
         amt: rest,
         foreign: came ? undefined : foreign,
-        choice: choices.choices[row.i] ? { list: 'invoiceSides', value: side } : undefined,
+        choice: choices[row.i] ? { list: 'invoiceSides', value: side } : undefined,
         skip: skip || undefined,
         warn: warn.filter(Boolean).join(' · '),
       };
