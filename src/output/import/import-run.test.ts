@@ -292,6 +292,14 @@ test('takes opening stock of one item in several warehouses, and categories by n
   ]);
 });
 
+test('an item becomes tracked by lots, unless there is some of it without one', () => {
+  const list = (rows: string) => run(file('items', `code,name,opening_qty,opening_cost,warehouse,lot\n${rows}`));
+  list('A,A,,,,\nB,B,5,2,WH-01,');
+  list('A,A,5,2,WH-01,L1\nA,A,1,2,WH-01,\nB,B,5,2,WH-02,L1');
+  expect(S.items.slice(2).map(({ track }) => track)).toEqual(['lot', undefined]);
+  expect(S.moves.map(({ lot }) => lot)).toEqual([undefined, 'L1', 'OPEN', undefined]);
+});
+
 test('posts open invoices once', () => {
   const text = `${INVOICES}customer,C-001,OLD-7,2026-01-05,2026-02-05,100\nsupplier,S-001,77,2026-01-06,,40`;
   as('accountant');

@@ -146,9 +146,9 @@ function* postItems(rows: readonly NewItem[], date: string): Generator<void, voi
   for (const row of rows) {
     yield;
     const known = item(row.id) ?? createItem(row, row.barcode || (automatic ? nextBarcode() : ''));
-    // An earlier row or file may have left the price open. An item that has never moved can still be tracked.
+    // An earlier row or file may have left these open. What is in stock without a lot can't be tracked.
     if (!known.price && row.price) keep(known).price = row.price;
-    if (!known.track && row.lot) keep(known).track = 'lot';
+    if (!known.track && row.lot && !itemQty(known.id)) keep(known).track = 'lot';
   }
   const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
   const stocked = rows.filter(({ qty }) => qty);
@@ -236,8 +236,8 @@ export const itemsImport = importTemplate<NewItem>({
     const isBroughtBefore = broughtCheck();
     const isService = serviceCheck(rows);
     const sheets = warehouseSheets(pending);
-    const storeOf = (row: FileRow): string =>
-      codeAndName(row.text('wh'))?.name ?? (row.text('wh') || (sheets.length > 0 ? (pending.about[0] ?? '') : ''));
+    const [own = ''] = sheets.length > 0 ? pending.about : [];
+    const storeOf = (row: FileRow): string => codeAndName(row.text('wh'))?.name ?? (row.text('wh') || own);
     const warehouseOf = warehousesIn(
       sheets,
       rows.flatMap((row) => storeOf(row) || []),
@@ -256,17 +256,13 @@ export const itemsImport = importTemplate<NewItem>({
       const known = item(earlier?.id);
       if ((barcodes.get(barcode) ?? code) !== code) fail('الباركود مستخدم', 'Barcode in use');
       const type = earlier?.type ?? (choices[row.i] as Item['type'] | undefined) ?? (isService(row) ? 'service' : 'stock');
-      const [qty, cost, value] = [
-        row.amount('qty') ?? 0,
-        row.amount('ucost') ?? row.amount('cost') ?? 0,
-        row.amount('value') ?? 0,
-      ];
+      const amount = (key: string): number => row.amount(key) ?? 0;
+      const [qty, cost, value] = [amount('qty'), row.amount('ucost') ?? amount('cost'), amount('value')];
       // The value of the whole is exact, while lists show rounded costs.
       const ucost = qty && value > 0 && (!cost || isValueOf(value, qty, cost)) ? value / qty : cost;
       if (qty && type === 'service') fail('الخدمة لا تحتاج كمية', 'A service has no quantity');
       if (qty < 0) fail('الكمية سالبة', 'Negative quantity');
-      if (['price', 'cost', 'ucost'].some((key) => (row.amount(key) ?? 0) < 0))
-        fail('السعر أو التكلفة بالسالب', 'Negative price or cost');
+      if (['price', 'cost', 'ucost'].some((key) => amount(key) < 0)) fail('السعر أو التكلفة بالسالب', 'Negative price or cost');
       if (qty) checkOpening('inventory');
       const store = storeOf(row);
       const warehouse = qty ? warehouseOf(store) : undefined;
@@ -280,8 +276,7 @@ export const itemsImport = importTemplate<NewItem>({
       const cat = byCodeOrName(S.itemCats, category || 'GEN');
       // The company may have deleted the general category.
       const general = cat ?? byCodeOrName(S.itemCats, 'GEN') ?? fail('التصنيف غير موجود', 'Category not found');
-      const shown = row.amount('price') ?? 0;
-      const price = gross ? r4(shown / (1 + tax('S').rate / 100)) : shown;
+      const price = gross ? r4(amount('price') / (1 + tax('S').rate / 100)) : amount('price');
       const isPriced = !!earlier && !earlier.price && price > 0;
       const isNew = !!warehouse && !S.warehouses.includes(warehouse);
       const isTypeOpen = !earlier && !row.text('type');
@@ -315,7 +310,7 @@ export const itemsImport = importTemplate<NewItem>({
         type,
         unit: row.text('unit') || L('حبة', 'pcs'),
         price,
-        cost: row.amount('cost') ?? 0,
+        cost: amount('cost'),
         barcode,
         cat: general.id,
         qty: isBrought ? 0 : qty,
