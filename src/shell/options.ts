@@ -50,6 +50,10 @@ export const OPT = {
   employees: () => choices(S.employees),
   whs: () => choices(S.warehouses),
   items: (stockOnly = false) => choices(stockOnly ? S.items.filter((item) => item.type === 'stock') : S.items),
+  itemTypes: (): Option[] => [
+    ['stock', L('صنف مخزني', 'Stock item')],
+    ['service', L('خدمة', 'Service')],
+  ],
   accs: (filter?: (account: Account) => boolean) => accountChoices(postableAccounts(filter)),
   cash: () => accountChoices(cashAccounts()),
   taxes: (side?: 'buy'): Option[] => {

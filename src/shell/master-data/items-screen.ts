@@ -59,10 +59,7 @@ MASTER.item = masterKind<Item>('item', {
   fields: () => [
     F('code', 'رمز الصنف', 'Item code', 'text', { ltr: true, req: true }),
     F('type', 'النوع', 'Type', 'sel', {
-      opts: () => [
-        ['stock', L('صنف مخزني', 'Stock item')],
-        ['service', L('خدمة', 'Service')],
-      ],
+      opts: OPT.itemTypes,
       ro: ({ id }) => !!id && hasMoved(id),
     }),
     F('cat', 'التصنيف', 'Category', 'sel', { opts: () => choices(S.itemCats), find: itemCat, req: true }),

@@ -69,10 +69,8 @@ export function accountsOf(assets: readonly RegisteredAsset[], kind: 'cost' | 'a
     for (const [category, code] of fitting)
       if (mayShare || fitting.filter(([, other]) => other === code).length === 1) found.set(category, code);
   };
-  const isCalled = ({ code, names }: AssetAccount, category: string): boolean => {
-    const { assetAcc, accAcc, ar, en } = assetCat(category) ?? { ar: category, en: '' };
-    return [assetAcc, accAcc].includes(code) || namesOf({ ar, en }).some((name) => isSimilar(names, name));
-  };
+  const isCalled = ({ names }: AssetAccount, category: string): boolean =>
+    namesOf(assetCat(category) ?? { ar: category, en: '' }).some((name) => isSimilar(names, name));
   find((account, category, amount) => !!amount && account.left === amount && (amount % 100 !== 0 || isCalled(account, category)));
   find((account, category) => !!account.left && isCalled(account, category));
   find(({ left }, _, amount) => !!amount && left === amount);

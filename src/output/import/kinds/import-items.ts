@@ -15,7 +15,7 @@ import { itemQty, movesOf, postStockDoc, type StockInput } from '../../../ledger
 import { tax } from '../../../ledger/taxes.ts';
 import { M } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
-import type { Option } from '../../../shell/fields.ts';
+import { OPT } from '../../../shell/options.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, codesOf } from '../../item-barcodes.rules.ts';
 import type { FileSheet } from '../../workbooks/file-sheet.ts';
@@ -24,9 +24,6 @@ import { byCodeOrName, type FileRow, importedId, once } from '../file/import-row
 import { codeAndName } from '../file/written-values.rules.ts';
 import { type ImportedRow, importTemplate, numbering, type PendingImport, warning } from './import-kind.ts';
 import { detailsCheck, withDetails } from './opening-details.ts';
-
-/** The lot of opening stock that has none, of an item that is tracked by lots. */
-const NO_LOT = 'OPEN';
 
 interface NewItem
   extends ImportedRow,
@@ -87,7 +84,7 @@ function broughtCheck(): (id: string, warehouse: Readonly<Warehouse>, stock: Pic
     if (!moves.length) return false;
     const isSame = (move: Readonly<StockMove>): boolean =>
       move.qty === qty &&
-      (!move.lot || move.lot === (lot || NO_LOT)) &&
+      (!move.lot || !lot || move.lot === lot) &&
       // With another cost, it is a correction.
       (!ucost || Math.abs(move.value - qty * ucost) <= halfUnit());
     if (brought.some(isSame)) return true;
@@ -111,18 +108,14 @@ const WORK = /^(?:أجر|اجر|أتعاب|اتعاب|توصيل|تركيب)|ب�
  * The preview shows it, to be corrected there.
  */
 function serviceCheck(rows: readonly FileRow[]): (row: FileRow) => boolean {
-  const isStocked = (row: FileRow): boolean => ['qty', 'cost', 'ucost'].some((key) => row.amount(key) !== null);
-  const hasBoth = rows.some(isStocked) && rows.some((row) => row.amount('price') !== null);
+  const isStocked = (row: FileRow): boolean => ['qty', 'cost', 'ucost'].some((key) => row.text(key));
+  const hasBoth = rows.some(isStocked) && rows.some((row) => row.text('price'));
   const isWork = (row: FileRow): boolean =>
     ['unit', 'cat'].some((key) => SERVICE.test(row.text(key))) || WORK_UNIT.test(row.text('unit')) || WORK.test(row.text('ar'));
   return (row) => (row.text('type') ? SERVICE.test(row.text('type')) : !isStocked(row) && (hasBoth || isWork(row)));
 }
 
-const typeChoices = (): Option[] => [
-  ['stock', L('صنف مخزني', 'Stock item')],
-  ['service', L('خدمة', 'Service')],
-];
-CHOICES['itemTypes'] = { all: typeChoices, label: (type) => typeChoices().find(([value]) => value === type)?.[1] };
+CHOICES['itemTypes'] = { all: OPT.itemTypes, label: (type) => OPT.itemTypes().find(([value]) => value === type)?.[1] };
 
 /** Whether a value is that of a quantity. Costs are rounded in most lists. */
 const isValueOf = (value: number, qty: number, cost: number): boolean =>
@@ -157,7 +150,7 @@ function* postItems(rows: readonly NewItem[], date: string): Generator<void, voi
     checkDate(date);
     const lines = stocked.flatMap(({ id, qty, ucost, lot, exp, ...row }): StockDocLine[] =>
       row.wh === wh
-        ? [{ item: id, qty, cost: ucost, ...(item(id)?.track === 'lot' && { lot: lot || NO_LOT }), ...(exp && { exp }) }]
+        ? [{ item: id, qty, cost: ucost, ...(item(id)?.track === 'lot' && { lot: lot || 'OPEN' }), ...(exp && { exp }) }]
         : [],
     );
     const stock: StockInput = { kind: 'adj', date, wh, lines, adjAcc: role('opening'), memo, opening: true };
