@@ -30,9 +30,8 @@ interface NewItem
     Required<Pick<Item, 'id' | 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat'>> {
   qty: number;
   ucost: number;
-  wh: string;
-  /** The warehouse, when it has to be added, or the first one under its new name. */
-  newWarehouse?: Readonly<Warehouse>;
+  /** Where it is. A new warehouse has to be added, and the first one may have a new name. */
+  warehouse: Readonly<Warehouse> | undefined;
   lot: string;
   exp: string;
 }
@@ -130,12 +129,6 @@ function createItem({ id, code, ar, en, type, unit, price, cost, cat }: NewItem,
 function* postItems(rows: readonly NewItem[], date: string): Generator<void, void> {
   const nextBarcode = numbering([...S.items, ...rows], bcNextItemCode, (barcode) => ({ barcode }));
   const automatic = S.settings.bc?.auto !== false;
-  for (const warehouse of new Set(rows.flatMap(({ newWarehouse }) => newWarehouse ?? []))) {
-    const first = wh(warehouse.id);
-    if (first) Object.assign(keep(first), warehouse);
-    else append(S.warehouses, warehouse);
-    audit(first ? 'edit' : 'create', 'warehouse', warehouse.code);
-  }
   for (const row of rows) {
     yield;
     const known = item(row.id) ?? createItem(row, row.barcode || (automatic ? nextBarcode() : ''));
@@ -145,15 +138,21 @@ function* postItems(rows: readonly NewItem[], date: string): Generator<void, voi
   }
   const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
   const stocked = rows.filter(({ qty }) => qty);
-  for (const wh of new Set(stocked.map((row) => row.wh))) {
+  for (const warehouse of new Set(stocked.flatMap((row) => row.warehouse ?? []))) {
     yield;
     checkDate(date);
+    const known = wh(warehouse.id);
+    if (known?.ar !== warehouse.ar) {
+      if (known) Object.assign(keep(known), warehouse);
+      else append(S.warehouses, warehouse);
+      audit(known ? 'edit' : 'create', 'warehouse', warehouse.code);
+    }
     const lines = stocked.flatMap(({ id, qty, ucost, lot, exp, ...row }): StockDocLine[] =>
-      row.wh === wh
+      row.warehouse === warehouse
         ? [{ item: id, qty, cost: ucost, ...(item(id)?.track === 'lot' && { lot: lot || 'OPEN' }), ...(exp && { exp }) }]
         : [],
     );
-    const stock: StockInput = { kind: 'adj', date, wh, lines, adjAcc: role('opening'), memo, opening: true };
+    const stock: StockInput = { kind: 'adj', date, wh: warehouse.id, lines, adjAcc: role('opening'), memo, opening: true };
     gate('stockDocs', stock, memo, () => postStockDoc(stock));
   }
 }
@@ -259,12 +258,11 @@ export const itemsImport = importTemplate<NewItem>({
       if (qty) checkOpening('inventory');
       const store = storeOf(row);
       const warehouse = qty ? warehouseOf(store) : undefined;
-      const wh = warehouse?.id ?? '';
       // Programs that only know expiry dates have a lot for each of them.
       const lot = type === 'stock' ? row.text('lot') || row.date('exp') : '';
       const isBrought = !!known && !!warehouse && isBroughtBefore(known.id, warehouse, { qty, ucost, lot });
       // An item may be listed once for each warehouse and lot, also where there is none of it.
-      once(places, joined(code, wh || store || (S.warehouses[0]?.id ?? ''), lot));
+      once(places, joined(code, (warehouse?.id ?? store) || (S.warehouses[0]?.id ?? ''), lot));
       const category = row.text('cat');
       const cat = byCodeOrName(S.itemCats, category || 'GEN');
       // The company may have deleted the general category.
@@ -308,7 +306,7 @@ export const itemsImport = importTemplate<NewItem>({
         cat: general.id,
         qty: isBrought ? 0 : qty,
         ucost,
-        wh,
+        warehouse,
         lot,
         exp: row.date('exp'),
       };
@@ -317,7 +315,6 @@ export const itemsImport = importTemplate<NewItem>({
       const skip = earlier && !isPriced && !found.qty && (known ? L('موجود', 'Exists') : L('صفر', 'Zero'));
       return {
         ...found,
-        ...(isNew && { newWarehouse: warehouse }),
         ...(isTypeOpen && { choice: { list: 'itemTypes', value: type, isFixed: !!qty } }),
         ...(skip && { skip }),
         ...(warn.length && { warn: warn.join(' · ') }),
