@@ -42,11 +42,7 @@ export function onlySide(isTrue: (side: Side) => boolean): Side | undefined {
 
 /** Generates codes for new customers or suppliers. */
 export const contactCodes = (kind: Side, more: readonly { code: string }[] = []): (() => string) =>
-  numbering(
-    [...contactsOf(kind), ...more],
-    (list) => nextCode(list, kind === 'customer' ? 'C-' : 'S-'),
-    (code) => ({ code }),
-  );
+  numbering([...contactsOf(kind), ...more], (list) => nextCode(list, kind === 'customer' ? 'C-' : 'S-'));
 
 const template = (kind: Side, names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | 'd' | 'right' | 'ex' | 'nouns'>): ImportTemplate =>
   importTemplate<NewContact>({

@@ -127,7 +127,7 @@ function createItem({ id, code, ar, en, type, unit, price, cost, cat }: NewItem,
 }
 
 function* postItems(rows: readonly NewItem[], date: string): Generator<void, void> {
-  const nextBarcode = numbering([...S.items, ...rows], bcNextItemCode, (barcode) => ({ barcode }));
+  const nextBarcode = numbering([...S.items, ...rows], bcNextItemCode);
   const automatic = S.settings.bc?.auto !== false;
   for (const row of rows) {
     yield;
@@ -234,11 +234,8 @@ export const itemsImport = importTemplate<NewItem>({
       sheets,
       rows.flatMap((row) => storeOf(row) || []),
     );
-    const free = numbering(
-      [...S.items, ...rows.map((row) => ({ code: row.text('code') }))],
-      (list) => nextCode(list, 'ITM-'),
-      (code) => ({ code }),
-    );
+    const inFile = rows.map((row) => ({ code: row.text('code') }));
+    const free = numbering([...S.items, ...inFile], (list) => nextCode(list, 'ITM-'));
     return (row) => {
       const [ar, barcode] = [row.text('ar'), row.code('barcode')];
       if (!ar) fail('الاسم مطلوب', 'Name is required');

@@ -111,16 +111,17 @@ export function* eachRow<Row extends ImportedRow>(rows: readonly Row[], write: (
 
 export const importTemplate = <Row extends ImportedRow>(template: ImportTemplate<Row>): ImportTemplate => template;
 
-/** Generates consecutive numbers for many new records. `next` gets the whole list only the first time. */
-export function numbering<T>(
-  known: readonly T[],
-  next: (list: readonly T[]) => string,
-  from: (number: string) => T,
-): () => string {
+interface Numbered {
+  code?: string;
+  barcode?: string;
+}
+
+/** Generates consecutive codes or barcodes for many new records. `next` gets the whole list only the first time. */
+export function numbering(known: readonly Numbered[], next: (list: readonly Numbered[]) => string): () => string {
   let list = known;
   return () => {
     const number = next(list);
-    list = [from(number)];
+    list = [{ code: number, barcode: number }];
     return number;
   };
 }
