@@ -3,14 +3,14 @@ import { S } from '../../../kernel/state.ts';
 import { fail, L } from '../../../kernel/texts.ts';
 import { joined } from '../../../ledger/books.ts';
 import { acc, asset, bill, entry, openBooks, role, sale } from '../../../ledger/lookups.ts';
-import { halfUnit, r2, sum } from '../../../ledger/money.ts';
+import { r2, sum } from '../../../ledger/money.ts';
 import { freeAfter } from '../../../ledger/numbers.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import { importedBeside } from '../../../ledger/posting/imported-balances.ts';
 import { normLines, openDate, postDraft, saveJournalDraft } from '../../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../../ledger/records.ts';
 import { accCat, lineage } from '../../../shell/accounts/account-categories.ts';
-import { gate } from '../../../tenancy/approvals/approvals.ts';
+import { gate, refDoc } from '../../../tenancy/approvals/approvals.ts';
 import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { can } from '../../../tenancy/rights.ts';
 
@@ -19,13 +19,19 @@ import { can } from '../../../tenancy/rights.ts';
  * They count once: the trial balance brings what no detail has brought.
  */
 
-/** Whether an entry brings balances of the earlier program. Nearly all are offset by the account for opening balances. */
-function isOpening({ opening, ref, src, reversalOf, lines }: Readonly<JournalEntry>, account: string): boolean {
-  if (opening || ref === OPENING || lines.some(({ acc }) => acc === account)) return true;
+/**
+ * Whether an entry brings balances that the earlier program had on a day. Nearly all are offset by the account for opening
+ * balances. Invoices and payments of a later day are business since; whole balances have no number.
+ */
+function isOpening(posted: Readonly<JournalEntry>, day: string): boolean {
+  const reversed = entry(posted.reversalOf);
+  if (reversed) return isOpening(reversed, day);
+  const { opening, date, src, ref, lines } = posted;
+  const document = src?.t === 'sale' ? sale(src.id) : src?.t === 'bill' ? bill(src.id) : { ref };
+  if (day && date > day && document?.ref && lines.some(({ ct }) => ct)) return false;
   // An asset that is fully depreciated has nothing to offset.
-  if (src?.t === 'asset') return asset(src.id)?.funding === 'opening';
-  const reversed = entry(reversalOf);
-  return !!reversed && isOpening(reversed, account);
+  const isOwned = src?.t === 'asset' && asset(src.id)?.funding === 'opening';
+  return !!opening || ref === OPENING || isOwned || lines.some(({ acc }) => acc === role('opening'));
 }
 
 /** The sides of a line for an amount that is negative for a credit. */
@@ -45,15 +51,8 @@ export function postOpening({ deposit, along, ...entry }: OpeningEntry) {
   return gate('entries', draft, entry.memo, () => postDraft(draft.id));
 }
 
-const add = (balances: Map<string, number>, key: string, amount: number): unknown =>
+export const add = (balances: Map<string, number>, key: string, amount: number): unknown =>
   balances.set(key, r2((balances.get(key) ?? 0) + amount));
-
-/** Whether an entry has an invoice or a payment of a later day than the trial balance. Whole balances have no number. */
-function isLater(posted: Readonly<JournalEntry>, day: string): boolean {
-  const { date, src, ref, lines } = entry(posted.reversalOf) ?? posted;
-  const document = src?.t === 'sale' ? sale(src.id) : src?.t === 'bill' ? bill(src.id) : { ref };
-  return !!day && date > day && !!document?.ref && lines.some(({ ct }) => ct);
-}
 
 /** Tells among which accounts details may be divided otherwise than in a trial balance: goods, fixed assets, depreciation. */
 function groupReader(): (code: string) => string {
@@ -67,7 +66,7 @@ function groupReader(): (code: string) => string {
 }
 
 /**
- * What entries have brought for the accounts of a trial balance, and for others; credits are negative. Balances count for the
+ * What entries have brought for the accounts of a trial balance, and on others; credits are negative. Balances count for the
  * same account or the header above it. Details on other accounts count for the one with their balance, or else in their group.
  * A new account of the trial balance is named by its header and row, as "12 7".
  */
@@ -75,66 +74,60 @@ export function broughtFor(
   trial: ReadonlyMap<string, number>,
   day: string,
   entries: readonly Readonly<JournalEntry>[] = S.entries,
-): { inFile: Map<string, number>; others: Map<string, number> } {
-  const opening = role('opening');
+): Map<string, number> {
   const categories = new Set(S.assetCats.flatMap(({ assetAcc, accAcc }) => [assetAcc, accAcc]));
-  const [inFile, others, details] = [new Map<string, number>(), new Map<string, number>(), new Map<string, number>()];
+  const [brought, details] = [new Map<string, number>(), new Map<string, number>()];
   for (const posted of entries) {
-    if (posted.status !== 'posted' || !isOpening(posted, opening) || isLater(posted, day)) continue;
+    if (posted.status !== 'posted' || !isOpening(posted, day)) continue;
     for (const { acc: code, dr, cr } of posted.lines) {
-      if (code === opening) continue;
+      if (code === role('opening')) continue;
       const line = lineage(acc(code)).map((account) => account.code);
       const own = line.find((above) => trial.has(above));
-      if (own) add(inFile, own, dr - cr);
-      else add(posted.ref === OPENING ? others : details, line.find((above) => categories.has(above)) ?? code, dr - cr);
+      add(own || posted.ref === OPENING ? brought : details, own ?? line.find((above) => categories.has(above)) ?? code, dr - cr);
     }
   }
   const groupOf = groupReader();
   const groups = [...trial.keys()].map((key) => [key, groupOf(key.split(' ')[0] ?? '')] as const);
-  const left = (key: string): number => r2((trial.get(key) ?? 0) - (inFile.get(key) ?? 0));
+  const left = (key: string): number => r2((trial.get(key) ?? 0) - (brought.get(key) ?? 0));
   for (const isSame of [true, false])
     for (const [code, amount] of details) {
       const group = groupOf(code);
       const [[key] = []] = groups
         .filter(([key, own]) => (isSame ? left(key) === amount && (amount % 100 || own === group) : own === group))
         .sort(([a], [b]) => Math.abs(left(b)) - Math.abs(left(a)));
-      if (!key) continue;
-      add(inFile, key, amount);
+      if (!key && isSame) continue;
+      add(brought, key ?? code, amount);
       details.delete(code);
     }
-  for (const [code, amount] of details) add(others, code, amount);
-  for (const balances of [inFile, others]) for (const [key, amount] of balances) if (!amount) balances.delete(key);
-  return { inFile, others };
+  return new Map([...brought].filter(([, amount]) => amount));
 }
 
-/** Whether imported balances wait for their approval. What they will post isn't in the books yet. */
-export const awaitsApproval = (): boolean =>
-  S.requests.some(
-    ({ id, status, payload }) =>
-      status === 'pending' &&
-      ((payload as { opening?: boolean } | null)?.opening ||
-        [S.sales, S.bills, S.entries].some((list) => list.some(({ opening, pending }) => opening && pending === id))),
-  );
+/** Imported balances that wait for their approval. What they will post isn't in the books yet. */
+export const awaited = (): readonly { ref?: string }[] =>
+  S.requests.flatMap(({ status, type, ref, payload }) => {
+    const record = (refDoc(type, ref) ?? payload) as { opening?: boolean; ref?: string } | null;
+    return status === 'pending' && record?.opening ? [record] : [];
+  });
 
 /** The latest trial balance that has not been reversed. */
-const openingEntry = (): Readonly<JournalEntry> | undefined =>
-  S.entries.findLast((entry) => entry.ref === OPENING && !entry.reversedBy && !entry.reversalOf);
+export const trialBalance = (): Readonly<JournalEntry> | undefined =>
+  S.entries.findLast(
+    ({ ref, status, along, reversedBy, reversalOf }) =>
+      ref === OPENING && status === 'posted' && !along && !reversedBy && !reversalOf,
+  );
 
 /** The day of the balances that were imported before. */
 export const openingDay = (): string | undefined =>
-  (S.stockDocs.findLast(({ opening, status }) => opening && status !== 'cancelled') ?? openingEntry())?.date;
+  (S.stockDocs.findLast(({ opening, status }) => opening && status !== 'cancelled') ?? trialBalance())?.date;
 
 /** What trial balances have left on each account without a name. */
 function withoutDetails(): Map<string, number> {
   const left = new Map<string, number>();
-  const opening = role('opening');
   // Somebody may have moved the balance away by hand.
-  const manual = S.entries.filter(
-    ({ status, src, reversedBy }) => status === 'posted' && !reversedBy && (src?.t ?? 'manual') === 'manual',
-  );
-  for (const line of manual.flatMap(({ lines }) => lines))
-    if (!line.ct && line.acc !== opening) add(left, line.acc, line.dr - line.cr);
-  return new Map([...left].filter(([, amount]) => Math.abs(amount) > halfUnit()));
+  for (const { status, src, reversedBy, lines } of S.entries)
+    if (status === 'posted' && !reversedBy && (src?.t ?? 'manual') === 'manual')
+      for (const { acc, ct, dr, cr } of lines) if (!ct && acc !== role('opening')) add(left, acc, dr - cr);
+  return new Map([...left].filter(([, amount]) => amount));
 }
 
 /** Refuses an import that would count twice as soon as the imported balances are approved that still wait for it. */
@@ -149,16 +142,16 @@ export const refuseWaiting = (): never =>
  * post the entry that takes it out.
  */
 export function detailsCheck(): (role?: string) => void {
-  const isWaiting = S.entries.some(({ opening, ref, pending }) => opening && ref === OPENING && pending);
-  const left = openingEntry() && !can('gl.post') ? withoutDetails() : new Map<string, number>();
+  const isWaiting = awaited().some(({ ref }) => ref === OPENING);
+  const { no = '' } = trialBalance() ?? {};
+  const left = no && !can('gl.post') ? withoutDetails() : new Map<string, number>();
   return (name) => {
     if (isWaiting) refuseWaiting();
-    if (!name || Math.abs(left.get(role(name)) ?? 0) <= halfUnit()) return;
-    const no = openingEntry()?.no ?? '';
-    fail(
-      `سيُحسب مرتين: رصيده في القيد الافتتاحي ${no}. يستورده من يملك صلاحية ترحيل القيود`,
-      `Would count twice: its balance is in opening entry ${no}. Somebody who may post journal entries can import it`,
-    );
+    if (name && left.get(role(name)))
+      fail(
+        `سيُحسب مرتين: رصيده في القيد الافتتاحي ${no}. يستورده من يملك صلاحية ترحيل القيود`,
+        `Would count twice: its balance is in opening entry ${no}. Somebody who may post journal entries can import it`,
+      );
   };
 }
 
@@ -167,22 +160,24 @@ export function detailsCheck(): (role?: string) => void {
  * balance sheet stays the same.
  */
 export function* withDetails(post: Generator<void, void>): Generator<void, void> {
-  const trial = openingEntry();
-  const left = trial ? withoutDetails() : new Map<string, number>();
+  const trial = trialBalance();
+  const left = withoutDetails();
   const known = S.entries.length;
   yield* post;
-  if (!trial || !left.size) return;
+  if (!trial) return;
 
   const details = S.entries.slice(known);
-  const { inFile: came } = broughtFor(left, trial.date, details);
-  const lines = [...came].flatMap(([acc, amount]) => (amount ? { acc, ...sidesOf(-amount) } : []));
-  if (!lines.length) return;
+  const came = [...broughtFor(left, trial.date, details)].filter(([acc]) => left.has(acc));
+  if (!came.length) return;
   postOpening({
     along: details.map(({ id }) => id),
     date: openDate(trial.date),
     memo: L('أرصدة من ميزان المراجعة جاءت بتفاصيلها', 'Balances of the trial balance that came with their details'),
     ref: OPENING,
-    lines: [...lines, { acc: role('opening'), ...sidesOf(sum([...came], ([, amount]) => amount)) }],
+    lines: [
+      ...came.map(([acc, amount]) => ({ acc, ...sidesOf(-amount) })),
+      { acc: role('opening'), ...sidesOf(sum(came, ([, amount]) => amount)) },
+    ],
   });
 }
 
