@@ -6,7 +6,6 @@ import { acc, accLabel, entry, role } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import { checkDate } from '../../../ledger/posting/posting.ts';
-import type { AssetCategory } from '../../../ledger/records.ts';
 import { M, wholeCodes } from '../../../shell/cells.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
 import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
@@ -84,9 +83,10 @@ const ONLY_DIFFERENCE = ['يُرحّل الفرق وحده', 'Only the differenc
  */
 function unregistered(header: string, found: FileAccount, rows: readonly OpeningBalance[]): string {
   const name = plainName(found.name);
-  const isOf = ({ assetAcc }: AssetCategory): boolean =>
-    rows.some((row) => row.acc === assetAcc && row.found.name && name.includes(plainName(row.found.name)));
-  const account = (header === accumulatedHeader() && S.assetCats.find(isOf)?.accAcc) || header;
+  const category = S.assetCats.find(({ assetAcc }) =>
+    rows.some((row) => row.acc === assetAcc && name.includes(plainName(row.found.name))),
+  );
+  const account = (header === accumulatedHeader() && category?.accAcc) || header;
   return acc(account)?.postable ? account : takeAccount({ ...found, choice: `+${account}` });
 }
 
