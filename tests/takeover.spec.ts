@@ -88,3 +88,22 @@ test('what a file leaves open is asked before anything can be imported', async (
   await page.goto('/local.html#accounts');
   await expect(page.getByRole('row', { name: 'Sundries' })).toContainText('30.00');
 });
+
+test('an invoice of somebody who is both a customer and a supplier is asked about beside the name', async ({ page }) => {
+  await openBooks(page, 'import');
+  const preview = page.getByRole('dialog');
+  const upload = (kind: string, text: string): Promise<void> =>
+    page.locator(`input[data-on="impin:${kind}"]`).setInputFiles({ name: 'list.csv', mimeType: '', buffer: Buffer.from(text) });
+  for (const kind of ['customers', 'suppliers']) {
+    await upload(kind, 'Code,Name\n7,Delta');
+    await button(page, 'Import 1').click();
+    await expect(preview).toBeHidden();
+  }
+  await upload('openinv', 'Name,Number,Date,Open amount\nDelta,71,2026-05-16,100');
+  const side = preview.getByRole('row', { name: 'Delta' }).getByRole('combobox');
+  await side.focus();
+  await side.selectOption('A supplier is owed it');
+  await expect(preview).toContainText('Suppliers are owed100.00');
+  await button(page, 'Import 1').click();
+  await expect(preview).toBeHidden();
+});

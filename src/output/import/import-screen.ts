@@ -196,7 +196,7 @@ function optionsOf(pending: PendingImport, { unclear, decimalCommas, order }: Fi
     caption &&
       needsDay(pending) &&
       fld(
-        html`${L(...caption)}${date && html` <b>${pfDate(date)}</b>`}`,
+        html`${nm(caption)}${date && html` <b>${pfDate(date)}</b>`}`,
         inp('im_date', date, { type: 'date', on: 'imdate' }),
         '',
         true,

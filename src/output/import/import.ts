@@ -145,8 +145,8 @@ export function withColumn(pending: PendingImport, key: string, position: string
 
 /** Whether the import needs the day of the balances, and no column has it. */
 export function needsDay({ k, map }: PendingImport): boolean {
-  const { date, dateFor } = templateOf(k);
-  return !!date && map['date'] === undefined && (!dateFor || map[dateFor] !== undefined);
+  const { date } = templateOf(k);
+  return !!date && map['date'] === undefined && (!date.of || map[date.of] !== undefined);
 }
 
 /** How the file writes figures and dates, and what only the user can tell about it. */

@@ -77,8 +77,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
     'The register with cost and accumulated depreciation, so that depreciation goes on where it stopped. Nothing counts twice with the trial balance.',
   ],
   right: 'assets.create',
-  date: ['مجمع الإهلاك محسوب حتى', 'Depreciated up to'],
-  dateFor: 'accum',
+  date: { ar: 'مجمع الإهلاك محسوب حتى', en: 'Depreciated up to', of: 'accum' },
   nouns: ['أصل', 'asset'],
   group: 'cat',
   cols: [

@@ -166,7 +166,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     'One opening entry as of the start date, from the template or a trial balance. Any difference goes to opening balance equity.',
   ],
   right: 'gl.create',
-  date: ['تاريخ القيد الافتتاحي', 'Opening entry date'],
+  date: { ar: 'تاريخ القيد الافتتاحي', en: 'Opening entry date' },
   nouns: ['حساب', 'account', 'ميزان', 'trial'],
   oneOf: ['debit', 'credit', 'balance'],
   cols: [

@@ -179,7 +179,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     'Customer and supplier balances invoice by invoice, so ageing and collections work from day one. A list of their balances or payments in advance will do, too.',
   ],
   right: 'gl.create',
-  date: ['تاريخ الأرصدة', 'Date of the balances'],
+  date: { ar: 'تاريخ الأرصدة', en: 'Date of the balances' },
   nouns: ['طرف', 'عميل', 'عملاء', 'مورد', 'زبون', 'customer', 'supplier', 'vendor', 'client'],
   oneOf: ['amt', 'debit', 'credit'],
   group: 'party',

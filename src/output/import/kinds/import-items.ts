@@ -171,8 +171,7 @@ export const itemsImport = importTemplate<NewItem>({
     ...['صنف', 'اصناف', 'منتج', 'مادة', 'مواد', 'بضاعة', 'خدمة'],
     ...['service', 'item', 'product', 'material', 'part', 'inventory', 'stock item'],
   ],
-  date: ['تاريخ المخزون الافتتاحي', 'Opening stock date'],
-  dateFor: 'qty',
+  date: { ar: 'تاريخ المخزون الافتتاحي', en: 'Opening stock date', of: 'qty' },
   cols: [
     { key: 'code', ar: 'الرمز', en: 'Code', is: 'code', usual: true },
     { key: 'ar', ar: 'الاسم بالعربية', en: 'Name (Arabic)', is: 'name', required: true },

@@ -76,10 +76,8 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   group?: 'party' | 'cat' | 'wh';
   /** Example rows of the template. */
   ex: readonly (readonly string[])[];
-  /** The caption of the date field, if the kind needs a date. */
-  date?: readonly [ar: string, en: string];
-  /** The column without which no date is needed. */
-  dateFor?: string;
+  /** What the day of the balances is called. It is needed with the column `of`, or always. */
+  date?: { ar: string; en: string; of?: string };
   /** What the column is called in which the user chooses for single rows. */
   chosen?: readonly [ar: string, en: string];
   /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */
