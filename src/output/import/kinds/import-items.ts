@@ -9,7 +9,7 @@ import { fmt, halfUnit, r2, r4, sum } from '../../../ledger/money.ts';
 import { nextCode } from '../../../ledger/numbers.ts';
 import { checkDate } from '../../../ledger/posting/posting.ts';
 import { documentOf } from '../../../ledger/posting/reversal.ts';
-import type { Item, StockDocLine, StockMove, Warehouse } from '../../../ledger/records.ts';
+import type { Item, StockDoc, StockDocLine, StockMove, Warehouse } from '../../../ledger/records.ts';
 import { whInUse } from '../../../ledger/rules/references.ts';
 import { itemQty, movesOf, postStockDoc, type StockInput } from '../../../ledger/stock/stock.ts';
 import { tax } from '../../../ledger/taxes.ts';
@@ -74,23 +74,23 @@ function warehousesIn(sheets: readonly string[], stores: readonly string[]): (na
  * warehouse, unless what moved it was cancelled.
  */
 function broughtCheck(): (id: string, warehouse: Readonly<Warehouse>, stock: Pick<NewItem, 'qty' | 'ucost' | 'lot'>) => boolean {
-  const openings = S.stockDocs.filter(({ opening }) => opening);
   // Opening stock can't be cancelled any more when some of it has left.
-  const isSold = new Map(openings.map(({ id, wh, lines }) => [id, lines.some(({ item, qty }) => itemQty(item, wh) < qty)]));
+  const isWhole = ({ wh, lines }: Readonly<StockDoc>): boolean => lines.every(({ item, qty }) => itemQty(item, wh) >= qty);
+  const cancellable = new Set(S.stockDocs.filter((stock) => stock.opening && isWhole(stock)));
   return (id, warehouse, { qty, ucost, lot }) => {
     const moves = movesOf(id).filter(({ doc, wh }) => wh === warehouse.id && stockDoc(documentOf(doc))?.status !== 'cancelled');
-    const brought = moves.filter(({ doc }) => isSold.has(doc));
     if (!moves.length) return false;
+    const openings = moves.filter(({ doc }) => stockDoc(doc)?.opening);
     const isSame = (move: Readonly<StockMove>): boolean =>
       move.qty === qty &&
       (!move.lot || !lot || move.lot === lot) &&
       // With another cost, it is a correction.
       (!ucost || Math.abs(move.value - qty * ucost) <= halfUnit());
-    if (brought.some(isSame)) return true;
-    const { id: opening = '', no = '' } = stockDoc(brought[0]?.doc) ?? {};
+    if (openings.some(isSame)) return true;
+    const opening = stockDoc(openings[0]?.doc);
     const [ar, en] =
-      isSold.get(opening) === false
-        ? [`ألغِ أولاً مخزونه الافتتاحي ${ltr(no)}`, `First cancel its opening stock ${no}`]
+      opening && cancellable.has(opening)
+        ? [`ألغِ أولاً مخزونه الافتتاحي ${ltr(opening.no)}`, `First cancel its opening stock ${opening.no}`]
         : ['أدخل الفرق في تسويات الجرد', 'Enter the difference under Stock adjustments'];
     return fail(`للصنف حركات بالفعل في ${nm(warehouse)}. ${ar}`, `The item already has movements in ${nm(warehouse)}. ${en}`);
   };
@@ -289,8 +289,13 @@ export const itemsImport = importTemplate<NewItem>({
           !cat &&
           L(`تصنيف غير معروف: ${category}، يُستخدم ${nm(general)}`, `Unknown category ${category}: takes ${nm(general)}`),
       ].filter(Boolean);
-      const found = {
-        id: earlier?.id ?? importedId('items', row.code('code'), ar, barcode),
+      const id = earlier?.id ?? importedId('items', row.code('code'), ar, barcode);
+      items.set(code, earlier ?? { id, type, price });
+      if (barcode) barcodes.set(barcode, code);
+      const added = isBrought ? 0 : qty;
+      const skip = earlier && !isPriced && !added && (known ? L('موجود', 'Exists') : L('صفر', 'Zero'));
+      return {
+        id,
         code,
         ar,
         en: row.text('en'),
@@ -300,17 +305,11 @@ export const itemsImport = importTemplate<NewItem>({
         cost: amount('cost'),
         barcode,
         cat: general.id,
-        qty: isBrought ? 0 : qty,
+        qty: added,
         ucost,
         warehouse,
         lot,
         exp: row.date('exp'),
-      };
-      items.set(code, earlier ?? found);
-      if (barcode) barcodes.set(barcode, code);
-      const skip = earlier && !isPriced && !found.qty && (known ? L('موجود', 'Exists') : L('صفر', 'Zero'));
-      return {
-        ...found,
         ...(isTypeOpen && { choice: { list: 'itemTypes', value: type, isFixed: !!qty } }),
         ...(skip && { skip }),
         ...(warn.length && { warn: warn.join(' · ') }),
