@@ -339,6 +339,13 @@ Printed by admin,,,Page 1 of 1`,
     ['Ferry', '- Totals row', 'Oven', '- Totals row'],
   ],
   [
+    'fixed assets whose useful life is in years, beside what they lose in a month',
+    'assets',
+    ['life'],
+    'Asset,Category,Purchase date,Cost,Useful life,Depreciation per month\nVan,Cars,01/02/2024,900,5,15',
+    ['60'],
+  ],
+  [
     'a report of goods, one of which is out of stock',
     'items',
     ['ar', 'type'],

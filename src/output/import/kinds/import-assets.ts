@@ -55,11 +55,11 @@ CHOICES['fileAssetCats'] = {
 };
 
 /** The useful life in months, from a column of months, years or yearly rates. Without a unit, small figures are years. */
-function lifeReader(rows: readonly FileRow[], titles: string): (row: FileRow) => number | null {
+function lifeReader(rows: readonly FileRow[], title = ''): (row: FileRow) => number | null {
   const figures = rows.map((row) => row.amount('life') ?? 0);
   const largest = Math.max(0, ...figures);
-  const isRate = rows.some((row) => row.text('life').includes('%')) || /نسبة|معدل|\brate\b|%/i.test(titles);
-  const inMonths = /شهر|month/i.test(titles) || (!/سنة|سنوات|سنين|year/i.test(titles) && largest > 50);
+  const isRate = rows.some((row) => row.text('life').includes('%')) || /نسبة|معدل|\brate\b|%/i.test(title);
+  const inMonths = /شهر|month/i.test(title) || (!/سنة|سنوات|سنين|year/i.test(title) && largest > 50);
   return (row) => {
     const figure = row.amount('life');
     if (!figure) return figure;
@@ -114,8 +114,8 @@ export const assetsImport = importTemplate<OwnedAsset>({
     ['ماكينة تغليف', 'Packing machine', 'معدات وأجهزة', '2023-07-01', '48000', '28800', '60', '', '', ''],
   ],
   chosen: ['الفئة', 'Category'],
-  check(rows, { date: until, about, choices }) {
-    const lifeOf = lifeReader(rows, about[2] ?? '');
+  check(rows, { date: until, titles, map, choices }) {
+    const lifeOf = lifeReader(rows, titles[map['life'] ?? -1]);
     const checkOpening = detailsCheck();
     const present = S.assets.filter(({ status }) => status !== 'cancelled');
     const known = new Map(present.map((asset) => [keyOf(asset), asset]));
