@@ -5,31 +5,19 @@ import { balanceOf, written } from './account-rows.ts';
 /** The accounts of another program's chart or trial balance, and the groups in which they stand. */
 export interface AccountTree {
   rows: readonly FileRow[];
-  hasCodes: boolean;
   /** Whether a row sums up others. */
   isHeader(row: FileRow): boolean;
   /** The headers above a row, from the top. */
   lineage(row: FileRow): FileRow[];
 }
 
-/** What a padded code says: 11 for 110000, and 1-1 for 1-1000. */
-const stemOf = (code: string): string => code.replace(/[-./0]+$/, '');
-
-/** The nearest code above each code of the file: 11 above 1101, and 110000 above 110100 when the file pads its codes. */
-function codesAbove(codes: readonly string[]): Map<string, string> {
-  const isPadded = new Set(codes.map(({ length }) => length)).size === 1;
-  // Between 5090 and 5110, 5100 is the next account and no header.
-  const steps = codes.map((code) => Number(code.replace(/\D/g, '')));
-  const isNext = (at: number): boolean => 2 * (steps[at] ?? 0) === (steps[at - 1] ?? Number.NaN) + (steps[at + 1] ?? 0);
-  const stems = new Map(codes.flatMap((code, at) => (isPadded && isNext(at) ? [] : [[isPadded ? stemOf(code) : code, code]])));
-  return new Map(
-    codes.flatMap((code) => {
-      const own = isPadded ? stemOf(code) : code;
-      const lengths = Array.from(own, (_, at) => own.length - 1 - at);
-      const header = lengths.map((length) => stems.get(own.slice(0, length))).find(Boolean);
-      return header ? [[code, header]] : [];
-    }),
-  );
+/** The nearest code above one in a file: 11 above 1101, and 110000 above 110100 when the file pads its codes. */
+function codeAbove(codes: readonly string[]): (code: string) => string | undefined {
+  const stems = new Map([
+    ...codes.map((code) => [code.replace(/[-./0]+$/, ''), code] as const),
+    ...codes.map((code) => [code, code] as const),
+  ]);
+  return (code) => Array.from(code, (_, at) => stems.get(code.slice(0, -1 - at))).find((above) => above && above !== code);
 }
 
 /** Pairs of accounts are only tried in files of a few hundred rows: each pair takes as long as reading all groups. */
@@ -72,37 +60,34 @@ function groupsIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, FileRow> {
 }
 
 export function accountTree(rows: readonly FileRow[]): AccountTree {
-  const byCode = new Map(rows.map((row) => [written(row).code, row]));
-  byCode.delete('');
+  const byCode = new Map(rows.flatMap((row) => (written(row).code ? [[written(row).code, row]] : [])));
   const groups = groupsIn(rows);
-  const headers = new Set(groups.values());
   // Without totals, codes tell what stands below what.
-  const above = headers.size ? new Map<string, string>() : codesAbove([...byCode.keys()]);
-  for (const [code, row] of byCode) if (row.text('parent')) above.set(code, row.text('parent'));
+  const codeOf = codeAbove(groups.size ? [] : [...byCode.keys()]);
+  const above = (row: FileRow): FileRow | undefined =>
+    groups.get(row) ?? byCode.get(row.text('parent') || (codeOf(written(row).code) ?? ''));
+  const top: FileRow[] = [];
+  const below = new Map<FileRow | undefined, FileRow[]>(rows.map((row) => [row, []]));
+  for (const row of rows) (below.get(above(row)) ?? top).push(row);
 
-  /** The rows above one, from the top. */
-  function lineOf(row: FileRow): FileRow[] {
-    const line: FileRow[] = [];
-    const next = (of: FileRow): FileRow | undefined => groups.get(of) ?? byCode.get(above.get(written(of).code) ?? '');
-    for (let at = next(row); at && !line.includes(at); at = next(at)) line.unshift(at);
-    return line;
+  const headers = new Set<FileRow>();
+  const lines = new Map<FileRow, readonly FileRow[]>();
+  /**
+   * The total of a row and those below it. A header has no balance of its own, or that of the accounts below it: in a plain
+   * list, 1000 may be the petty cash and 1010 a bank.
+   */
+  function totalOf(row: FileRow, line: readonly FileRow[] = []): number {
+    lines.set(row, line);
+    const [own, accounts = []] = [balanceOf(row), below.get(row)];
+    const total = sum(accounts, (account) => totalOf(account, [...line, row]));
+    if (!accounts.length || (own && r2(own) !== total)) return own + total;
+    headers.add(row);
+    return total;
   }
-
-  // By its code, a header has no balance, or that of the accounts below it: in a plain list, 1000 may be the petty cash and 1010
-  // a bank.
-  const below = new Map<string, number>();
-  const depths = new Map([...byCode.values()].map((row) => [row, lineOf(row).length]));
-  for (const [row] of [...depths].sort(([, a], [, b]) => b - a)) {
-    const { code } = written(row);
-    const [own, accounts] = [balanceOf(row), below.get(code)];
-    if (accounts !== undefined && (!own || r2(own) === accounts)) headers.add(row);
-    const header = above.get(code) ?? '';
-    below.set(header, r2((below.get(header) ?? 0) + (headers.has(row) ? 0 : own) + (accounts ?? 0)));
-  }
+  for (const row of top) totalOf(row);
   return {
     rows,
-    hasCodes: byCode.size > 0,
     isHeader: (row) => headers.has(row),
-    lineage: (row) => lineOf(row).filter((at) => headers.has(at)),
+    lineage: (row) => (lines.get(row) ?? []).filter((header) => headers.has(header)),
   };
 }

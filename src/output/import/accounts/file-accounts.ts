@@ -40,7 +40,7 @@ export function fileChart(
 ): FileChart {
   const tree = accountTree(rows);
   const known = recognisedAccounts(tree);
-  const proposalFor = accountProposals(tree, known);
+  const proposals = accountProposals(tree, known);
 
   /** What somebody has answered for the row, or for a whole group above it. */
   function answered(row: FileRow): string | undefined {
@@ -57,13 +57,16 @@ export function fileChart(
     return same && name ? isSimilar(namesOf(same), plainName(name)) : undefined;
   };
   const agreeing = rows.map(means);
-  const isOwn = tree.hasCodes && !agreeing.includes(false) && (agreeing.includes(true) || rows.some((row) => row.has('parent')));
+  const isOwn =
+    rows.some((row) => written(row).code) &&
+    !agreeing.includes(false) &&
+    (agreeing.includes(true) || rows.some((row) => row.has('parent')));
 
   return {
     isOwn,
     find(row) {
       const isHeader = tree.isHeader(row);
-      const proposal = isHeader ? '' : proposalFor(row);
+      const proposal = proposals.get(row) ?? '';
       const choice = (isHeader ? choices[row.i] : answered(row)) ?? (confirmed ? proposal : '');
       const isKnown = !choices[row.i] && !!known.get(row);
       return { choice, proposal, isHeader, isKnown, key: keyOf(row), name: written(row).name };

@@ -1,13 +1,21 @@
 import { S } from '../../../kernel/state.ts';
-import { acc } from '../../../ledger/lookups.ts';
+import { acc, accountsFor } from '../../../ledger/lookups.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import type { Account } from '../../../ledger/records.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import { balanceOf, written } from './account-rows.ts';
 import { accountSorts } from './account-sorts.ts';
 import type { AccountTree } from './account-tree.ts';
-import { ACCUMULATED, BESIDE, CALLED, isSimilar, MONEY, NO_PARTY, namesOf, PARTIES, plainName } from './account-words.ts';
-import { offeredAccounts } from './recognised-accounts.ts';
+import { ACCUMULATED, BESIDE, decided, isSimilar, MONEY, namesOf, plainName, type Sort } from './account-words.ts';
+import { fits, offeredAccounts } from './recognised-accounts.ts';
+
+/** The header below which an account that the chart lacks would be opened. Some words in `texts` tell it from others of its sort. */
+export function headerFor(sort: Sort, texts: readonly string[] = []): string {
+  if (sort === 'fixed') return acc(S.assetCats[0]?.assetAcc)?.parent ?? '';
+  const [, role = ''] =
+    BESIDE.find(([own, , words]) => own === sort && (!words || texts.some((text) => words.test(plainName(text))))) ?? [];
+  return accountsFor(role)[0]?.parent ?? '';
+}
 
 /**
  * Proposes an account for rows that were not recognised. Whatever is proposed has the type that the row has: one whose type
@@ -16,82 +24,51 @@ import { offeredAccounts } from './recognised-accounts.ts';
 export function accountProposals(
   tree: AccountTree,
   known: ReadonlyMap<FileRow, Readonly<Account> | undefined>,
-): (row: FileRow) => string {
-  const { lineage } = tree;
-  // The account of a category of fixed assets is also known by the name of the category.
-  const categories = new Map(S.assetCats.map((category) => [category.assetAcc, namesOf(category)]));
-  const names = new Map(
-    offeredAccounts().map((account) => [account, [...namesOf(account), ...(categories.get(account.code) ?? [])]]),
-  );
-  const parties = (['ar', 'ap'] as const).flatMap((role) =>
-    S.accounts.flatMap((account) => (account.role === role ? { account, called: PARTIES[role] } : [])),
-  );
-  const nameOf = (row: FileRow): string => plainName(written(row).name);
-
+): ReadonlyMap<FileRow, string> {
   const sorts = accountSorts(tree, known);
+  const offered = offeredAccounts();
+  /** Each account is proposed for one row by its name. Otherwise, two bank accounts would become one. */
+  const taken = new Set(known.values());
 
-  /** The header below which an account that the chart lacks would be opened. */
-  function headerFor(row: FileRow): string {
-    const sort = sorts.get(row);
-    if (!sort || sort === 'fixed') return (sort && acc(S.assetCats[0]?.assetAcc)?.parent) ?? '';
-    const [role, special, specialRole] = BESIDE[sort];
-    const isSpecial = [row, ...lineage(row)].some((at) => special?.test(plainName(`${written(at).name} ${at.text('type')}`)));
-    return S.accounts.find((account) => account.role === (isSpecial ? specialRole : role))?.parent ?? '';
-  }
+  /** The account that the system posts to for what is called so. */
+  const systemAccount = (name: string): Readonly<Account> | undefined => accountsFor(decided(name)?.[2] ?? '')[0];
 
-  /** The account with a similar name below the same header: the salaries of the office are none of a project. */
-  function similarTo(row: FileRow): Readonly<Account> | undefined {
-    const [plain, header] = [nameOf(row), headerFor(row)];
-    if (!header || plain.length <= 3) return undefined;
-    const [similar, another] = [...names].flatMap(([account, own]) =>
-      account.parent === header && isSimilar(own, plain) ? account : [],
-    );
-    return another ? undefined : similar;
-  }
-
-  /** For each account, the only row that it is proposed for. Otherwise, two bank accounts would become one. */
-  const closest = new Map<Readonly<Account> | undefined, FileRow>();
-  const depreciation = new Map<FileRow, Readonly<Account>>();
-  for (const [row, account] of known) if (account) closest.set(account, row);
-  for (const [row, account] of known) {
-    const similar = account ? undefined : similarTo(row);
-    if (similar && !closest.has(similar)) closest.set(similar, row);
-    // What vehicles and buildings lose goes on to be posted to one account.
-    if (similar?.role === 'dep_exp') depreciation.set(row, similar);
-  }
   /** The only bank of a file is the bank here, whatever its name, and the same with its cash box. */
-  for (const [role, pattern] of MONEY) {
-    const account = [...names.keys()].find((own) => own.role === role);
-    const [only, another] = [...known.keys()].filter((row) => pattern.test(nameOf(row)) && sorts.get(row) === 'asset');
-    if (account && only && !another && !known.get(only) && !closest.has(account)) closest.set(account, only);
-  }
-  const closestTo = new Map([...depreciation, ...[...closest].map(([account, row]) => [row, account] as const)]);
+  const moneyOf = (row: FileRow): string | undefined =>
+    sorts.get(row) === 'asset' ? MONEY.find(([, words]) => words.test(plainName(written(row).name)))?.[0] : undefined;
+  const money = [...known.keys()].map(moneyOf);
 
-  return (row) => {
-    const plain = nameOf(row);
+  /** The names of an account, and of the category of fixed assets that it is for. */
+  const namesHere = (account: Readonly<Account>): string[] =>
+    [account, ...S.assetCats.filter(({ assetAcc }) => assetAcc === account.code)].flatMap(namesOf);
+
+  function proposalFor(row: FileRow): string {
+    const { name } = written(row);
+    const [plain, sort] = [plainName(name), sorts.get(row)];
+    const headers = tree.lineage(row).map((header) => written(header).name);
     // Some programs have an account for each customer, below one that is called so.
-    const above = lineage(row).map(nameOf);
-    const party = parties.find(
-      ({ account, called }) =>
-        !NO_PARTY.test(plain) &&
-        above.some(
-          (header) => !/ و| and |&/.test(header) && (called.test(header) || isSimilar(names.get(account) ?? [], header)),
-        ),
-    );
-    if (party) return party.account.code;
-    const sort = sorts.get(row);
-    if (!sort) return '';
-    const accumulated = sort === 'fixed' && (balanceOf(row) < 0 || ACCUMULATED.test(plain)) && accumulatedHeader();
+    const party = headers.map(systemAccount).find((account) => ['ar', 'ap'].includes(account?.role ?? ''));
+    if (party && !decided(name)) return party.code;
+    const accumulated = (ACCUMULATED.test(plain) || (sort === 'fixed' && balanceOf(row) < 0)) && accumulatedHeader();
     if (accumulated) return accumulated;
-    const called = CALLED.find(([, own, words]) => own === sort && words.every((pattern) => pattern.test(plain)));
-    const used = called && [...names.keys()].find((account) => account.role === called[0]);
-    if (used) return used.code;
-    const similar = closestTo.get(row);
-    if (similar) return similar.code;
-    const header = headerFor(row);
-    const isCash =
-      sort === 'asset' &&
-      [plain, plainName(row.text('type')), ...above].some((text) => MONEY.some(([, name]) => name.test(text)));
+    if (!sort) return '';
+    const system = systemAccount(name);
+    if (system && fits(system, [sort])) return system.code;
+    const texts = [name, row.text('type'), ...headers];
+    const header = headerFor(sort, texts);
+    const role = moneyOf(row);
+    const only = role && money.filter((other) => other === role).length === 1 && role;
+    const similar = offered.find(
+      (account) =>
+        !taken.has(account) && (account.role === only || (account.parent === header && isSimilar(namesHere(account), plain))),
+    );
+    if (similar) {
+      taken.add(similar);
+      return similar.code;
+    }
+    const isCash = sort === 'asset' && texts.some((text) => MONEY.some(([, words]) => words.test(plainName(text))));
     return header && `+${header}${isCash ? '$' : ''}`;
-  };
+  }
+
+  return new Map([...known].map(([row, account]) => [row, account?.code ?? proposalFor(row)]));
 }

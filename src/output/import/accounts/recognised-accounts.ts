@@ -2,13 +2,13 @@ import { S } from '../../../kernel/state.ts';
 import { joined } from '../../../ledger/books.ts';
 import { acc } from '../../../ledger/lookups.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
-import type { Account, AccountType } from '../../../ledger/records.ts';
-import { lineage } from '../../../shell/accounts/account-categories.ts';
+import type { Account } from '../../../ledger/records.ts';
+import { categoryOf } from '../../../shell/accounts/account-categories.ts';
 import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
-import { typeIn, written } from './account-rows.ts';
+import { written } from './account-rows.ts';
 import type { AccountTree } from './account-tree.ts';
-import { inOrder, isSimilar, namesOf, plainName, typesNamed } from './account-words.ts';
+import { inOrder, isSimilar, namesOf, plainName, SORTS, type Sort, sortsNamed } from './account-words.ts';
 
 /** Recognises the rows of another program's chart that are an account here beyond doubt: by an earlier answer, or by name. */
 
@@ -34,29 +34,33 @@ export function assetHeaders(): Set<string> {
   return new Set(codes.flatMap((code) => (code && acc(code)?.postable === false ? code : [])));
 }
 
-/** Whether an account is one of fixed assets or their depreciation. */
-export function isFixed(account: Readonly<Account>): boolean {
-  const header = acc(S.assetCats[0]?.assetAcc)?.parent;
-  return lineage(account).some(({ code }) => code === header);
-}
-
 /** The accounts of the chart here that a row can be. */
 export function offeredAccounts(): Readonly<Account>[] {
   const groups = assetHeaders();
   return S.accounts.filter(({ active, postable, code }) => active && (postable || groups.has(code)));
 }
 
-/** The type that the row or a row above it names, or that of its parent here. "Liabilities and equity" names none. */
-export function typeNamed(row: FileRow, tree: AccountTree): AccountType | undefined {
-  const [named] = tree.lineage(row).flatMap((header) => {
-    const [type, other] = typesNamed(written(header).name);
-    return typeIn(header) ?? (other && type !== 'expense' ? [] : (type ?? []));
-  });
-  return typeIn(row) ?? named ?? acc(row.text('parent'))?.type;
-}
+/** The sort of an account of the chart here. */
+export const sortHere = (account: Readonly<Account>): Sort => (categoryOf(account) === 'fix' ? 'fixed' : account.type);
 
-/** Assets and liabilities can stand on either side of the balance sheet: some programs have input VAT below output VAT. */
-const EITHER_SIDE = new Set<AccountType | undefined>(['asset', 'liability']);
+/** The sorts that the type of a row and the headers above it leave open. */
+export const sortsLeft = (row: FileRow, tree: AccountTree): readonly Sort[] =>
+  [row, ...tree.lineage(row).reverse()]
+    .flatMap((header) => [header.text('type'), header === row ? '' : written(header).name])
+    .reduce((left, text) => {
+      const named = sortsNamed(text).filter((sort) => left.includes(sort));
+      return named.length ? named : left;
+    }, SORTS);
+
+/**
+ * Whether an account here can be what a file has among these sorts. The system's own assets and liabilities can stand on
+ * either side of the balance sheet: some programs have input VAT below output VAT.
+ */
+export function fits(account: Readonly<Account>, sorts: readonly (Sort | undefined)[]): boolean {
+  const own = sortHere(account);
+  const isEither = (sort: Sort | undefined): boolean => sort === 'asset' || sort === 'liability';
+  return sorts.includes(own) || (!!account.role && isEither(own) && sorts.some(isEither));
+}
 
 /** The account that each row is beyond doubt; none for headers. */
 export function recognisedAccounts(tree: AccountTree): Map<FileRow, Readonly<Account> | undefined> {
@@ -74,11 +78,9 @@ export function recognisedAccounts(tree: AccountTree): Map<FileRow, Readonly<Acc
     const same = here && offered.has(here) ? here : undefined;
     // A file with codes alone speaks of the chart here.
     if (!name) return same;
-    const [type, plain] = [typeNamed(row, tree), plainName(name)];
-    const fits = (account: Readonly<Account>): boolean =>
-      !type || account.type === type || (!!account.role && EITHER_SIDE.has(type) && EITHER_SIDE.has(account.type));
-    if (same && fits(same) && isSimilar(namesOf(same), plain)) return same;
-    const called = (named.get(inOrder(plain)) ?? []).filter(fits);
+    const [sorts, plain] = [sortsLeft(row, tree), plainName(name)];
+    if (same && fits(same, sorts) && isSimilar(namesOf(same), plain)) return same;
+    const called = (named.get(inOrder(plain)) ?? []).filter((account) => fits(account, sorts));
     // A balance that came for a header of fixed assets stands below it, under the same name.
     const [found, another] = called.filter(({ parent }) => !called.some(({ code }) => code === parent));
     return another ? undefined : found;
