@@ -20,7 +20,7 @@ export const ABSENT = '-';
 export const absent = (): Option => [ABSENT, L('ليس في الملف', 'Not in the file')];
 
 /** The system's accounts that no row is, or is proposed to be, and for which nobody has said that the file lacks them. */
-export function unknownAccounts({ absent }: PendingImport, results: readonly ImportRowResult[]): Account[] {
+export function unknownAccounts({ absent = [] }: PendingImport, results: readonly ImportRowResult[]): Account[] {
   const hasVat = tax('S').rate > 0;
   // Payments in advance are on the account of customers or suppliers here, but they aren't what the file calls it.
   const named = results.filter(({ row }) => !IN_ADVANCE.test(plainName(written(row).name)));

@@ -129,10 +129,10 @@ async function upload(kind: string, file: File): Promise<void> {
   const isWanted = (): boolean => chosenFile === file && CO_ID === company && UI.route === 'import';
   // Files of one takeover are of the same day and written alike, and only some of them tell it.
   const earlier = UI.impOf === CO_ID ? UI.imp : undefined;
-  const { unclear: _, ...written } = earlier ? await inSlices(styleOf(earlier)) : { unclear: {} };
+  const written = earlier && (await inSlices(styleOf(earlier)));
   const read = pendingImport(kind, file.name, await bReadFile(file), undefined, earlier?.date);
   if (!read.rows.length) fail('الملف فارغ', 'The file is empty');
-  const pending = { ...read, written, absent: earlier?.absent ?? [] };
+  const pending = { ...read, written, absent: earlier?.absent };
   const { body, foot } = await previewOf(pending, isWanted);
   if (!isWanted()) return;
   Object.assign(UI, { imp: pending, impOf: company });
@@ -298,25 +298,24 @@ function resultTable({ k, map, titles }: PendingImport, results: readonly Import
     const title = titles[map[column.key] ?? -1] ?? '';
     return html`${nm(column)}${title && wordsOf(title) !== wordsOf(nm(column)) && html` <span class="s">(${title})</span>`}`;
   };
-  const columns = shown.flatMap((column): TableColumn<ImportRowResult>[] => [
-    { h: head(column), n: !!column.n, f: (result) => cellOf(column, result) },
-    ...(chosen && hasChoices && column === named ? [{ h: L(...chosen), f: choiceOf }] : []),
-    ...(column.key === beside?.key
-      ? [{ h: nm(beside), n: true, f: ({ x }: ImportRowResult) => !!x && !x.skip && beside.f(x) }]
-      : []),
-  ]);
   return tbl<ImportRowResult>(
     [
       { h: L('الصف', 'Row'), f: ({ i }) => html`<span class="num">${i}</span>` },
       { h: L('النتيجة', 'Result'), f: outcomeOf },
-      ...columns,
+      ...shown.flatMap((column): TableColumn<ImportRowResult>[] => [
+        { h: head(column), n: !!column.n, f: (result) => cellOf(column, result) },
+        ...(chosen && hasChoices && column === named ? [{ h: L(...chosen), f: choiceOf }] : []),
+        ...(column.key === beside?.key
+          ? [{ h: nm(beside), n: true, f: ({ x }: ImportRowResult) => !!x && !x.skip && beside.f(x) }]
+          : []),
+      ]),
     ],
     [...results].sort((a, b) => rankOf(a) - rankOf(b)),
     { rowCls: ({ x, err }) => (err ? 'bad' : x?.skip ? 'sub' : '') },
   );
 }
 
-/** What is imported as a whole, and why not yet: a part of a trial balance doesn't balance. */
+/** Of what nothing is imported before all is answered: a part of a trial balance doesn't balance. */
 const WHOLE: Partial<Record<string, readonly [ar: string, en: string]>> = {
   ob: ['اختر لكل حساب أولاً', 'Choose for each account first'],
   orders: ['اختر لكل حالة أولاً', 'Choose for each status first'],
@@ -432,11 +431,7 @@ export function install(): void {
       // Allows choosing the same file again.
       field.value = '';
     },
-    imsheet: answer((sheet, { k, name, sheets, date, written, absent }) => ({
-      ...pendingImport(k, name, sheets, Number(sheet), date),
-      written,
-      absent,
-    })),
+    imsheet: answer((sheet, { k, name, sheets, date }) => pendingImport(k, name, sheets, Number(sheet), date)),
     imdate: answer((date) => ({ date })),
     imgross: answer((_, { gross }) => ({ gross: !gross })),
     imcomma: answer((sign, { written }) => (sign ? { written: { ...written, decimalCommas: sign === ',' } } : {})),
@@ -444,7 +439,7 @@ export function install(): void {
     immap: answer((position, pending, key) => withColumn(pending, key, position === ABSENT ? '' : position)),
     imchoice: answer((value, { choices }, row) => ({ choices: { ...choices, [row]: value } })),
     imstatus: answer((value, { statuses }, status) => (value ? { statuses: { ...statuses, [status]: value === INVOICED } } : {})),
-    imsystem: answer((row, { absent, choices }, account) =>
+    imsystem: answer((row, { absent = [], choices }, account) =>
       row === ABSENT ? { absent: [...absent, account] } : { choices: { ...choices, [row]: account } },
     ),
   });

@@ -116,9 +116,7 @@ export function pendingImport(k: string, name: string, file: readonly FileSheet[
     single: false,
     choices: {},
     statuses: {},
-    written: {},
     confirmed: false,
-    absent: [],
     gross: includesVat(table.titles[table.map['price'] ?? -1]),
   };
   return withColumns(pending, table.map);
@@ -150,7 +148,7 @@ export function needsDay({ k, map }: PendingImport): boolean {
 }
 
 /** How the file writes figures and dates, and what only the user can tell about it. */
-export const styleOf = ({ k, rows, hdr, map, about, date, written }: PendingImport): Generator<void, FileStyle> =>
+export const styleOf = ({ k, rows, hdr, map, about, date, written = {} }: PendingImport): Generator<void, FileStyle> =>
   writtenStyle({ rows, hdr, map, cols: templateOf(k).cols, headings: about.join(' '), until: date, written });
 
 /** The result for a row; `i` is its number in the file, from 1. */

@@ -56,9 +56,9 @@ export interface PendingImport extends TableHead {
   /** Whether the proposals for all other rows were accepted. */
   confirmed: boolean;
   /** How the file writes figures and dates, where it could be read in two ways and the user has said it. */
-  written: WrittenStyle;
+  written?: WrittenStyle;
   /** The accounts of the system that the file doesn't have. */
-  absent: readonly string[];
+  absent?: readonly string[];
   /** The number of the posted entry. */
   result?: string;
 }
