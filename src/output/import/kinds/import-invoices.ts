@@ -8,6 +8,7 @@ import { groupedBy } from '../../../ledger/groups.ts';
 import { acc, contact, role } from '../../../ledger/lookups.ts';
 import { fmt, fmtRate, r2, sum } from '../../../ledger/money.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
+import type { Contact } from '../../../ledger/records.ts';
 import { cur } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
@@ -90,23 +91,23 @@ const sideChoices = (): Option[] => [
 ];
 CHOICES['invoiceSides'] = { all: sideChoices, label: (side) => sideChoices().find(([value]) => value === side)?.[1] };
 
-/** Finds the customer or supplier of each row. Its side is missing when only the user knows it. */
-function partyReader(rows: readonly FileRow[], { about, choices }: PendingImport): (row: FileRow) => { side?: Side; ct: string } {
-  const sideOfParty = (row: FileRow): Side | undefined =>
-    onlySide((side) => partiesCalled(row.text('party')).some(({ kind }) => kind === side));
+/** The customer or supplier of each row. Its side is missing when only the user knows it. */
+function partiesIn(rows: readonly FileRow[], { about, choices }: PendingImport): Map<FileRow, { side?: Side; ct?: string }> {
+  const sideOf = (parties: readonly Contact[]): Side | undefined => onlySide((side) => parties.some(({ kind }) => kind === side));
+  const read = rows.map((row) => ({ row, type: row.text('kind'), parties: partiesCalled(row.text('party')) }));
   // "Invoice" is that of a customer where others are called "Bill".
-  const hasBills = rows.some((row) => sideNamed(row.text('kind')) === 'supplier');
+  const hasBills = read.some(({ type }) => sideNamed(type) === 'supplier');
   const listed = sideNamed(...about);
   // One answer counts for all rows that need it, and so does the side of all other parties.
   const [answer] = Object.values(choices) as Side[];
-  const usual = answer ?? onlySide((side) => rows.some((row) => sideOfParty(row) === side));
-  return (row) => {
-    const type = row.text('kind');
-    const told = sideNamed(type) ?? (hasBills && /invoice|فاتور/i.test(type) ? 'customer' : listed);
-    const side = told ?? sideOfParty(row) ?? (choices[row.i] as Side | undefined) ?? usual;
-    const party = partiesCalled(row.text('party')).find(({ kind }) => kind === (side ?? kind));
-    return { side, ct: party?.id ?? '' };
-  };
+  const usual = answer ?? onlySide((side) => read.some(({ parties }) => sideOf(parties) === side));
+  return new Map(
+    read.map(({ row, type, parties }) => {
+      const told = sideNamed(type) ?? (hasBills && /invoice|فاتور/i.test(type) ? 'customer' : listed);
+      const side = told ?? sideOf(parties) ?? (choices[row.i] as Side | undefined) ?? usual;
+      return [row, { side, ct: parties.find(({ kind }) => kind === (side ?? kind))?.id }];
+    }),
+  );
 }
 
 /** What stands in a column with the types of documents. */
@@ -126,13 +127,13 @@ function isPayment(row: FileRow): boolean | undefined {
  * have what suppliers are owed as in the ledger, with credits as negative: then all of it is negative together. A single row
  * doesn't tell.
  */
-function openAmounts(rows: readonly FileRow[], partyOf: ReturnType<typeof partyReader>): (row: FileRow) => number | null {
-  const bills = rows.filter((row) => isPayment(row) === undefined && partyOf(row).side === 'supplier');
+function openAmounts(parties: ReturnType<typeof partiesIn>): (row: FileRow) => number | null {
+  const bills = [...parties].flatMap(([row, { side }]) => (side === 'supplier' && isPayment(row) === undefined ? row : []));
   const sign = bills.length > 1 && sum(bills, (row) => row.amount('amt') ?? 0) < 0 ? -1 : 1;
   return (row) => {
     const balance = sidedBalance(row, 'amt');
     const amount = balance ?? row.amount('amt') ?? row.amount('debit');
-    return amount && partyOf(row).side === 'supplier' ? (balance === undefined ? sign : -1) * amount : amount;
+    return amount && parties.get(row)?.side === 'supplier' ? (balance === undefined ? sign : -1) * amount : amount;
   };
 }
 
@@ -231,8 +232,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   chosen: ['النوع', 'Type'],
   check(rows, pending) {
     const { about, choices, date: day, isLedger, map, titles } = pending;
-    const partyOf = partyReader(rows, pending);
-    const amountOf = openAmounts(rows, partyOf);
+    const parties = partiesIn(rows, pending);
+    const amountOf = openAmounts(parties);
     const currencyOf = currencyReader(rows, pending);
     const checkOpening = detailsCheck();
     const imported = importedBefore();
@@ -248,9 +249,9 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const isWhole = !hasNumbers && !isAdvances;
     /** What came before, and no row has taken yet. */
     const left = new Map<string, number>();
-    const last = new Map(rows.map((row) => [partyOf(row).ct, row]));
+    const last = new Map([...parties].map(([row, { ct }]) => [ct, row]));
     return (row) => {
-      const { side, ct } = partyOf(row);
+      const { side, ct = '' } = parties.get(row) ?? {};
       const isSupplier = side === 'supplier';
       const owed = isSupplier ? 'ap' : 'ar';
       const written = amountOf(row);
