@@ -1,10 +1,10 @@
 import { addDays, monthEnd, todayISO } from '../../../ledger/dates.ts';
-import { bDate, bNorm, MONTH, monthOf } from './written-values.rules.ts';
+import { bDate, bNorm, MONTHS, monthOf } from './written-values.rules.ts';
 
 /** Finds the day of the balances in the headings of a file: "Trial balance 31/12/2025", "as of 31 December 2025". */
 
 /** Days, and months with their year: "31/12/2025", "31-Dec-25", "December 31, 2025", "December 2025". */
-const WRITTEN = new RegExp(`\\d+[-/.]\\d+[-/.]\\d+|(?:\\d+[\\s-]+)?(?:${MONTH})[\\s,-]+(?:\\d+,?\\s+)?\\d+`, 'g');
+const WRITTEN = new RegExp(`\\d+[-/.]\\d+[-/.]\\d+|(?:\\d+[\\s-]+)?(?:${MONTHS.join('|')})[\\s,-]+(?:\\d+,?\\s+)?\\d+`, 'g');
 /** What stands before the day on which a file was made. */
 const MADE = /(?:print|generated|exported|created|\brun\b|طباع|طبع|استخراج|اصدار)[^\d]{0,25}$/;
 

@@ -23,22 +23,17 @@ export function codeAndName(text: string): { code: string; name: string } | unde
   return code && name ? { code, name } : undefined;
 }
 
-const ENGLISH = 'january february march april may june july august september october november december'.split(' ');
-
+const ENGLISH =
+  'jan(?:uary)?,feb(?:ruary)?,mar(?:ch)?,apr(?:il)?,may,june?,july?,aug(?:ust)?,sept?(?:ember)?,oct(?:ober)?,nov(?:ember)?,dec(?:ember)?';
 /** The months as they are called in Jordan and its neighbours. */
-const LEVANTINE = 'كانون الثاني,شباط,آذار,نيسان,أيار,حزيران,تموز,آب,أيلول,تشرين الأول,تشرين الثاني,كانون الأول'.split(',');
-
-const MONTHS = [ENGLISH, MONTHS_AR.map(bNorm), LEVANTINE.map(bNorm)];
-
-/** The pattern of a month name in a text from `bNorm`. English ones may be shortened. */
-export const MONTH = MONTHS.flatMap((names) => names.map((name) => name.replace(/^([a-z]{3}).*/, '$1[a-z]*'))).join('|');
+const LEVANTINE = 'كانون الثاني,شباط,آذار,نيسان,أيار,حزيران,تموز,آب,أيلول,تشرين الأول,تشرين الثاني,كانون الأول';
+/** Patterns of the names of each month, for texts from `bNorm`. */
+export const MONTHS = ENGLISH.split(',').map((name, at) =>
+  [name, bNorm(MONTHS_AR[at]), bNorm(LEVANTINE.split(',')[at])].join('|'),
+);
 
 /** The number of a month name; 0 when unknown. */
-export function monthOf(text: string): number {
-  const word = bNorm(text);
-  const isNamed = (name: string): boolean => name === word || (/^[a-z]{3}/.test(word) && name.startsWith(word));
-  return Math.max(...MONTHS.map((names) => names.findIndex(isNamed) + 1));
-}
+export const monthOf = (text: string): number => MONTHS.findIndex((names) => new RegExp(`^(?:${names})$`).test(bNorm(text))) + 1;
 
 /** Without the day of the week: "Wed, 02 Dec 2026". */
 const dateText = (value: unknown): string =>
@@ -50,17 +45,19 @@ const serialDay = (days: number): Date => new Date(Math.floor(days - 25_569) * 8
 
 export type DateOrder = 'dmy' | 'mdy';
 
-/** Dates that don't exist in an order: they would have a thirteenth month. */
-const IMPOSSIBLE: Readonly<Record<DateOrder, RegExp>> = {
-  dmy: /^\d\d?[-/.](?:1[3-9]|[2-9]\d)[-/.]\d\d/,
-  mdy: /^(?:1[3-9]|[2-9]\d)[-/.]\d\d?[-/.]\d\d/,
-};
+const ORDERS = ['dmy', 'mdy'] as const;
+
+/** A date with the day first, and with the month first. */
+const readings = (cell: unknown): (string | null)[] => ORDERS.map((order) => bDate(cell, order));
+
+/** Whether a date is another day when its month comes first. */
+export const hasTwoReadings = (cell: unknown): boolean => new Set(readings(cell).filter(Boolean)).size > 1;
 
 /** The orders of day and month in which all these dates exist. */
-export const possibleOrders = (cells: readonly unknown[]): DateOrder[] =>
-  (['dmy', 'mdy'] as const).filter(
-    (order) => !cells.some((cell) => typeof cell === 'string' && IMPOSSIBLE[order].test(dateText(cell))),
-  );
+export function possibleOrders(cells: readonly unknown[]): DateOrder[] {
+  const dates = cells.map(readings).filter((days) => days.some(Boolean));
+  return ORDERS.filter((_, at) => dates.every((days) => days[at]));
+}
 
 /** The order of day and month in a column: the month comes first when only then all dates exist. */
 export const dateOrder = (cells: readonly unknown[]): DateOrder => {
@@ -73,7 +70,7 @@ export const dateOrder = (cells: readonly unknown[]): DateOrder => {
  * with several lines each, and not the same day of many months.
  */
 export function orderOfRun(cells: readonly unknown[]): DateOrder | undefined {
-  const runs = (['dmy', 'mdy'] as const).flatMap((order) => {
+  const runs = ORDERS.flatMap((order) => {
     const days = cells.flatMap((cell) => bDate(cell, order) ?? []);
     const sorted = days.toSorted();
     const isRun = [days, days.toReversed()].some((list) => list.every((day, i) => day === sorted[i]));
@@ -99,15 +96,9 @@ export function bDate(value: unknown, order: DateOrder = 'dmy'): string | null {
   const written = date instanceof Date ? (Number.isNaN(date.getTime()) ? '' : date.toISOString()) : dateText(date);
   const text = order === 'mdy' ? written.replace(/^(\d\d?)([-/.])(\d\d?)(?=[-/.])/, '$3$2$1') : written;
   const { year = '', month = '', day = '' } = FORMATS.find((format) => format.test(text))?.exec(text)?.groups ?? {};
-  const parts = [Number(year) + (year.length < 3 ? 2000 : 0), Number(month) || monthOf(month), Number(day)] as const;
-  if (parts[0] < 1990 || parts[0] > 2100 || parts[1] < 1 || parts[1] > 12 || parts[2] < 1 || parts[2] > 31) return null;
-  return parts.map((part) => String(part).padStart(2, '0')).join('-');
-}
-
-/** Whether a date is another day when its month comes first. */
-export function hasTwoReadings(cell: unknown): boolean {
-  const [day, other] = [bDate(cell), bDate(cell, 'mdy')];
-  return !!day && !!other && day !== other;
+  const [y, m, d] = [Number(year) + (year.length < 3 ? 2000 : 0), Number(month) || monthOf(month), Number(day)] as const;
+  const isDate = y >= 1990 && y <= 2100 && m >= 1 && m <= 12 && d >= 1 && d <= 31;
+  return isDate ? [y, m, d].map((part) => String(part).padStart(2, '0')).join('-') : null;
 }
 
 /** A clock time as HH:MM, also behind a date and of a 12-hour clock. Empty without one; `undefined` for any other text. */
