@@ -164,7 +164,7 @@ export function* readClockFile(
     const emp = employeeOf(row.text('code'));
     const date = row.date('date');
     const timesIn = (keys: readonly string[]): (string | undefined)[] =>
-      keys.filter((key) => row.has(key)).map((key) => row.time(key));
+      keys.filter((key) => row.has(key)).map((key) => bTime(row.cells[table.map[key] ?? -1]));
     // Without a column for clocking out, a row has one time: in a column of its own or behind its date.
     const isSingle = !row.has('out');
     const starts = timesIn(isSingle ? [['time', 'in'].find((key) => row.has(key)) ?? 'date'] : INS);

@@ -125,10 +125,9 @@ export function pendingImport(k: string, name: string, file: readonly FileSheet[
 /** Reads these columns of the file. */
 function withColumns(pending: PendingImport, columns: ColumnMap): PendingImport {
   const { k, sheets, sheet, hdr } = pending;
-  const table = { rows: sheets[sheet]?.rows ?? [], hdr, map: columns };
-  const { group } = templateOf(k);
-  const { rows, map } = group ? withGroupNames(table, group) : table;
-  return { ...pending, rows, map, miss: missing({ ...pending, map }, templateOf(k)) };
+  const template = templateOf(k);
+  const { rows, map } = withGroupNames({ rows: sheets[sheet]?.rows ?? [], hdr, map: columns }, template.group);
+  return { ...pending, rows, map, miss: missing({ ...pending, map }, template) };
 }
 
 /** Reads another column of the file, by its position, for a column of the import; none when the text is empty. */
@@ -161,12 +160,6 @@ export interface ImportRowResult {
 
 export const isValid = ({ x, err }: ImportRowResult): boolean => !err && !x?.skip;
 
-/** Why a row holds no record. */
-const REASONS: Readonly<Record<'total' | 'note', readonly [ar: string, en: string]>> = {
-  total: ['صف إجمالي', 'Totals row'],
-  note: ['عنوان أو ملاحظة', 'Heading or note'],
-};
-
 const isRecord = ({ none }: FileRow): boolean => !none;
 
 /** Checks all rows below the titles. Changes nothing. It can be interrupted after each row. */
@@ -185,8 +178,9 @@ export function* impCheck(pending: PendingImport): Generator<void, ImportRowResu
   for (const row of rows) {
     yield;
     const { i, none } = row;
+    const skip = none === 'total' ? L('صف إجمالي', 'Totals row') : L('عنوان أو ملاحظة', 'Heading or note');
     try {
-      results.push({ i, row, x: { ...(none ? { skip: L(...REASONS[none]) } : checkRow(row)), i }, err: '' });
+      results.push({ i, row, x: { ...(none ? { skip } : checkRow(row)), i }, err: '' });
     } catch (error) {
       if (!(error instanceof TErr)) console.error(error);
       results.push({ i, row, err: errMsg(error) });

@@ -2,6 +2,7 @@ import { halfUnit } from '../../../ledger/money.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
 import { FileRow, LABEL, labelReader } from './import-rows.ts';
+import type { ReadTable } from './written-style.ts';
 import { bDate } from './written-values.rules.ts';
 
 /**
@@ -10,11 +11,8 @@ import { bDate } from './written-values.rules.ts';
  * column for it.
  */
 
-interface Table {
-  rows: readonly (readonly CellContent[])[];
-  hdr: number;
-  map: ColumnMap;
-}
+type Table = Omit<ReadTable, 'cols'>;
+type Group = 'party' | 'cat' | 'wh';
 
 const textIn = (cell: CellContent | undefined): string => String(cell ?? '').trim();
 
@@ -28,7 +26,7 @@ export const PLACE = /مخزن|مستودع|فرع|معرض|warehouse|store|bran
 const AMOUNTS = ['amt', 'debit', 'credit', 'cost', 'qty'];
 
 /** What stands above a group: the name of a customer or supplier, a category or a warehouse. */
-function headingIn(cells: readonly CellContent[], map: ColumnMap, key: 'party' | 'cat' | 'wh'): string {
+function headingIn(cells: readonly CellContent[], map: ColumnMap, key: Group): string {
   // Reports print a heading wherever there is room: "Warehouse: North" above quantities.
   const amounts = AMOUNTS.flatMap((key) => map[key] ?? []).filter((at) => !LABEL.test(textIn(cells[at])));
   const texts = cells.flatMap((cell, at) => (amounts.includes(at) ? [] : textIn(cell) || []));
@@ -43,7 +41,8 @@ function headingIn(cells: readonly CellContent[], map: ColumnMap, key: 'party' |
 }
 
 /** The table with the names of its groups in the column `key`; unchanged when its records name their group themselves. */
-export function withGroupNames({ rows, hdr, map }: Table, key: 'party' | 'cat' | 'wh'): Pick<Table, 'rows' | 'map'> {
+export function withGroupNames({ rows, hdr, map }: Table, key: Group | undefined): Pick<Table, 'rows' | 'map'> {
+  if (!key) return { rows, map };
   const at = map[key] ?? rows.reduce((widest, { length }) => Math.max(widest, length), 0);
   const labelOf = labelReader(rows.slice(0, hdr + 1));
   const read = rows.map((cells, i) => {

@@ -10,7 +10,7 @@ import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { textOf } from './column-contents.ts';
 import { type ColumnMap, wordsOf } from './import-columns.ts';
 import type { ReadTable, WrittenStyle } from './written-style.ts';
-import { bDate, bDigits, bNorm, bTime } from './written-values.rules.ts';
+import { bDate, bDigits, bNorm } from './written-values.rules.ts';
 
 /** Reads the rows of an imported table by column. */
 
@@ -70,14 +70,6 @@ export class FileRow {
   date(key: string): string {
     const date = bDate(this.#cell(key), this.#style.order);
     return date && isDay(date) ? date : '';
-  }
-  /** The clock time of a cell; empty without one, `undefined` when it can't be read. */
-  time(key: string): string | undefined {
-    return bTime(this.#cell(key));
-  }
-  /** Whether the cell contains a word for yes. */
-  yes(key: string): boolean {
-    return ['1', 'y', 'yes', 'true', 'نعم', 'صح', '✓'].includes(this.text(key).toLowerCase());
   }
 }
 

@@ -31,8 +31,7 @@ export function currencyCalled(text: string): string | undefined {
 }
 
 /** Whether a text can only be a currency. Other words have three letters, too. */
-export const isCurrency = (text: string): boolean =>
-  /^[a-z]{3}$/i.test(text) ? KNOWN.includes(text.toUpperCase()) : !!text && currencyCalled(text) !== undefined;
+export const isCurrency = (text: string): boolean => !!text && KNOWN.includes(currencyCalled(text) ?? '');
 
 /** The currency that is written beside a figure: "KWD 115", "115 د.ك". */
 export function currencyBeside(figure: string): string {

@@ -47,7 +47,7 @@ interface Table extends ReadTable {
 
 /** The order that the dates themselves tell: in the other one, some are after the last possible day, or due before their own day. */
 function sensibleOrder(rows: Table['rows'], { map, cols, until }: Table): DateOrder | undefined {
-  const past = cols.flatMap(({ key, day }) => (day === 'past' && map[key] !== undefined ? map[key] : []));
+  const past = cols.flatMap(({ key, day }) => (day === 'past' ? (map[key] ?? []) : []));
   const fits = (order: DateOrder, last: string): boolean =>
     rows.every((row) => {
       const dayIn = (at = -1): string => bDate(row[at], order) ?? '';
@@ -62,13 +62,11 @@ function sensibleOrder(rows: Table['rows'], { map, cols, until }: Table): DateOr
 
 /** It can be interrupted. */
 export function* writtenStyle(table: Table): Generator<void, FileStyle> {
-  const { map, cols, headings, written } = table;
+  const { map, headings, written } = table;
   const rows = table.rows.slice(table.hdr + 1);
+  const cols = table.cols.filter(({ key }) => map[key] !== undefined);
   const cellsOf = (columns: readonly ImportColumn[]): CellContent[] =>
-    columns.flatMap(({ key }) => {
-      const at = map[key];
-      return at === undefined ? [] : rows.map((row) => row[at] ?? '');
-    });
+    columns.flatMap(({ key }) => rows.map((row) => row[map[key] ?? -1] ?? ''));
 
   const figures = cellsOf(cols.filter(({ n }) => n));
   const comma = unclearComma(figures);
@@ -79,7 +77,7 @@ export function* writtenStyle(table: Table): Generator<void, FileStyle> {
   yield;
   const isOpen = !hasDecimalPoints(figures, curDP());
   // Where money has two decimals, only quantities have three.
-  const isAsked = cols.some(({ key, n, aside }) => map[key] !== undefined && !aside && (curDP() === 3 ? n : n === 'quantity'));
+  const isAsked = cols.some(({ n, aside }) => !aside && (curDP() === 3 ? n : n === 'quantity'));
   yield;
 
   const days = cellsOf(cols.filter(({ day }) => day));

@@ -95,7 +95,9 @@ export function bDate(value: unknown, order: DateOrder = 'dmy'): string | null {
   const date = typeof value === 'number' && value > 20_000 && value < 80_000 ? serialDay(value) : value;
   const written = date instanceof Date ? (Number.isNaN(date.getTime()) ? '' : date.toISOString()) : dateText(date);
   const text = order === 'mdy' ? written.replace(/^(\d\d?)([-/.])(\d\d?)(?=[-/.])/, '$3$2$1') : written;
-  const { year = '', month = '', day = '' } = FORMATS.find((format) => format.test(text))?.exec(text)?.groups ?? {};
+  const found = FORMATS.find((format) => format.test(text))?.exec(text);
+  if (!found) return null;
+  const { year = '', month = '', day = '' } = found.groups ?? {};
   const [y, m, d] = [Number(year) + (year.length < 3 ? 2000 : 0), Number(month) || monthOf(month), Number(day)] as const;
   const isDate = y >= 1990 && y <= 2100 && m >= 1 && m <= 12 && d >= 1 && d <= 31;
   return isDate ? [y, m, d].map((part) => String(part).padStart(2, '0')).join('-') : null;

@@ -61,7 +61,7 @@ function checkOwn(rows: readonly FileRow[]): (row: FileRow) => OwnAccount {
       typeOf(above.at(-1) ?? '') ??
       own ??
       fail('النوع: أصول/خصوم/حقوق ملكية/إيرادات/مصروفات', 'Type: asset/liability/equity/revenue/expense');
-    const cash = row.yes('cash');
+    const cash = /^(?:1|y(?:es)?|true|نعم|صح|✓)$/i.test(row.text('cash'));
     if (cash && type !== 'asset') fail('حساب النقدية يجب أن يكون من الأصول', 'A cash account must be an asset');
     return {
       code,
