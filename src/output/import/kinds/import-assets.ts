@@ -128,21 +128,22 @@ export const assetsImport = importTemplate<OwnedAsset>({
       const cat = written || (assetCat(choice)?.id ?? acc(choice)?.ar ?? '');
       const [cost, accum] = [r2(row.amount('cost') ?? 0), Math.abs(r2(row.amount('accum') ?? 0))];
       const asset = { ar: row.text('ar'), date: row.date('bought'), cat, cost, accum };
-      return { ...asset, life, choice, registered: known.get(keyOf(asset)) };
+      return { asset, life, choice, registered: known.get(keyOf(asset)) };
     }
     const assets = new Map(rows.map((row) => [row, read(row)]));
-    const inFile = new Set([...assets.values()].map(keyOf));
-    const added = [...assets.values()].filter(({ registered }) => !registered);
+    const inFile = new Set([...assets.values()].map(({ asset }) => keyOf(asset)));
+    const added = [...assets.values()].flatMap(({ asset, registered }) => (registered ? [] : asset));
     const [costs, depreciation] = [accountsOf(added, 'cost'), accountsOf(added, 'accum')];
     const left = new Map(assetAccounts().map((account) => [account.code, account.left]));
     return (row) => {
-      const { ar, date, cat, cost, accum, life, choice, registered } = assets.get(row) ?? read(row);
+      const { asset, life, choice, registered } = assets.get(row) ?? read(row);
+      const { ar, date, cat, cost, accum } = asset;
       if (!ar) fail('الاسم مطلوب', 'Name is required');
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
       if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');
       // An asset whose cost no row has any more was corrected in the file.
       const corrected =
-        !registered && present.find((asset) => asset.ar === ar && asset.date === date && !inFile.has(keyOf(asset)));
+        !registered && present.find((other) => other.ar === ar && other.date === date && !inFile.has(keyOf(other)));
       if (corrected)
         fail(
           `مسجل من قبل بتكلفة ${fmt(corrected.cost)}. احذف الأصل ${ltr(corrected.code)} أولاً`,
@@ -173,13 +174,10 @@ export const assetsImport = importTemplate<OwnedAsset>({
           ),
       ].filter(Boolean);
       return {
-        ar,
+        ...asset,
         en: row.text('en'),
         cat: category?.id ?? cat,
         place: { ...(assetAcc && { assetAcc }), ...(accAcc && { accAcc }) },
-        date,
-        cost,
-        accum,
         salvage: r2(row.amount('salvage') ?? 0),
         life: life || category?.life || 60,
         // Depreciation goes on after the last month that the file has counted.
