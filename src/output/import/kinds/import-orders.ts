@@ -3,13 +3,10 @@ import { html } from '../../../kernel/html.ts';
 import { uid } from '../../../kernel/random.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr } from '../../../kernel/texts.ts';
-import { bookedAmount, bookedPrice, inCurrency } from '../../../ledger/documents/exchange.ts';
-import { issueSale, type SaleInput, saveSale } from '../../../ledger/documents/sales.ts';
-import { creditedFor } from '../../../ledger/documents/settled.ts';
+import { inCurrency } from '../../../ledger/documents/exchange.ts';
+import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { role } from '../../../ledger/lookups.ts';
-import { halfUnit, r2 } from '../../../ledger/money.ts';
-import { docTotals } from '../../../ledger/posting/lines.ts';
-import type { Contact, Sale } from '../../../ledger/records.ts';
+import type { Contact } from '../../../ledger/records.ts';
 import { cur as ownCurrency } from '../../../shell/cells.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { waPhone } from '../../phones.rules.ts';
@@ -17,9 +14,9 @@ import { type FileRow, once } from '../file/import-rows.ts';
 import { currencyBeside, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
-import { isVatIn, linesOf, type Paid, paidFor } from './order-amounts.ts';
-import { askStatuses, type Told, toCredit } from './order-questions.ts';
-import { amountReader, ordersIn } from './order-rows.ts';
+import { creditFor, isVatIn, linesOf, paidFor } from './order-amounts.ts';
+import { askStatuses, toCredit } from './order-questions.ts';
+import { amountReader, type Order, ordersIn } from './order-rows.ts';
 import { isSale, isStatus, meaningsOf } from './order-statuses.ts';
 import './order-numbers.rules.ts';
 
@@ -30,14 +27,6 @@ declare module '../../../ledger/records.ts' {
     /** The source of the record. */
     src?: string;
   }
-}
-
-/** Its amounts are in its own currency, without what was refunded. */
-interface Order extends ImportedRow, Told, Paid {
-  date: string;
-  name: string;
-  phone: string;
-  foreign?: { cur: string; rate: number } | undefined;
 }
 
 /** The further rows of an order have no order of their own. */
@@ -61,24 +50,6 @@ function storeCustomers(): (name: string, phone: string) => string {
     ids.set(key, id);
     return id;
   };
-}
-
-/** The lines in money of the books, and those of an order in another currency. */
-function bookedLines(row: Order, name: string, acc: string): Pick<SaleInput, 'lines' | 'fc'> {
-  const { foreign } = row;
-  const lines = inCurrency(foreign?.cur, () => linesOf(row, name, acc));
-  if (!foreign) return { lines };
-  return { lines: lines.map((line) => ({ ...line, price: bookedPrice(line.price, foreign.rate) })), fc: { ...foreign, lines } };
-}
-
-/** What the invoice of an earlier file has too much, now that its order was cancelled or refunded. */
-function creditFor({ id, no, lines, fc }: Sale, { isSale, total, refund }: Order): Order['credit'] {
-  const invoice = no || L('المسودة', 'the draft');
-  const credited = creditedFor(id);
-  if (isSale && refund === undefined) return credited ? undefined : { invoice };
-  const left = isSale ? bookedAmount(total, fc?.rate ?? 1) : 0;
-  const amount = r2(docTotals({ lines }).total - credited - left);
-  return (!isSale || refund) && amount > halfUnit() ? { invoice, amount } : undefined;
 }
 
 /** Titles of columns that are neither read as statuses nor as currencies, whatever their cells look like. "Status name" is. */
@@ -190,7 +161,7 @@ export const ordersImport = importTemplate<OrderRow>({
       const notes = L(`طلب متجر إلكتروني رقم ${order}`, `Store order ${order}`);
       const ct = single ? customerOf('', '') : customerOf(name, phone);
       const document = { ct, date, due: date, ref: order, ext: `store:${order}`, notes };
-      const draft = saveSale({ ...document, ...bookedLines(row, notes, revenue) });
+      const draft = saveSale({ ...document, ...linesOf(row, notes, revenue) });
       if (issue) gate('sales', draft, notes, () => issueSale(draft.id));
     });
   },

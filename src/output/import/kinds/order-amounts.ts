@@ -1,19 +1,14 @@
 import { fail, L } from '../../../kernel/texts.ts';
+import { bookedAmount, bookedPrice, inCurrency } from '../../../ledger/documents/exchange.ts';
+import type { SaleInput } from '../../../ledger/documents/sales.ts';
+import { creditedFor } from '../../../ledger/documents/settled.ts';
 import { fmt, halfUnit, r2 } from '../../../ledger/money.ts';
-import { lineCalc } from '../../../ledger/posting/lines.ts';
-import type { SaleLine } from '../../../ledger/records.ts';
+import { docTotals, lineCalc } from '../../../ledger/posting/lines.ts';
+import type { Sale, SaleLine } from '../../../ledger/records.ts';
 import { tax } from '../../../ledger/taxes.ts';
+import type { Order } from './order-rows.ts';
 
-/** What the orders of a store have cost, and invoices with exactly these amounts. */
-
-export interface Paid {
-  /** With VAT, less what was refunded. */
-  total: number;
-  /** How much of the total has VAT: 1 for all of it, 0 for an order from abroad. */
-  taxed: number;
-  /** Nothing when the file doesn't say how much it is. */
-  refund?: number | undefined;
-}
+/** What the orders of a store have cost, and invoices with these amounts. */
 
 /** The VAT in a total at the usual rate. */
 const usualVat = (total: number): number => total - total / (1 + tax('S').rate / 100);
@@ -23,7 +18,7 @@ export const isVatIn = (total: number, vat: number): boolean | undefined =>
   vat ? Math.abs(usualVat(total) - vat) < 0.011 : undefined;
 
 /** What an order has cost. When the file doesn't have its VAT, all of it is at the usual rate. */
-export function paidFor(amountOf: (key: string) => number | undefined): Paid {
+export function paidFor(amountOf: (key: string) => number | undefined): Pick<Order, 'total' | 'taxed' | 'refund'> {
   const { rate } = tax('S');
   const net = amountOf('net') ?? 0;
   const written = Math.max(0, amountOf('total') ?? r2(net + (amountOf('tax') ?? (net * rate) / 100)));
@@ -41,8 +36,8 @@ export function paidFor(amountOf: (key: string) => number | undefined): Paid {
   return { total: r2(Math.max(0, total - refund)), taxed: isTaxed ? 1 : vat / usualVat(total), refund };
 }
 
-/** The lines of an invoice with exactly the total and the VAT of an order. */
-export function linesOf({ total, taxed }: Paid, name: string, acc: string): SaleLine[] {
+/** The lines of an invoice with exactly the total and the VAT of an order, in its currency. */
+function ownLines({ total, taxed }: Order, name: string, acc: string): SaleLine[] {
   const due = r2(total * taxed);
   // The highest price that isn't more than this with its VAT. Some totals lie between two prices.
   const most = due + halfUnit();
@@ -53,4 +48,22 @@ export function linesOf({ total, taxed }: Paid, name: string, acc: string): Sale
     { desc: L('فرق تقريب', 'Rounding'), price: r2(due - lineCalc({ qty: 1, price, tax: 'S' }).total), tax: 'O' },
   ];
   return lines.filter((line) => line.price).map((line) => ({ ...line, qty: 1, acc }));
+}
+
+/** The lines of its invoice in money of the books. */
+export function linesOf(order: Order, name: string, acc: string): Pick<SaleInput, 'lines' | 'fc'> {
+  const { foreign } = order;
+  const lines = inCurrency(foreign?.cur, () => ownLines(order, name, acc));
+  if (!foreign) return { lines };
+  return { lines: lines.map((line) => ({ ...line, price: bookedPrice(line.price, foreign.rate) })), fc: { ...foreign, lines } };
+}
+
+/** What the invoice of an earlier file has too much, now that its order was cancelled or refunded. */
+export function creditFor({ id, no, lines, fc }: Sale, { isSale, total, refund }: Order): Order['credit'] {
+  const invoice = no || L('المسودة', 'the draft');
+  const credited = creditedFor(id);
+  if (isSale && refund === undefined) return credited ? undefined : { invoice };
+  const left = isSale ? bookedAmount(total, fc?.rate ?? 1) : 0;
+  const amount = r2(docTotals({ lines }).total - credited - left);
+  return (!isSale || refund) && amount > halfUnit() ? { invoice, amount } : undefined;
 }

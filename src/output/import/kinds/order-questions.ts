@@ -4,25 +4,16 @@ import { M, Q } from '../../../shell/cells.ts';
 import { type Option, sel } from '../../../shell/fields.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
 import { warning } from './import-kind.ts';
+import type { Order } from './order-rows.ts';
 
 /** What the preview asks and tells about the orders of a store as a whole. */
-
-export interface Told {
-  order: string;
-  /** What the file says about it. */
-  status: string;
-  /** Whether it becomes an invoice; nothing while the user has to say it. */
-  isSale?: boolean | undefined;
-  /** The invoice of an earlier file that has to be credited since, and by how much if the file says it. */
-  credit?: { invoice: string; amount?: number | undefined } | undefined;
-}
 
 /** The values of the choice for a status. */
 export const INVOICED = 'yes';
 const NOT_INVOICED = 'no';
 
 /** Every status that the file has, and whether its orders become invoices. */
-export function askStatuses(orders: readonly Told[]): Html | false {
+export function askStatuses(orders: readonly Order[]): Html | false {
   const counts = new Map<string, number>();
   for (const { status } of orders) counts.set(status, (counts.get(status) ?? 0) + 1);
   if (!orders.some(({ status }) => status)) return false;
@@ -59,7 +50,7 @@ export function askStatuses(orders: readonly Told[]): Html | false {
 }
 
 /** The invoices of orders that were cancelled or refunded after an earlier import. */
-export function toCredit(orders: readonly Told[]): Html | false {
+export function toCredit(orders: readonly Order[]): Html | false {
   const credited = orders.filter(({ credit }) => credit);
   return (
     credited.length > 0 &&

@@ -1,9 +1,32 @@
 import { sum } from '../../../ledger/money.ts';
 import type { FileRow } from '../file/import-rows.ts';
+import type { ImportedRow } from './import-kind.ts';
 
-/** Orders whose products stand in a row each. Some stores write the number of the order, or what all rows share, only once. */
+export interface Order extends ImportedRow {
+  order: string;
+  date: string;
+  name: string;
+  phone: string;
+  /** What the file says about it. */
+  status: string;
+  /** Whether it becomes an invoice; nothing while the user has to say it. */
+  isSale?: boolean | undefined;
+  /** With VAT, less what was refunded. */
+  total: number;
+  /** How much of the total has VAT: 1 for all of it, 0 for an order from abroad. */
+  taxed: number;
+  /** Nothing when it was refunded in part and the file doesn't say how much that is. */
+  refund?: number | undefined;
+  /** The currency of its amounts, unless it is that of the books. */
+  foreign?: { cur: string; rate: number } | undefined;
+  /** The invoice of an earlier file that has to be credited since, and by how much if the file says it. */
+  credit?: { invoice: string; amount?: number } | undefined;
+}
 
-/** The rows of each order, by the first of them. */
+/**
+ * The rows of each order, by the first of them: its products may stand in a row each. Some stores write the number of the order,
+ * or what all rows share, only once.
+ */
 export function ordersIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, readonly FileRow[]> {
   const orders = new Map<FileRow, FileRow[]>();
   const byNumber = new Map<string, FileRow[]>();
