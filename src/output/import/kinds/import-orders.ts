@@ -14,7 +14,7 @@ import { type FileRow, once } from '../file/import-rows.ts';
 import { currencyBeside, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
-import { creditFor, isVatIn, linesOf, paidFor } from './order-amounts.ts';
+import { creditFor, isVatOf, linesOf, paidFor } from './order-amounts.ts';
 import { askStatuses, toCredit } from './order-questions.ts';
 import { amountReader, type Order, ordersIn } from './order-rows.ts';
 import { isSale, isStatus, meaningsOf } from './order-statuses.ts';
@@ -75,7 +75,10 @@ export const ordersImport = importTemplate<OrderRow>({
     { key: 'total', ar: 'الإجمالي شامل الضريبة', en: 'total', n: 'amount' },
     {
       ...{ key: 'net', ar: 'الإجمالي قبل الضريبة', en: 'total before VAT', n: 'amount', extra: true },
-      titles: ['total excl vat', 'total excl tax', 'total before tax', 'الإجمالي بدون ضريبة', 'الإجمالي غير شامل الضريبة'],
+      titles: [
+        ...['total before tax', 'total excl vat', 'total excl tax', 'net total', 'net amount'],
+        ...['الإجمالي بدون ضريبة', 'المجموع غير شامل الضريبة', 'الإجمالي غير شامل الضريبة', 'الصافي'],
+      ],
     },
     { key: 'tax', ar: 'ضريبة القيمة المضافة', en: 'VAT', n: 'amount', extra: true },
     // "Quantity (- Refund)" is no refund.
@@ -92,10 +95,14 @@ export const ordersImport = importTemplate<OrderRow>({
   // Refunds may stand beside the status of an order in a column of their own.
   asked: [['total', 'tax'], ['status', 'payment'], ['payment'], ['refund']],
   elsewhere: [[UNREAD, '', '']],
-  // A discount may be a tenth of the price like the VAT, but few orders have one.
   relations: [
-    { keys: ['total', 'tax'], inMost: true, fits: ([total = 0, vat = 0]) => isVatIn(total, vat) },
-    { keys: ['net', 'tax'], inMost: true, fits: ([net = 0, vat = 0]) => isVatIn(net + vat, vat) },
+    {
+      keys: ['net', 'tax', 'total'],
+      fits: ([net = 0, vat = 0, total = 0]) => isVatOf(net, vat) && Math.abs(net + vat - total) < 0.011,
+    },
+    { keys: ['net', 'tax'], inMost: true, fits: ([net = 0, vat = 0]) => isVatOf(net, vat) },
+    // A discount may be a tenth of the price like the VAT, but few orders have one.
+    { keys: ['total', 'tax'], inMost: true, fits: ([total = 0, vat = 0]) => isVatOf(total - vat, vat) || isVatOf(total, vat) },
   ],
   ex: [
     ['204518', '2026-12-20', 'سارة المالكي', '0550003401', '345', 'تم التوصيل'],

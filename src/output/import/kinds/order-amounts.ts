@@ -13,9 +13,9 @@ import type { Order } from './order-rows.ts';
 /** The VAT in a total at the usual rate. */
 const usualVat = (total: number): number => total - total / (1 + tax('S').rate / 100);
 
-/** Whether this is the VAT in a total. Orders without VAT don't tell. */
-export const isVatIn = (total: number, vat: number): boolean | undefined =>
-  vat ? Math.abs(usualVat(total) - vat) < 0.011 : undefined;
+/** Whether VAT is that of a net amount. Orders without VAT don't tell. */
+export const isVatOf = (net: number, vat: number): boolean | undefined =>
+  vat ? Math.abs(usualVat(net + vat) - vat) < 0.011 : undefined;
 
 /** What an order has cost. When the file doesn't have its VAT, all of it is at the usual rate. */
 export function paidFor(amountOf: (key: string) => number | undefined): Pick<Order, 'total' | 'taxed' | 'refund'> {
@@ -60,10 +60,11 @@ export function linesOf(order: Order, name: string, acc: string): Pick<SaleInput
 
 /** What the invoice of an earlier file has too much, now that its order was cancelled or refunded. */
 export function creditFor({ id, no, lines, fc }: Sale, { isSale, total, refund }: Order): Order['credit'] {
+  if (isSale && refund === 0) return undefined;
   const invoice = no || L('المسودة', 'the draft');
   const credited = creditedFor(id);
   if (isSale && refund === undefined) return credited ? undefined : { invoice };
   const left = isSale ? bookedAmount(total, fc?.rate ?? 1) : 0;
   const amount = r2(docTotals({ lines }).total - credited - left);
-  return (!isSale || refund) && amount > halfUnit() ? { invoice, amount } : undefined;
+  return amount > halfUnit() ? { invoice, amount } : undefined;
 }
