@@ -383,6 +383,7 @@ test.each([
   ['جرد المواد 15 آب 2025', '2025-08-15'],
   ['Balances at the 30th April 2026', '2026-04-30'],
   ['Trial balance 1-Jan-26 to 30-Apr-26', '2026-04-30'],
+  ['Trial balance December 2025 10:33', '2025-12-31'],
   ['Trial balance of Gulf Marine 2025', ''],
   ['ميزان المراجعة حتى 31/12/2025 طُبع بتاريخ 05/01/2026', '2025-12-31'],
 ])('the day of the balances in "%s" is %s', (heading, day) => {

@@ -110,7 +110,7 @@ export function pendingImport(k: string, name: string, file: readonly FileSheet[
     sheets,
     sheet,
     about: [...table.about, name],
-    date: headingDay(table.about.toReversed()) || date || openingDay() || '',
+    date: table.about.map(headingDay).findLast(Boolean) || date || openingDay() || '',
     acc: '',
     issue: true,
     single: false,

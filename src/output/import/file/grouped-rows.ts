@@ -60,9 +60,7 @@ export function withGroupNames({ rows, hdr, map }: Table, key: Group | undefined
     if (heading && (i > hdr || (key === 'wh' && LABEL.test(heading)))) group = heading.replace(LABEL, '');
     // Without its total, which is no invoice.
     if (heading && i > hdr) return [heading];
-    return group && isRecord
-      ? Array.from({ length: Math.max(cells.length, at + 1) }, (_, i) => (i === at ? group : (cells[i] ?? '')))
-      : cells;
+    return group && isRecord ? Object.assign([...cells], { [at]: group }) : cells;
   });
   return group ? { rows: named, map: { ...map, [key]: at } } : { rows, map };
 }

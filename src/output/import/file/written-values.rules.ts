@@ -60,10 +60,7 @@ export function possibleOrders(cells: readonly unknown[]): DateOrder[] {
 }
 
 /** The order of day and month in a column: the month comes first when only then all dates exist. */
-export const dateOrder = (cells: readonly unknown[]): DateOrder => {
-  const [order = 'dmy', other] = possibleOrders(cells);
-  return other ? 'dmy' : order;
-};
+export const dateOrder = (cells: readonly unknown[]): DateOrder => possibleOrders(cells)[0] ?? 'dmy';
 
 /**
  * The order in which the days of a ledger stand one after the other. When they do so in both, they are the days of some weeks
