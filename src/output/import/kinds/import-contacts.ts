@@ -9,9 +9,6 @@ import { importedId, once } from '../file/import-rows.ts';
 import { bNorm, codeAndName } from '../file/written-values.rules.ts';
 import { type ImportedRow, type ImportTemplate, importTemplate, numbering } from './import-kind.ts';
 
-type NewContact = ImportedRow &
-  Required<Pick<Contact, 'id' | 'code' | 'ar' | 'en' | 'vat' | 'cr' | 'phone' | 'email' | 'city' | 'terms' | 'iban'>>;
-
 export type Side = Contact['kind'];
 
 export const contactsOf = (kind: Side): Contact[] => S.contacts.filter((contact) => contact.kind === kind);
@@ -45,7 +42,7 @@ export const contactCodes = (kind: Side, more: readonly { code: string }[] = [])
   numbering([...contactsOf(kind), ...more], (list) => nextCode(list, kind === 'customer' ? 'C-' : 'S-'));
 
 const template = (kind: Side, names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | 'd' | 'right' | 'ex' | 'nouns'>): ImportTemplate =>
-  importTemplate<NewContact>({
+  importTemplate<Contact & ImportedRow>({
     ...names,
     cols: [
       { key: 'code', ar: 'الرمز', en: 'Code', is: 'code' },
@@ -96,9 +93,10 @@ const template = (kind: Side, names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | '
         if (side === kind) once(seen, code || vat || ar);
         const exists = known && L('موجود: ', 'Exists: ') + (known.ar === ar ? known.code : `${known.code} ${nm(known)}`);
         const skip = side === kind ? exists : other;
-        const terms = row.amount('terms') || (isCustomer ? S.settings.paymentTerms : 30);
+        const iban = row.code('iban').replace(/\s/g, '').toUpperCase();
         return {
           id: importedId('contacts', kind, code, vat, ar),
+          kind,
           code: code || (skip ? '' : free()),
           ar,
           en: row.text('en'),
@@ -107,16 +105,17 @@ const template = (kind: Side, names: Pick<ImportTemplate, 'ar' | 'en' | 'ic' | '
           phone: row.code('phone'),
           email: row.text('email'),
           city: row.text('city'),
-          terms: Math.max(0, Math.round(terms)),
-          iban: row.code('iban').replace(/\s/g, '').toUpperCase(),
+          terms: Math.max(0, Math.round(row.amount('terms') || (isCustomer ? S.settings.paymentTerms : 30))),
+          active: true,
+          ...(iban && { iban }),
           ...(skip && { skip }),
         };
       };
     },
     *post(rows) {
-      for (const { iban, i: _, ...party } of rows) {
+      for (const { i: _, ...party } of rows) {
         yield;
-        append(S.contacts, { ...party, kind, active: true, ...(iban && { iban }) });
+        append(S.contacts, party);
       }
     },
   });

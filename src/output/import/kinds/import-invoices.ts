@@ -91,6 +91,8 @@ const sideChoices = (): Option[] => [
 ];
 CHOICES['invoiceSides'] = { all: sideChoices, label: (side) => sideChoices().find(([value]) => value === side)?.[1] };
 
+const isKnown = (party: string): boolean => partiesCalled(party).length > 0;
+
 /** The customer or supplier of each row. Its side is missing when only the user knows it. */
 function partiesIn(rows: readonly FileRow[], { about, choices }: PendingImport): Map<FileRow, { side?: Side; ct?: string }> {
   const sideOf = (parties: readonly Contact[]): Side | undefined => onlySide((side) => parties.some(({ kind }) => kind === side));
@@ -195,14 +197,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       ],
       holds: () => (text) => DOCUMENT.test(text) || !!sideNamed(text),
     },
-    {
-      key: 'party',
-      ar: 'رمز الطرف',
-      en: 'Customer or supplier code',
-      is: 'name',
-      holds: () => (text) => partiesCalled(text).length > 0,
-      required: true,
-    },
+    { key: 'party', ar: 'رمز الطرف', en: 'Customer or supplier code', is: 'name', required: true, holds: () => isKnown },
     { key: 'no', ar: 'رقم الفاتورة', en: 'Invoice number', is: 'code' },
     { key: 'date', ar: 'التاريخ', en: 'Date', day: 'past' },
     { key: 'due', ar: 'الاستحقاق', en: 'Due date', day: 'any' },
