@@ -229,10 +229,8 @@ export const itemsImport = importTemplate<NewItem>({
     const sheets = warehouseSheets(pending);
     const [own = ''] = sheets.length > 0 ? pending.about : [];
     const storeOf = (row: FileRow): string => codeAndName(row.text('wh'))?.name ?? (row.text('wh') || own);
-    const warehouseOf = warehousesIn(
-      sheets,
-      rows.flatMap((row) => storeOf(row) || []),
-    );
+    const stores = rows.flatMap((row) => storeOf(row) || []);
+    const warehouseOf = warehousesIn(sheets, stores);
     const inFile = rows.map((row) => ({ code: row.text('code') }));
     const free = numbering([...S.items, ...inFile], (list) => nextCode(list, 'ITM-'));
     return (row) => {
