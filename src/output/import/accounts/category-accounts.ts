@@ -51,8 +51,8 @@ export function assetAccounts(): AssetAccount[] {
 }
 
 /**
- * The account of each category that has an amount. The same balance tells it, unless it is round and the name doesn't fit; then
- * the name, and at last a round balance. One account may hold all categories that are left.
+ * The account of each category. The same balance tells it, unless it is round; then the name, and at last a round balance. One
+ * account may hold all categories that are left.
  */
 export function accountsOf(assets: readonly RegisteredAsset[], kind: 'cost' | 'accum'): Map<string, string> {
   const accounts = assetAccounts().filter(({ isDepreciation }) => isDepreciation === (kind === 'accum'));
@@ -71,7 +71,7 @@ export function accountsOf(assets: readonly RegisteredAsset[], kind: 'cost' | 'a
   };
   const isCalled = ({ names }: AssetAccount, category: string): boolean =>
     namesOf(assetCat(category) ?? { ar: category, en: '' }).some((name) => isSimilar(names, name));
-  find((account, category, amount) => !!amount && account.left === amount && (amount % 100 !== 0 || isCalled(account, category)));
+  find(({ left }, _, amount) => amount % 100 !== 0 && left === amount);
   find((account, category) => !!account.left && isCalled(account, category));
   find(({ left }, _, amount) => !!amount && left === amount);
   const rest = sum([...amounts], ([category, amount]) => (found.has(category) ? 0 : amount));
