@@ -178,8 +178,8 @@ const orderOptions = ({ acc, issue, single }: PendingImport): Html => html`
   </div>
   <p class="hint">
     ${L(
-      `الإجمالي يُعتبر شاملاً ضريبة ${tax('S').rate}% ما لم يذكر الملف الضريبة. العميل يُعرّف برقم جواله، وإلا فباسمه.`,
-      `Totals are taken as including ${tax('S').rate}% VAT, unless the file has the VAT. Customers are matched by mobile, or else by name.`,
+      `الإجمالي يُعتبر شاملاً ضريبة ${tax('S').rate}% ما لم يذكر الملف الضريبة. العميل يُعرّف برقم جواله.`,
+      `Totals are taken as including ${tax('S').rate}% VAT, unless the file has the VAT. Customers are matched by mobile.`,
     )}
   </p>
 `;

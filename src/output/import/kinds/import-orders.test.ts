@@ -86,7 +86,7 @@ test('an amount in another currency is worth more in the books', () => {
   expect(S.sales.map((sale) => docTotals(sale).total)).toEqual([1403]);
 });
 
-test('customers are told by phone or else by name, and orders without either share one', () => {
+test('customers are told by phone, and orders without phone and name share one', () => {
   const rows = ['Sara,0550003401', 'Sara A.,+966 55 000 3401', 'Reem,', ',', ',0550003402'];
   const customers = (from: number): string[] => {
     const text = rows.map((row, at) => `${from + at},2026-06-01,${row},5`).join('\n');
@@ -95,7 +95,7 @@ test('customers are told by phone or else by name, and orders without either sha
   };
   const expected = ['Sara', 'Sara', 'Reem', 'Online store customers', 'Store customer 0550003402'];
   expect([customers(1), customers(11)]).toEqual([expected, expected]);
-  expect(new Set(S.sales.map(({ ct }) => ct)).size).toBe(4);
+  expect(new Set(S.sales.map(({ ct }) => ct)).size).toBe(5);
 });
 
 test('numbers that a spreadsheet has shortened, and VAT that can’t be right, are refused', () => {

@@ -32,20 +32,21 @@ declare module '../../../ledger/records.ts' {
 /** The further rows of an order have no order of their own. */
 type OrderRow = Order | (ImportedRow & { order?: undefined });
 
-/** Finds the customer of an order by phone number, or else by name, or creates one. Orders without either share one. */
+/** Finds the customer of an order by phone number, or creates one. Orders without phone and name share one. */
 function storeCustomers(): (name: string, phone: string) => string {
-  const keyOf = (customer: Contact): string => (customer.storeDefault ? '' : waPhone(customer) || customer.ar);
+  const keyOf = (customer: Contact): string => (customer.storeDefault ? 'store' : waPhone(customer));
   const known = contactsOf('customer').toReversed();
   const ids = new Map(known.map((customer) => [keyOf(customer), customer.id]));
   const code = contactCodes('customer');
   return (name, phone) => {
-    const key = waPhone({ phone }) || name;
-    const found = ids.get(key);
+    const key = waPhone({ phone }) || (name ? '' : 'store');
+    const found = key && ids.get(key);
     if (found) return found;
     const id = uid();
-    const fields = key
-      ? { ar: name || L(`عميل المتجر ${phone}`, `Store customer ${phone}`), phone, src: 'store' }
-      : { ar: L('عملاء المتجر الإلكتروني', 'Online store customers'), storeDefault: true };
+    const fields =
+      key === 'store'
+        ? { ar: L('عملاء المتجر الإلكتروني', 'Online store customers'), storeDefault: true }
+        : { ar: name || L(`عميل المتجر ${phone}`, `Store customer ${phone}`), phone, src: 'store' };
     append(S.contacts, { id, kind: 'customer', code: code(), en: '', terms: 0, active: true, ...fields });
     ids.set(key, id);
     return id;
