@@ -1,23 +1,22 @@
 import { type Html, html } from '../../../kernel/html.ts';
 import { S } from '../../../kernel/state.ts';
-import { fail, L } from '../../../kernel/texts.ts';
+import { fail, L, ltr } from '../../../kernel/texts.ts';
 import { bal, signed } from '../../../ledger/balances/balances.ts';
 import { acc, accLabel, entry, role } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import { checkDate } from '../../../ledger/posting/posting.ts';
-import { M, wholeCodes } from '../../../shell/cells.ts';
+import { M } from '../../../shell/cells.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
-import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { pfDate } from '../../forms/form.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
 import { BALANCE_COLUMNS, balanceOf, TYPE_COLUMN } from '../accounts/account-rows.ts';
 import { plainName } from '../accounts/account-words.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
-import { assetHeaders } from '../accounts/recognised-accounts.ts';
-import type { FileRow } from '../file/import-rows.ts';
-import { type ImportedRow, importTemplate, type PendingImport } from './import-kind.ts';
-import { add, awaited, broughtFor, postOpening, refuseWaiting, sidesOf, trialBalance } from './opening-details.ts';
+import { invoicesImport } from './import-invoices.ts';
+import { itemsImport } from './import-items.ts';
+import { type ImportedRow, type ImportTemplate, importTemplate, type PendingImport, warning } from './import-kind.ts';
+import { add, broughtFor, checkAwaited, postTrial, sidesOf, trialBalance } from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {
   /** The account, or the header and row of a new one, as "12 7". */
@@ -29,17 +28,6 @@ interface OpeningBalance extends ImportedRow {
   left: number;
 }
 
-/** The sums of the file, to compare with the earlier program, and what its import leaves over. */
-function balanceLine(rows: readonly OpeningBalance[], left: number): Html {
-  const [debits, credits] = [sum(rows, (row) => row.dr), sum(rows, (row) => row.cr)];
-  const account = L('يبقى على حساب الأرصدة الافتتاحية:', 'Left on opening balance equity:');
-  return html`
-    <div class="${left ? 'warn' : 'note'}">
-      ${L('مجموع المدين', 'Debits')} ${M(debits)} · ${L('مجموع الدائن', 'Credits')} ${M(credits)} · ${account} ${M(left)}
-    </div>
-  `;
-}
-
 /** An account whose balance has come before, beside that of the file. */
 interface Comparison {
   code: string;
@@ -48,32 +36,21 @@ interface Comparison {
   difference: number;
 }
 
-const INVOICES = {
-  from: [
-    'تفاصيله من «الفواتير المفتوحة»، قبل هذا الملف أو بعده',
-    'Its details come from “Open invoices”, before this file or after it',
+const OF_PARTIES = [
+  invoicesImport,
+  'فواتير ناقصة من القائمة، أو القائمة بتاريخ آخر، أو الدفعات المقدمة في حساب مستقل',
+  'Invoices are missing from the list, it has another date, or advances have an account of their own',
+] as const;
+/** By the role of an account: what brings its balance with its details, and why the two may differ. */
+const DETAILS: Record<string, readonly [from: ImportTemplate, ar: string, en: string]> = {
+  ar: OF_PARTIES,
+  ap: OF_PARTIES,
+  inventory: [
+    itemsImport,
+    'أصناف ناقصة من القائمة، أو تكلفتها مقربة فيها، أو بضاعة في الطريق، أو في الملف بضاعة أول المدة',
+    'Goods are missing from the list, their costs are rounded in it, goods are on their way, or the file has the year’s opening stock',
   ],
-  reason: [
-    'فواتير ناقصة من القائمة، أو القائمة بتاريخ آخر، أو الدفعات المقدمة في حساب مستقل',
-    'Invoices are missing from the list, it has another date, or advances have an account of their own',
-  ],
-} as const;
-/** What brings a balance with its details, and why the two may differ, by the role of the account. */
-const DETAILS: Record<string, Record<'from' | 'reason', readonly [ar: string, en: string]>> = {
-  ar: INVOICES,
-  ap: INVOICES,
-  inventory: {
-    from: [
-      'تفاصيله من «الأصناف والمخزون الافتتاحي»، قبل هذا الملف أو بعده',
-      'Its details come from “Items & opening stock”, before this file or after it',
-    ],
-    reason: [
-      'أصناف ناقصة من القائمة، أو تكلفتها مقربة فيها، أو بضاعة في الطريق، أو في الملف بضاعة أول المدة',
-      'Goods are missing from the list, their costs are rounded in it, goods are on their way, or the file has the year’s opening stock',
-    ],
-  },
 };
-const detailsOf = (code: string) => DETAILS[acc(code)?.role ?? ''];
 
 const ONLY_DIFFERENCE = ['يُرحّل الفرق وحده', 'Only the difference is posted'] as const;
 
@@ -90,21 +67,24 @@ function unregistered(header: string, found: FileAccount, rows: readonly Opening
   return acc(account)?.postable ? account : takeAccount({ ...found, choice: `+${account}` });
 }
 
-function reasonFor({ code, file, came, difference }: Comparison, isAsset: boolean): string {
+function reasonFor({ code, file, came, difference }: Comparison): string {
   if (!difference) return '✓';
   if (!file)
     return L(
       'لا يقابله صف في الملف: اختره أمام صفه في الجدول أدناه',
       'No row of the file is this account: choose it beside its row in the table below',
     );
-  if (isAsset && Math.abs(came) > Math.abs(file))
+  // Fixed assets have headers for the accounts of their register.
+  const { role, postable = true } = acc(code) ?? {};
+  if (!postable && Math.abs(came) > Math.abs(file))
     return L(
       'في السجل هنا أصول لها صف آخر في الملف: اختر هذا الحساب أمامه في الجدول أدناه',
       'The register has assets here that have another row in the file: choose this account beside it in the table below',
     );
-  if (isAsset)
+  if (!postable)
     return L('أصول لم تُسجل بعد: أضفها رصيداً افتتاحياً لتُهلك', 'Assets that are not registered yet: add them as opening balances');
-  return L(...(detailsOf(code)?.reason ?? ONLY_DIFFERENCE));
+  const [, ar, en] = DETAILS[role ?? ''] ?? [undefined, ...ONLY_DIFFERENCE];
+  return L(ar, en);
 }
 
 /** Balances that came for a wrong day aren't moved by importing them again: only differences are posted. */
@@ -112,19 +92,16 @@ function earlierDay(date: string): Html | false {
   const earlier = trialBalance();
   if (!date || !earlier || earlier.date === date) return false;
   const [day, { no }] = [pfDate(earlier.date), earlier];
-  return html`
-    <p class="warn">
-      ${wholeCodes(
-        L(
-          `الأرصدة السابقة مسجلة في ${day} بالقيد ${no}. إن كان هذا اليوم خطأ، فاعكس القيد بتاريخه نفسه ثم استورد هذا الملف.`,
-          `The earlier balances were posted on ${day} as ${no}. If that day is wrong, reverse the entry on its own date and then import this file.`,
-        ),
-      )}
-    </p>
-  `;
+  return warning(
+    `الأرصدة السابقة مسجلة في ${day} بالقيد ${ltr(no)}. إن كان هذا اليوم خطأ، فاعكس القيد بتاريخه نفسه ثم استورد هذا الملف.`,
+    `The earlier balances were posted on ${day} as ${no}. If that day is wrong, reverse the entry on its own date and then import this file.`,
+  );
 }
 
-/** What has come with details or an earlier file, beside the balances of this file. */
+/**
+ * What has come with details or an earlier file, beside the balances of this file; its sums, to compare with the earlier
+ * program, and what its import leaves over.
+ */
 function comparison(rows: readonly OpeningBalance[], { date }: PendingImport): Html {
   // Headings and totals are no balances.
   const balances = rows.filter(({ found }) => found);
@@ -137,23 +114,30 @@ function comparison(rows: readonly OpeningBalance[], { date }: PendingImport): H
     const own = file.get(code) ?? 0;
     return left || file.has(code) ? [{ code, file: own, came, difference: r2(own - came) }] : [];
   });
-  if (!compared.length) return balanceLine(balances, left);
-  const groups = assetHeaders();
   return html`
-    <h3>${L('أرصدة جاءت من قبل، بتفاصيلها أو من ملف سابق', 'Balances that came before, with their details or an earlier file')}</h3>
-    ${earlierDay(date)}
-    ${tbl<Comparison>(
-      [
-        { h: L('الحساب', 'Account'), f: ({ code }) => (acc(code) ? accLabel(code) : names.get(code)) },
-        { h: L('في هذا الملف', 'In this file'), n: true, f: (row) => M(row.file) },
-        { h: L('جاء من قبل', 'Came before'), n: true, f: ({ came }) => M(came) },
-        { h: L('الفرق', 'Difference'), n: true, f: ({ difference }) => M(difference) },
-        { h: '', f: (row) => reasonFor(row, groups.has(row.code)) },
-      ],
-      compared.sort((a, b) => Math.abs(b.difference) - Math.abs(a.difference)),
-      { rowCls: (row) => (row.difference ? 'bad' : '') },
-    )}
-    ${balanceLine(balances, left)}
+    ${
+      compared.length > 0 &&
+      html`
+        <h3>${L('أرصدة جاءت من قبل، بتفاصيلها أو من ملف سابق', 'Balances that came before, with their details or an earlier file')}</h3>
+        ${earlierDay(date)}
+        ${tbl<Comparison>(
+          [
+            { h: L('الحساب', 'Account'), f: ({ code }) => (acc(code) ? accLabel(code) : names.get(code)) },
+            { h: L('في هذا الملف', 'In this file'), n: true, f: (row) => M(row.file) },
+            { h: L('جاء من قبل', 'Came before'), n: true, f: ({ came }) => M(came) },
+            { h: L('الفرق', 'Difference'), n: true, f: ({ difference }) => M(difference) },
+            { h: '', f: reasonFor },
+          ],
+          compared.sort((a, b) => Math.abs(b.difference) - Math.abs(a.difference)),
+          { rowCls: (row) => (row.difference ? 'bad' : '') },
+        )}
+      `
+    }
+    <div class="${left ? 'warn' : 'note'}">
+      ${L('مجموع المدين', 'Debits')} ${M(sum(balances, ({ dr }) => dr))} ·
+      ${L('مجموع الدائن', 'Credits')} ${M(sum(balances, ({ cr }) => cr))} ·
+      ${L('يبقى على حساب الأرصدة الافتتاحية:', 'Left on opening balance equity:')} ${M(left)}
+    </div>
   `;
 }
 
@@ -195,12 +179,11 @@ export const balancesImport = importTemplate<OpeningBalance>({
   chosen: ['الحساب هنا', 'Account here'],
   check(rows, { choices, confirmed, date }) {
     const chart = fileChart(rows, { choices, confirmed });
-    const hasBoth = (row: FileRow): boolean => !!row.amount('debit') && !!row.amount('credit');
     const balances = new Map(
       rows.map((row) => {
         const found = chart.find(row);
         const { choice, proposal, isHeader } = found;
-        const amount = isHeader || hasBoth(row) ? 0 : balanceOf(row);
+        const amount = isHeader ? 0 : balanceOf(row);
         const place = (choice || proposal).replace(/[+$]/g, '');
         // Rows of one account count together.
         const key = acc(choice) ? choice : `${choice && place} ${row.i}`;
@@ -210,22 +193,23 @@ export const balancesImport = importTemplate<OpeningBalance>({
     const all = [...balances.values()];
     // In a single column, credits are negative, or all accounts have the sign of their usual side: what adds up to nothing.
     const [total, usual] = [sum(all, ({ amount }) => amount), sum(all, ({ usual }) => usual)];
-    if (rows.some((row) => row.has('balance')) && Math.abs(usual) < Math.abs(total))
-      for (const balance of all) balance.amount = balance.usual;
+    if (rows[0]?.has('balance') && Math.abs(usual) < Math.abs(total)) for (const balance of all) balance.amount = balance.usual;
     const file = new Map<string, number>();
     for (const { key, amount } of all) add(file, key, amount);
     const brought = broughtFor(file, date);
-    const counted = new Set<string>();
     return (row) => {
       const { found, key, amount } = balances.get(row) as (typeof all)[number];
       const { choice, isHeader } = found;
       const result = { acc: key, found, ...sidesOf(amount), left: 0 };
       if (isHeader) return { ...result, choice: accountChoice(found), skip: L('مجموع حساباته', 'The total of its accounts') };
-      if (hasBoth(row)) fail('مدين ودائن معاً', 'Both debit and credit');
+      if (row.amount('debit') && row.amount('credit')) fail('مدين ودائن معاً', 'Both debit and credit');
       const came = brought.get(key) ?? 0;
       const isBrought = came !== 0 && file.get(key) === came;
-      if (!isBrought) result.left = r2(amount - (counted.has(key) ? 0 : came));
-      counted.add(key);
+      if (!isBrought) {
+        result.left = r2(amount - came);
+        // Other rows of the account are posted as they are.
+        brought.delete(key);
+      }
       const before = L('جاء رصيده من قبل', 'Its balance came before');
       const isOpen = !choice && !isBrought && !!amount;
       const skip =
@@ -233,30 +217,31 @@ export const balancesImport = importTemplate<OpeningBalance>({
         (isBrought && !choices[row.i] && before) ||
         (isOpen && L('أي حساب هو هنا؟', 'Which account is it here?')) ||
         (choice === role('opening') && L('يُحسب من بقية الأرصدة', 'Follows from the other balances'));
-      const warn = isBrought ? before : L(...(came ? ONLY_DIFFERENCE : (detailsOf(choice)?.from ?? ['', ''])));
+      const [from] = DETAILS[acc(choice)?.role ?? ''] ?? [];
+      const warn =
+        (isBrought && before) ||
+        (came && L(...ONLY_DIFFERENCE)) ||
+        (from &&
+          L(
+            `تفاصيله من «${from.ar}»، قبل هذا الملف أو بعده`,
+            `Its details come from “${from.en}”, before this file or after it`,
+          ));
       return { ...result, choice: accountChoice(found, isOpen), ...(skip ? { skip } : warn && { warn }) };
     };
   },
   compared: comparison,
   *post(rows, choices) {
-    if (awaited().length) refuseWaiting();
-    const groups = assetHeaders();
+    checkAwaited();
     const amounts = new Map<string, number>();
     for (const { found, left } of rows) {
       yield;
       const account = takeAccount(found);
-      if (left) add(amounts, groups.has(account) ? unregistered(account, found, rows) : account, left);
+      if (left) add(amounts, unregistered(account, found, rows), left);
     }
     if (!amounts.size) return;
-    add(amounts, role('opening'), -sum(rows, (row) => row.left));
     const { date } = choices;
     checkDate(date);
-    const done = postOpening({
-      date,
-      memo: L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)'),
-      ref: OPENING,
-      lines: [...amounts].map(([acc, amount]) => ({ acc, ...sidesOf(amount) })),
-    });
+    const done = postTrial(amounts, { date, memo: L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)') });
     choices.result =
       'pendingRequest' in done
         ? L(`بانتظار الاعتماد برقم ${done.pendingRequest.no}`, `awaiting approval as ${done.pendingRequest.no}`)

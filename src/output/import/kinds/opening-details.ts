@@ -1,6 +1,7 @@
 import { keep } from '../../../kernel/atomic.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L } from '../../../kernel/texts.ts';
+import { eachLine } from '../../../ledger/balances/balances.ts';
 import { joined } from '../../../ledger/books.ts';
 import { acc, asset, bill, entry, openBooks, role, sale } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
@@ -26,12 +27,12 @@ import { can } from '../../../tenancy/rights.ts';
 function isOpening(posted: Readonly<JournalEntry>, day: string): boolean {
   const reversed = entry(posted.reversalOf);
   if (reversed) return isOpening(reversed, day);
-  const { opening, date, src, ref, lines } = posted;
+  const { date, src, ref, lines } = posted;
   const document = src?.t === 'sale' ? sale(src.id) : src?.t === 'bill' ? bill(src.id) : { ref };
   if (day && date > day && document?.ref && lines.some(({ ct }) => ct)) return false;
   // An asset that is fully depreciated has nothing to offset.
   const isOwned = src?.t === 'asset' && asset(src.id)?.funding === 'opening';
-  return !!opening || ref === OPENING || isOwned || lines.some(({ acc }) => acc === role('opening'));
+  return ref === OPENING || isOwned || lines.some(({ acc }) => acc === role('opening'));
 }
 
 /** The sides of a line for an amount that is negative for a credit. */
@@ -49,6 +50,13 @@ export function postOpening({ deposit, along, ...entry }: OpeningEntry) {
   const draft = saveJournalDraft({ ...entry, lines: normLines(entry.lines) });
   Object.assign(keep(draft), { opening: true, ...(deposit !== undefined && { deposit }), ...(along && { along }) });
   return gate('entries', draft, entry.memo, () => postDraft(draft.id));
+}
+
+/** Posts balances of a trial balance, credits as negative. What is left over goes to the account for opening balances. */
+export function postTrial(balances: ReadonlyMap<string, number>, entry: Pick<OpeningEntry, 'date' | 'memo' | 'along'>) {
+  const rest = [role('opening'), -sum([...balances.values()])] as const;
+  const lines = [...balances, rest].map(([acc, amount]) => ({ acc, ...sidesOf(amount) }));
+  return postOpening({ ...entry, ref: OPENING, lines });
 }
 
 export const add = (balances: Map<string, number>, key: string, amount: number): unknown =>
@@ -102,19 +110,25 @@ export function broughtFor(
   return new Map([...brought].filter(([, amount]) => amount));
 }
 
-/** Imported balances that wait for their approval. What they will post isn't in the books yet. */
-export const awaited = (): readonly { ref?: string }[] =>
-  S.requests.flatMap(({ status, type, ref, payload }) => {
-    const record = (refDoc(type, ref) ?? payload) as { opening?: boolean; ref?: string } | null;
-    return status === 'pending' && record?.opening ? [record] : [];
+/**
+ * Refuses an import beside imported balances that wait for their approval, or those with this reference. What they will post
+ * isn't in the books yet, and would count twice.
+ */
+export function checkAwaited(reference?: string): void {
+  const isAwaited = S.requests.some(({ status, type, ref, payload }) => {
+    const record = (refDoc(type, ref) ?? payload) as Partial<JournalEntry> | null;
+    return status === 'pending' && record?.opening && (!reference || record.ref === reference);
   });
+  if (isAwaited)
+    fail(
+      'أرصدة مستوردة ما زالت بانتظار الاعتماد. اعتمدها أولاً حتى لا تُحسب مرتين',
+      'Imported balances still await their approval. Approve them first, so that nothing counts twice',
+    );
+}
 
 /** The latest trial balance that has not been reversed. */
 export const trialBalance = (): Readonly<JournalEntry> | undefined =>
-  S.entries.findLast(
-    ({ ref, status, along, reversedBy, reversalOf }) =>
-      ref === OPENING && status === 'posted' && !along && !reversedBy && !reversalOf,
-  );
+  S.entries.findLast(({ ref, status, along, reversedBy }) => ref === OPENING && status === 'posted' && !along && !reversedBy);
 
 /** The day of the balances that were imported before. */
 export const openingDay = (): string | undefined =>
@@ -123,34 +137,27 @@ export const openingDay = (): string | undefined =>
 /** What trial balances have left on each account without a name. */
 function withoutDetails(): Map<string, number> {
   const left = new Map<string, number>();
-  // Somebody may have moved the balance away by hand.
-  for (const { status, src, reversedBy, lines } of S.entries)
-    if (status === 'posted' && !reversedBy && (src?.t ?? 'manual') === 'manual')
-      for (const { acc, ct, dr, cr } of lines) if (!ct && acc !== role('opening')) add(left, acc, dr - cr);
+  eachLine(({ acc, ct, dr, cr }, { src, reversedBy }) => {
+    // Somebody may have moved the balance away by hand.
+    const isManual = !reversedBy && (src?.t ?? 'manual') === 'manual';
+    if (isManual && !ct && acc !== role('opening')) add(left, acc, dr - cr);
+  });
   return new Map([...left].filter(([, amount]) => amount));
 }
-
-/** Refuses an import that would count twice as soon as the imported balances are approved that still wait for it. */
-export const refuseWaiting = (): never =>
-  fail(
-    'أرصدة مستوردة ما زالت بانتظار الاعتماد. اعتمدها أولاً حتى لا تُحسب مرتين',
-    'Imported balances still await their approval. Approve them first, so that nothing counts twice',
-  );
 
 /**
  * Refuses details while a trial balance waits for its approval, and those whose balance is in one already, when the user can't
  * post the entry that takes it out.
  */
 export function detailsCheck(): (role?: string) => void {
-  const isWaiting = awaited().some(({ ref }) => ref === OPENING);
-  const { no = '' } = trialBalance() ?? {};
-  const left = no && !can('gl.post') ? withoutDetails() : new Map<string, number>();
+  const trial = can('gl.post') ? undefined : trialBalance();
+  const left = withoutDetails();
   return (name) => {
-    if (isWaiting) refuseWaiting();
-    if (name && left.get(role(name)))
+    checkAwaited(OPENING);
+    if (trial && name && left.get(role(name)))
       fail(
-        `سيُحسب مرتين: رصيده في القيد الافتتاحي ${no}. يستورده من يملك صلاحية ترحيل القيود`,
-        `Would count twice: its balance is in opening entry ${no}. Somebody who may post journal entries can import it`,
+        `سيُحسب مرتين: رصيده في القيد الافتتاحي ${trial.no}. يستورده من يملك صلاحية ترحيل القيود`,
+        `Would count twice: its balance is in opening entry ${trial.no}. Somebody who may post journal entries can import it`,
       );
   };
 }
@@ -169,15 +176,10 @@ export function* withDetails(post: Generator<void, void>): Generator<void, void>
   const details = S.entries.slice(known);
   const came = [...broughtFor(left, trial.date, details)].filter(([acc]) => left.has(acc));
   if (!came.length) return;
-  postOpening({
+  postTrial(new Map(came.map(([acc, amount]) => [acc, -amount])), {
     along: details.map(({ id }) => id),
     date: openDate(trial.date),
     memo: L('أرصدة من ميزان المراجعة جاءت بتفاصيلها', 'Balances of the trial balance that came with their details'),
-    ref: OPENING,
-    lines: [
-      ...came.map(([acc, amount]) => ({ acc, ...sidesOf(-amount) })),
-      { acc: role('opening'), ...sidesOf(sum(came, ([, amount]) => amount)) },
-    ],
   });
 }
 
@@ -198,15 +200,11 @@ export function* markBrought(entries: readonly Readonly<JournalEntry>[]): Genera
   for (const entry of entries) {
     yield;
     if (entry.along) continue;
-    const [brings, along]: [string[], string[]] = [[], []];
-    for (const what of broughtBy(entry)) {
-      const first = firsts.get(what);
-      if (first) along.push(first);
-      else {
-        firsts.set(what, entry.id);
-        brings.push(joined(what, String(freeAfter(0, (nth) => !taken.has(joined(what, String(nth)))))));
-      }
-    }
-    Object.assign(keep(entry), { found }, brings.length > 0 && { brings }, along.length > 0 && { along });
+    const what = broughtBy(entry);
+    const along = what.flatMap((own) => firsts.get(own) ?? []);
+    const brings = what.filter((own) => !firsts.has(own));
+    for (const own of brings) firsts.set(own, entry.id);
+    const nthOf = (own: string) => joined(own, String(freeAfter(0, (nth) => !taken.has(joined(own, String(nth))))));
+    Object.assign(keep(entry), { found, brings: brings.map(nthOf) }, along.length > 0 && { along });
   }
 }
