@@ -1,7 +1,6 @@
 import { fail, L, nm } from '../../../kernel/texts.ts';
 import { TYPES } from '../../../ledger/chart.ts';
 import { acc, accLabel } from '../../../ledger/lookups.ts';
-import type { AccountType } from '../../../ledger/records.ts';
 import { type AccountInput, saveAccount } from '../../../shell/accounts/accounts.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
 import { BALANCE_COLUMNS, TYPE_COLUMN, typeIn } from '../accounts/account-rows.ts';
@@ -30,18 +29,10 @@ const isHeader = (row: FileRow): boolean =>
 /** Checks a file whose codes are those of the chart here, such as the template. */
 function checkOwn(rows: readonly FileRow[]): (row: FileRow) => OwnAccount {
   const added = new Map(rows.flatMap((row) => (acc(row.text('code')) ? [] : [[row.text('code'), row] as const])));
-  const typeOf = (code: string): AccountType | undefined => {
-    const row = added.get(code);
-    return row ? typeIn(row) : acc(code)?.type;
-  };
-  /** Lists without parents, such as trial balances, number accounts by their headers of the same type: 1105 lies below 11. */
-  const headerOf = (code: string, type: AccountType | undefined): string | undefined =>
-    Array.from(code, (_, at) => code.slice(0, -1 - at)).find(
-      (above) => (added.has(above) || acc(above)?.postable === false) && (!type || [type, undefined].includes(typeOf(above))),
-    );
-  const parents = new Map(
-    [...added].map(([code, row]) => [code, row.has('parent') ? row.text('parent') : headerOf(code, typeIn(row))]),
-  );
+  /** Lists without parents, such as trial balances, number accounts by their headers: 1105 lies below 11. */
+  const headerOf = (code: string): string | undefined =>
+    Array.from(code, (_, at) => code.slice(0, -1 - at)).find((above) => added.has(above) || acc(above)?.postable === false);
+  const parents = new Map([...added].map(([code, row]) => [code, row.has('parent') ? row.text('parent') : headerOf(code)]));
   const headers = new Set(parents.values());
   const seen = new Set<string>();
   return (row) => {
@@ -56,9 +47,10 @@ function checkOwn(rows: readonly FileRow[]): (row: FileRow) => OwnAccount {
     const [parent = ''] = above;
     if (parent && !acc(parent) && !added.has(parent)) fail(`الحساب الرئيسي غير موجود: ${parent}`, `Parent not found: ${parent}`);
     if (acc(parent)?.postable) fail('الحساب الرئيسي يجب أن يكون تجميعياً', 'Parent must be a header account');
-    const own = typeIn(row);
+    const [own, top] = [typeIn(row), above.at(-1) ?? code];
     const type =
-      typeOf(above.at(-1) ?? '') ??
+      acc(top)?.type ??
+      typeIn(added.get(top) ?? row) ??
       own ??
       fail('النوع: أصول/خصوم/حقوق ملكية/إيرادات/مصروفات', 'Type: asset/liability/equity/revenue/expense');
     const cash = /^(?:1|y(?:es)?|true|نعم|صح|✓)$/i.test(row.text('cash'));

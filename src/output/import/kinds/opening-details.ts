@@ -83,15 +83,16 @@ export function broughtFor(
   day: string,
   entries: readonly Readonly<JournalEntry>[] = S.entries,
 ): Map<string, number> {
-  const categories = new Set(S.assetCats.flatMap(({ assetAcc, accAcc }) => [assetAcc, accAcc]));
   const [brought, details] = [new Map<string, number>(), new Map<string, number>()];
   for (const posted of entries) {
     if (posted.status !== 'posted' || !isOpening(posted, day)) continue;
     for (const { acc: code, dr, cr } of posted.lines) {
       if (code === role('opening')) continue;
-      const line = lineage(acc(code)).map((account) => account.code);
-      const own = line.find((above) => trial.has(above));
-      add(own || posted.ref === OPENING ? brought : details, own ?? line.find((above) => categories.has(above)) ?? code, dr - cr);
+      const account = acc(code);
+      const own = lineage(account).find((above) => trial.has(above.code))?.code;
+      // Assets with accounts of their own count for their category.
+      const place = (account?.fa && account.parent) || code;
+      add(own || posted.ref === OPENING ? brought : details, own ?? place, dr - cr);
     }
   }
   const groupOf = groupReader();
@@ -185,11 +186,9 @@ export function* withDetails(post: Generator<void, void>): Generator<void, void>
 
 /** What an entry brings balances of. Goods have a rule of their own. */
 function broughtBy({ src, lines }: Readonly<JournalEntry>): string[] {
-  const party = lines.find(({ ct }) => ct)?.ct;
   const owned = asset(src?.id);
-  if (party || owned) return [party ?? joined(owned?.ar ?? '', owned?.date ?? '')];
-  const opening = role('opening');
-  return src?.t === 'stock' ? [] : lines.flatMap(({ acc }) => (acc === opening ? [] : acc));
+  if (owned) return [joined(owned.ar, owned.date)];
+  return src?.t === 'stock' ? [] : lines.flatMap(({ acc, ct }) => (acc === role('opening') ? [] : ct || acc));
 }
 
 /** Marks what imported entries bring: when two users import the same at the same moment, it counts once. */
