@@ -26,8 +26,8 @@ const EVEN: Shares = SORTS.map(() => 1);
 const DEBIT: Shares = [1, 1, 0.05, 0.1, 0.1, 1];
 const CREDIT: Shares = [0.03, 0.4, 1, 1, 1, 0.03];
 
-/** What counts against a sort: another one in the type of the row or in a header, in the name, and in what lies below it. */
-const [TYPED, NAMED, PAIRED] = [0.001, 0.01, 0.1];
+/** What is left of a sort when the type of a row or a header names another, and when its name or what lies below does. */
+const [TYPED, NAMED] = [0.001, 0.01];
 
 /** From this share on, a sort is taken without a question. */
 const SURE = 0.85;
@@ -48,7 +48,7 @@ export function accountSorts(
   });
 
   // Whatever has accumulated depreciation is a fixed asset: its name has a word of the other one.
-  const longWords = (row: FileRow): string[] => plainName(written(row).name).match(/[^ ]{4,}/g) ?? [];
+  const longWords = (row: FileRow): string[] => plainName(written(row).name).match(/[^ ]{3,}/g) ?? [];
   const depreciation = rows.filter((row, at) => named[at] === 'fixed' && balances.get(row) && !isDebit(row));
   const words = new Set(depreciation.flatMap(longWords));
   const depreciated = new Set(rows.filter((row) => isDebit(row) && longWords(row).some((word) => words.has(word))));
@@ -62,8 +62,8 @@ export function accountSorts(
     return together(
       isPlain ? EVEN : isDebit(row) ? DEBIT : CREDIT,
       SORTS.map((other) => (left.includes(other) ? 1 : TYPED)),
-      SORTS.map((other) => (!sort || sort === other ? 1 : known.get(row) ? TYPED : NAMED)),
-      SORTS.map((other) => (isAlone(other) ? PAIRED : 1)),
+      SORTS.map((other) => (!sort || sort === other ? 1 : NAMED)),
+      SORTS.map((other) => (isAlone(other) ? NAMED : 1)),
     );
   });
 

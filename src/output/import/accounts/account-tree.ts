@@ -13,10 +13,13 @@ export interface AccountTree {
 
 /** The nearest code above one in a file: 11 above 1101, and 110000 above 110100 when the file pads its codes. */
 function codeAbove(codes: readonly string[]): (code: string) => string | undefined {
-  const stems = new Map([
-    ...codes.map((code) => [code.replace(/[-./0]+$/, ''), code] as const),
-    ...codes.map((code) => [code, code] as const),
-  ]);
+  // Between 5090 and 5110, 5100 is the next account and no header.
+  const steps = codes.map((code, at) => Number(code.replace(/\D/g, '')) - Number(codes[at - 1]?.replace(/\D/g, '')));
+  const padded = codes.filter((_, at) => steps[at] !== steps[at + 1]);
+  const stems = new Map([...padded.map((code) => [code.replace(/[-./0]+$/, ''), code]), ...codes.map((code) => [code, code])] as [
+    string,
+    string,
+  ][]);
   return (code) => Array.from(code, (_, at) => stems.get(code.slice(0, -1 - at))).find((above) => above && above !== code);
 }
 

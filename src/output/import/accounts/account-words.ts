@@ -41,10 +41,15 @@ export const ACCUMULATED =
 const [CUSTOMER, SUPPLIER] = [/عملاء|عميل|زبائن|customer|client/, /مورد|supplier|vendor/];
 /** What customers have paid, or suppliers have got, before there was an invoice. */
 export const IN_ADVANCE = /مقدم|عربون|عرابين|تحت حساب|advance|deposit|prepa/;
+/** What all customers and all suppliers are called together, also above an account for each of them. */
+const RECEIVABLE =
+  /^(?:debtors|receivables|مدينون|ذمم مدينه)(?= تجار|$)|\b(?:trade|accounts?|sundry) (?:receivable|debtor)|(?:^|ables from |ذمم |حسابات |مدينه |مراقبه )(?:customers|clients|customer accounts|عملاء|زبائن)(?= |$)/;
+const PAYABLE =
+  /^(?:creditors|payables|دائنون|ذمم دائنه)(?= تجار|$)|\b(?:trade|accounts?|sundry) (?:payable|creditor)|(?:^|ables to |ذمم |حسابات |دائنه |مراقبه )(?:suppliers|vendors|supplier accounts|موردون)(?= |$)/;
 /** "Customers - Dammam" are customers, unlike what they hold back or secure. */
 const NOT_HELD = /^(?!.*(?:محتجز|ضمان|شيك|مخصص|retention|cheque|guarantee|provision|allowance))/;
-/** Purchases of goods are spent, and so is what was sold or lost of them. */
-const NOT_SPENT = /^(?!.*(?:مشتريات|مبيعات|مباع|عجز|تالف|purchase|sales|sold|shortage|write.?off))/;
+/** Purchases of goods are spent, and so is what was sold or lost of them. Others are on their way. */
+const IN_STOCK = /^(?!.*(?:مشتريات|مبيعات|مباع|عجز|تالف|طريق|اعتماد|purchase|sales|sold|shortage|write.?off|transit))/;
 const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?(?:مبيعات|مشتريات|مدخلات|مخرجات)|\bvat\b|(?:sales|input|output) tax/;
 
 /** What an account is called, its sort, and the system's own account that it is here. */
@@ -57,36 +62,10 @@ type Named = readonly [sort: Sort, names: readonly RegExp[], role?: string];
 const DECIDING: readonly Named[] = [
   ['liability', [CUSTOMER, IN_ADVANCE], 'ar'],
   ['asset', [SUPPLIER, IN_ADVANCE], 'ap'],
-  [
-    'asset',
-    [
-      /\b(?:trade|accounts?|sundry) (?:receivable|debtor)s?\b|ذمم مدينه تجاريه|مدينون تجاريون|^(?:debtors|receivables|مدينون|ذمم مدينه)$/,
-    ],
-    'ar',
-  ],
-  [
-    'asset',
-    [/(?:^|ables from |ذمم (?:مدينه )?|حسابات |مراقبه )(?:customers|clients|customer accounts|عملاء|زبائن)(?= |$)/, NOT_HELD],
-    'ar',
-  ],
-  [
-    'liability',
-    [
-      /\b(?:trade|accounts?|sundry) (?:payable|creditor)s?\b|ذمم دائنه تجاريه|دائنون تجاريون|^(?:creditors|payables|دائنون|ذمم دائنه)$/,
-    ],
-    'ap',
-  ],
-  [
-    'liability',
-    [/(?:^|ables to |ذمم (?:دائنه )?|حسابات |مراقبه )(?:suppliers|vendors|supplier accounts|موردون)(?= |$)/, NOT_HELD],
-    'ap',
-  ],
+  ['asset', [RECEIVABLE, NOT_HELD], 'ar'],
+  ['liability', [PAYABLE, NOT_HELD], 'ap'],
   // A warehouse has goods, but also a cash box, furniture and rent.
-  [
-    'asset',
-    [/^(?!.*(?:طريق|اعتماد|transit))(?:مخزن|.*(?:بضاعه|بضائع|مخزون|inventory|merchandise|stock in trade))/, NOT_SPENT],
-    'inventory',
-  ],
+  ['asset', [/^مخزن|بضاعه|بضائع|مخزون|inventory|merchandise|stock in trade/, IN_STOCK], 'inventory'],
   ['asset', [VAT, /مشتريات|مدخلات|input|purchase|recoverable/], 'vat_in'],
   ['liability', [VAT, /مبيعات|مخرجات|output|sales/], 'vat_out'],
   ['asset', [/سلف|ذمم|advance|loan|receivable/, /موظف|عاملين|عاملون|راتب|رواتب|staff|employee|salar/], 'emp_adv'],
@@ -173,10 +152,11 @@ export function isSimilar(names: readonly string[], name: string): boolean {
 }
 
 /** What a bank and a cash box are called. Deposits and guarantees are neither. */
-export const MONEY: readonly (readonly [role: string, name: RegExp])[] = [
-  ['bank', /^(?!.*(?:وديعه|ضمان|deposit|guarantee)).*(?:بنك|\bbank\b)/],
-  ['cash', /^(?!.*(?:بنك|\bbank\b)).*(?:صندوق|خزينه|خزنه|نقديه|\bcash\b)/],
+const MONEY: readonly Named[] = [
+  ['asset', [/^(?!.*(?:وديعه|ضمان|deposit|guarantee)).*(?:بنك|\bbank\b)/], 'bank'],
+  ['asset', [/^(?!.*(?:بنك|\bbank\b)).*(?:صندوق|خزينه|خزنه|نقديه|\bcash\b)/], 'cash'],
 ];
+export const moneyIn = (name: string): string | undefined => findIn(MONEY, plainName(name))?.[2];
 
 /** The account beside which new ones are opened, by their sort and certain words in their name or above it. */
 export const BESIDE: readonly (readonly [Sort, role: string, words?: RegExp])[] = [

@@ -1,11 +1,14 @@
-import { acc } from '../../../ledger/lookups.ts';
+import { S } from '../../../kernel/state.ts';
+import { acc, accountsFor } from '../../../ledger/lookups.ts';
+import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
+import type { Account } from '../../../ledger/records.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import type { PendingImport } from '../kinds/import-kind.ts';
-import { written } from './account-rows.ts';
-import { accountTree } from './account-tree.ts';
-import { isSimilar, namesOf, plainName } from './account-words.ts';
-import { accountProposals } from './proposed-accounts.ts';
-import { keyOf, recognisedAccounts } from './recognised-accounts.ts';
+import { balanceOf, written } from './account-rows.ts';
+import { accountSorts } from './account-sorts.ts';
+import { type AccountTree, accountTree } from './account-tree.ts';
+import { ACCUMULATED, BESIDE, decided, isSimilar, moneyIn, namesOf, plainName, type Sort } from './account-words.ts';
+import { fits, keyOf, offeredAccounts, recognisedAccounts } from './recognised-accounts.ts';
 
 /**
  * Tells which account of the chart each row of another program's chart or trial balance is. What is recognised is taken. All
@@ -27,6 +30,58 @@ export interface FileAccount {
   name: string;
 }
 
+/** The header below which an account that the chart lacks is opened. Some words in `texts` tell it from others of its sort. */
+export function headerFor(sort: Sort, texts: readonly string[] = []): string {
+  if (sort === 'fixed') return acc(S.assetCats[0]?.assetAcc)?.parent ?? '';
+  const [, role = ''] =
+    BESIDE.find(([own, , words]) => own === sort && (!words || texts.some((text) => words.test(plainName(text))))) ?? [];
+  return accountsFor(role)[0]?.parent ?? '';
+}
+
+/**
+ * Proposes an account for rows that were not recognised. Whatever is proposed has the type that the row has: one whose type
+ * doesn't follow from the file gets no proposal, and the user is asked what it is.
+ */
+function proposedAccounts(
+  tree: AccountTree,
+  known: ReadonlyMap<FileRow, Readonly<Account> | undefined>,
+): ReadonlyMap<FileRow, string> {
+  const sorts = accountSorts(tree, known);
+  const offered = offeredAccounts();
+  /** Each account is proposed for one row by its name. Otherwise, two bank accounts would become one. */
+  const taken = new Set(known.values());
+  /** The names of an account, and of the category of fixed assets that it is for. */
+  const namesHere = (account: Readonly<Account>): string[] =>
+    [account, ...S.assetCats.filter(({ assetAcc }) => assetAcc === account.code)].flatMap(namesOf);
+  const money = [...sorts].map(([row, sort]) => sort === 'asset' && moneyIn(written(row).name));
+
+  function proposalFor(row: FileRow): string {
+    const { name } = written(row);
+    const [plain, sort] = [plainName(name), sorts.get(row)];
+    const headers = tree.lineage(row).map((header) => written(header).name);
+    // Some programs have an account for each customer, below one that is called so.
+    const party = headers.map((header) => decided(header)?.[2]).find((role) => role === 'ar' || role === 'ap');
+    if (party && !decided(name)) return accountsFor(party)[0]?.code ?? '';
+    const accumulated = (ACCUMULATED.test(plain) || (sort === 'fixed' && balanceOf(row) < 0)) && accumulatedHeader();
+    if (accumulated) return accumulated;
+    if (!sort) return '';
+    const [system] = accountsFor(decided(name)?.[2] ?? '');
+    if (system && fits(system, [sort])) return system.code;
+    const texts = [name, row.text('type'), ...headers];
+    const header = headerFor(sort, texts);
+    // The only bank of a file is the bank here, whatever its name, and the same with its cash box.
+    const role = money.filter((other) => other === moneyIn(name)).length === 1 && moneyIn(name);
+    const similar = offered.find(
+      (account) =>
+        !taken.has(account) && (account.role === role || (account.parent === header && isSimilar(namesHere(account), plain))),
+    );
+    if (similar) taken.add(similar);
+    return similar?.code ?? (header && `+${header}${sort === 'asset' && texts.some(moneyIn) ? '$' : ''}`);
+  }
+
+  return new Map([...known].map(([row, account]) => [row, account?.code ?? proposalFor(row)]));
+}
+
 interface FileChart {
   /** Whether the codes of the file are those of the chart here, as in the template. */
   isOwn: boolean;
@@ -40,34 +95,24 @@ export function fileChart(
 ): FileChart {
   const tree = accountTree(rows);
   const known = recognisedAccounts(tree);
-  const proposals = accountProposals(tree, known);
+  const proposals = proposedAccounts(tree, known);
 
-  /** What somebody has answered for the row, or for a whole group above it. */
-  function answered(row: FileRow): string | undefined {
-    const own = choices[row.i] ?? known.get(row)?.code;
-    if (own) return own;
-    const group = tree.lineage(row).findLast((header) => choices[header.i]);
-    return group && choices[group.i];
+  /** Whether a row can be the account here that has its code. */
+  function agrees(row: FileRow): boolean {
+    const { code, name } = written(row);
+    const [here, account] = [acc(code), known.get(row)];
+    return account ? account === here : !here || !name || isSimilar(namesOf(here), plainName(name));
   }
 
-  const means = (row: FileRow): boolean | undefined => {
-    const [{ code, name }, same] = [written(row), acc(written(row).code)];
-    const elsewhere = known.get(row);
-    if (elsewhere && elsewhere.code !== code) return false;
-    return same && name ? isSimilar(namesOf(same), plainName(name)) : undefined;
-  };
-  const agreeing = rows.map(means);
-  const isOwn =
-    rows.some((row) => written(row).code) &&
-    !agreeing.includes(false) &&
-    (agreeing.includes(true) || rows.some((row) => row.has('parent')));
-
   return {
-    isOwn,
+    isOwn: rows.every(agrees) && rows.some((row) => acc(written(row).code) || (written(row).code && row.has('parent'))),
     find(row) {
       const isHeader = tree.isHeader(row);
       const proposal = proposals.get(row) ?? '';
-      const choice = (isHeader ? choices[row.i] : answered(row)) ?? (confirmed ? proposal : '');
+      // Somebody may have answered for a whole group.
+      const group = isHeader ? undefined : tree.lineage(row).findLast((header) => choices[header.i]);
+      const own = choices[row.i] ?? known.get(row)?.code;
+      const choice = own || (group && choices[group.i]) || (confirmed ? proposal : '');
       const isKnown = !choices[row.i] && !!known.get(row);
       return { choice, proposal, isHeader, isKnown, key: keyOf(row), name: written(row).name };
     },

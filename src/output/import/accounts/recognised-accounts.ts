@@ -43,14 +43,17 @@ export function offeredAccounts(): Readonly<Account>[] {
 /** The sort of an account of the chart here. */
 export const sortHere = (account: Readonly<Account>): Sort => (categoryOf(account) === 'fix' ? 'fixed' : account.type);
 
-/** The sorts that the type of a row and the headers above it leave open. */
+/** The sorts that the type of a row leaves open, or else the nearest header that names any. */
 export const sortsLeft = (row: FileRow, tree: AccountTree): readonly Sort[] =>
-  [row, ...tree.lineage(row).reverse()]
-    .flatMap((header) => [header.text('type'), header === row ? '' : written(header).name])
-    .reduce((left, text) => {
-      const named = sortsNamed(text).filter((sort) => left.includes(sort));
-      return named.length ? named : left;
-    }, SORTS);
+  [
+    row.text('type'),
+    ...tree
+      .lineage(row)
+      .reverse()
+      .map((header) => `${header.text('type')} ${written(header).name}`),
+  ]
+    .map(sortsNamed)
+    .find(({ length }) => length) ?? SORTS;
 
 /**
  * Whether an account here can be what a file has among these sorts. The system's own assets and liabilities can stand on
@@ -74,12 +77,9 @@ export function recognisedAccounts(tree: AccountTree): Map<FileRow, Readonly<Acc
     const { code, name } = written(row);
     const answer = answers.get(keyOf(row));
     if (answer) return answer;
-    const here = acc(code);
-    const same = here && offered.has(here) ? here : undefined;
+    const [here, sorts, plain] = [acc(code), sortsLeft(row, tree), plainName(name)];
     // A file with codes alone speaks of the chart here.
-    if (!name) return same;
-    const [sorts, plain] = [sortsLeft(row, tree), plainName(name)];
-    if (same && fits(same, sorts) && isSimilar(namesOf(same), plain)) return same;
+    if (here && offered.has(here) && (!name || (fits(here, sorts) && isSimilar(namesOf(here), plain)))) return here;
     const called = (named.get(inOrder(plain)) ?? []).filter((account) => fits(account, sorts));
     // A balance that came for a header of fixed assets stands below it, under the same name.
     const [found, another] = called.filter(({ parent }) => !called.some(({ code }) => code === parent));
