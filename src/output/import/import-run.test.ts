@@ -342,6 +342,13 @@ test('a list of balances adds what its invoices have left, and invoices add noth
   expect(check(file('openinv', `${INVOICES}customer,C-001,OLD-8,2026-01-05,,30`))[0]?.x?.skip).toBe(
     'Their whole balance is already imported',
   );
+  // Nor do the receipts of a ledger, also when the other program keeps payments in advance apart.
+  Object.assign(acc('1103') as object, { former: ['2105\tcustomer advances'] });
+  const ledger = 'customer,date,number,type,debit,credit,balance';
+  const lines = 'C-001,2026-01-05,I1,Invoice,320,,320\nC-001,2026-01-06,I2,Invoice,50,,370\nC-001,2026-01-07,R1,Receipt,,190,180';
+  expect(check(file('openinv', `${ledger}\n${lines}`)).map(({ x }) => x?.skip)).toEqual(
+    Array(3).fill('Their whole balance is already imported'),
+  );
 });
 
 test('a corrected list of balances corrects those of an earlier one, also of a party with several rows', () => {
