@@ -72,13 +72,13 @@ function readSheet({ name, rows }: FileSheet, kind: string) {
 const LISTS = ['customers', 'suppliers', 'items'];
 
 /** The kind that a list was probably meant for: the one that its words name, or that reads clearly more of its columns. */
-export function likelierKind({ k, sheets, sheet, map }: PendingImport): ImportTemplate | undefined {
+export function likelierKind({ k, sheets, sheet }: PendingImport): ImportTemplate | undefined {
   const table = sheets[sheet];
   if (!table || !LISTS.includes(k)) return undefined;
-  const own = readSheet(table, k).named;
+  const own = readSheet(table, k);
   const kind = LISTS.find((other) => {
     const { named, columns } = readSheet(table, other);
-    return (named > 0 && own < 0) || (named >= own && columns >= Object.keys(map).length + 2);
+    return (named > 0 && own.named < 0) || (named >= own.named && columns >= own.columns + 2);
   });
   return kind === undefined ? undefined : templateOf(kind);
 }

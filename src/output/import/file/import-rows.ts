@@ -101,9 +101,9 @@ export function labelReader(above: readonly (readonly CellContent[])[]): (row: F
     for (const cell of row.cells) names.add(wordsOf(String(cell).replace(LABEL, '')));
     const labels = row.cells.flatMap((cell) => labelIn(cell) || []);
     if (headings.has(textOf(row.cells)) || labels.every((label) => NOTE.test(label))) return 'note';
+    // A company named "Total" has more than its name.
     const own = ['ar', 'en', 'name', 'party'].map((key) => labelIn(row.text(key)));
     if (labels.some((label) => TOTAL.test(label) && !own.includes(label))) return 'total';
-    // A company named "Total" has more than its name.
     if (row.date('date') || ['vat', 'phone', 'email', 'cr'].some((key) => row.text(key).length > 5)) return undefined;
     const isNamed = ['code', 'party'].some((key) => row.text(key) && !isTotalOf(labelIn(row.text(key))));
     return labels.some((label) => TOTAL.test(label) || (!isNamed && isTotalOf(label))) ? 'total' : undefined;
