@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { deleteAsset } from '../../ledger/assets/assets.ts';
@@ -872,15 +873,17 @@ test('details whose balance has come with the trial balance are only imported by
   completed(impRun(pendingImport('customers', '', WORKBOOK)));
   completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)], 0, TODAY)));
   as('accountant');
-  const reason = /^! Would count twice: its balance is in opening entry JV-00001/;
-  expect(outcomes(pendingImport('openinv', '', WORKBOOK))[0]).toMatch(reason);
+  const invoices = pendingImport('openinv', '', WORKBOOK);
+  const take = (): unknown => atomic(() => completed(impRun(invoices)));
+  expect(refusal(take)).toMatch('Would count twice: its balance is in opening entry JV-00001');
   // The balance can also be moved out of the account.
   const lines = [
     { acc: role('opening'), dr: 2400.25 },
     { acc: '1103', cr: 2400.25 },
   ];
   postEntry({ date: TODAY, memo: '', ref: '', src: { t: 'manual' }, lines });
-  expect(outcomes(pendingImport('openinv', '', WORKBOOK), 'amt')[0]).toBe('2500.5');
+  take();
+  expect(bal('1103')).toBe(2500.5);
 });
 
 test('no details come while a trial balance waits for its approval, as both would count', () => {

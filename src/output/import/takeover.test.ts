@@ -243,7 +243,8 @@ Omar,Invoice,2,2026-07-05,70.70`,
   assets: `Asset,Category,Purchase date,Cost,Accumulated depreciation,Useful life (years)
 Van,Delivery fleet,2023-01-10,"60,500.75","20,200.35",10
 Pickup,Delivery fleet,2023-01-10,"30,000.00","10,000.00",10
-Shelves,Interior,2023-01-10,"40,000.00","10,000.00",10`,
+Shelves,Interior,2023-01-10,"40,000.00","10,000.00",10
+Scale,Scales,2026-07-05,30.00,,10`,
 };
 
 test.each([
@@ -266,8 +267,8 @@ test.each([
     );
 
   expect(financialPosition('2026-06-30')).toMatchObject({ totalAssets: 256_801.65, totalLiabilities: 5900.5, profit: 50_901.15 });
-  // Omar's second invoice is later business.
-  expect([contactBal(S.contacts[0]?.id ?? ''), bal(role('opening')), checkBooks(S)]).toEqual([9100.5, 70.7, []]);
+  // Omar's second invoice and the scale are later business.
+  expect([contactBal(S.contacts[0]?.id ?? ''), bal(role('opening')), checkBooks(S)]).toEqual([9100.5, 100.7, []]);
   for (const { id } of S.assets) disposeAsset(id, { date: '2026-07-10', proceeds: 0 });
   expect(S.accounts.filter(({ code, postable }) => postable && accCat(code) === 'fix' && bal(code)).map(({ ar }) => ar)).toEqual([
     'Land',

@@ -20,7 +20,7 @@ import { isSimilar, plainName } from '../accounts/account-words.ts';
 import { accountsOf, assetAccounts, type RegisteredAsset } from '../accounts/category-accounts.ts';
 import { byCodeOrName, type FileRow, importedId } from '../file/import-rows.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
-import { detailsCheck } from './opening-details.ts';
+import { checkAwaited } from './opening-details.ts';
 
 interface OwnedAsset extends ImportedRow, Omit<NewAsset, 'funding'>, RegisteredAsset {
   /** The accounts that hold its category, as far as other files tell. */
@@ -116,7 +116,6 @@ export const assetsImport = importTemplate<OwnedAsset>({
   chosen: ['الفئة', 'Category'],
   check(rows, { date: until, titles, map, choices }) {
     const lifeOf = lifeReader(rows, titles[map['life'] ?? -1]);
-    const checkOpening = detailsCheck();
     const present = S.assets.filter(({ status }) => status !== 'cancelled');
     const known = new Map(present.map((asset) => [keyOf(asset), asset]));
     // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
@@ -149,7 +148,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
           `مسجل من قبل بتكلفة ${fmt(corrected.cost)}. احذف الأصل ${ltr(corrected.code)} أولاً`,
           `Registered before with a cost of ${fmt(corrected.cost)}. Delete asset ${corrected.code} first`,
         );
-      if (!registered) checkOpening();
+      if (!registered) checkAwaited('trial balance');
       const [assetAcc, accAcc] = [costs.get(cat), depreciation.get(cat)];
       const category = byCodeOrName(S.assetCats, cat) ?? S.assetCats.find((other) => other.assetAcc === assetAcc);
       // Land has no useful life, and has lost nothing over the years.

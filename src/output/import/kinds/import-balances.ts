@@ -231,7 +231,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
   },
   compared: comparison,
   *post(rows, choices) {
-    checkAwaited();
+    checkAwaited('all');
     const amounts = new Map<string, number>();
     for (const { found, left } of rows) {
       yield;

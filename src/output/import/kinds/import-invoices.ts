@@ -21,7 +21,7 @@ import type { FileRow } from '../file/import-rows.ts';
 import { currencyCalled, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { isParty, onlySide, PARTIES, partiesCalled, type Side } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate, type PendingImport } from './import-kind.ts';
-import { detailsCheck, postOpening, sidesOf, withDetails } from './opening-details.ts';
+import { checkAwaited, postOpening, sidesOf, withDetails } from './opening-details.ts';
 
 interface OpenInvoice extends ImportedRow {
   supplier: boolean;
@@ -230,7 +230,6 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const parties = partiesIn(rows, pending);
     const amountOf = openAmounts(parties);
     const currencyOf = currencyReader(rows, pending);
-    const checkOpening = detailsCheck();
     const imported = importedBefore();
     // "Deposits" on the sheet, the file or above the titles.
     const isAdvances = about
@@ -282,7 +281,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         };
       if (!date && row.has('date')) fail('التاريخ غير صحيح', 'Invalid date');
       if (!amount && !open) fail('أدخل المبلغ المتبقي', 'Enter the open amount');
-      checkOpening(owed);
+      checkAwaited('trial balance');
 
       // A balance includes the invoices and advances that came before: only the rest is still to be imported. A party may have
       // several rows: the last one takes what the others have left.

@@ -23,7 +23,7 @@ import { PLACE } from '../file/grouped-rows.ts';
 import { byCodeOrName, type FileRow, importedId, once } from '../file/import-rows.ts';
 import { codeAndName } from '../file/written-values.rules.ts';
 import { type ImportedRow, importTemplate, numbering, type PendingImport, warning } from './import-kind.ts';
-import { detailsCheck, withDetails } from './opening-details.ts';
+import { checkAwaited, withDetails } from './opening-details.ts';
 
 interface NewItem
   extends ImportedRow,
@@ -223,7 +223,6 @@ export const itemsImport = importTemplate<NewItem>({
     const codes = new Map(S.items.map((item) => [item.ar, item.code]));
     const barcodes = new Map(S.items.flatMap((item) => codesOf(item).map((barcode) => [barcode, item.code])));
     const places = new Set<string>();
-    const checkOpening = detailsCheck();
     const isBroughtBefore = broughtCheck();
     const isService = serviceCheck(rows);
     const sheets = warehouseSheets(pending);
@@ -249,7 +248,7 @@ export const itemsImport = importTemplate<NewItem>({
       if (qty && type === 'service') fail('الخدمة لا تحتاج كمية', 'A service has no quantity');
       if (qty < 0) fail('الكمية سالبة', 'Negative quantity');
       if (['price', 'cost', 'ucost'].some((key) => amount(key) < 0)) fail('السعر أو التكلفة بالسالب', 'Negative price or cost');
-      if (qty) checkOpening('inventory');
+      if (qty) checkAwaited('trial balance');
       const store = storeOf(row);
       const warehouse = qty ? warehouseOf(store) : undefined;
       // Programs that only know expiry dates have a lot for each of them.

@@ -22,16 +22,16 @@ import { can } from '../../../tenancy/rights.ts';
 
 /**
  * Whether an entry brings balances that the earlier program had on a day. Nearly all are offset by the account for opening
- * balances. Invoices and payments of a later day are business since; whole balances have no number.
+ * balances. Invoices, payments and assets of a later day are business since; whole balances have no number.
  */
 function isOpening(posted: Readonly<JournalEntry>, day: string): boolean {
   const reversed = entry(posted.reversalOf);
   if (reversed) return isOpening(reversed, day);
   const { date, src, ref, lines } = posted;
   const document = src?.t === 'sale' ? sale(src.id) : src?.t === 'bill' ? bill(src.id) : { ref };
-  if (day && date > day && document?.ref && lines.some(({ ct }) => ct)) return false;
-  // An asset that is fully depreciated has nothing to offset.
   const isOwned = src?.t === 'asset' && asset(src.id)?.funding === 'opening';
+  if (day && date > day && document?.ref && (isOwned || lines.some(({ ct }) => ct))) return false;
+  // An asset that is fully depreciated has nothing to offset.
   return ref === OPENING || isOwned || lines.some(({ acc }) => acc === role('opening'));
 }
 
@@ -112,13 +112,14 @@ export function broughtFor(
 }
 
 /**
- * Refuses an import beside imported balances that wait for their approval, or those with this reference. What they will post
- * isn't in the books yet, and would count twice.
+ * Refuses details while a trial balance waits for its approval, and a trial balance while any imported balances do. What they
+ * will post isn't in the books yet, and would count twice.
  */
-export function checkAwaited(reference?: string): void {
+export function checkAwaited(what: 'trial balance' | 'all'): void {
   const isAwaited = S.requests.some(({ status, type, ref, payload }) => {
+    if (status !== 'pending') return false;
     const record = (refDoc(type, ref) ?? payload) as Partial<JournalEntry> | null;
-    return status === 'pending' && record?.opening && (!reference || record.ref === reference);
+    return record?.opening && (what === 'all' || record.ref === OPENING);
   });
   if (isAwaited)
     fail(
@@ -147,23 +148,6 @@ function withoutDetails(): Map<string, number> {
 }
 
 /**
- * Refuses details while a trial balance waits for its approval, and those whose balance is in one already, when the user can't
- * post the entry that takes it out.
- */
-export function detailsCheck(): (role?: string) => void {
-  const trial = can('gl.post') ? undefined : trialBalance();
-  const left = withoutDetails();
-  return (name) => {
-    checkAwaited(OPENING);
-    if (trial && name && left.get(role(name)))
-      fail(
-        `سيُحسب مرتين: رصيده في القيد الافتتاحي ${trial.no}. يستورده من يملك صلاحية ترحيل القيود`,
-        `Would count twice: its balance is in opening entry ${trial.no}. Somebody who may post journal entries can import it`,
-      );
-  };
-}
-
-/**
  * Imports details. When the trial balance came first, what they bring to its accounts is taken out of it again, so that the
  * balance sheet stays the same.
  */
@@ -177,6 +161,11 @@ export function* withDetails(post: Generator<void, void>): Generator<void, void>
   const details = S.entries.slice(known);
   const came = [...broughtFor(left, trial.date, details)].filter(([acc]) => left.has(acc));
   if (!came.length) return;
+  if (!can('gl.post'))
+    fail(
+      `سيُحسب مرتين: رصيده في القيد الافتتاحي ${trial.no}. يستورده من يملك صلاحية ترحيل القيود`,
+      `Would count twice: its balance is in opening entry ${trial.no}. Somebody who may post journal entries can import it`,
+    );
   postTrial(new Map(came.map(([acc, amount]) => [acc, -amount])), {
     along: details.map(({ id }) => id),
     date: openDate(trial.date),
