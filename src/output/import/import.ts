@@ -137,7 +137,7 @@ export function withColumn(pending: PendingImport, key: string, position: string
   const lacking = [...pending.lacking.filter((other) => other !== key), ...(position ? [] : [key])];
   const gross = key === 'price' ? includesVat(pending.titles[Number(position)]) : pending.gross;
   const head = { ...pending, map, lacking, gross };
-  return withColumns(head, withFound(pending.contents, head, templateOf(pending.k), true));
+  return withColumns(head, withFound(head, templateOf(pending.k), true));
 }
 
 /** Whether the import needs the day of the balances, and no column has it. */

@@ -36,9 +36,9 @@ const isSide = (text: string): boolean => text.length < 8 && SIDES.some(([, name
 /** The columns that hold closing balances. The side of each may have a column of its own, which names both. */
 export const BALANCE_COLUMNS: readonly ImportColumn[] = [
   { key: 'side', ar: 'مدين أو دائن', en: 'Debit or credit', closing: true, extra: true, holds: () => isSide },
-  { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true, pair: 'credit' },
-  { key: 'credit', ar: 'دائن', en: 'Credit', n: 'amount', closing: true, pair: 'debit' },
-  { key: 'balance', ar: 'الرصيد', en: 'Balance', n: 'amount', closing: true, insteadOf: ['debit', 'credit'], extra: true },
+  { key: 'debit', ar: 'مدين', en: 'Debit', n: 'amount', closing: true },
+  { key: 'credit', ar: 'دائن', en: 'Credit', n: 'amount', closing: true },
+  { key: 'balance', ar: 'الرصيد', en: 'Balance', n: 'amount', closing: true, net: true, extra: true },
 ];
 
 /** The balance of a row, credits as negative; nothing when the file doesn't name the side of its amounts. */

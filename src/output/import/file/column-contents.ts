@@ -1,5 +1,6 @@
 import { hasDecimalCommas, writtenAmount } from '../../../kernel/written-amounts.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
+import type { ColumnMap, ImportColumn } from './import-columns.ts';
 import { bDate, bDigits, dateOrder } from './written-values.rules.ts';
 
 /** What the columns of a table hold, whatever their titles say. */
@@ -7,6 +8,8 @@ import { bDate, bDigits, dateOrder } from './written-values.rules.ts';
 export interface Content {
   at: number;
   kind: 'days' | 'figures' | 'texts';
+  /** Whether it may hold names, codes, which may be figures, or states: a few texts that return. */
+  is: 'name' | 'code' | 'state' | undefined;
   /** The cells as they are written, without the empty ones. */
   texts: readonly string[];
   /** The figures of all rows, 0 for an empty cell; none in other columns. */
@@ -28,6 +31,19 @@ export const isFigure = (cell: CellContent): boolean => typeof cell === 'number'
 export const textOf = (cell: CellContent): string =>
   cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim();
 
+const areMostly = <Cell>(cells: readonly Cell[], test: (cell: Cell) => boolean): boolean =>
+  2 * cells.filter(test).length > cells.length;
+
+/** What the texts of a column are. Codes of digits alone all have the same length, unlike quantities. */
+function sortOf(kind: Content['kind'], texts: readonly string[]): Content['is'] {
+  const isNumber = (text: string): boolean => /^\d{4,8}$/.test(text) && text.length === texts[0]?.length;
+  if (kind === 'figures') return areMostly(texts, isNumber) ? 'code' : undefined;
+  if (kind === 'days') return undefined;
+  if (areMostly(texts, (text) => /^\S*\d\S*$/.test(text))) return 'code';
+  const { size } = new Set(texts);
+  return 2 * size > texts.length ? 'name' : size > 1 && size < 13 ? 'state' : undefined;
+}
+
 /** The columns that hold something, by the rows below the titles. A cell that stands alone is a heading. */
 export function contentsOf(rows: readonly (readonly CellContent[])[]): Content[] {
   const sample = rows.slice(0, SAMPLE).filter((row) => row.filter((cell) => cell !== '').length > 1);
@@ -36,50 +52,20 @@ export function contentsOf(rows: readonly (readonly CellContent[])[]): Content[]
   const decimalCommas = hasDecimalCommas(columns.flat().filter(isFigure));
   return columns.flatMap((cells, at): Content[] => {
     const filled = cells.filter((cell) => cell !== '');
-    const mostAre = (test: (cell: CellContent) => boolean): boolean => 2 * filled.filter(test).length > filled.length;
-    const kind = mostAre(isDay) ? 'days' : mostAre(isFigure) ? 'figures' : 'texts';
+    const texts = filled.map(textOf);
+    const kind = areMostly(filled, isDay) ? 'days' : areMostly(filled, isFigure) ? 'figures' : 'texts';
     const figures = kind === 'figures' ? cells.map((cell) => writtenAmount(cell, decimalCommas) ?? 0) : [];
-    return filled.length ? [{ at, kind, texts: filled.map(textOf), figures }] : [];
+    return filled.length ? [{ at, kind, is: sortOf(kind, texts), texts, figures }] : [];
   });
 }
 
-/** What is known of the cells of a column that a table is read for. */
-export interface SoughtContent {
-  key: string;
-  /** Holds days: any, or none after the day of the import. */
-  day?: 'any' | 'past';
-  /** Holds names, codes and numbers that each stand there once, or one of a few states. */
-  is?: 'name' | 'code' | 'state';
-  /** Tells which texts can stand in it. It is called once for a table. */
-  holds?(): (text: string) => boolean;
-}
-
-const isCode = (text: string): boolean => /^\S*\d\S*$/.test(text) && !/^\+?\d{9,}$/.test(text);
-const areMostly = (texts: readonly string[], test: (text: string) => boolean): boolean =>
-  2 * texts.filter(test).length > texts.length;
-
-/** Whether a column holds codes. Those of digits alone all have the same length, unlike quantities. */
-export const areCodes = ({ kind, texts }: Content): boolean =>
-  kind === 'figures'
-    ? areMostly(texts, (text) => /^\d{4,8}$/.test(text) && text.length === texts[0]?.length)
-    : kind === 'texts' && areMostly(texts, isCode);
-
-/** Whether a column may hold states: a few texts that return. */
-export const areStates = ({ kind, texts }: Content): boolean => {
-  const { size } = new Set(texts);
-  return kind === 'texts' && size > 1 && size < 13 && 2 * size <= texts.length;
-};
-
-export const areDifferent = ({ texts }: Content): boolean => 2 * new Set(texts).size > texts.length;
-export const areNames = (content: Content): boolean => content.kind === 'texts' && areDifferent(content) && !areCodes(content);
-
-/** The columns that are `known`, and others that their cells tell. Only some of them `mayBeCodes`. */
+/** The columns that are `known`, and others that their cells tell. Only some of them `mayBeAny`, by their title. */
 export function columnsByContent(
   contents: readonly Content[],
-  known: Readonly<Record<string, number>>,
-  cols: readonly SoughtContent[],
-  mayBeCodes: (at: number) => boolean,
-): Readonly<Record<string, number>> {
+  known: ColumnMap,
+  cols: readonly ImportColumn[],
+  mayBeAny: (at: number) => boolean,
+): ColumnMap {
   const map = { ...known };
   // An invoice is due after its date, and an asset is depreciated after it was bought.
   const days = contents.filter(({ kind }) => kind === 'days');
@@ -88,25 +74,18 @@ export function columnsByContent(
   days.sort((a, b) => (firstDay(a) < firstDay(b) ? -1 : 1));
   const hasDays = cols.some(({ day }) => day === 'past');
 
-  const fitting = ({ day, is, holds }: SoughtContent): readonly Content[] => {
-    if (day) return hasDays ? days : [];
-    if (holds) {
-      const test = holds();
-      // One known state is enough: no other column has it.
-      return contents.filter(
-        (content) => (is === 'state' && areStates(content) && content.texts.some(test)) || areMostly(content.texts, test),
-      );
-    }
-    if (is === 'name') return contents.filter(areNames);
-    return is === 'code'
-      ? contents.filter((content) => areDifferent(content) && areCodes(content) && mayBeCodes(content.at))
-      : [];
-  };
-  for (const column of cols) {
-    if (map[column.key] !== undefined) continue;
+  for (const { key, day, is, holds } of cols) {
+    if (map[key] !== undefined) continue;
+    const test = holds?.();
+    // One known state is enough: no other column has it.
+    const isFitting = (content: Content): boolean =>
+      test
+        ? areMostly(content.texts, test) || (is === 'state' && content.is === is && content.texts.some(test))
+        : !!is && content.is === is && mayBeAny(content.at);
     const taken = Object.values(map);
-    const found = fitting(column).find(({ at }) => !taken.includes(at));
-    if (found) map[column.key] = found.at;
+    const fitting = day && hasDays ? days : contents.filter(isFitting);
+    const found = fitting.find(({ at }) => !taken.includes(at));
+    if (found) map[key] = found.at;
   }
   return map;
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { bCSV } from '../../workbooks/table-file.ts';
 import { contentsOf } from './column-contents.ts';
-import { type Relation, relatedColumns } from './column-relations.ts';
+import { relatedColumns } from './column-relations.ts';
+import type { Relation } from './import-columns.ts';
 
 const PRODUCT: Relation = { keys: ['qty', 'cost', 'value'], fits: ([q = 0, c = 0, v = 0]) => (q && c ? q * c === v : undefined) };
 const REST: Relation = { keys: ['total', 'paid', 'open'], fits: ([t = 0, p = 0, o = 0]) => (p ? t - p === o : undefined) };

@@ -1,4 +1,5 @@
 import type { Content } from './column-contents.ts';
+import type { ColumnMap, Relation } from './import-columns.ts';
 
 /**
  * Finds columns by how their figures belong together, whatever their titles say: where quantity × cost = value in nearly all
@@ -6,31 +7,14 @@ import type { Content } from './column-contents.ts';
  * `relatedColumns` finds the columns that no title has named.
  */
 
-export interface Relation {
-  /** The columns, by key. Some may only be there to find the others: the net value of an asset tells its depreciation. */
-  keys: readonly string[];
-  /** Whether more than half of the rows have to show it. Those where the known columns are empty don't count. */
-  inMost?: boolean;
-  /**
-   * Whether the figures of a row, in the order of `keys`, fit together. An empty cell is 0. `before` has the figures of the row
-   * above, for balances that run; where the latest row stands first, those of the row below. `undefined` for a row that would
-   * fit in any case, such as one without a quantity.
-   */
-  fits(figures: readonly number[], before: readonly number[]): boolean | undefined;
-}
-
-type Positions = Readonly<Record<string, number>>;
-
 /** All ways to give each key a column of its own. */
-function* placements([key, ...others]: readonly string[], columns: readonly number[]): Generator<Positions> {
+function* placements([key, ...others]: readonly string[], columns: readonly number[]): Generator<ColumnMap> {
   if (key === undefined) yield {};
   else
-    for (const at of columns)
-      for (const way of placements(
-        others,
-        columns.filter((column) => column !== at),
-      ))
-        yield { [key]: at, ...way };
+    for (const at of columns) {
+      const free = columns.filter((column) => column !== at);
+      for (const way of placements(others, free)) yield { [key]: at, ...way };
+    }
 }
 
 /**
@@ -67,10 +51,10 @@ export function misfits(
 export function relatedColumns(
   contents: readonly Content[],
   relations: readonly Relation[],
-  known: Positions,
+  known: ColumnMap,
   likeness: (key: string, at: number) => number = () => 0,
   areSure = false,
-): Positions {
+): ColumnMap {
   let map = known;
   for (const relation of relations) {
     const { keys, inMost } = relation;
@@ -78,13 +62,9 @@ export function relatedColumns(
     const filled = contents.flatMap(({ at, texts }) => (named.some((key) => map[key] === at) ? texts.length : []));
     const rows = Math.max(...(filled.length ? filled : contents.map(({ figures }) => figures.length)));
     const others = Object.entries(map).filter(([key]) => !keys.includes(key));
-    const free = contents.filter(({ at, kind }) => kind === 'figures' && !others.some(([, taken]) => taken === at));
-    const ways = [
-      ...placements(
-        keys,
-        free.map(({ at }) => at),
-      ),
-    ].flatMap((way) => {
+    const taken = others.map(([, at]) => at);
+    const free = contents.flatMap(({ at, kind }) => (kind === 'figures' && !taken.includes(at) ? at : []));
+    const ways = [...placements(keys, free)].flatMap((way) => {
       const kept = named.filter((key) => way[key] === map[key]).length;
       if (kept < named.length - (areSure ? 0 : 1)) return [];
       const wrong = misfits(contents, relation, way, inMost ? rows / 2 : 1);

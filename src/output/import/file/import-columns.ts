@@ -1,12 +1,11 @@
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import type { SoughtContent } from './column-contents.ts';
-import type { Relation } from './column-relations.ts';
 import { TITLES } from './import-titles.ts';
 import { bNorm } from './written-values.rules.ts';
 
 /** Finds the columns of a table by the titles that people and other programs give them. */
 
-export interface ImportColumn extends SoughtContent {
+export interface ImportColumn {
+  key: string;
   ar: string;
   en: string;
   required?: boolean;
@@ -14,12 +13,16 @@ export interface ImportColumn extends SoughtContent {
   usual?: boolean;
   /** Holds figures. */
   n?: 'amount' | 'quantity';
+  /** Holds days: any, or none after the day of the import. */
+  day?: 'any' | 'past';
+  /** Holds names, codes and numbers that each stand there once, or one of a few states. */
+  is?: 'name' | 'code' | 'state';
+  /** Tells which texts can stand in it. It is called once for a table. */
+  holds?(): (text: string) => boolean;
   /** Of several balances in a row, the latest one counts: not the opening one, and not the movement. */
   closing?: boolean;
-  /** Holds in one column what these hold. Only the later balances are read. */
-  insteadOf?: readonly string[];
-  /** The column without which it can't be read: credits beside debits. When a file has several such pairs, the user says which. */
-  pair?: string;
+  /** Holds what debits and credits hold, in one column. Only the later balances are read. */
+  net?: boolean;
   /** The column that is read instead when a table lacks this one. Its names may begin with codes. */
   fallback?: string;
   /** Read when a file has it, but not part of the template. */
@@ -32,6 +35,20 @@ export interface ImportColumn extends SoughtContent {
   words?: readonly (readonly [ar: string, en: string])[];
   /** Titles that name this column in this kind of import only. */
   titles?: readonly string[];
+}
+
+/** What tells columns by how their figures belong together. */
+export interface Relation {
+  /** The columns, by key. Some may only be there to find the others: the net value of an asset tells its depreciation. */
+  keys: readonly string[];
+  /** Whether more than half of the rows have to show it. Those where the known columns are empty don't count. */
+  inMost?: boolean;
+  /**
+   * Whether the figures of a row, in the order of `keys`, fit together. An empty cell is 0. `before` has the figures of the row
+   * above, for balances that run; where the latest row stands first, those of the row below. `undefined` for a row that would
+   * fit in any case, such as one without a quantity.
+   */
+  fits(figures: readonly number[], before: readonly number[]): boolean | undefined;
 }
 
 /** What a table is read for: a kind of import, or bank statements. */
@@ -52,6 +69,9 @@ export interface Sought {
 /** Column positions by key. */
 export type ColumnMap = Readonly<Record<string, number>>;
 
+/** The columns that are only read together. When a table has several such pairs, the user says which. */
+export const SIDES: readonly string[] = ['debit', 'credit'];
+
 /** A title without case, spelling variants, punctuation and articles. */
 export const wordsOf = (text: unknown): string =>
   bNorm(text)
@@ -64,7 +84,7 @@ export interface Title {
   /** As it stands in the file. */
   written: string;
   text: string;
-  /** What stands between slashes and brackets, the halves of a title in two languages, and a title without its noun. */
+  /** The whole, what stands between slashes and brackets, the halves of a title in two languages, and a title without its noun. */
   parts: readonly string[];
   /** The language of a name: "Name (Arabic)". */
   language: 'ar' | 'en' | undefined;
@@ -90,34 +110,30 @@ const inFull = (title: string): string =>
 
 export function titleOf(cell: CellContent, nouns: readonly string[] = []): Title {
   const whole = wordsOf(inFull(String(cell))).replace(/ ?\/ ?/g, '/');
-  const named = (['ar', 'en'] as const).filter((language) => LANGUAGES[language].test(whole));
-  const text = named
-    .reduce((left, language) => left.replace(LANGUAGES[language], ''), whole)
+  const [language, another] = (['ar', 'en'] as const).filter((name) => LANGUAGES[name].test(whole));
+  const text = whole
+    .replace(LANGUAGES.ar, '')
+    .replace(LANGUAGES.en, '')
     .replace(/\(\s*\)/g, '')
-    .replace(/\s+/g, ' ')
     .trim();
-  const parts = text
-    .replace(/([\u0621-\u064A]) (?=[a-z])|([a-z]) (?=[\u0621-\u064A])/g, '$1$2|')
-    .split(/[/|()]/)
-    .map((part) => part.trim())
-    .concat(nouns.map((noun) => ` ${text} `.replace(` ${wordsOf(noun)} `, ' ').trim()));
-  return { written: String(cell), text, parts, language: named.length === 1 ? named[0] : undefined };
+  const parts = [
+    text,
+    ...text.replace(/([\u0621-\u064A]) (?=[a-z])|([a-z]) (?=[\u0621-\u064A])/g, '$1$2|').split(/[/|()]/),
+    ...nouns.map((noun) => ` ${text} `.replace(` ${wordsOf(noun)} `, ' ')),
+  ].map((part) => part.trim());
+  return { written: String(cell), text, parts, language: another ? undefined : language };
 }
 
 /** Words that name the same column in any title. Most words don't: a postal code is no code, a unit cost no unit. */
 const CLEAR = new Set(
-  'مدين دائن مدينة دائنة debit credit dr cr phone mobile telephone الجوال الهاتف التليفون تلفون موبايل المحمول email iban الآيبان barcode الباركود warehouse المستودع التشغيلة الانتهاء expiry بالجنيه بالدرهم بالريال بالدينار egp aed sar kwd qar bhd omr jod'
+  'مدين دائن مدينة دائنة debit credit dr cr phone mobile telephone الجوال الهاتف التليفون تلفون موبايل المحمول email iban الآيبان barcode الباركود التشغيلة الانتهاء expiry بالجنيه بالدرهم بالريال بالدينار egp aed sar kwd qar bhd omr jod'
     .split(' ')
     .map(wordsOf),
 );
 
-/** How a title may name a column, best first. A similar title must contain a known one: a clear word, or several words. */
-const MATCHES: readonly ((title: Title, known: string) => boolean)[] = [
-  ({ text }, known) => text === known,
-  ({ parts }, known) => parts.includes(known),
-  ({ text, parts }, known) =>
-    (known.includes(' ') || CLEAR.has(known)) && text.length < 60 && parts.some((part) => ` ${part} `.includes(` ${known} `)),
-];
+/** Whether a title contains a known one: a clear word, or several words. */
+const isSimilar = ({ parts }: Title, known: string): boolean =>
+  (known.includes(' ') || CLEAR.has(known)) && parts.some((part) => ` ${part} `.includes(` ${known} `));
 
 /** How late the balance in a column is, by its title: closing, balance or the whole year, unnamed, opening, movement. */
 const AGES: readonly (readonly [title: RegExp, age: number])[] = [
@@ -158,29 +174,26 @@ export const sharedWords = (title: string, key: string, sought: Sought): number 
 
 /** The columns that the titles of a row name, without those that are `used` already. */
 export function columnsIn(titles: readonly Title[], sought: Sought, used: readonly number[] = []): ColumnMap {
-  const { cols } = sought;
   const map: Record<string, number> = {};
-  const { key: balance, insteadOf = [] } = cols.find((column) => column.insteadOf) ?? {};
-  const ways = cols.flatMap(({ key, closing }) =>
+  const { key: balance = '' } = sought.cols.find(({ net }) => net) ?? {};
+  // A name may be there in both languages, or once without saying in which.
+  const isInBoth = titles.some(({ language }) => language === 'ar');
+  const ways = sought.cols.flatMap(({ key, closing }) =>
     knownTitles(sought, key).flatMap((name) =>
       titles.flatMap((title, at) => {
-        const way = MATCHES.findIndex((matches) => matches(title, name));
-        if (way < 0 || !title.text || used.includes(at)) return [];
-        const first = closing ? 20 + 10 * ageOf(title) + (insteadOf.includes(key) ? 5 : 0) : title.language === key ? 10 : 0;
-        return { key, at, rank: first - way };
+        const isExact = title.parts.includes(name);
+        if (used.includes(at) || !(isExact || isSimilar(title, name))) return [];
+        if (key === 'en' && title.language !== key && !isInBoth) return [];
+        const said = title.language === key ? 10 : title.language ? -5 : 0;
+        const first = closing ? 20 + 10 * ageOf(title) + (SIDES.includes(key) ? 5 : 0) : said - (key === 'en' ? 20 : 0);
+        return { key, at, rank: first + Number(isExact) };
       }),
     ),
   );
   for (const { key, at } of ways.sort((a, b) => b.rank - a.rank)) {
-    const rivals = key === balance ? insteadOf : insteadOf.includes(key) ? [balance ?? ''] : [];
-    if ([key, ...rivals].some((other) => map[other] !== undefined) || Object.values(map).includes(at)) continue;
-    // A name may be there in both languages, or once without saying in which.
-    if (key === 'en' && titles[at]?.language !== 'en' && titles[map['ar'] ?? -1]?.language !== 'ar') continue;
-    map[key] = at;
-  }
-  if (map['en'] !== undefined && map['ar'] === undefined) {
-    map['ar'] = map['en'];
-    delete map['en'];
+    const rivals = key === balance ? SIDES : SIDES.includes(key) ? [balance] : [];
+    const isTaken = [key, ...rivals].some((other) => map[other] !== undefined) || Object.values(map).includes(at);
+    if (!isTaken) map[key] = at;
   }
   return map;
 }
@@ -190,6 +203,6 @@ export function unclearColumns(titles: readonly Title[], map: ColumnMap, sought:
   const others = columnsIn(titles, sought, Object.values(map));
   const ageIn = (columns: ColumnMap, key: string): number => ageOf(titles[columns[key] ?? -1]);
   return sought.cols.filter(
-    ({ key, pair, insteadOf }) => (pair ?? insteadOf) && ageIn(map, key) >= 0 && ageIn(map, key) === ageIn(others, key),
+    ({ key, net }) => (net || SIDES.includes(key)) && ageIn(map, key) >= 0 && ageIn(map, key) === ageIn(others, key),
   );
 }

@@ -1,21 +1,13 @@
 import { sum } from '../../../ledger/money.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import {
-  areCodes,
-  areDifferent,
-  areNames,
-  areStates,
-  type Content,
-  columnsByContent,
-  contentsOf,
-  isDay,
-  isFigure,
-} from './column-contents.ts';
-import { misfits, type Relation, relatedColumns } from './column-relations.ts';
+import { type Content, columnsByContent, contentsOf, isDay, isFigure } from './column-contents.ts';
+import { misfits, relatedColumns } from './column-relations.ts';
 import {
   type ColumnMap,
   columnsIn,
   type ImportColumn,
+  type Relation,
+  SIDES,
   type Sought,
   sharedWords,
   type Title,
@@ -77,7 +69,7 @@ export function missing(
   sought: Sought,
 ): ImportColumn[] {
   const { cols, oneOf = [], asked = [] } = sought;
-  const isThere = (key = ''): boolean => map[key] !== undefined;
+  const isThere = (key: string): boolean => map[key] !== undefined;
   const read = new Set(Object.values(map));
   const unread = contents.filter(({ at }) => !read.has(at) && !goesElsewhere(titles[at], sought));
   const isPart = ({ figures }: Content, key: string): boolean => {
@@ -87,12 +79,13 @@ export function missing(
   };
   const mayBe = ({ n, is, partOf }: ImportColumn): boolean =>
     unread.some((content) =>
-      is === 'state' ? areStates(content) : content.kind === (n ? 'figures' : 'texts') && (!partOf || isPart(content, partOf)),
+      is === 'state' ? content.is === is : content.kind === (n ? 'figures' : 'texts') && (!partOf || isPart(content, partOf)),
     );
   const open = asked.filter((keys) => !keys.some((key) => isThere(key) || lacking.includes(key))).flat();
   return cols.filter((column) => {
-    const { key, required, pair, aside } = column;
-    const isNeeded = required || (!aside && isThere(pair)) || (oneOf.includes(key) && !oneOf.some(isThere));
+    const { key, required, aside } = column;
+    const isOther = !aside && SIDES.includes(key) && SIDES.some(isThere);
+    const isNeeded = required || isOther || (oneOf.includes(key) && !oneOf.some(isThere));
     return !isThere(key) && (isNeeded || (open.includes(key) && mayBe(column)));
   });
 }
@@ -108,32 +101,13 @@ const RUNNING: Relation = {
   fits([balance = 0, amount = 0, debit = 0, credit = 0], [before = 0]) {
     const added = amount || debit - credit;
     if (!balance || !added || isSame(balance, added) || isSame(balance, before)) return undefined;
-    return isSame(balance, before + added) || (!amount && isSame(balance, before - added));
+    return isSame(balance - before, added);
   },
 };
 
-/**
- * The columns of a ledger, when the balance runs that would be read: the amounts beside it are read instead, and the balance
- * only where it was brought forward, beside no debit or credit.
- */
-function ledgerColumns(
-  contents: readonly Content[],
-  titles: readonly Title[],
-  map: ColumnMap,
-  sought: Sought,
-): ColumnMap | undefined {
-  const { key = '' } = sought.cols.find((column) => column.insteadOf && map[column.key] !== undefined) ?? {};
-  const balance = map[key];
-  if (balance === undefined) return undefined;
-  const others = columnsIn(titles, sought, [balance]);
-  const wrong = misfits(contents, RUNNING, { ...others, amount: others[key], balance });
-  return wrong === undefined ? undefined : { [key]: balance, ...others };
-}
-
 /** The columns of a table that its titles or the user have named, and those that its cells tell. */
 export function withFound(
-  contents: readonly Content[],
-  { titles, map, lacking }: Pick<TableHead, 'titles' | 'map' | 'lacking'>,
+  { contents, titles, map, lacking }: Pick<TableHead, 'contents' | 'titles' | 'map' | 'lacking'>,
   sought: Sought,
   areSure = false,
 ): ColumnMap {
@@ -145,11 +119,10 @@ export function withFound(
   const figures = contents.filter(({ kind }) => kind === 'figures');
   const isFree = (at: number): boolean => !Object.values(found).includes(at);
   // Credits stand behind debits.
-  for (const [key, other, step] of [['credit', 'debit', 1] as const, ['debit', 'credit', -1] as const]) {
-    const at = (found[other] ?? Number.NaN) + step;
+  const { debit = Number.NaN, credit = Number.NaN } = found;
+  for (const [key, at] of [['debit', credit - 1] as const, ['credit', debit + 1] as const])
     if (found[key] === undefined && isFree(at) && figures.some((column) => column.at === at)) found[key] = at;
-  }
-  const balance = cols.find(({ insteadOf }) => insteadOf)?.key;
+  const balance = cols.find(({ net }) => net)?.key;
   if (balance && !sought.oneOf?.some((key) => found[key] !== undefined)) {
     // The only figures of a list are its balances, and so is the total of them by age.
     const free = figures.filter(({ at }) => isFree(at) || cols.some(({ key, aside }) => aside && found[key] === at));
@@ -168,34 +141,26 @@ export function withFound(
 
 const isFilled = (cell: CellContent): boolean => cell !== '';
 
-interface TitleRow {
-  hdr: number;
-  titles: readonly Title[];
-  map: ColumnMap;
-  /** How many columns they name clearly. */
-  score: number;
-}
-
 /**
  * Finds the titles of a table among its first rows: the row that names most columns, or the first one that can only hold titles.
  * Below them, a row with figures is none.
  */
-function titleRow(rows: readonly (readonly CellContent[])[], sought: Sought): TitleRow {
-  let best: TitleRow = { hdr: -1, map: {}, titles: [], score: 0 };
+function titleRow(rows: readonly (readonly CellContent[])[], sought: Sought): { hdr: number; titles: readonly Title[] } {
+  let best: { hdr: number; titles: readonly Title[]; score: number } = { hdr: -1, titles: [], score: 0 };
   const isList = rows.every((row) => row.filter(isFilled).length < 2);
   for (const [hdr, row] of rows.slice(0, HEAD_ROWS).entries()) {
     const filled = row.filter(isFilled);
     // "Over 60 days" and "2025" are titles.
     const hasFigures = filled.some((cell) => isFigure(cell) && !/^\p{L}|^20\d\d$/u.test(bDigits(cell)));
-    // A heading stands alone, in the first column or with a label: "Warehouse: North".
-    const isHeading = filled.length < 2 && !isList && ((row[0] ?? '') !== '' || /:\s*\S/.test(String(filled[0])));
+    // A heading stands alone in the first column.
+    const isHeading = filled.length < 2 && !isList && (row[0] ?? '') !== '';
     if (isHeading || (hasFigures && best.hdr >= 0)) continue;
     for (const written of titlesAt(rows, hdr)) {
       const titles = written.map((title) => titleOf(title, sought.nouns));
       const map = columnsIn(titles, sought);
       const score = Object.keys(map).length - unclearColumns(titles, map, sought).length;
       const isBetter = score > Math.max(best.score, hasFigures ? 1 : 0) || (score === best.score && best.hdr === hdr);
-      if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, titles, map, score };
+      if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, titles, score };
     }
   }
   return best;
@@ -203,31 +168,36 @@ function titleRow(rows: readonly (readonly CellContent[])[], sought: Sought): Ti
 
 /** Finds the titles of a table and its columns. */
 export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought): TableHead {
-  const { hdr, titles, map } = titleRow(rows, sought);
+  const { hdr, titles } = titleRow(rows, sought);
+  const map = columnsIn(titles, sought);
   const contents = contentsOf(rows.slice(hdr + 1));
-  const ledger = ledgerColumns(contents, titles, map, sought);
-  const named = ledger ?? map;
+  // Where the balance runs, the amounts beside it are read instead, and itself only where it was brought forward.
+  const { key: balance = '' } = sought.cols.find(({ net }) => net) ?? {};
+  const at = map[balance] ?? -1;
+  const others = columnsIn(titles, sought, [at]);
+  const isLedger = misfits(contents, RUNNING, { ...others, amount: others[balance], balance: at }) !== undefined;
+  const named = isLedger ? { [balance]: at, ...others } : map;
   const unclear = unclearColumns(titles, named, sought);
-  const contentOf = (key = ''): Content | undefined => contents.find(({ at }) => at === named[key]);
-  const hasOtherNames = contents.some((content) => areNames(content) && !Object.values(named).includes(content.at));
+  const contentOf = (key: string): Content | undefined => contents.find(({ at }) => at === named[key]);
+  const hasOtherNames = contents.some(({ at, is }) => is === 'name' && !Object.values(named).includes(at));
+  // A balance stands on one side: where most rows have both, they are the movement.
+  const [debits = [], credits = []] = SIDES.map((key) => contentOf(key)?.figures);
+  const areMovement = 2 * debits.filter((debit, row) => debit && credits[row]).length > debits.length;
   /** Whether the cells of a column can be what its title says. */
-  const isRight = ({ key, n, is, holds, pair }: ImportColumn): boolean => {
-    const [content, other] = [contentOf(key), contentOf(pair)];
+  const isRight = ({ key, n, is, holds }: ImportColumn): boolean => {
+    const content = contentOf(key);
     if (!content) return true;
-    // A balance stands on one side: where most rows have both, they are the movement.
-    if (other && 2 * content.figures.filter((figure, row) => figure && other.figures[row]).length > content.figures.length)
-      return false;
-    if (n) return content.kind === 'figures';
+    if (n) return content.kind === 'figures' && !(areMovement && SIDES.includes(key));
     // "Item" may stand above the codes.
-    if (is === 'name' && !holds && areCodes(content)) return !hasOtherNames;
-    // "Quantity in the warehouse" names no warehouse.
-    return !(['unit', 'wh'].includes(key) && content.kind === 'figures' && areDifferent(content));
+    if (is === 'name' && !holds && content.is === 'code') return !hasOtherNames;
+    // "Unit" may stand above its price.
+    return key !== 'unit' || content.kind !== 'figures';
   };
   const right = sought.cols.flatMap((column) => {
     const at = named[column.key];
     return at !== undefined && !unclear.includes(column) && isRight(column) ? [[column.key, at] as const] : [];
   });
   const head = { hdr, titles: titles.map(({ written }) => written), contents, lacking: [] };
-  const found = { ...head, map: withFound(contents, { ...head, map: Object.fromEntries(right) }, sought) };
-  return { ...found, unclear, miss: missing(found, sought), isLedger: !!ledger };
+  const found = { ...head, map: withFound({ ...head, map: Object.fromEntries(right) }, sought) };
+  return { ...found, unclear, miss: missing(found, sought), isLedger };
 }

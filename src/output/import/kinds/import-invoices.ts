@@ -203,7 +203,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     { key: 'due', ar: 'الاستحقاق', en: 'Due date', day: 'any' },
     {
       ...{ key: 'amt', ar: 'المبلغ المتبقي', en: 'Open amount', usual: true, n: 'amount', closing: true },
-      insteadOf: ['debit', 'credit'],
+      net: true,
     },
     ...BALANCE_COLUMNS.filter(({ key }) => key !== 'balance').map((column) => ({ ...column, extra: true })),
     { key: 'total', ar: 'قيمة الفاتورة', en: 'Invoice amount', n: 'amount', aside: true, extra: true },
