@@ -45,23 +45,23 @@ export function withGroupNames({ rows, hdr, map }: Table, key: Group | undefined
   if (!key) return { rows, map };
   const at = map[key] ?? rows.reduce((widest, { length }) => Math.max(widest, length), 0);
   const labelOf = labelReader(rows.slice(0, hdr + 1));
-  const read = rows.map((cells, i) => {
+  // The first warehouse may stand above the titles, which are repeated for the next one.
+  const above = key === 'wh' ? rows.slice(0, hdr).map((cells) => headingIn(cells, map, key)) : [];
+  let group = above.findLast((heading) => LABEL.test(heading))?.replace(LABEL, '') ?? '';
+  const named = rows.slice(0, hdr + 1);
+  for (const cells of rows.slice(hdr + 1)) {
+    const heading = headingIn(cells, map, key);
+    const own = textIn(cells[at]);
+    const isRecord = AMOUNTS.some((key) => textIn(cells[map[key] ?? -1])) && !!(own || group);
     const isDated = !!bDate(cells[map['date'] ?? map['bought'] ?? -1]);
-    const isAside = i > hdr && !isDated && !!labelOf(new FileRow(i, cells, map, {}));
-    const heading = isAside ? '' : headingIn(cells, map, key);
-    const isRecord = i > hdr && !isAside && !heading && AMOUNTS.some((key) => textIn(cells[map[key] ?? -1]));
-    return { cells, heading, isRecord };
-  });
-  if (read.some(({ cells, isRecord }) => isRecord && textIn(cells[at]))) return { rows, map };
-
-  let group = '';
-  const named = read.map(({ cells, heading, isRecord }, i) => {
-    // The first warehouse may stand above the titles, which are repeated for the next one.
-    if (heading && (i > hdr || (key === 'wh' && LABEL.test(heading)))) group = heading.replace(LABEL, '');
-    // Without its total, which is no invoice.
-    if (heading && i > hdr) return [heading];
-    return group && isRecord ? Object.assign([...cells], { [at]: group }) : cells;
-  });
+    if (!(heading || isRecord) || (!isDated && labelOf(new FileRow(0, cells, map, {})))) named.push(cells);
+    else if (heading) {
+      group = heading.replace(LABEL, '');
+      // Without its total, which is no invoice.
+      named.push([heading]);
+    } else if (own) return { rows, map };
+    else named.push(Object.assign([...cells], { [at]: group }));
+  }
   return group ? { rows: named, map: { ...map, [key]: at } } : { rows, map };
 }
 
