@@ -16,7 +16,7 @@ import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { invoicesImport } from './import-invoices.ts';
 import { itemsImport } from './import-items.ts';
 import { type ImportedRow, type ImportTemplate, importTemplate, type PendingImport, warning } from './import-kind.ts';
-import { add, broughtFor, checkAwaited, postTrial, sidesOf, trialBalance } from './opening-details.ts';
+import { add, type Brought, broughtFor, checkAwaited, postTrial, sidesOf, trialBalance } from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {
   /** The account, or the header and row of a new one, as "12 7". */
@@ -26,14 +26,6 @@ interface OpeningBalance extends ImportedRow {
   found: FileAccount;
   /** What will be posted: the balance without what has been brought before. Credits are negative. */
   left: number;
-}
-
-/** An account whose balance has come before, beside that of the file. */
-interface Comparison {
-  code: string;
-  file: number;
-  came: number;
-  difference: number;
 }
 
 const OF_PARTIES = [
@@ -55,10 +47,10 @@ const DETAILS: Record<string, readonly [from: ImportTemplate, ar: string, en: st
 const ONLY_DIFFERENCE = ['يُرحّل الفرق وحده', 'Only the difference is posted'] as const;
 
 /**
- * The account of fixed assets that holds a balance until their register has come. Depreciation goes where the category of its
- * assets has it; below a header, an account is opened.
+ * The account that a balance is posted to. Fixed assets have headers for the accounts of their register: what it doesn't know
+ * yet gets an account below them, and depreciation goes where the category of its assets has it.
  */
-function unregistered(header: string, found: FileAccount, rows: readonly OpeningBalance[]): string {
+function postingAccount(header: string, found: FileAccount, rows: readonly OpeningBalance[]): string {
   const name = plainName(found.name);
   const category = S.assetCats.find(({ assetAcc }) =>
     rows.some((row) => row.acc === assetAcc && name.includes(plainName(row.found.name))),
@@ -67,7 +59,7 @@ function unregistered(header: string, found: FileAccount, rows: readonly Opening
   return acc(account)?.postable ? account : takeAccount({ ...found, choice: `+${account}` });
 }
 
-function reasonFor({ code, file, came, difference }: Comparison): string {
+function reasonFor({ code, file, came, difference }: Brought): string {
   if (!difference) return '✓';
   if (!file)
     return L(
@@ -106,24 +98,23 @@ function comparison(rows: readonly OpeningBalance[], { date }: PendingImport): H
   // Headings and totals are no balances.
   const balances = rows.filter(({ found }) => found);
   const left = r2(bal(role('opening')) + sum(balances, (row) => (row.skip ? 0 : row.left)));
-  const file = new Map<string, number>();
-  for (const { acc, dr, cr } of balances) add(file, acc, dr - cr);
   const names = new Map(balances.map((row) => [row.acc, row.found.name]));
+  const brought = broughtFor(
+    balances.map(({ acc, dr, cr }) => [acc, dr - cr]),
+    date,
+  );
   // A file may hold only some of the accounts: the others matter when something is left over.
-  const compared = [...broughtFor(file, date)].flatMap(([code, came]): Comparison[] => {
-    const own = file.get(code) ?? 0;
-    return left || file.has(code) ? [{ code, file: own, came, difference: r2(own - came) }] : [];
-  });
+  const compared = [...brought.values()].filter(({ file }) => left || file !== undefined);
   return html`
     ${
       compared.length > 0 &&
       html`
         <h3>${L('أرصدة جاءت من قبل، بتفاصيلها أو من ملف سابق', 'Balances that came before, with their details or an earlier file')}</h3>
         ${earlierDay(date)}
-        ${tbl<Comparison>(
+        ${tbl<Brought>(
           [
             { h: L('الحساب', 'Account'), f: ({ code }) => (acc(code) ? accLabel(code) : names.get(code)) },
-            { h: L('في هذا الملف', 'In this file'), n: true, f: (row) => M(row.file) },
+            { h: L('في هذا الملف', 'In this file'), n: true, f: ({ file = 0 }) => M(file) },
             { h: L('جاء من قبل', 'Came before'), n: true, f: ({ came }) => M(came) },
             { h: L('الفرق', 'Difference'), n: true, f: ({ difference }) => M(difference) },
             { h: '', f: reasonFor },
@@ -194,17 +185,18 @@ export const balancesImport = importTemplate<OpeningBalance>({
     // In a single column, credits are negative, or all accounts have the sign of their usual side: what adds up to nothing.
     const [total, usual] = [sum(all, ({ amount }) => amount), sum(all, ({ usual }) => usual)];
     if (rows[0]?.has('balance') && Math.abs(usual) < Math.abs(total)) for (const balance of all) balance.amount = balance.usual;
-    const file = new Map<string, number>();
-    for (const { key, amount } of all) add(file, key, amount);
-    const brought = broughtFor(file, date);
+    const brought = broughtFor(
+      all.map(({ key, amount }) => [key, amount]),
+      date,
+    );
     return (row) => {
       const { found, key, amount } = balances.get(row) as (typeof all)[number];
       const { choice, isHeader } = found;
       const result = { acc: key, found, ...sidesOf(amount), left: 0 };
       if (isHeader) return { ...result, choice: accountChoice(found), skip: L('مجموع حساباته', 'The total of its accounts') };
       if (row.amount('debit') && row.amount('credit')) fail('مدين ودائن معاً', 'Both debit and credit');
-      const came = brought.get(key) ?? 0;
-      const isBrought = came !== 0 && file.get(key) === came;
+      const { came = 0, difference } = brought.get(key) ?? {};
+      const isBrought = difference === 0;
       if (!isBrought) {
         result.left = r2(amount - came);
         // Other rows of the account are posted as they are.
@@ -236,7 +228,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     for (const { found, left } of rows) {
       yield;
       const account = takeAccount(found);
-      if (left) add(amounts, unregistered(account, found, rows), left);
+      if (left) add(amounts, postingAccount(account, found, rows), left);
     }
     if (!amounts.size) return;
     const { date } = choices;

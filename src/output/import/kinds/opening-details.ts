@@ -62,42 +62,48 @@ export function postTrial(balances: ReadonlyMap<string, number>, entry: Pick<Ope
 export const add = (balances: Map<string, number>, key: string, amount: number): unknown =>
   balances.set(key, r2((balances.get(key) ?? 0) + amount));
 
-/** Tells among which accounts details may be divided otherwise than in a trial balance: goods, fixed assets, depreciation. */
-function groupReader(): (code: string) => string {
-  const goods = new Set([role('inventory'), ...S.itemCats.map(({ invAcc }) => invAcc)]);
-  const depreciation = new Set([accumulatedHeader(), ...S.assetCats.map(({ accAcc }) => accAcc)]);
-  return (code) => {
-    if (goods.has(code)) return 'goods';
-    if (accCat(code) !== 'fix') return code;
-    return lineage(acc(code)).some((account) => depreciation.has(account.code)) ? 'depreciation' : 'cost';
-  };
+/** Details may be divided otherwise than in a trial balance, among the accounts of goods, fixed assets or their depreciation. */
+function groupOf(code: string): string {
+  if (code === role('inventory') || S.itemCats.some(({ invAcc }) => invAcc === code)) return 'goods';
+  if (accCat(code) !== 'fix') return code;
+  const depreciation = [accumulatedHeader(), ...S.assetCats.map(({ accAcc }) => accAcc)];
+  return lineage(acc(code)).some((account) => depreciation.includes(account.code)) ? 'depreciation' : 'cost';
+}
+
+/** An account whose balance has come before, beside that of a trial balance. Credits are negative. */
+export interface Brought {
+  code: string;
+  came: number;
+  /** Undefined for accounts that the trial balance lacks. */
+  file: number | undefined;
+  difference: number;
 }
 
 /**
- * What entries have brought for the accounts of a trial balance, and on others; credits are negative. Balances count for the
- * same account or the header above it. Details on other accounts count for the one with their balance, or else in their group.
- * A new account of the trial balance is named by its header and row, as "12 7".
+ * What entries have brought for the accounts of a trial balance, and on others. Balances count for the same account or the
+ * header above it. Details on other accounts count for the one with their balance, or else in their group. A new account of the
+ * trial balance is named by its header and row, as "12 7".
  */
 export function broughtFor(
-  trial: ReadonlyMap<string, number>,
+  balances: readonly (readonly [code: string, amount: number])[],
   day: string,
   entries: readonly Readonly<JournalEntry>[] = S.entries,
-): Map<string, number> {
-  const [brought, details] = [new Map<string, number>(), new Map<string, number>()];
+): Map<string, Brought> {
+  const [file, brought, details] = [new Map<string, number>(), new Map<string, number>(), new Map<string, number>()];
+  for (const [code, amount] of balances) add(file, code, amount);
   for (const posted of entries) {
     if (posted.status !== 'posted' || !isOpening(posted, day)) continue;
     for (const { acc: code, dr, cr } of posted.lines) {
       if (code === role('opening')) continue;
       const account = acc(code);
-      const own = lineage(account).find((above) => trial.has(above.code))?.code;
+      const own = lineage(account).find((above) => file.has(above.code))?.code;
       // Assets with accounts of their own count for their category.
       const place = (account?.fa && account.parent) || code;
       add(own || posted.ref === OPENING ? brought : details, own ?? place, dr - cr);
     }
   }
-  const groupOf = groupReader();
-  const groups = [...trial.keys()].map((key) => [key, groupOf(key.split(' ')[0] ?? '')] as const);
-  const left = (key: string): number => r2((trial.get(key) ?? 0) - (brought.get(key) ?? 0));
+  const groups = [...file.keys()].map((key) => [key, groupOf(key.split(' ')[0] ?? '')] as const);
+  const left = (key: string): number => r2((file.get(key) ?? 0) - (brought.get(key) ?? 0));
   for (const isSame of [true, false])
     for (const [code, amount] of details) {
       const group = groupOf(code);
@@ -108,7 +114,8 @@ export function broughtFor(
       add(brought, key ?? code, amount);
       details.delete(code);
     }
-  return new Map([...brought].filter(([, amount]) => amount));
+  const came = [...brought].filter(([, amount]) => amount);
+  return new Map(came.map(([code, came]) => [code, { code, came, file: file.get(code), difference: left(code) }]));
 }
 
 /**
@@ -159,14 +166,14 @@ export function* withDetails(post: Generator<void, void>): Generator<void, void>
   if (!trial) return;
 
   const details = S.entries.slice(known);
-  const came = [...broughtFor(left, trial.date, details)].filter(([acc]) => left.has(acc));
+  const came = [...broughtFor([...left], trial.date, details).values()].filter(({ file }) => file);
   if (!came.length) return;
   if (!can('gl.post'))
     fail(
       `سيُحسب مرتين: رصيده في القيد الافتتاحي ${trial.no}. يستورده من يملك صلاحية ترحيل القيود`,
       `Would count twice: its balance is in opening entry ${trial.no}. Somebody who may post journal entries can import it`,
     );
-  postTrial(new Map(came.map(([acc, amount]) => [acc, -amount])), {
+  postTrial(new Map(came.map(({ code, came }) => [code, -came])), {
     along: details.map(({ id }) => id),
     date: openDate(trial.date),
     memo: L('أرصدة من ميزان المراجعة جاءت بتفاصيلها', 'Balances of the trial balance that came with their details'),
