@@ -747,6 +747,12 @@ test.each([
   expect(checkBooks(S)).toEqual([]);
 });
 
+test('depreciation that comes before its assets goes to the account of their category', () => {
+  const file = 'Account,Debit,Credit\nVehicles,900,\nAccumulated depreciation - Vehicles,,300\nShare capital,,600';
+  completed(impRun({ ...pendingImport('ob', '', [sheet('', file)], 0, TODAY), confirmed: true }));
+  expect(['1202', '1292'].map((code) => bal(code))).toEqual([900, -300]);
+});
+
 test('an old asset that the trial balance lacks is pointed out, as it posts nothing', () => {
   for (const kind of ['coa', 'ob']) completed(impRun({ ...trialWithAssets(kind), confirmed: true }));
   expect(outcomes(register({ 2: 'VEH', 4: 'VEH', 5: 'FUR' }), 'warn')).toEqual([

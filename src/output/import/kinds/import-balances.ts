@@ -99,12 +99,8 @@ function comparison(rows: readonly OpeningBalance[], { date }: PendingImport): H
   const balances = rows.filter(({ found }) => found);
   const left = r2(bal(role('opening')) + sum(balances, (row) => (row.skip ? 0 : row.left)));
   const names = new Map(balances.map((row) => [row.acc, row.found.name]));
-  const brought = broughtFor(
-    balances.map(({ acc, dr, cr }) => [acc, dr - cr]),
-    date,
-  );
   // A file may hold only some of the accounts: the others matter when something is left over.
-  const compared = [...brought.values()].filter(({ file }) => left || file !== undefined);
+  const compared = [...broughtFor(balances, date).values()].filter(({ file }) => left || file !== undefined);
   return html`
     ${
       compared.length > 0 &&
@@ -174,38 +170,35 @@ export const balancesImport = importTemplate<OpeningBalance>({
       rows.map((row) => {
         const found = chart.find(row);
         const { choice, proposal, isHeader } = found;
-        const amount = isHeader ? 0 : balanceOf(row);
         const place = (choice || proposal).replace(/[+$]/g, '');
         // Rows of one account count together.
-        const key = acc(choice) ? choice : `${choice && place} ${row.i}`;
-        return [row, { found, key, amount, usual: signed(place, sidesOf(amount)) }];
+        const account = acc(choice) ? choice : `${choice && place} ${row.i}`;
+        const sides = sidesOf(isHeader ? 0 : balanceOf(row));
+        return [row, { acc: account, found, ...sides, usual: signed(place, sides) }];
       }),
     );
     const all = [...balances.values()];
     // In a single column, credits are negative, or all accounts have the sign of their usual side: what adds up to nothing.
-    const [total, usual] = [sum(all, ({ amount }) => amount), sum(all, ({ usual }) => usual)];
-    if (rows[0]?.has('balance') && Math.abs(usual) < Math.abs(total)) for (const balance of all) balance.amount = balance.usual;
-    const brought = broughtFor(
-      all.map(({ key, amount }) => [key, amount]),
-      date,
-    );
+    const [total, usual] = [sum(all, ({ dr, cr }) => dr - cr), sum(all, ({ usual }) => usual)];
+    if (rows[0]?.has('balance') && Math.abs(usual) < Math.abs(total))
+      for (const balance of all) Object.assign(balance, sidesOf(balance.usual));
+    const brought = broughtFor(all, date);
     return (row) => {
-      const { found, key, amount } = balances.get(row) as (typeof all)[number];
+      const { usual: _, ...balance } = balances.get(row) as (typeof all)[number];
+      const { acc: code, found, dr, cr } = balance;
       const { choice, isHeader } = found;
-      const result = { acc: key, found, ...sidesOf(amount), left: 0 };
-      if (isHeader) return { ...result, choice: accountChoice(found), skip: L('مجموع حساباته', 'The total of its accounts') };
+      if (isHeader)
+        return { ...balance, left: 0, choice: accountChoice(found), skip: L('مجموع حساباته', 'The total of its accounts') };
       if (row.amount('debit') && row.amount('credit')) fail('مدين ودائن معاً', 'Both debit and credit');
-      const { came = 0, difference } = brought.get(key) ?? {};
+      const { came = 0, difference } = brought.get(code) ?? {};
       const isBrought = difference === 0;
-      if (!isBrought) {
-        result.left = r2(amount - came);
-        // Other rows of the account are posted as they are.
-        brought.delete(key);
-      }
+      // What came before is taken off the first row of an account.
+      const left = isBrought ? 0 : r2(dr - cr - came);
+      if (!isBrought) brought.delete(code);
       const before = L('جاء رصيده من قبل', 'Its balance came before');
-      const isOpen = !choice && !isBrought && !!amount;
+      const isOpen = !choice && !isBrought && dr !== cr;
       const skip =
-        (!amount && !came && L('صفر', 'Zero')) ||
+        (dr === cr && !came && L('صفر', 'Zero')) ||
         (isBrought && !choices[row.i] && before) ||
         (isOpen && L('أي حساب هو هنا؟', 'Which account is it here?')) ||
         (choice === role('opening') && L('يُحسب من بقية الأرصدة', 'Follows from the other balances'));
@@ -218,7 +211,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
             `تفاصيله من «${from.ar}»، قبل هذا الملف أو بعده`,
             `Its details come from “${from.en}”, before this file or after it`,
           ));
-      return { ...result, choice: accountChoice(found, isOpen), ...(skip ? { skip } : warn && { warn }) };
+      return { ...balance, left, choice: accountChoice(found, isOpen), ...(skip ? { skip } : warn && { warn }) };
     };
   },
   compared: comparison,

@@ -35,6 +35,8 @@ function isOpening(posted: Readonly<JournalEntry>, day: string): boolean {
   return ref === OPENING || isOwned || lines.some(({ acc }) => acc === role('opening'));
 }
 
+type Balance = Pick<JournalLine, 'acc' | 'dr' | 'cr'>;
+
 /** The sides of a line for an amount that is negative for a credit. */
 export const sidesOf = (amount: number): Pick<JournalLine, 'dr' | 'cr'> => ({
   dr: Math.max(0, amount),
@@ -85,12 +87,12 @@ export interface Brought {
  * trial balance is named by its header and row, as "12 7".
  */
 export function broughtFor(
-  balances: readonly (readonly [code: string, amount: number])[],
+  balances: readonly Balance[],
   day: string,
   entries: readonly Readonly<JournalEntry>[] = S.entries,
 ): Map<string, Brought> {
   const [file, brought, details] = [new Map<string, number>(), new Map<string, number>(), new Map<string, number>()];
-  for (const [code, amount] of balances) add(file, code, amount);
+  for (const { acc, dr, cr } of balances) add(file, acc, dr - cr);
   for (const posted of entries) {
     if (posted.status !== 'posted' || !isOpening(posted, day)) continue;
     for (const { acc: code, dr, cr } of posted.lines) {
@@ -144,14 +146,14 @@ export const openingDay = (): string | undefined =>
   (S.stockDocs.findLast(({ opening, status }) => opening && status !== 'cancelled') ?? trialBalance())?.date;
 
 /** What trial balances have left on each account without a name. */
-function withoutDetails(): Map<string, number> {
+function withoutDetails(): Balance[] {
   const left = new Map<string, number>();
   eachLine(({ acc, ct, dr, cr }, { src, reversedBy }) => {
     // Somebody may have moved the balance away by hand.
     const isManual = !reversedBy && (src?.t ?? 'manual') === 'manual';
     if (isManual && !ct && acc !== role('opening')) add(left, acc, dr - cr);
   });
-  return new Map([...left].filter(([, amount]) => amount));
+  return [...left].flatMap(([acc, amount]) => (amount ? { acc, ...sidesOf(amount) } : []));
 }
 
 /**
@@ -166,7 +168,7 @@ export function* withDetails(post: Generator<void, void>): Generator<void, void>
   if (!trial) return;
 
   const details = S.entries.slice(known);
-  const came = [...broughtFor([...left], trial.date, details).values()].filter(({ file }) => file);
+  const came = [...broughtFor(left, trial.date, details).values()].filter(({ file }) => file);
   if (!came.length) return;
   if (!can('gl.post'))
     fail(
