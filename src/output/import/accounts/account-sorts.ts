@@ -69,7 +69,7 @@ export function accountSorts(
 
   // In a list by name, accounts that stand side by side have nothing in common.
   const pairs = named.flatMap((sort, at) => (sort && named[at + 1] ? [sort === named[at + 1]] : []));
-  const alike = 2 * pairs.filter(Boolean).length > pairs.length ? 0.9 : 0.2;
+  const alike = Math.min(0.97, Math.max(0, (pairs.filter(Boolean).length + 1) / (pairs.length + 2) - 0.3) / 0.7);
 
   /** What the rows above each row say about it, or those below it: that it is of their sort, or else of the next one. */
   function around(step: 1 | -1): Shares[] {

@@ -52,7 +52,7 @@ export function contentsOf(rows: readonly (readonly CellContent[])[]): Content[]
   const decimalCommas = hasDecimalCommas(columns.flat().filter(isFigure));
   return columns.flatMap((cells, at): Content[] => {
     const filled = cells.filter((cell) => cell !== '');
-    const texts = filled.map(textOf);
+    const texts = filled.map((cell) => bDigits(textOf(cell)));
     const kind = areMostly(filled, isDay) ? 'days' : areMostly(filled, isFigure) ? 'figures' : 'texts';
     const figures = kind === 'figures' ? cells.map((cell) => writtenAmount(cell, decimalCommas) ?? 0) : [];
     return filled.length ? [{ at, kind, is: sortOf(kind, texts), texts, figures }] : [];
