@@ -37,7 +37,8 @@ export function accountSorts(
   tree: AccountTree,
   known: ReadonlyMap<FileRow, Readonly<Account> | undefined>,
 ): ReadonlyMap<FileRow, Sort | undefined> {
-  const rows = [...known.keys()];
+  const codes = new Map([...known.keys()].map((row) => [row, written(row).code] as const));
+  const rows = [...codes].sort(([, a], [, b]) => a.localeCompare(b)).map(([row]) => row);
   // Some files have all balances without their sign.
   const isSided = Math.abs(sum(rows, balanceOf)) * 10 < sum(rows, (row) => Math.abs(balanceOf(row)));
   const balances = new Map(rows.map((row) => [row, isSided ? balanceOf(row) : 0]));
@@ -75,7 +76,7 @@ export function accountSorts(
   function around(step: 1 | -1): Shares[] {
     const found: Shares[] = [];
     let last = together(EVEN);
-    const group = (at: number): string | undefined => rows[at] && written(rows[at]).code[0];
+    const group = (at: number): string | undefined => rows[at] && codes.get(rows[at])?.[0];
     for (let at = step > 0 ? 0 : rows.length - 1; rows[at]; at += step) {
       const same = group(at - step) === group(at) ? alike : 0.2;
       const shares = last.map((share, s) => same * share + (1 - same) * (0.3 * (last[s - step] ?? 0) + 0.7 / SORTS.length));
