@@ -137,12 +137,11 @@ const isSimilar = ({ parts }: Title, known: string): boolean =>
 
 /** How late the balance in a column is, by its title: closing, balance or the whole year, unnamed, opening, movement. */
 const AGES: readonly (readonly [title: RegExp, age: number])[] = [
-  [/سابق|previous|prior|\blast (?:year|month)/, 1],
+  [/تراكمي|حتي تاريخ|منذ|(?:من|خلال) (?:اول|بدايه) سنه|\bytd\b|to date|cumulative/, 3],
+  [/سابق|افتتاح|اول|بدايه|previous|prior|\blast (?:year|month)|opening|begin|brought|\bb\/[df]\b/, 1],
   [/ختام|اخر|نهايه|نهائي|closing|ending|\bend\b|final|\bc\/[df]\b/, 4],
-  [/تراكمي|حتي تاريخ|منذ|(?:من|خلال) (?:اول|بدايه) سنه|\bytd\b|to date|cumulative|\byear\b/, 3],
   [/شهر|\bmonth|\bmtd\b|\bptd\b/, 0],
-  [/افتتاح|اول|بدايه|opening|begin|brought|\bb\/[df]\b/, 1],
-  [/رصيد|ارصده|صافي|متبقي|balance|\bnet\b|\bdue\b|on hand|open amount|outstanding|remaining/, 3],
+  [/رصيد|ارصده|صافي|متبقي|balance|\bnet\b|\bdue\b|on hand|open amount|outstanding|remaining|\byear\b/, 3],
   [/حرك|خلال|مجموع|مجاميع|اجمالي|movement|transaction|activity|period|change|total/, 0],
 ];
 const ageOf = (title: Title | undefined): number => (title ? (AGES.find(([pattern]) => pattern.test(title.text))?.[1] ?? 2) : -1);

@@ -193,10 +193,9 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
     // "Unit" may stand above its price.
     return key !== 'unit' || content.kind !== 'figures';
   };
-  const right = sought.cols.flatMap((column) => {
-    const at = named[column.key];
-    return at !== undefined && !unclear.includes(column) && isRight(column) ? [[column.key, at] as const] : [];
-  });
+  const right = Object.entries(named).filter(([key]) =>
+    sought.cols.some((column) => column.key === key && !unclear.includes(column) && isRight(column)),
+  );
   const head = { hdr, titles: titles.map(({ written }) => written), contents, lacking: [] };
   const found = { ...head, map: withFound({ ...head, map: Object.fromEntries(right) }, sought) };
   return { ...found, unclear, miss: missing(found, sought), isLedger };
