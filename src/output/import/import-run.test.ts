@@ -166,7 +166,12 @@ test.each([
     'Account,Balance,Credits or not\nCash,5,Debit\nBank,5,Debit\nVan,5,Debit\nCapital,15,Credit',
     { code: 0, balance: 1, side: 2 },
   ],
+  // Titles in two rows.
+  ['coa', 'كود,,\nالحساب,الاسم,الرصيد\n1101,الصندوق,5', { code: 0, ar: 1, balance: 2 }],
+  ['assets', 'اسم,,,مجمع,\nالأصل,تاريخ الشراء,التكلفة,الإهلاك,الصافي', { ar: 0, bought: 1, cost: 2, accum: 3 }],
   // Titles in the exports of other programs.
+  ['openinv', 'Customer code,Customer,Balance\nC1,Sara,5\nC2,Omar,7', { party: 0, amt: 2 }],
+  ['ob', 'Code,Name (Arabic),Name (English),Balance\n1,الصندوق,Cash,5\n2,البنك,Bank,7', { code: 0, ar: 1, en: 2, balance: 3 }],
   ['coa', 'Account No.,Account Name,Account Type,Parent Account', { code: 0, ar: 1, type: 2, parent: 3 }],
   ['ob', 'رقم الحساب,اسم الحساب,رصيد مدين,رصيد دائن', { code: 0, ar: 1, debit: 2, credit: 3 }],
   ['openinv', 'Supplier,Inv. No.,Inv. Date,Balance', { party: 0, no: 1, date: 2, amt: 3 }],

@@ -34,7 +34,7 @@ export const TITLES: Record<string, readonly string[]> = {
   wh: ['اسم المستودع', 'المخزن', 'warehouse name', 'store', 'location', 'الموقع'],
   lot: ['رقم الدفعة', 'الباتش', 'lot number', 'lot no', 'batch number', 'batch no', 'batch'],
   exp: ['تاريخ الصلاحية', 'الصلاحية'],
-  party: ['رقم #', '# no', '# id', 'party', '#', 'الرمز', 'code', 'الاسم', 'name'],
+  party: ['رمز #', 'رقم #', '# code', '# no', '# id', 'party', 'اسم #', '# name', '#', 'الرمز', 'code', 'الاسم', 'name'],
   kind: ['النوع', 'type', 'نوع المستند', 'document type'],
   no: ['invoice no', 'invoice', 'num', 'رقم المستند', 'document no', 'bill no', 'ref no', 'no', 'number', 'رقم'],
   date: ['تاريخ الطلب', 'تاريخ الفاتورة', 'order date', 'invoice date', 'document date'],

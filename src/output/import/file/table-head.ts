@@ -46,8 +46,10 @@ const HEAD_ROWS = 40;
 function titlesAt(rows: readonly (readonly CellContent[])[], at: number): string[][] {
   const own = (rows[at] ?? []).map((cell) => String(cell).trim());
   const above = (rows[at - 1] ?? []).map((cell) => String(cell).trim());
-  if (!above.slice(1).some(Boolean) || [...above, ...own].some((cell) => isFigure(cell) || isDay(cell))) return [own];
-  const areGroups = own.every((title, i) => !title || !above[i] || (!above[i + 1] && own[i + 1]));
+  if (!above.some(Boolean) || [...above, ...own].some((cell) => isFigure(cell) || isDay(cell))) return [own];
+  const named = own.filter(Boolean);
+  const areRepeated = new Set(named).size < named.length;
+  const areGroups = areRepeated && own.every((title, i) => !title || !above[i] || (!above[i + 1] && own[i + 1]));
   let group = '';
   const joined = Array.from({ length: Math.max(own.length, above.length) }, (_, i) => {
     group = above[i] || (areGroups && own[i] ? group : '');
@@ -159,7 +161,8 @@ function titleRow(rows: readonly (readonly CellContent[])[], sought: Sought): { 
       const titles = written.map((title) => titleOf(title, sought.nouns));
       const map = columnsIn(titles, sought);
       const score = Object.keys(map).length - unclearColumns(titles, map, sought).length;
-      const isBetter = score > Math.max(best.score, hasFigures ? 1 : 0) || (score === best.score && best.hdr === hdr);
+      const isFuller = score === best.score && best.hdr === hdr && (rows[hdr - 1] ?? []).filter(isFilled).length > 1;
+      const isBetter = score > Math.max(best.score, hasFigures ? 1 : 0) || isFuller;
       if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, titles, score };
     }
   }

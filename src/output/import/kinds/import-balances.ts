@@ -151,6 +151,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
       titles: ['الحساب', 'account'],
     },
     { key: 'ar', ar: 'اسم الحساب', en: 'Account name', is: 'name' },
+    { key: 'en', ar: 'الاسم بالإنجليزية', en: 'Name (English)', aside: true, extra: true },
     // Tells where an account that the chart lacks belongs, when the file has no codes.
     { ...TYPE_COLUMN, aside: true, extra: true },
     ...BALANCE_COLUMNS,
