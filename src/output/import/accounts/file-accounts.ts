@@ -65,15 +65,17 @@ function proposedAccounts(
     const accumulated = (ACCUMULATED.test(plain) || (sort === 'fixed' && balanceOf(row) < 0)) && accumulatedHeader();
     if (accumulated) return accumulated;
     if (!sort) return '';
-    const [system] = accountsFor(decided(name)?.[2] ?? '');
-    if (system && fits(system, [sort])) return system.code;
+    // VAT stands on either side. Of suppliers, an asset is something else than what they are owed.
+    const [own, , role = ''] = decided(name) ?? [];
+    const [system] = accountsFor(role);
+    if (system && (own === sort || (role.startsWith('vat') && fits(system, [sort])))) return system.code;
     const texts = [name, row.text('type'), ...headers];
     const header = headerFor(sort, texts);
     // The only bank of a file is the bank here, whatever its name, and the same with its cash box.
-    const role = money.filter((other) => other === moneyIn(name)).length === 1 && moneyIn(name);
+    const only = money.filter((other) => other === moneyIn(name)).length === 1 && moneyIn(name);
     const similar = offered.find(
       (account) =>
-        !taken.has(account) && (account.role === role || (account.parent === header && isSimilar(namesHere(account), plain))),
+        !taken.has(account) && (account.role === only || (account.parent === header && isSimilar(namesHere(account), plain))),
     );
     if (similar) taken.add(similar);
     return similar?.code ?? (header && `+${header}${sort === 'asset' && texts.some(moneyIn) ? '$' : ''}`);
