@@ -192,6 +192,13 @@ Credit,,Debit,,Credit,,Debit,,,,
     ],
   ],
   [
+    'a code in the place of a figure refuses its own row only',
+    'ob',
+    BALANCE,
+    'Account,Debit,Credit\nCash on hand,5,\nBank - current account,300012345600003,\nShare capital,,5',
+    ['1101 5 0', '! A figure can be up to 1,000,000,000,000', '3101 0 5'],
+  ],
+  [
     'a first row of texts below its titles, beside a column without one',
     'customers',
     ['code', 'ar', 'phone'],

@@ -180,6 +180,7 @@ export function* impCheck(pending: PendingImport): Generator<void, ImportRowResu
     const { i, none } = row;
     const skip = none === 'total' ? L('صف إجمالي', 'Totals row') : L('عنوان أو ملاحظة', 'Heading or note');
     try {
+      if (!none) row.checkFigures(cols);
       results.push({ i, row, x: { ...(none ? { skip } : checkRow(row)), i }, err: '' });
     } catch (error) {
       if (!(error instanceof TErr)) console.error(error);

@@ -5,10 +5,10 @@ import { writtenAmount } from '../../../kernel/written-amounts.ts';
 import { joined } from '../../../ledger/books.ts';
 import { isDay } from '../../../ledger/dates.ts';
 import { openBooks } from '../../../ledger/lookups.ts';
-import { checkAmount } from '../../../ledger/values.ts';
+import { AMOUNT, checkAmount } from '../../../ledger/values.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { textOf } from './column-contents.ts';
-import { type ColumnMap, wordsOf } from './import-columns.ts';
+import { type ColumnMap, type ImportColumn, wordsOf } from './import-columns.ts';
 import type { ReadTable, WrittenStyle } from './written-style.ts';
 import { bDate, bDigits, bNorm } from './written-values.rules.ts';
 
@@ -60,11 +60,17 @@ export class FileRow {
       );
     return text;
   }
-  /** The figure in a cell. A code in its place is refused with the row, as no record could hold it. */
+  #figure(key: string): number | null {
+    return writtenAmount(this.#cell(key), this.#style.decimalCommas);
+  }
+  /** The figure in a cell; none for a code in its place. */
   amount(key: string): number | null {
-    const amount = writtenAmount(this.#cell(key), this.#style.decimalCommas);
-    checkAmount(amount ?? 0);
-    return amount;
+    const figure = this.#figure(key);
+    return AMOUNT.fits(figure ?? 0) ? figure : null;
+  }
+  /** Refuses codes in the place of figures: no record could hold them. */
+  checkFigures(cols: readonly ImportColumn[]): void {
+    for (const { key, n } of cols) if (n) checkAmount(this.#figure(key) ?? 0);
   }
   /** The date of a cell; empty when it is missing or doesn't exist. */
   date(key: string): string {
