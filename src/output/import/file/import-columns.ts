@@ -171,7 +171,10 @@ export const sharedWords = (title: string, key: string, sought: Sought): number 
     .text.split(' ')
     .filter((word) => knownTitles(sought, key).some((name) => name.split(' ').includes(word))).length;
 
-/** The columns that the titles of a row name, without those that are `used` already. */
+/**
+ * The columns that the titles of a row name, without those that are `used` already. Balances come first, the latest before others;
+ * then names in the language that their column asks for, other columns, and names in English that don't say so.
+ */
 export function columnsIn(titles: readonly Title[], sought: Sought, used: readonly number[] = []): ColumnMap {
   const map: Record<string, number> = {};
   const { key: balance = '' } = sought.cols.find(({ net }) => net) ?? {};
@@ -183,9 +186,9 @@ export function columnsIn(titles: readonly Title[], sought: Sought, used: readon
         const isExact = title.parts.includes(name);
         if (used.includes(at) || !(isExact || isSimilar(title, name))) return [];
         if (key === 'en' && title.language !== key && !isInBoth) return [];
-        const said = title.language === key ? 10 : title.language ? -5 : 0;
-        const first = closing ? 20 + 10 * ageOf(title) + (SIDES.includes(key) ? 5 : 0) : said - (key === 'en' ? 20 : 0);
-        return { key, at, rank: first + Number(isExact) };
+        const byAge = 20 + 10 * ageOf(title) + (SIDES.includes(key) ? 5 : 0);
+        const byLanguage = (title.language === key ? 10 : title.language ? -5 : 0) - (key === 'en' ? 20 : 0);
+        return { key, at, rank: (closing ? byAge : byLanguage) + Number(isExact) };
       }),
     ),
   );
