@@ -4,15 +4,15 @@ import type { AccountType } from '../../../ledger/records.ts';
 import type { ImportColumn } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import { codeAndName } from '../file/written-values.rules.ts';
-import { sortsNamed, typeOf } from './account-words.ts';
+import { typesNamed } from './account-words.ts';
 
 /** What the rows of a chart or trial balance say: code, name, type and balance of each. */
 
-export const typeIn = (row: FileRow): AccountType | undefined => sortsNamed(row.text('type')).map(typeOf)[0];
+export const typeIn = (row: FileRow): AccountType | undefined => typesNamed(row.text('type'))[0];
 
 export const TYPE_COLUMN: ImportColumn = {
   ...{ key: 'type', ar: 'النوع', en: 'Type', titles: ['التصنيف', 'category', 'المجموعة', 'group'] },
-  holds: () => (text) => sortsNamed(text).length > 0,
+  holds: () => (text) => typesNamed(text).length > 0,
 };
 
 /**

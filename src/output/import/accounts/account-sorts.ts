@@ -1,15 +1,34 @@
 import { sum } from '../../../ledger/money.ts';
 import type { Account } from '../../../ledger/records.ts';
+import { categoryOf } from '../../../shell/accounts/account-categories.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import { balanceOf, written } from './account-rows.ts';
 import type { AccountTree } from './account-tree.ts';
-import { plainName, REDUCING, SORTS, type Sort, sortCalled, typeOf } from './account-words.ts';
-import { sortHere, sortsLeft } from './recognised-accounts.ts';
+import { plainName, REDUCING, SORTS, type Sort, sortCalled, sortsNamed } from './account-words.ts';
 
 /**
  * Tells what accounts are whose names say little. Charts have accounts of one sort side by side, in the order of the balance
  * sheet, so each row is judged by what it says itself and by the rows around it.
  */
+
+/** The sort of an account of the chart here. */
+const sortHere = (account: Readonly<Account>): Sort => (categoryOf(account) === 'fix' ? 'fixed' : account.type);
+
+/** The sorts that the type of a row leaves open, or else the nearest header that names any. */
+export const sortsLeft = (row: FileRow, headers: readonly FileRow[]): readonly Sort[] =>
+  [row.text('type'), ...headers.toReversed().map((header) => `${header.text('type')} ${written(header).name}`)]
+    .map(sortsNamed)
+    .find(({ length }) => length) ?? SORTS;
+
+/**
+ * Whether an account here can be what a file has among these sorts. The system's own assets and liabilities can stand on
+ * either side of the balance sheet: some programs have input VAT below output VAT.
+ */
+export function fits(account: Readonly<Account>, sorts: readonly (Sort | undefined)[]): boolean {
+  const own = sortHere(account);
+  const isEither = (sort: Sort | undefined): boolean => sort === 'asset' || sort === 'liability';
+  return sorts.includes(own) || (!!account.role && isEither(own) && sorts.some(isEither));
+}
 
 /** How likely each of `SORTS` is. */
 type Shares = readonly number[];
@@ -24,10 +43,10 @@ function together(...judgements: readonly Shares[]): Shares {
 const EVEN: Shares = SORTS.map(() => 1);
 /** How well a debit and a credit balance fit. Fixed assets have their depreciation as credits beside them. */
 const DEBIT: Shares = [1, 1, 0.05, 0.1, 0.1, 1];
-const CREDIT: Shares = [0.03, 0.4, 1, 1, 1, 0.03];
+const CREDIT: Shares = [0.01, 0.4, 1, 1, 1, 0.01];
 
-/** What is left of a sort when the type of a row or a header names another, and when its name or what lies below does. */
-const [TYPED, NAMED] = [0.001, 0.01];
+/** What counts against a sort: another one in the type of the row or in a header, in the name, and in what lies below it. */
+const [TYPED, NAMED, PAIRED] = [0.001, 0.01, 0.1];
 
 /** From this share on, a sort is taken without a question. */
 const SURE = 0.85;
@@ -37,34 +56,35 @@ export function accountSorts(
   tree: AccountTree,
   known: ReadonlyMap<FileRow, Readonly<Account> | undefined>,
 ): ReadonlyMap<FileRow, Sort | undefined> {
-  const codes = new Map([...known.keys()].map((row) => [row, written(row).code] as const));
+  const codes = new Map([...tree.keys()].map((row) => [row, written(row).code] as const));
   const rows = [...codes].sort(([, a], [, b]) => a.localeCompare(b)).map(([row]) => row);
   // Some files have all balances without their sign.
   const isSided = Math.abs(sum(rows, balanceOf)) * 10 < sum(rows, (row) => Math.abs(balanceOf(row)));
-  const balances = new Map(rows.map((row) => [row, isSided ? balanceOf(row) : 0]));
-  const isDebit = (row: FileRow): boolean => (balances.get(row) ?? 0) > 0;
+  const sideOf = (row: FileRow): number => (isSided ? Math.sign(balanceOf(row)) : 0);
   const named = rows.map((row): Sort | undefined => {
     const account = known.get(row);
     return account ? sortHere(account) : sortCalled(written(row).name);
   });
 
-  // Whatever has accumulated depreciation is a fixed asset: its name has a word of the other one.
+  // Whatever has accumulated depreciation is a fixed asset: a credit with a word of its name, often right below it.
   const longWords = (row: FileRow): string[] => plainName(written(row).name).match(/[^ ]{3,}/g) ?? [];
-  const depreciation = rows.filter((row, at) => named[at] === 'fixed' && balances.get(row) && !isDebit(row));
-  const words = new Set(depreciation.flatMap(longWords));
-  const depreciated = new Set(rows.filter((row) => isDebit(row) && longWords(row).some((word) => words.has(word))));
+  const creditWords = (row: FileRow | undefined): string[] => (row && sideOf(row) < 0 ? longWords(row) : []);
+  const words = new Set(rows.flatMap((row, at) => (named[at] === 'fixed' ? creditWords(row) : [])));
+  const hasCredit = (row: FileRow, at: number): boolean =>
+    longWords(row).some((word) => words.has(word) || creditWords(rows[at + 1]).includes(word));
+  const depreciated = new Set(rows.filter((row, at) => sideOf(row) > 0 && hasCredit(row, at)));
 
   /** What a row says itself. */
   const own = rows.map((row, at): Shares => {
-    const [left, sort] = [sortsLeft(row, tree), named[at]];
-    const isPlain = !balances.get(row) || REDUCING.test(plainName(written(row).name));
+    const [left, sort] = [sortsLeft(row, tree.get(row) ?? []), named[at]];
+    const side = REDUCING.test(plainName(written(row).name)) ? 0 : sideOf(row);
     const isAlone = (other: Sort): boolean =>
-      depreciated.size > 0 && isDebit(row) && typeOf(other) === 'asset' && (other === 'fixed') !== depreciated.has(row);
+      depreciated.size > 0 && side > 0 && other === (depreciated.has(row) ? 'asset' : 'fixed');
     return together(
-      isPlain ? EVEN : isDebit(row) ? DEBIT : CREDIT,
+      side ? (side > 0 ? DEBIT : CREDIT) : EVEN,
       SORTS.map((other) => (left.includes(other) ? 1 : TYPED)),
       SORTS.map((other) => (!sort || sort === other ? 1 : NAMED)),
-      SORTS.map((other) => (isAlone(other) ? NAMED : 1)),
+      SORTS.map((other) => (isAlone(other) ? PAIRED : 1)),
     );
   });
 

@@ -2,24 +2,16 @@ import { r2, sum } from '../../../ledger/money.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import { balanceOf, written } from './account-rows.ts';
 
-/** The accounts of another program's chart or trial balance, and the groups in which they stand. */
-export interface AccountTree {
-  rows: readonly FileRow[];
-  /** Whether a row sums up others. */
-  isHeader(row: FileRow): boolean;
-  /** The headers above a row, from the top. */
-  lineage(row: FileRow): FileRow[];
-}
+/** The accounts of another program's chart or trial balance, each with the headers above it, from the top. */
+export type AccountTree = ReadonlyMap<FileRow, readonly FileRow[]>;
 
 /** The nearest code above one in a file: 11 above 1101, and 110000 above 110100 when the file pads its codes. */
 function codeAbove(codes: readonly string[]): (code: string) => string | undefined {
   // Between 5090 and 5110, 5100 is the next account and no header.
   const steps = codes.map((code, at) => Number(code.replace(/\D/g, '')) - Number(codes[at - 1]?.replace(/\D/g, '')));
   const padded = codes.filter((_, at) => steps[at] !== steps[at + 1]);
-  const stems = new Map([...padded.map((code) => [code.replace(/[-./0]+$/, ''), code]), ...codes.map((code) => [code, code])] as [
-    string,
-    string,
-  ][]);
+  const stems = new Map(padded.map((code) => [code.replace(/[-./0]+$/, ''), code]));
+  for (const code of codes) stems.set(code, code);
   return (code) => Array.from(code, (_, at) => stems.get(code.slice(0, -1 - at))).find((above) => above && above !== code);
 }
 
@@ -88,9 +80,6 @@ export function accountTree(rows: readonly FileRow[]): AccountTree {
     return total;
   }
   for (const row of top) totalOf(row);
-  return {
-    rows,
-    isHeader: (row) => headers.has(row),
-    lineage: (row) => (lines.get(row) ?? []).filter((header) => headers.has(header)),
-  };
+  const isHeader = (row: FileRow): boolean => headers.has(row);
+  return new Map(rows.flatMap((row) => (isHeader(row) ? [] : [[row, lines.get(row)?.filter(isHeader) ?? []]])));
 }

@@ -13,27 +13,25 @@ export const SORTS: readonly Sort[] = ['asset', 'fixed', 'liability', 'equity', 
 const LONG_TERM = /ثابت|غير (?:ال)?متداول|طويل|fixed|non.?current|long.?term/;
 
 /** The words for each sort in headers and types. */
-const HEADERS: readonly (readonly [Sort, RegExp])[] = [
+const HEADERS: readonly (readonly [AccountType, RegExp])[] = [
   ['expense', /مصروف|مصاريف|كلف|تكاليف|expense|cost/],
   ['revenue', /ايراد|مبيعات|revenue|income|sales/],
   ['equity', /حقوق|راس ?ال?مال|equity|capital/],
   ['liability', /خصوم|التزام|مطلوبات|دائنون|دائنين|قروض|liabilit|payable|creditor|\bloans/],
   ['asset', /اصول|اصل|موجودات|مدينون|مدينين|asset|bank|cash|receivable|inventory|debtor/],
-  ['fixed', /معدات|ممتلكات|سيارات|اثاث|equipment|property|vehicles|furniture/],
 ];
+
+export const typesNamed = (text: string): AccountType[] =>
+  HEADERS.flatMap(([type, words]) => (words.test(bNorm(text)) ? type : []));
 
 /** The sorts that a header or type may mean: "Assets" are of both sorts. Cost of sales is an expense. */
 export function sortsNamed(text: string): Sort[] {
-  const plain = bNorm(text);
-  const types = HEADERS.flatMap(([sort, words]) => (words.test(plain) ? sort : []));
+  const [types, plain] = [typesNamed(text), bNorm(text)];
   if (types[0] === 'expense') return ['expense'];
-  return types.flatMap((type): Sort[] => {
-    if (type !== 'asset') return [type];
-    return LONG_TERM.test(plain) ? ['fixed'] : /متداول|current/.test(plain) ? ['asset'] : ['asset', 'fixed'];
-  });
+  const isAsset = types.includes('asset');
+  if ((isAsset && LONG_TERM.test(plain)) || /ممتلكات|معدات|property|equipment/.test(plain)) return ['fixed'];
+  return isAsset && !/متداول|current/.test(plain) ? [...types, 'fixed'] : types;
 }
-
-export const typeOf = (sort: Sort): AccountType => (sort === 'fixed' ? 'asset' : sort);
 
 export const ACCUMULATED =
   /(?:مجمع|مخصص).*هلاك|هلاك.* متراكم|\bacc[a-z]* (?:dep|amort)|(?:provision|reserve) for dep|\bdep[a-z]* reserve/;
@@ -68,18 +66,21 @@ const DECIDING: readonly Named[] = [
   ['asset', [/^مخزن|بضاعه|بضائع|مخزون|inventory|merchandise|stock in trade/, IN_STOCK], 'inventory'],
   ['asset', [VAT, /مشتريات|مدخلات|input|purchase|recoverable/], 'vat_in'],
   ['liability', [VAT, /مبيعات|مخرجات|output|sales/], 'vat_out'],
-  ['asset', [/سلف|ذمم|advance|loan|receivable/, /موظف|عاملين|عاملون|راتب|رواتب|staff|employee|salar/], 'emp_adv'],
+  ['asset', [/سلف|ذمم(?! دائنه)|advance|loan|receivable/, /موظف|عاملين|عاملون|راتب|رواتب|staff|employee|salar/], 'emp_adv'],
   ['equity', [/ارباح (?:مرحله|محتجزه|مبقاه|مدوره)|خسائر مرحله|retained|accumulated (?:profit|loss)/], 'retained'],
   ['liability', [/نهايه خدمه|ترك خدمه|end of service|gratuity/], 'eosb'],
   ['expense', [/تكلفه (?:مبيعات|بضاعه|بضائع)|cost of (?:sales|goods)/], 'cogs'],
   ['liability', [/تامينات اجتماعيه|social (?:insurance|security)/], 'gosi_pay'],
   ['fixed', [ACCUMULATED]],
-  ['expense', [/اهلاك|depreciation/], 'dep_exp'],
+  ['expense', [/^(?:مصروف )?اهلاك|^depreciation|depreciation expense/], 'dep_exp'],
   ['asset', [/مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|شيكات تحت|اوراق قبض|ذمم مدينه/]],
   ['asset', [/prepa|paid in advance|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from/]],
   ['revenue', [/فوائد دائنه|ارباح بيع|مكتسب|income|\bgain\b(?!.*\bloss)|\bearned/]],
   ['liability', [/مستحق|مقدم|مؤجل|دائن|اوراق دفع/]],
-  ['liability', [/payable|accrued|unearned|deferred|overdraft|provision|due to|credit card|(?:advances?|deposits?) from/]],
+  [
+    'liability',
+    [/payable|accrued|unearned|deferred|overdraft|provisions?(?= for|$)|due to|credit card|(?:advances?|deposits?) from/],
+  ],
 ];
 
 /** What single accounts are called. Where they stand in the file tells the rest. */
@@ -140,7 +141,6 @@ const asWords = (name: string): string => ` ${name.replace(/([a-z]{3})s(?= |$)/g
  * insurance and social insurance.
  */
 export function isSimilar(names: readonly string[], name: string): boolean {
-  if (name.length <= 2) return false;
   const there = asWords(name);
   return names.some((own) => {
     const here = asWords(own);

@@ -5,10 +5,10 @@ import type { Account } from '../../../ledger/records.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import type { PendingImport } from '../kinds/import-kind.ts';
 import { balanceOf, written } from './account-rows.ts';
-import { accountSorts } from './account-sorts.ts';
+import { accountSorts, fits } from './account-sorts.ts';
 import { type AccountTree, accountTree } from './account-tree.ts';
 import { ACCUMULATED, BESIDE, decided, isSimilar, moneyIn, namesOf, plainName, type Sort } from './account-words.ts';
-import { fits, keyOf, offeredAccounts, recognisedAccounts } from './recognised-accounts.ts';
+import { keyOf, offeredAccounts, recognisedAccounts } from './recognised-accounts.ts';
 
 /**
  * Tells which account of the chart each row of another program's chart or trial balance is. What is recognised is taken. All
@@ -47,41 +47,44 @@ function proposedAccounts(
   known: ReadonlyMap<FileRow, Readonly<Account> | undefined>,
 ): ReadonlyMap<FileRow, string> {
   const sorts = accountSorts(tree, known);
-  const offered = offeredAccounts();
+  /** The names of each account, and of the category of fixed assets that it is for. */
+  const names = offeredAccounts().map((account) => {
+    const categories = S.assetCats.filter(({ assetAcc }) => assetAcc === account.code);
+    return { account, own: [account, ...categories].flatMap(namesOf) };
+  });
   /** Each account is proposed for one row by its name. Otherwise, two bank accounts would become one. */
   const taken = new Set(known.values());
-  /** The names of an account, and of the category of fixed assets that it is for. */
-  const namesHere = (account: Readonly<Account>): string[] =>
-    [account, ...S.assetCats.filter(({ assetAcc }) => assetAcc === account.code)].flatMap(namesOf);
   const money = [...sorts].map(([row, sort]) => sort === 'asset' && moneyIn(written(row).name));
 
-  function proposalFor(row: FileRow): string {
+  function proposalFor(row: FileRow, above: readonly FileRow[]): string {
     const { name } = written(row);
     const [plain, sort] = [plainName(name), sorts.get(row)];
-    const headers = tree.lineage(row).map((header) => written(header).name);
-    // Some programs have an account for each customer, below one that is called so.
+    const headers = above.map((header) => written(header).name);
+    const called = decided(name);
+    // Some programs have an account for each customer, below one that is called so. The name of a customer may say "merchandise".
     const party = headers.map((header) => decided(header)?.[2]).find((role) => role === 'ar' || role === 'ap');
-    if (party && !decided(name)) return accountsFor(party)[0]?.code ?? '';
+    if (party && (!called || called[2] === 'inventory')) return accountsFor(party)[0]?.code ?? '';
     const accumulated = (ACCUMULATED.test(plain) || (sort === 'fixed' && balanceOf(row) < 0)) && accumulatedHeader();
     if (accumulated) return accumulated;
     if (!sort) return '';
     // VAT stands on either side. Of suppliers, an asset is something else than what they are owed.
-    const [own, , role = ''] = decided(name) ?? [];
-    const [system] = accountsFor(role);
-    if (system && (own === sort || (role.startsWith('vat') && fits(system, [sort])))) return system.code;
+    const systemRole = called?.[2] ?? '';
+    const [system] = accountsFor(systemRole);
+    if (system && (called?.[0] === sort || (systemRole.startsWith('vat') && fits(system, [sort])))) return system.code;
     const texts = [name, row.text('type'), ...headers];
     const header = headerFor(sort, texts);
     // The only bank of a file is the bank here, whatever its name, and the same with its cash box.
-    const only = money.filter((other) => other === moneyIn(name)).length === 1 && moneyIn(name);
-    const similar = offered.find(
-      (account) =>
-        !taken.has(account) && (account.role === only || (account.parent === header && isSimilar(namesHere(account), plain))),
-    );
+    const role = sort === 'asset' && moneyIn(name);
+    const isOnly = !!role && money.indexOf(role) === money.lastIndexOf(role);
+    const similar = names.find(
+      ({ account, own }) =>
+        !taken.has(account) && ((isOnly && account.role === role) || (account.parent === header && isSimilar(own, plain))),
+    )?.account;
     if (similar) taken.add(similar);
     return similar?.code ?? (header && `+${header}${sort === 'asset' && texts.some(moneyIn) ? '$' : ''}`);
   }
 
-  return new Map([...known].map(([row, account]) => [row, account?.code ?? proposalFor(row)]));
+  return new Map([...tree].map(([row, headers]) => [row, known.get(row)?.code ?? proposalFor(row, headers)]));
 }
 
 interface FileChart {
@@ -109,10 +112,10 @@ export function fileChart(
   return {
     isOwn: rows.every(agrees) && rows.some((row) => acc(written(row).code) || (written(row).code && row.has('parent'))),
     find(row) {
-      const isHeader = tree.isHeader(row);
+      const isHeader = !tree.has(row);
       const proposal = proposals.get(row) ?? '';
       // Somebody may have answered for a whole group.
-      const group = isHeader ? undefined : tree.lineage(row).findLast((header) => choices[header.i]);
+      const group = tree.get(row)?.findLast((header) => choices[header.i]);
       const own = choices[row.i] ?? known.get(row)?.code;
       const choice = own || (group && choices[group.i]) || (confirmed ? proposal : '');
       const isKnown = !choices[row.i] && !!known.get(row);

@@ -3,12 +3,12 @@ import { joined } from '../../../ledger/books.ts';
 import { acc } from '../../../ledger/lookups.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import type { Account } from '../../../ledger/records.ts';
-import { categoryOf } from '../../../shell/accounts/account-categories.ts';
 import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import { written } from './account-rows.ts';
+import { fits, sortsLeft } from './account-sorts.ts';
 import type { AccountTree } from './account-tree.ts';
-import { inOrder, isSimilar, namesOf, plainName, SORTS, type Sort, sortsNamed } from './account-words.ts';
+import { inOrder, isSimilar, namesOf, plainName } from './account-words.ts';
 
 /** Recognises the rows of another program's chart that are an account here beyond doubt: by an earlier answer, or by name. */
 
@@ -40,31 +40,6 @@ export function offeredAccounts(): Readonly<Account>[] {
   return S.accounts.filter(({ active, postable, code }) => active && (postable || groups.has(code)));
 }
 
-/** The sort of an account of the chart here. */
-export const sortHere = (account: Readonly<Account>): Sort => (categoryOf(account) === 'fix' ? 'fixed' : account.type);
-
-/** The sorts that the type of a row leaves open, or else the nearest header that names any. */
-export const sortsLeft = (row: FileRow, tree: AccountTree): readonly Sort[] =>
-  [
-    row.text('type'),
-    ...tree
-      .lineage(row)
-      .reverse()
-      .map((header) => `${header.text('type')} ${written(header).name}`),
-  ]
-    .map(sortsNamed)
-    .find(({ length }) => length) ?? SORTS;
-
-/**
- * Whether an account here can be what a file has among these sorts. The system's own assets and liabilities can stand on
- * either side of the balance sheet: some programs have input VAT below output VAT.
- */
-export function fits(account: Readonly<Account>, sorts: readonly (Sort | undefined)[]): boolean {
-  const own = sortHere(account);
-  const isEither = (sort: Sort | undefined): boolean => sort === 'asset' || sort === 'liability';
-  return sorts.includes(own) || (!!account.role && isEither(own) && sorts.some(isEither));
-}
-
 /** The account that each row is beyond doubt; none for headers. */
 export function recognisedAccounts(tree: AccountTree): Map<FileRow, Readonly<Account> | undefined> {
   const offered = new Set(offeredAccounts());
@@ -73,11 +48,11 @@ export function recognisedAccounts(tree: AccountTree): Map<FileRow, Readonly<Acc
     for (const name of new Set(namesOf(account).map(inOrder))) named.set(name, [...(named.get(name) ?? []), account]);
   const answers = new Map([...offered].flatMap((account) => (account.former ?? []).map((key) => [key, account] as const)));
 
-  function recognised(row: FileRow): Readonly<Account> | undefined {
+  function recognised(row: FileRow, headers: readonly FileRow[]): Readonly<Account> | undefined {
     const { code, name } = written(row);
     const answer = answers.get(keyOf(row));
     if (answer) return answer;
-    const [here, sorts, plain] = [acc(code), sortsLeft(row, tree), plainName(name)];
+    const [here, sorts, plain] = [acc(code), sortsLeft(row, headers), plainName(name)];
     // A file with codes alone speaks of the chart here.
     if (here && offered.has(here) && (!name || (fits(here, sorts) && isSimilar(namesOf(here), plain)))) return here;
     const called = (named.get(inOrder(plain)) ?? []).filter((account) => fits(account, sorts));
@@ -86,5 +61,5 @@ export function recognisedAccounts(tree: AccountTree): Map<FileRow, Readonly<Acc
     return another ? undefined : found;
   }
 
-  return new Map(tree.rows.filter((row) => !tree.isHeader(row)).map((row) => [row, recognised(row)]));
+  return new Map([...tree].map(([row, headers]) => [row, recognised(row, headers)]));
 }
