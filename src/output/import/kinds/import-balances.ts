@@ -98,6 +98,8 @@ function comparison(rows: readonly OpeningBalance[], { date }: PendingImport): H
   // Headings and totals are no balances.
   const balances = rows.filter(({ found }) => found);
   const left = r2(bal(role('opening')) + sum(balances, (row) => (row.skip ? 0 : row.left)));
+  const [debits, credits] = [sum(balances, ({ dr }) => dr), sum(balances, ({ cr }) => cr)];
+  const account = L('يبقى على حساب الأرصدة الافتتاحية:', 'Left on opening balance equity:');
   const names = new Map(balances.map((row) => [row.acc, row.found.name]));
   // A file may hold only some of the accounts: the others matter when something is left over.
   const compared = [...broughtFor(balances, date).values()].filter(({ file }) => left || file !== undefined);
@@ -121,9 +123,7 @@ function comparison(rows: readonly OpeningBalance[], { date }: PendingImport): H
       `
     }
     <div class="${left ? 'warn' : 'note'}">
-      ${L('مجموع المدين', 'Debits')} ${M(sum(balances, ({ dr }) => dr))} ·
-      ${L('مجموع الدائن', 'Credits')} ${M(sum(balances, ({ cr }) => cr))} ·
-      ${L('يبقى على حساب الأرصدة الافتتاحية:', 'Left on opening balance equity:')} ${M(left)}
+      ${L('مجموع المدين', 'Debits')} ${M(debits)} · ${L('مجموع الدائن', 'Credits')} ${M(credits)} · ${account} ${M(left)}
     </div>
   `;
 }
