@@ -582,6 +582,7 @@ test.each([
   ['Stock shortage', '+52'],
   ['Salary advances', '1107'],
   ['Insurance', '+52'],
+  ['Expenses', '+52'],
 ])('an account that has nothing but a name: "%s" is proposed as "%s"', (name, proposal) => {
   const [row] = completed(impCheck(pendingImport('ob', '', [sheet('', `Account,Debit,Credit\n${name},5,\nCapital,,5`)])));
   expect(row?.x?.choice?.proposal).toBe(proposal || undefined);

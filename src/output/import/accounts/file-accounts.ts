@@ -76,9 +76,10 @@ function proposedAccounts(
     // The only bank of a file is the bank here, whatever its name, and the same with its cash box.
     const role = sort === 'asset' && moneyIn(name);
     const isOnly = !!role && money.indexOf(role) === money.lastIndexOf(role);
+    // "Revenue" is none of several accounts that have this word.
+    const [alike, another] = names.filter(({ account, own }) => account.parent === header && isSimilar(own, plain));
     const similar = names.find(
-      ({ account, own }) =>
-        !taken.has(account) && ((isOnly && account.role === role) || (account.parent === header && isSimilar(own, plain))),
+      (named) => !taken.has(named.account) && ((isOnly && named.account.role === role) || (!another && named === alike)),
     )?.account;
     if (similar) taken.add(similar);
     return similar?.code ?? (header && `+${header}${sort === 'asset' && texts.some(moneyIn) ? '$' : ''}`);
