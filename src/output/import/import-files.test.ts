@@ -223,9 +223,11 @@ Credit,,Debit,,Credit,,Debit,,,,
     'customers with totals, notes and titles on every page',
     'customers',
     ['code', 'ar', 'vat', 'terms'],
-    `Customer No.,Customer Name,VAT No.,Credit days
+    `Date: 31/12/2025,,,Page 1
+Customer No.,Customer Name,VAT No.,Credit days
 C1,Total Contracting,310245678900003,45 days
 C2,Total,310245678900013,-
+Date: 31/12/2025,,,Page 2
 Customer No.,Customer Name,VAT No.,Credit days
 C3,Sara,N/A,
 Total,3 customers,,
@@ -234,6 +236,7 @@ Printed by admin,,,Page 1 of 1`,
     [
       'C1 Total Contracting 310245678900003 45',
       'C2 Total 310245678900013 30',
+      '- Heading or note',
       '- Heading or note',
       'C3 Sara  30',
       '- Totals row',
@@ -632,6 +635,9 @@ test('a trial balance that comes again is recognised, and says when the earlier 
 
 test('headers tell what their accounts are, and not everybody below the receivables is a customer', () => {
   const file = `رقم الحساب,اسم الحساب,مدين,دائن
+111,موجودات أخرى,60,
+1111,معدات بالتكلفة,60,
+111101,ماكينات التغليف,60,
 112,الذمم المدينة,700,
 112001,ذمم العملاء,500,
 112002,ذمم موظفين,200,
@@ -652,6 +658,7 @@ test('headers tell what their accounts are, and not everybody below the receivab
     x?.choice?.hint ? [] : [[row.text('ar'), x?.choice?.value || x?.choice?.proposal]],
   );
   expect(Object.fromEntries(accounts)).toEqual({
+    'ماكينات التغليف': '+12',
     'ذمم العملاء': role('ar'),
     'ذمم موظفين': role('emp_adv'),
     'استهلاك متراكم - سيارات': '129',

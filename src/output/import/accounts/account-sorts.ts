@@ -14,11 +14,17 @@ import { plainName, REDUCING, SORTS, type Sort, sortCalled, sortsNamed } from '.
 /** The sort of an account of the chart here. */
 const sortHere = (account: Readonly<Account>): Sort => (categoryOf(account) === 'fix' ? 'fixed' : account.type);
 
-/** The sorts that the type of a row leaves open, or else the nearest header that names any. */
-export const sortsLeft = (row: FileRow, headers: readonly FileRow[]): readonly Sort[] =>
-  [row.text('type'), ...headers.toReversed().map((header) => `${header.text('type')} ${written(header).name}`)]
-    .map(sortsNamed)
-    .find(({ length }) => length) ?? SORTS;
+/**
+ * The sorts that the type of a row leaves open, or else the nearest header that names any. Within the balance sheet, one of
+ * expenses says something else: prepaid expenses, or equipment at cost.
+ */
+export function sortsLeft(row: FileRow, headers: readonly FileRow[]): readonly Sort[] {
+  const own = sortsNamed(row.text('type'));
+  const named = headers.map((header) => sortsNamed(`${header.text('type')} ${written(header).name}`));
+  const [top, ...others] = named.filter(({ length }) => length);
+  const isIncome = ([sort]: readonly Sort[] = []): boolean => sort === 'revenue' || sort === 'expense';
+  return own.length ? own : (others.findLast((sorts) => isIncome(sorts) === isIncome(top)) ?? top ?? SORTS);
+}
 
 /**
  * Whether an account here can be what a file has among these sorts. The system's own assets and liabilities can stand on

@@ -96,8 +96,9 @@ const labelIn = (cell: CellContent): string => wordsOf(String(cell).replace(/(\p
  * for each row in turn, as a total may name a group or category above it: "Vehicles total".
  */
 export function labelReader(above: readonly (readonly CellContent[])[]): (row: FileRow) => FileRow['none'] {
-  const textOf = (cells: readonly CellContent[]): string => cells.join('\n').trim();
-  const headings = new Set(above.map(textOf));
+  const textOf = (labels: readonly string[]): string => labels.join('\n').trim();
+  // Without the number of the page.
+  const headings = new Set(above.map((cells) => textOf(cells.map(labelIn))));
   const names = new Set<string>();
   const isTotalOf = (label: string): boolean => {
     const group = label.replace(/^(?:sub ?)?total | (?:sub ?)?total$/, '');
@@ -105,8 +106,9 @@ export function labelReader(above: readonly (readonly CellContent[])[]): (row: F
   };
   return (row) => {
     for (const cell of row.cells) names.add(wordsOf(String(cell).replace(LABEL, '')));
-    const labels = row.cells.flatMap((cell) => labelIn(cell) || []);
-    if (headings.has(textOf(row.cells)) || labels.every((label) => NOTE.test(label))) return 'note';
+    const cells = row.cells.map(labelIn);
+    const labels = cells.filter(Boolean);
+    if (headings.has(textOf(cells)) || labels.every((label) => NOTE.test(label))) return 'note';
     // A company named "Total" has more than its name.
     const own = ['ar', 'en', 'name', 'party'].map((key) => labelIn(row.text(key)));
     if (labels.some((label) => TOTAL.test(label) && !own.includes(label))) return 'total';
