@@ -11,7 +11,7 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { financialPosition } from '../../reports/reports/position.ts';
 import { rejectRequest } from '../../tenancy/approvals/approvals.ts';
-import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import { defaultRoles, defaultRules, type Role } from '../../tenancy/roles.rules.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
 import { impCheck, impRun, likelierKind, pendingImport, styleOf, templateOf, withColumn } from './import.ts';
@@ -905,6 +905,21 @@ test('details whose balance has come with the trial balance are only imported by
   postEntry({ date: TODAY, memo: '', ref: '', src: { t: 'manual' }, lines });
   take();
   expect(bal('1103')).toBe(2500.5);
+});
+
+test.each([
+  ['openinv', 'Customer,Balance\nC-1,100'],
+  ['openinv', 'Customer,Balance\nC-1,-100'],
+  ['items', 'Name,Quantity,Cost\nCement,10,1420'],
+])('nor are %s sent for approval when their balance is in the trial balance: %s', (kind, text) => {
+  completed(impRun(pendingImport('customers', '', WORKBOOK)));
+  completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)], 0, TODAY)));
+  const clerk = S.roles.find(({ id }) => id === 'accountant') as Role;
+  clerk.perms = clerk.perms.filter((right) => !right.endsWith('.post'));
+  as('accountant');
+  const file = pendingImport(kind, '', [sheet('', text)], 0, TODAY);
+  expect(refusal(() => atomic(() => completed(impRun(file))))).toMatch('Would count twice');
+  expect(S.requests).toEqual([]);
 });
 
 test('no details come while a trial balance waits for its approval, as both would count', () => {

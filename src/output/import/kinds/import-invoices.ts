@@ -322,5 +322,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       };
     };
   },
-  post: (rows) => withDetails(postInvoices(rows)),
+  post(rows) {
+    const roles = rows.map(({ supplier }) => (supplier ? 'ap' : 'ar'));
+    return withDetails(postInvoices(rows), roles);
+  },
 });

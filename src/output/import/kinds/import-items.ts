@@ -323,5 +323,5 @@ export const itemsImport = importTemplate<NewItem>({
       )
     }
   `,
-  post: (rows, { date }) => withDetails(postItems(rows, date)),
+  post: (rows, { date }) => withDetails(postItems(rows, date), ['inventory']),
 });

@@ -157,24 +157,26 @@ function withoutDetails(): Balance[] {
 }
 
 /**
- * Imports details. When the trial balance came first, what they bring to its accounts is taken out of it again, so that the
- * balance sheet stays the same.
+ * Imports details of the accounts with these roles. When the trial balance came first, what they bring to its accounts is taken
+ * out of it again, so that the balance sheet stays the same.
  */
-export function* withDetails(post: Generator<void, void>): Generator<void, void> {
+export function* withDetails(post: Generator<void, void>, roles: readonly string[]): Generator<void, void> {
   const trial = trialBalance();
   const left = withoutDetails();
-  const known = S.entries.length;
+  const [known, asked] = [S.entries.length, S.requests.length];
   yield* post;
   if (!trial) return;
 
   const details = S.entries.slice(known);
   const came = [...broughtFor(left, trial.date, details).values()].filter(({ file }) => file);
-  if (!came.length) return;
-  if (!can('gl.post'))
+  // Nothing is taken out for details that wait for their approval.
+  const isAwaited = S.requests.length > asked && left.some((balance) => roles.includes(acc(balance.acc)?.role ?? ''));
+  if (!can('gl.post') && (came.length || isAwaited))
     fail(
       `سيُحسب مرتين: رصيده في القيد الافتتاحي ${trial.no}. يستورده من يملك صلاحية ترحيل القيود`,
       `Would count twice: its balance is in opening entry ${trial.no}. Somebody who may post journal entries can import it`,
     );
+  if (!came.length) return;
   postTrial(new Map(came.map(({ code, came }) => [code, -came])), {
     along: details.map(({ id }) => id),
     date: openDate(trial.date),
