@@ -275,6 +275,19 @@ test.each([
   ]);
 });
 
+test('balances of suppliers that come again leave out advances that have an account of their own', () => {
+  openNew('AE');
+  for (const [kind, text] of [
+    ['ob', SHOP['ob']],
+    ['suppliers', 'Name\nMill'],
+    ['openinv', 'Supplier,Type,Date,Open amount\nMill,Advance payment,2026-06-01,-400.10'],
+    ['openinv', 'Supplier,Balance\nMill,"5,000.30"'],
+    ['openinv', 'Supplier,Balance\nMill,"5,100.30"'],
+  ] as const)
+    imported({ ...pendingImport(kind, '', [{ name: '', rows: bCSV(text ?? '') }]), date: '2026-06-30' });
+  expect(contactBal(S.contacts[0]?.id ?? '')).toBe(4700.2);
+});
+
 test('goods bring their warehouses, and a price list that follows brings their prices', () => {
   const list = (name: string, rows: string[][]) => pendingImport('items', name, [{ name, rows }]);
   const stock = list('Stock', [

@@ -38,20 +38,28 @@ interface OpenInvoice extends ImportedRow {
   foreign?: { cur: string; rate: number; amount: number };
 }
 
+interface Imported extends Pick<OpenInvoice, 'ct' | 'no' | 'amt'> {
+  /** An advance that the other program has on an account of its own: its balance of the party leaves it out. */
+  isApart?: boolean | undefined;
+}
+
 /** What was imported before. Cancelled documents can be imported again. */
-const importedBefore = (): Pick<OpenInvoice, 'ct' | 'no' | 'amt'>[] => [
+const importedBefore = (): Imported[] => [
   ...[...S.sales, ...S.bills]
     .filter(({ opening, status }) => opening && status !== 'void')
     .map((document) => ({ ct: document.ct, no: document.ref ?? '', amt: docTotals(document).total })),
   ...S.entries
     .filter(({ opening, reversedBy, reversalOf }) => opening && !reversedBy && !reversalOf)
-    .flatMap(({ ref: no, lines }) =>
-      lines.flatMap(({ ct, dr, cr }) => (ct ? { ct, no, amt: contact(ct)?.kind === 'supplier' ? cr - dr : dr - cr } : [])),
+    .flatMap(({ ref: no, lines, deposit }) =>
+      lines.flatMap(({ ct, dr, cr }) => {
+        const [party, amt] = contact(ct)?.kind === 'supplier' ? (['ap', cr - dr] as const) : (['ar', dr - cr] as const);
+        return ct ? { ct, no, amt, isApart: deposit && keepsApart(party) } : [];
+      }),
     ),
 ];
 
 /** Finds them by party, and by party and number: an invoice may come in parts. */
-const openingsOf = groupedBy(({ ct, no }: ReturnType<typeof importedBefore>[number]) => [ct, joined(ct, no)]);
+const openingsOf = groupedBy(({ ct, no, isApart }: Imported) => [...(isApart ? [] : [ct]), joined(ct, no)]);
 
 /** The shortest rate that makes an amount worth what the other program says. */
 const rateBetween = (amount: number, worth: number): number =>
