@@ -18,7 +18,7 @@ import { BALANCE_COLUMNS, sidedBalance } from '../accounts/account-rows.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
 import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
-import { currencyCalled, neededCurrency, rateOf } from '../file/written-currencies.ts';
+import { currencyCalled, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { isParty, onlySide, PARTIES, partiesCalled, type Side } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate, type PendingImport } from './import-kind.ts';
 import { checkAwaited, postOpening, sidesOf, withDetails } from './opening-details.ts';
@@ -217,7 +217,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     { key: 'total', ar: 'قيمة الفاتورة', en: 'Invoice amount', n: 'amount', aside: true, extra: true },
     { key: 'paid', ar: 'المدفوع', en: 'Paid', n: 'amount', aside: true, extra: true },
     { key: 'phone', ar: 'الجوال', en: 'Mobile', aside: true, extra: true },
-    { key: 'cur', ar: 'العملة', en: 'Currency', extra: true },
+    { key: 'cur', ar: 'العملة', en: 'Currency', holds: () => isCurrency, extra: true },
     { key: 'rate', ar: 'سعر الصرف', en: 'Exchange rate', extra: true },
     { key: 'worth', ar: 'المبلغ بعملة الشركة', en: 'Amount in company currency', n: 'amount', closing: true, extra: true },
   ],
