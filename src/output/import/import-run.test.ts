@@ -370,12 +370,13 @@ test('a corrected list of balances corrects those of an earlier one, also of a p
 });
 
 test.each([
-  ['currency,balance (SAR)', '375', 375],
-  ['currency,balance,exchange rate', '100,3.75', 375],
-  ['currency,balance,local currency', '100,375.01', 375.01],
-  ['curr.,balance,balance in SAR', '100,375.01', 375.01],
+  ['currency,balance (SAR)', 'US dollar,375', 375],
+  ['currency,balance,exchange rate', 'US dollar,100,3.75', 375],
+  ['currency,balance,local currency', 'US dollar,100,375.01', 375.01],
+  ['curr.,balance,balance in SAR', 'US dollar,100,375.01', 375.01],
+  ['balance,exchange rate', 'USD 100,3.75', 375],
 ])('a foreign invoice with the columns %s', (titles, figures, amount) => {
-  run(file('openinv', `customer,invoice no,date,${titles}\nC-001,1,2026-01-05,US dollar,${figures}`));
+  run(file('openinv', `customer,invoice no,date,${titles}\nC-001,1,2026-01-05,${figures}`));
   expect(contactBal('cust')).toBe(amount);
 });
 

@@ -18,7 +18,7 @@ import { BALANCE_COLUMNS, sidedBalance } from '../accounts/account-rows.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
 import { wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
-import { currencyCalled, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
+import { currencyBeside, currencyCalled, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { isParty, onlySide, PARTIES, partiesCalled, type Side } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate, type PendingImport } from './import-kind.ts';
 import { checkAwaited, postOpening, sidesOf, withDetails } from './opening-details.ts';
@@ -72,10 +72,11 @@ function currencyReader(rows: readonly FileRow[], { titles, map }: PendingImport
   const own = new RegExp(`\\b${cur()}\\b|\\blocal\\b|محلي|بال(?:جنيه|درهم|ريال|دينار)`, 'i');
   const foreign = /amount in (?:foreign )?currency|foreign amount|بالعمل[ةه] الأجنبي[ةه]/i;
   const isInBooks = titles.some((title, at) => (at === map['amt'] ? own : foreign).test(title));
+  const written = (row: FileRow): string => row.text('cur') || currencyBeside(row.text('amt'));
   // "Amount (AED)" holds what a row is worth in the books when rows in their currency say the same twice.
-  const hasWorth = rows.every((row) => currencyCalled(row.text('cur')) !== cur() || row.amount('worth') === row.amount('amt'));
+  const hasWorth = rows.every((row) => currencyCalled(written(row)) !== cur() || row.amount('worth') === row.amount('amt'));
   return (row: FileRow, amount: number): OpenInvoice['foreign'] => {
-    const code = isInBooks ? cur() : neededCurrency(row.text('cur'));
+    const code = isInBooks ? cur() : neededCurrency(written(row));
     if (code === cur() || !amount) return undefined;
     const worth = hasWorth && row.amount('worth');
     return { cur: code, rate: worth ? rateBetween(Math.abs(amount), Math.abs(worth)) : rateOf(row, code), amount };
