@@ -357,6 +357,13 @@ Printed by admin,,,Page 1 of 1`,
     ['60'],
   ],
   [
+    'fixed assets with a yearly rate beside their net value',
+    'assets',
+    ['life'],
+    'Asset,Class,Put to use,Cost,Depreciation,Net block,Rate %\nLift,Machinery,01/02/2024,900,90,810,10',
+    ['120'],
+  ],
+  [
     'a report of goods, one of which is out of stock',
     'items',
     ['ar', 'type'],
