@@ -34,6 +34,8 @@ export const textOf = (cell: CellContent): string =>
 const areMostly = <Cell>(cells: readonly Cell[], test: (cell: Cell) => boolean): boolean =>
   2 * cells.filter(test).length > cells.length;
 
+const areDifferent = (texts: readonly string[]): boolean => 2 * new Set(texts).size > texts.length;
+
 /** What the texts of a column are. Codes of digits alone all have the same length, unlike quantities. */
 function sortOf(kind: Content['kind'], texts: readonly string[]): Content['is'] {
   const isNumber = (text: string): boolean => /^\d{4,8}$/.test(text) && text.length === texts[0]?.length;
@@ -41,7 +43,7 @@ function sortOf(kind: Content['kind'], texts: readonly string[]): Content['is'] 
   if (kind === 'days') return undefined;
   if (areMostly(texts, (text) => /^\S*\d\S*$/.test(text))) return 'code';
   const { size } = new Set(texts);
-  return 2 * size > texts.length ? 'name' : size > 1 && size < 13 ? 'state' : undefined;
+  return areDifferent(texts) ? 'name' : size > 1 && size < 13 ? 'state' : undefined;
 }
 
 /** The columns that hold something, by the rows below the titles. A cell that stands alone is a heading. */
@@ -74,14 +76,15 @@ export function columnsByContent(
   days.sort((a, b) => (firstDay(a) < firstDay(b) ? -1 : 1));
   const hasDays = cols.some(({ day }) => day === 'past');
 
-  for (const { key, day, is, holds } of cols) {
+  // The sides of balances come first: in a short list, they may be as different as names.
+  for (const { key, day, is, holds } of [...cols.filter(({ closing }) => closing), ...cols]) {
     if (map[key] !== undefined) continue;
     const test = holds?.();
     // One known state is enough: no other column has it.
     const isFitting = (content: Content): boolean =>
       test
         ? areMostly(content.texts, test) || (is === 'state' && content.is === is && content.texts.some(test))
-        : !!is && content.is === is && mayBeAny(content.at);
+        : !!is && content.is === is && areDifferent(content.texts) && mayBeAny(content.at);
     const taken = Object.values(map);
     const fitting = day && hasDays ? days : contents.filter(isFitting);
     const found = fitting.find(({ at }) => !taken.includes(at));
