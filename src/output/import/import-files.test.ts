@@ -378,6 +378,13 @@ Printed by admin,,,Page 1 of 1`,
     ['120'],
   ],
   [
+    'the same in Arabic',
+    'assets',
+    ['life'],
+    'الأصل,المجموعة,تاريخ الشراء,التكلفة,معدل الاستهلاك السنوي,مجمع الاستهلاك\nرافعة,سيارات,01/02/2024,900,10%,90',
+    ['120'],
+  ],
+  [
     'a report of goods, one of which is out of stock',
     'items',
     ['ar', 'type'],

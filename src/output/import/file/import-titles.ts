@@ -21,7 +21,10 @@ export const TITLES: Record<string, readonly string[]> = {
     ...['sale price', 'retail price', 'price incl', 'price with vat'],
   ],
   accum: ['مجمع الاستهلاك', 'الإهلاك المتراكم', 'depreciation to date'],
-  life: ['نسبة الإهلاك', 'النسبة', 'العمر', 'depreciation rate', 'depreciation %', 'rate', 'rate %', 'life'],
+  life: [
+    ...['نسبة الإهلاك', 'معدل الإهلاك', 'نسبة الاستهلاك', 'معدل الاستهلاك', 'النسبة', 'العمر'],
+    ...['depreciation rate', 'depreciation %', 'rate', 'rate %', 'life'],
+  ],
   salvage: ['residual value', 'قيمة الخردة'],
   cost: [
     ...['تكلفة الوحدة', 'سعر التكلفة', 'سعر الشراء', 'التكلفة الأصلية', 'unit cost', 'cost price', 'purchase price'],
