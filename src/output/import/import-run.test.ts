@@ -375,6 +375,7 @@ test.each([
   ['currency,balance,local currency', 'US dollar,100,375.01', 375.01],
   ['curr.,balance,balance in SAR', 'US dollar,100,375.01', 375.01],
   ['balance,exchange rate', 'USD 100,3.75', 375],
+  ['ccy,balance FC,balance', 'USD,100,375', 375],
 ])('a foreign invoice with the columns %s', (titles, figures, amount) => {
   run(file('openinv', `customer,invoice no,date,${titles}\nC-001,1,2026-01-05,${figures}`));
   expect(contactBal('cust')).toBe(amount);

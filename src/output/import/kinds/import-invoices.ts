@@ -70,7 +70,7 @@ const rateBetween = (amount: number, worth: number): number =>
 function currencyReader(rows: readonly FileRow[], { titles, map }: PendingImport) {
   // "Balance (AED)", and any balance beside a column for foreign currency, is in that of the books.
   const own = new RegExp(`\\b${cur()}\\b|\\blocal\\b|محلي|بال(?:جنيه|درهم|ريال|دينار)`, 'i');
-  const foreign = /amount in (?:foreign )?currency|foreign amount|بالعمل[ةه] الأجنبي[ةه]/i;
+  const foreign = /amount in (?:foreign )?currency|foreign amount|\bfcy?\b|بالعمل[ةه] الأجنبي[ةه]/i;
   const isInBooks = titles.some((title, at) => (at === map['amt'] ? own : foreign).test(title));
   const written = (row: FileRow): string => row.text('cur') || currencyBeside(row.text('amt'));
   // "Amount (AED)" holds what a row is worth in the books when rows in their currency say the same twice.
