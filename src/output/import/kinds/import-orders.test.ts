@@ -60,8 +60,8 @@ test.each([
   ],
   [
     'the VAT of each order',
-    'Order,Date,Total,VAT\n1,2026-06-01,115,15\n2,2026-06-01,115,0\n3,2026-06-01,165,15\n4,2026-06-01,115,',
-    ['1 115 15 S', '2 115 0 Z', '3 165 15 S+Z', '4 115 15 S'],
+    'Order,Date,Total,VAT\n1,2026-06-01,115,15\n2,2026-06-01,115,0\n3,2026-06-01,165,15\n4,2026-06-01,115,\n5,2026-06-01,115,-1',
+    ['1 115 15 S', '2 115 0 Z', '3 165 15 S+Z', '4 115 15 S', '5 115 0 Z'],
   ],
   ['totals before VAT', 'Order,Date,Total excl. VAT,VAT\n1,2026-06-01,100,15\n2,2026-06-01,50,0', ['1 115 15 S', '2 50 0 Z']],
   ['totals before VAT that are just called totals', 'Order,Date,Total,VAT\n1,2026-06-01,100,15', ['1 115 15 S']],

@@ -33,7 +33,7 @@ export function paidFor(amountOf: (key: string) => number | undefined): Pick<Ord
   // Others round the VAT of each product.
   const isTaxed = vat >= 0.99 * usualVat(total) - halfUnit();
   const refund = Math.abs(amountOf('refund') ?? 0);
-  return { total: r2(Math.max(0, total - refund)), taxed: isTaxed ? 1 : vat / usualVat(total), refund };
+  return { total: r2(Math.max(0, total - refund)), taxed: isTaxed ? 1 : Math.max(0, vat / usualVat(total)), refund };
 }
 
 /** The lines of an invoice with exactly the total and the VAT of an order, in its currency. */
