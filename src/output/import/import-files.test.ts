@@ -540,6 +540,11 @@ Total,,,240,20,220`,
     ['false  140', 'false  50'],
   ],
   [
+    'amounts without VAT',
+    'العميل,المبلغ,الضريبة,الإجمالي\nSara Trading,100,5,105\nOmar Foods,20,1,21',
+    ['false  105', 'false  21'],
+  ],
+  [
     'amounts in the currency of the books, beside those in that of the invoice',
     'Customer,Ref no,Date,Currency,Amount in currency,Rate,Pending amount\nSara Trading,1,20/05/2026,USD,100,3.75,375',
     ['false 1 375'],

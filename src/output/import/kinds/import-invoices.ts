@@ -138,12 +138,14 @@ function isPayment(row: FileRow): boolean | undefined {
  * have what suppliers are owed as in the ledger, with credits as negative: then all of it is negative together. A single row
  * doesn't tell.
  */
-function openAmounts(parties: ReturnType<typeof partiesIn>): (row: FileRow) => number | null {
+function openAmounts(parties: ReturnType<typeof partiesIn>, { titles, map }: PendingImport): (row: FileRow) => number | null {
+  // What lies between "Amount" and "Total" may be the VAT instead of a payment.
+  const key = /\bvat\b|\btax\b|ضريب/i.test(titles[map['paid'] ?? -1] ?? '') ? 'total' : 'amt';
   const bills = [...parties].flatMap(([row, { side }]) => (side === 'supplier' && isPayment(row) === undefined ? row : []));
-  const sign = bills.length > 1 && sum(bills, (row) => row.amount('amt') ?? 0) < 0 ? -1 : 1;
+  const sign = bills.length > 1 && sum(bills, (row) => row.amount(key) ?? 0) < 0 ? -1 : 1;
   return (row) => {
     const balance = sidedBalance(row, 'amt');
-    const amount = balance ?? row.amount('amt') ?? row.amount('debit');
+    const amount = balance ?? row.amount(key) ?? row.amount('debit');
     return amount && parties.get(row)?.side === 'supplier' ? (balance === undefined ? sign : -1) * amount : amount;
   };
 }
@@ -237,7 +239,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   check(rows, pending) {
     const { about, choices, date: day, isLedger, map, titles } = pending;
     const parties = partiesIn(rows, pending);
-    const amountOf = openAmounts(parties);
+    const amountOf = openAmounts(parties, pending);
     const currencyOf = currencyReader(rows, pending);
     const imported = importedBefore();
     // "Deposits" on the sheet, the file or above the titles.
