@@ -690,6 +690,8 @@ test('headers tell what their accounts are, and not everybody below the receivab
 122001,استهلاك متراكم - سيارات,,100
 113,Trade receivables and prepayments,40,
 113001,Prepaid rent,40,
+114,مصاريف مدفوعة مقدماً,10,
+114001,اشتراك برامج,10,
 211001,موردون محليون,,30
 211002,موردون خارجيون,,20
 511,كلفة المبيعات,400,
@@ -708,6 +710,7 @@ test('headers tell what their accounts are, and not everybody below the receivab
     'ذمم موظفين': role('emp_adv'),
     'استهلاك متراكم - سيارات': '129',
     'Prepaid rent': '+11',
+    'اشتراك برامج': undefined,
     'موردون محليون': role('ap'),
     'موردون خارجيون': role('ap'),
     'كلفة البضاعة المباعة': role('cogs'),

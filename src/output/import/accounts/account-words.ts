@@ -21,8 +21,11 @@ const HEADERS: readonly (readonly [AccountType, RegExp])[] = [
   ['asset', /اصول|اصل|موجودات|مدينون|مدينين|asset|bank|cash|receivable|inventory|debtor/],
 ];
 
+/** Equipment at cost, prepaid and accrued expenses are none. */
+const NOT_SPENT = /بالتكلفه|(?:مصروفات|مصاريف)(?= (?:ال)?(?:مدفوع|مقدم|مستحق))|\bat cost\b|\b(?:prepaid|accrued) expenses?/;
+
 export const typesNamed = (text: string): AccountType[] =>
-  HEADERS.flatMap(([type, words]) => (words.test(bNorm(text)) ? type : []));
+  HEADERS.flatMap(([type, words]) => (words.test(bNorm(text).replace(NOT_SPENT, '')) ? type : []));
 
 /** The sorts that a header or type may mean: "Assets" are of both sorts. Cost of sales is an expense. */
 export function sortsNamed(text: string): Sort[] {
