@@ -109,6 +109,16 @@ Credit,,Debit,,Credit,,Debit,,,,
     ['1101 130 0', '3101 0 130'],
   ],
   [
+    'one whose opening balances have a single column below their title',
+    'ob',
+    BALANCE,
+    `رقم الحساب,اسم الحساب,رصيد أول المدة,الحركة,,رصيد آخر المدة,
+,,الرصيد,مدين,دائن,مدين,دائن
+1101,الصندوق,100,50,20,130,
+3101,رأس المال,-100,10,40,,130`,
+    ['1101 130 0', '3101 0 130'],
+  ],
+  [
     'a short one with the side of its balances in a column of its own',
     'ob',
     BALANCE,

@@ -160,7 +160,9 @@ function titleRow(rows: readonly (readonly CellContent[])[], sought: Sought): { 
     for (const written of titlesAt(rows, hdr)) {
       const titles = written.map((title) => titleOf(title, sought.nouns));
       const map = columnsIn(titles, sought);
-      const score = Object.keys(map).length - unclearColumns(titles, map, sought).length;
+      const unclear = unclearColumns(titles, map, sought).length;
+      // Debits tell which credits are theirs.
+      const score = Object.keys(map).length - (unclear > 1 ? unclear : 0);
       const isFuller = score === best.score && best.hdr === hdr && (rows[hdr - 1] ?? []).filter(isFilled).length > 1;
       const isBetter = score > Math.max(best.score, hasFigures ? 1 : 0) || isFuller;
       if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, titles, score };
@@ -179,8 +181,9 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
   const at = map[balance] ?? -1;
   const others = columnsIn(titles, sought, [at]);
   const isLedger = misfits(contents, RUNNING, { ...others, amount: others[balance], balance: at }) !== undefined;
-  const named = isLedger ? { [balance]: at, ...others } : map;
-  const unclear = unclearColumns(titles, named, sought);
+  const columns = isLedger ? { [balance]: at, ...others } : map;
+  const unclear = unclearColumns(titles, columns, sought);
+  const named = Object.fromEntries(Object.entries(columns).filter(([key]) => !unclear.some((column) => column.key === key)));
   const contentOf = (key: string): Content | undefined => contents.find(({ at }) => at === named[key]);
   const hasOtherNames = contents.some(({ at, is }) => is === 'name' && !Object.values(named).includes(at));
   // A balance stands on one side: where most rows have both, they are the movement.
@@ -196,9 +199,7 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
     // "Unit" may stand above its price.
     return key !== 'unit' || content.kind !== 'figures';
   };
-  const right = Object.entries(named).filter(([key]) =>
-    sought.cols.some((column) => column.key === key && !unclear.includes(column) && isRight(column)),
-  );
+  const right = Object.entries(named).filter(([key]) => sought.cols.some((column) => column.key === key && isRight(column)));
   const head = { hdr, titles: titles.map(({ written }) => written), contents, lacking: [] };
   const found = { ...head, map: withFound({ ...head, map: Object.fromEntries(right) }, sought) };
   return { ...found, unclear, miss: missing(found, sought), isLedger };
