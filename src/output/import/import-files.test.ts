@@ -709,7 +709,9 @@ test('headers tell what their accounts are, and not everybody below the receivab
 511002,أجور شحن,100,
 611,مصاريف غير مباشرة,55,
 611001,Staff Salaries,50,
-611002,Bank charges on salaries,5,`;
+611002,Bank charges on salaries,5,
+612,صيانة المعدات,10,
+612001,زيوت,10,`;
   const rows = completed(impCheck(pendingImport('ob', '', [sheet('', file)])));
   const accounts = rows.flatMap(({ row, x }) =>
     x?.choice?.hint ? [] : [[row.text('ar'), x?.choice?.value || x?.choice?.proposal]],
@@ -726,6 +728,7 @@ test('headers tell what their accounts are, and not everybody below the receivab
     'كلفة البضاعة المباعة': role('cogs'),
     'أجور شحن': '+51',
     'Staff Salaries': '+52',
+    زيوت: undefined,
     'Bank charges on salaries': role('bank_chg'),
   });
 });

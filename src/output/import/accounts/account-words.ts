@@ -32,7 +32,7 @@ export function sortsNamed(text: string): Sort[] {
   const [types, plain] = [typesNamed(text), bNorm(text)];
   if (types[0] === 'expense') return ['expense'];
   const isAsset = types.includes('asset');
-  if ((isAsset && LONG_TERM.test(plain)) || /ممتلكات|معدات|property|equipment/.test(plain)) return ['fixed'];
+  if ((isAsset && LONG_TERM.test(plain)) || /^(?:ال|\S+ و)*(?:ممتلكات|معدات)|property|equipment/.test(plain)) return ['fixed'];
   return isAsset && !/متداول|current/.test(plain) ? [...types, 'fixed'] : types;
 }
 
