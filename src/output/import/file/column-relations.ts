@@ -68,7 +68,7 @@ export function relatedColumns(
       const kept = named.filter((key) => way[key] === map[key]).length;
       if (kept < named.length - (areSure ? 0 : 1)) return [];
       // "Amount" may be that of the whole invoice, but "Balance" can't.
-      const isOther = ([key, at]: [string, number]): boolean => named.some((one) => map[one] === at) && likeness(key, at) > 0;
+      const isOther = ([key, at]: [string, number]): boolean => named.some((one) => map[one] === at) && likeness(key, at) >= 0;
       if (named.length && !kept && !Object.entries(way).some(isOther)) return [];
       const wrong = misfits(contents, relation, way, inMost ? rows / 2 : 1);
       const likely = keys.reduce((sum, key) => sum + likeness(key, way[key] ?? -1), 0);

@@ -165,11 +165,12 @@ function knownTitles(sought: Sought, key: string): readonly string[] {
   return known.get(key) ?? [];
 }
 
-/** How many words a title shares with those that are known for a column. */
-export const sharedWords = (title: string, key: string, sought: Sought): number =>
-  titleOf(title)
-    .text.split(' ')
-    .filter((word) => knownTitles(sought, key).some((name) => name.split(' ').includes(word))).length;
+/** How well a title fits a column: the words it shares with the known ones. What says balance is nothing else. */
+export function likeness(title: string, key: string, sought: Sought): number {
+  const { text } = titleOf(title);
+  if (/رصيد|balance/.test(text) && !sought.cols.some((column) => column.key === key && column.closing)) return -1;
+  return text.split(' ').filter((word) => knownTitles(sought, key).some((name) => name.split(' ').includes(word))).length;
+}
 
 /**
  * The columns that the titles of a row name, without those that are `used` already. Balances come first, the latest before others;

@@ -6,10 +6,10 @@ import {
   type ColumnMap,
   columnsIn,
   type ImportColumn,
+  likeness,
   type Relation,
   SIDES,
   type Sought,
-  sharedWords,
   type Title,
   titleOf,
   unclearColumns,
@@ -115,8 +115,7 @@ export function withFound(
 ): ColumnMap {
   const cols = sought.cols.filter(({ key }) => !lacking.includes(key));
   const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
-  const likeness = (key: string, at: number): number => sharedWords(titles[at] ?? '', key, sought);
-  const related = relatedColumns(contents, relations, map, likeness, areSure);
+  const related = relatedColumns(contents, relations, map, (key, at) => likeness(titles[at] ?? '', key, sought), areSure);
   const found = { ...columnsByContent(contents, related, cols, (at) => !goesElsewhere(titles[at], sought)) };
   const figures = contents.filter(({ kind }) => kind === 'figures');
   const isFree = (at: number): boolean => !Object.values(found).includes(at);
