@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { S } from '../../kernel/state.ts';
 import { counted, L, nm } from '../../kernel/texts.ts';
+import { accountsFor } from '../../ledger/lookups.ts';
 import type { Account } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { fld, type Option, sel } from '../../shell/fields.ts';
@@ -26,7 +26,7 @@ export function unknownAccounts({ absent = [] }: PendingImport, results: readonl
   const named = results.filter(({ row }) => !IN_ADVANCE.test(plainName(written(row).name)));
   const found = new Set([...absent, ...named.flatMap(({ x }) => [x?.choice?.value, x?.choice?.proposal])]);
   return SYSTEM.filter((role) => hasVat || !role.startsWith('vat'))
-    .flatMap((role) => S.accounts.find((account) => account.role === role) ?? [])
+    .flatMap((role) => accountsFor(role)[0] ?? [])
     .filter(({ code }) => !found.has(code));
 }
 

@@ -67,7 +67,7 @@ export function relatedColumns(
     const ways = [...placements(keys, free)].flatMap((way) => {
       const kept = named.filter((key) => way[key] === map[key]).length;
       if (kept < named.length - (areSure ? 0 : 1)) return [];
-      // "Amount" may be that of the whole invoice, but "Balance" can't.
+      // A column that its title names may be another one instead: "Amount" that of the whole invoice, but not "Balance".
       const isOther = ([key, at]: [string, number]): boolean => named.some((one) => map[one] === at) && likeness(key, at) >= 0;
       if (named.length && !kept && !Object.entries(way).some(isOther)) return [];
       const wrong = misfits(contents, relation, way, inMost ? rows / 2 : 1);

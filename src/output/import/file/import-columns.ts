@@ -165,7 +165,10 @@ function knownTitles(sought: Sought, key: string): readonly string[] {
   return known.get(key) ?? [];
 }
 
-/** How well a title fits a column: the words it shares with the known ones. What says balance is nothing else. */
+/**
+ * How well a title fits a column: how many words it shares with the titles known for it; -1 for one that says "balance", where the
+ * column is for something else.
+ */
 export function likeness(title: string, key: string, sought: Sought): number {
   const { text } = titleOf(title);
   if (/رصيد|balance/.test(text) && !sought.cols.some((column) => column.key === key && column.closing)) return -1;
