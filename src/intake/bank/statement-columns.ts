@@ -1,6 +1,7 @@
 import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
 import { isDay, isFigure } from '../../output/import/file/column-contents.ts';
 import { type ColumnMap, columnsIn, type ImportColumn, titleOf, wordsOf } from '../../output/import/file/import-columns.ts';
+import { withDaysAsMeant } from '../../output/import/file/turned-days.ts';
 import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { type RunningColumns, runningColumns } from './running-balance.ts';
@@ -357,7 +358,10 @@ export function statementRows(sheets: readonly FileSheet[]): Rows {
   const tables = sheets
     .map(({ rows }) => withOverdrafts(rows.filter((row) => row.length)))
     .map((rows) => ({ rows, columns: Object.values(bDetect(rows).map).filter((at) => at !== undefined).length }));
-  return tables.reduce((best, table) =>
+  const { rows } = tables.reduce((best, table) =>
     (table.columns - best.columns || table.rows.length - best.rows.length) > 0 ? table : best,
-  ).rows;
+  );
+  const { hdr, map } = bDetect(rows);
+  const days = [map.date, map.value].filter((at) => at !== undefined);
+  return [...rows.slice(0, hdr + 1), ...withDaysAsMeant(rows.slice(hdr + 1), days)];
 }

@@ -1,0 +1,39 @@
+import type { CellContent } from '../../workbooks/file-sheet.ts';
+import { bDate, possibleOrders } from './written-values.rules.ts';
+
+/**
+ * Restores days that a spreadsheet with the settings of another country has turned round: it takes 02/11 for the 11th of February,
+ * and leaves 25/11 as text.
+ */
+
+type Row = readonly CellContent[];
+
+const isDate = (cell: CellContent | undefined): cell is Date => cell instanceof Date && !!bDate(cell);
+
+/** The date with its day and month exchanged. */
+const turned = (date: Date): Date => new Date(date.toISOString().replace(/-(\d\d)-(\d\d)/, '-$2-$1'));
+
+/** The time between the first and the last day. */
+function lengthOf(days: readonly (string | null)[]): number {
+  const sorted = days.toSorted();
+  return Date.parse(sorted.at(-1) ?? '') - Date.parse(sorted[0] ?? '');
+}
+
+/** Whether these are dates up to the 12th, and texts with the other days. */
+function areTurned(cells: readonly CellContent[]): boolean {
+  const dates = cells.filter(isDate);
+  const texts = cells.filter((cell) => typeof cell === 'string' && (bDate(cell) ?? bDate(cell, 'mdy')));
+  const [order] = possibleOrders(texts);
+  const isMixture = dates.length && texts.length && order && texts.every((text) => possibleOrders([text]).length === 1);
+  if (!isMixture || dates.some((date) => date.getUTCDate() > 12)) return false;
+  // A short list may be such a mixture by chance. Its days would be scattered over the year.
+  const others = texts.map((text) => bDate(text, order));
+  const length = lengthOf([...others, ...dates.map((date) => bDate(date))]);
+  return lengthOf([...others, ...dates.map((date) => bDate(turned(date)))]) <= 2 * length;
+}
+
+/** The rows with the days that were meant. `columns` are the positions of those with days; they are judged together. */
+export function withDaysAsMeant(rows: readonly Row[], columns: readonly number[]): readonly Row[] {
+  if (!areTurned(rows.flatMap((row) => columns.map((at) => row[at] ?? '')))) return rows;
+  return rows.map((row) => row.map((cell, at) => (columns.includes(at) && isDate(cell) ? turned(cell) : cell)));
+}
