@@ -87,7 +87,7 @@ test('the front desk registers a member, sells a subscription and lets them in',
   await expect(dialog).toContainText('To refund what is paid, first cancel receipt RV-00001');
   await dialog.getByRole('row', { name: /RV-00001/ }).click();
   await button(page, 'Cancel voucher').click();
-  await button(page, 'Yes, cancel').click();
+  await button(page, 'Yes').click();
   await page.goto('/local.html#sales');
   await page.getByRole('row', { name: /INV-00001/ }).click();
   await button(page, 'Credit note').click();

@@ -104,10 +104,11 @@ test('one Enter too many answers no question; Tab and Enter do', async ({ page }
   await openBooks(page, 'dash', { change: demo });
   const cancelled = (d: CompanyData): number => having(d.vouchers, 'cancelled') + having(d.prepaids, 'void');
   const questions = [
-    { screen: 'payments', caption: 'Cancel voucher', row: true },
-    { screen: 'prepaid', caption: 'Void', row: false },
+    // The date of the cancellation has four places for the focus.
+    { screen: 'payments', caption: 'Cancel voucher', row: true, tabs: 4 },
+    { screen: 'prepaid', caption: 'Void', row: false, tabs: 1 },
   ];
-  for (const [count, { screen, caption, row }] of questions.entries()) {
+  for (const [count, { screen, caption, row, tabs }] of questions.entries()) {
     await open(page, screen);
     if (row) await page.locator('#view tbody tr').first().press('Enter');
     await pressNext(button(page, caption).first());
@@ -122,7 +123,7 @@ test('one Enter too many answers no question; Tab and Enter do', async ({ page }
       await expect(button(page, caption)).toBeFocused();
       await pressNext(button(page, caption));
     }
-    await page.keyboard.press('Tab');
+    for (let presses = 0; presses < tabs; presses++) await page.keyboard.press('Tab');
     await page.keyboard.press('Enter');
     await expect.poll(async () => cancelled(await stored(page))).toBe(count + 1);
   }

@@ -14,8 +14,8 @@ export function askCancelDate(
   document: Readonly<{ id: string; date: string; opening?: boolean }>,
   effect: string,
   action: string,
+  proposed: string = cancelDate(document),
 ): void {
-  const proposed = cancelDate(document);
   const [min, max] = [cancelDate(document, document.date), cancelDate(document, todayISO())];
   const again = L(
     `إن كنت ستدخل المستند من جديد فاختر ${ltr(min)}. مع أي تاريخ بعده يُحتسب مرتين حتى القيد العكسي.`,

@@ -1,16 +1,17 @@
 import { DOC } from '../../kernel/state.ts';
-import { L, ltr } from '../../kernel/texts.ts';
+import { L } from '../../kernel/texts.ts';
 import { cancelVoucher, voucherEditBlock } from '../../ledger/documents/vouchers.ts';
 import { voucher } from '../../ledger/lookups.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import { cancelDate } from '../../ledger/posting/posting.ts';
 import type { Voucher } from '../../ledger/records.ts';
-import { ask, closeModal } from '../../shell/dialog.ts';
+import { closeModal } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { correctionBlock, request } from '../../tenancy/approvals/approvals.ts';
 import { moduleOfVoucher, ofVoucher } from '../../tenancy/rights.ts';
+import { askCancelDate, chosenCancelDate } from '../cancel-date.ts';
 import { amountTyped, autoApply, creditChosen, partTyped, partyChosen, settleInFull } from './voucher-allocation.ts';
 import { saveEdited, seedOf, switchMode, voucherEditor, vSeed } from './voucher-editor.ts';
 import { addVoucherLine, amountChanged, removeVoucherLine } from './voucher-lines.ts';
@@ -80,17 +81,14 @@ export function install(): void {
     vcancelask(element) {
       const cancelled = voucher(idOf(element));
       if (!cancelled) return;
-      const date = cancelDate(cancelled);
-      ask(
-        L(
-          `سيُنشأ قيد عكسي بتاريخ ${ltr(date)} وتعود الفواتير مفتوحة. متابعة؟`,
-          `A reversing entry dated ${date} will be posted and the documents reopen. Continue?`,
-        ),
-        'vcancel',
-        cancelled.id,
-        L('نعم، ألغِ السند', 'Yes, cancel'),
+      const effect = L(
+        'سيُرحّل قيد عكسي وتعود الفواتير مفتوحة. إذا رجع المبلغ لاحقاً، كشيك مرتجع، فاختر يوم رجوعه.',
+        'A reversing entry will be posted and the documents reopen. If the money went back later, as with a returned cheque, choose that day.',
       );
+      // The bank balance was wrong from the voucher's own day on.
+      askCancelDate(cancelled, effect, 'vcancel', cancelDate(cancelled, cancelled.date));
     },
-    vcancel: (element) => finish(() => cancelVoucher(idOf(element)), L('تم إلغاء السند', 'Voucher cancelled')),
+    vcancel: (element) =>
+      finish(() => cancelVoucher(idOf(element), chosenCancelDate()), L('تم إلغاء السند', 'Voucher cancelled')),
   });
 }
