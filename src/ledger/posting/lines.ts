@@ -1,7 +1,7 @@
 import { fail } from '../../kernel/texts.ts';
 import { acc, accLabel, assetCat } from '../lookups.ts';
 import { r2 } from '../money.ts';
-import type { BillLine, DocTotals, KeptRate, SaleLine } from '../records.ts';
+import type { BillLine, DocTotals, Item, KeptRate, SaleLine } from '../records.ts';
 import { tax } from '../taxes.ts';
 import { faCatSub } from './asset-accounts.ts';
 
@@ -46,6 +46,10 @@ export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {
   }
   return { gross: r2(gross), disc: r2(disc), net: r2(net), vat: r2(vat), rcv: r2(rcv), total: r2(total) };
 }
+
+/** What a consumer pays for an item, with VAT: at the till and on the labels of the shelves. */
+export const consumerPrice = ({ price = 0, tax }: Readonly<Item>, qty = 1): number =>
+  lineCalc({ qty, price, tax: tax || 'S' }).total;
 
 /** Why a line is refused: money moves by receipts and payments only. */
 const CASH_LINE = [

@@ -3,11 +3,10 @@ import { redraw } from '../../kernel/morph.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { contact } from '../../ledger/lookups.ts';
-import { fmt, fmtQ, r2, sumQty } from '../../ledger/money.ts';
-import { lineCalc } from '../../ledger/posting/lines.ts';
+import { fmt, fmtQ, r4, sumQty } from '../../ledger/money.ts';
+import { consumerPrice, lineCalc } from '../../ledger/posting/lines.ts';
 import type { Item } from '../../ledger/records.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
-import { tax } from '../../ledger/taxes.ts';
 import { cur, M, unitPrice } from '../../shell/cells.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
 import { inCell, put } from '../../shell/fields.ts';
@@ -18,6 +17,7 @@ import type { ViewResult } from '../../shell/registries.ts';
 import { seg } from '../../shell/tables/filters.ts';
 import { emptyList } from '../../shell/tables/tables.ts';
 import { type CartLine, discounted, type PayMode, paymentOf, readyAmounts } from './till.rules.ts';
+import { unsellable } from './till.ts';
 import { isSold, POS, posCategories, posItems, posTotals, tidyTill, typedCash } from './till-cart.ts';
 import { posWh, walkIn } from './till-settings.ts';
 
@@ -26,14 +26,13 @@ import { posWh, walkIn } from './till-settings.ts';
 function sku(item: Item, stock: number | undefined): Html {
   const inCart = POS.cart.find((line) => line.item === item.id)?.qty;
   const isOut = stock !== undefined && stock <= 0;
-  const price = r2((item.price || 0) * (1 + tax(item.tax || 'S').rate / 100));
   return html`
     <button class="sku${isOut && ' none'}" data-a="posadd" data-id="${item.id}">
       <b>${nm(item)}</b>
       ${inCart !== undefined && html`<i class="q">${fmtQ(inCart)}</i>`}
       <small class="num">${item.code}</small>
       <span>
-        ${M(price)}
+        ${M(consumerPrice(item))}
         ${
           stock !== undefined &&
           html`
@@ -47,16 +46,15 @@ function sku(item: Item, stock: number | undefined): Html {
   `;
 }
 
-/** The goods to choose from, with what the selling warehouse has of them. */
+/** The goods to choose from, with what the selling warehouse can sell of them. */
 function posGridHTML(): Html {
   const items = posItems();
   if (!S.items.some(isSold)) return emptyList(L('لا توجد أصناف للبيع بعد', 'No items to sell yet'), firstRecord('item'));
   if (!items.length) return html`<p class="muted">${L('لا توجد أصناف مطابقة', 'No matching items')}</p>`;
   const stock = stockMap();
   const warehouse = posWh().id;
-  return html`
-    ${items.map((item) => sku(item, item.type === 'stock' ? (stock.get(item.id)?.at.get(warehouse)?.qty ?? 0) : undefined))}
-  `;
+  const available = ({ id }: Item): number => r4((stock.get(id)?.at.get(warehouse)?.qty ?? 0) - unsellable(id, warehouse));
+  return html`${items.map((item) => sku(item, item.type === 'stock' ? available(item) : undefined))}`;
 }
 
 function categories(): Html | false {

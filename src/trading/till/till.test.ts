@@ -66,6 +66,21 @@ describe('a sale', () => {
     expect(refusal(() => sell())).toMatch('serial');
   });
 
+  test('of goods with lots takes those that have not expired', () => {
+    (S.items[0] as Item).track = 'lot';
+    keep(S.moves).splice(0);
+    const lines = [
+      { item: 'PIPE', qty: 5, cost: 4, lot: 'OLD', exp: '2020-01-01' },
+      { item: 'PIPE', qty: 4, cost: 4, lot: 'NEW', exp: '2099-01-01' },
+    ];
+    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines });
+    for (const neg of [false, true]) {
+      keep(S.settings).pos = { neg };
+      expect(refusal(() => sell({ cart: [line('PIPE', 5)] }))).toBe('Not enough stock: Pipe (available 4)');
+    }
+    expect(stockDoc(sell({ cart: [line('PIPE', 4)] }).dn)?.lines).toMatchObject([{ lot: 'NEW', qty: 4 }]);
+  });
+
   test('of the last piece at two tills: one of them is refused', () => {
     const run = () => sell({ cart: [line('PIPE', 6)] });
     expect(refusedAfter(run, run)).toContain('on hand');

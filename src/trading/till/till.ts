@@ -9,6 +9,7 @@ import { contact, item } from '../../ledger/lookups.ts';
 import { fmtQ, r4, SAME_QTY } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { itemQty, postStockDoc } from '../../ledger/stock/stock.ts';
+import { expiredQty } from '../../warehouse/tracking/picking.ts';
 import { type CartLine, cartTotals, discounted, isShort, type PayMode, paymentOf } from './till.rules.ts';
 import { PS, posAccs, posWalkIn, posWh } from './till-settings.ts';
 
@@ -37,11 +38,15 @@ function stockOf(cart: readonly CartLine[]): Goods[] {
   return [...needed].map(([item, qty]) => ({ item, qty }));
 }
 
+/** What the till can't sell of an item in stock: a lot that has expired has to be chosen on a delivery. */
+export const unsellable = (id: string, warehouse: string): number =>
+  item(id)?.track === 'lot' ? expiredQty(id, warehouse, todayISO()) : 0;
+
 function checkStock(goods: readonly Goods[], warehouse: string): void {
-  if (PS().neg) return;
   for (const { item: id, qty } of goods) {
-    const available = itemQty(id, warehouse);
-    if (qty <= available + SAME_QTY) continue;
+    const expired = unsellable(id, warehouse);
+    const available = r4(itemQty(id, warehouse) - expired);
+    if (qty <= available + SAME_QTY || (PS().neg && !expired)) continue;
     const name = nm(item(id));
     fail(`الكمية غير متوفرة: ${name} (المتاح ${fmtQ(available)})`, `Not enough stock: ${name} (available ${fmtQ(available)})`);
   }

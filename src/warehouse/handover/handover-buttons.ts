@@ -30,7 +30,7 @@ function sdExtraActs(document: Readonly<StockDoc>): Html | undefined {
   if (status !== 'posted' || kind === 'adj') return undefined;
   return html`
     ${
-      !verify &&
+      !verify?.ok &&
       html`
         <button class="btn" data-a="hvverify" data-id="${id}">${ico('scan', 16)}${L('مطابقة بالمسح', 'Verify by scanning')}</button>
       `

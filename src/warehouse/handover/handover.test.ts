@@ -68,6 +68,13 @@ describe('verification by scanning', () => {
     expect(saveVerification(received(), scans).ok).toBe(true);
   });
 
+  test('units of a delivery count after they have left stock', () => {
+    S.moves = S.moves.flatMap((move) => [move, { ...move, id: `${move.id}out`, qty: -1, value: -1 }]);
+    const scans = none();
+    scan(scans, 'S1', ' S2');
+    expect([scans.got.get('PUMP|'), refusal(() => scan(scans, 'S3'))]).toEqual([2, 'Not in this document: S3']);
+  });
+
   test('a full box fills the lots from which it was picked', () => {
     const [pipes] = received().lines;
     if (pipes) pipes.qty = 9;

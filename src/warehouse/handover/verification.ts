@@ -6,7 +6,7 @@ import { audit } from '../../ledger/audit.ts';
 import { item as itemById } from '../../ledger/lookups.ts';
 import { r4, SAME_QTY } from '../../ledger/money.ts';
 import type { StockDoc } from '../../ledger/records.ts';
-import { bcResolve } from '../codes/code-resolver.ts';
+import { bcResolve, type ScanResult } from '../codes/code-resolver.ts';
 import type { ScanVerification } from './handover.rules.ts';
 
 /** Compares the goods of a posted stock document with what is scanned. */
@@ -67,9 +67,15 @@ function unitRow(rows: readonly ExpectedRow[], sn: string | undefined, { sns }: 
   return row;
 }
 
+/** A unit of the document by its serial number. Once it is delivered, it is no longer found in stock. */
+function unitIn(expected: readonly ExpectedRow[], sn: string): ScanResult | undefined {
+  const item = itemById(expected.find(({ sns }) => sns.includes(sn))?.item);
+  return item && { t: 'item', item, qty: 1, sn };
+}
+
 /** Counts a scanned code, or refuses it. */
 export function verifyScan(expected: readonly ExpectedRow[], scans: VerificationScans, code: string): void {
-  const result = bcResolve(code);
+  const result = unitIn(expected, code.trim()) ?? bcResolve(code);
   if (result?.t !== 'item') fail(`ليس ضمن المستند: ${ltr(code)}`, `Not in this document: ${code}`);
   const { item, sn, lot } = result;
   const name = nm(item);

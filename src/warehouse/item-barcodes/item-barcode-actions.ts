@@ -1,7 +1,7 @@
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { r2 } from '../../ledger/money.ts';
+import { consumerPrice } from '../../ledger/posting/lines.ts';
 import type { Item } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, put, v, vn } from '../../shell/fields.ts';
@@ -51,7 +51,7 @@ const itemLabels = (item: Readonly<Item>): LabelRow[] => [
   ...(item.packs ?? []).map((pack) => ({
     title: `${nm(item)} · ${packName(pack)}`,
     code: pack.code,
-    price: r2((item.price || 0) * pack.qty),
+    price: consumerPrice(item, pack.qty),
     n: 0,
   })),
 ];

@@ -32,6 +32,11 @@ test('price and company name are printed while they are switched on', () => {
   expect(text({ title: 'Crane', code: 'رافعة' })).toContain('Not a valid barcode value');
 });
 
+test('the price is what the till takes, with VAT', () => {
+  const prices = [{}, { tax: 'Z' }, { price: 8.69 }].map((more) => lblItem({ ...item, price: 100, ...more }).price);
+  expect(prices).toEqual([115, 100, 9.99]);
+});
+
 test('sheets are filled row by row, thermal labels have a page each', () => {
   const content = { price: true, company: true };
   const rows: LabelRow[] = [

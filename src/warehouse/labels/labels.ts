@@ -3,6 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { assetCat, employee, wh } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
+import { consumerPrice } from '../../ledger/posting/lines.ts';
 import type { FixedAsset, Item } from '../../ledger/records.ts';
 import { cur } from '../../shell/cells.ts';
 import type { Bin } from '../bins.rules.ts';
@@ -91,7 +92,7 @@ export const labelContent = (): LabelContent => ({
 /** The label of an item, or of one of its lots. */
 export function lblItem(item: Readonly<Item>, n = 1, lot = '', exp = ''): LabelRow {
   const code = item.barcode || item.code;
-  const price = item.price || 0;
+  const price = consumerPrice(item);
   if (!lot) return { title: nm(item), ...(code !== item.code && { sub: item.code }), code, price, n };
   const sub = [`${L('تشغيلة ', 'Lot ')}${lot}`, exp && `${L('ينتهي ', 'exp ')}${exp}`].filter(Boolean).join(' · ');
   return { title: nm(item), sub, code: bcLotCode(item, lot, exp), human: `${code} · ${lot}`, price, n };

@@ -28,6 +28,12 @@ export interface PickOptions {
 /** What earlier lines of the same document take, by item, warehouse, bin and lot. */
 export type Taken = Map<string, number>;
 
+const isExpired = ({ exp }: SlotBalance, date: string): boolean => !!exp && exp < date;
+
+/** The expired stock of an item in a warehouse. It only leaves when somebody chooses its lot. */
+export const expiredQty = (item: string, whId: string, date: string): number =>
+  sumQty(slotBal(item, whId).filter((slot) => slot.qty > SAME_QTY && isExpired(slot, date)));
+
 const pickOrder = (a: SlotBalance, b: SlotBalance): number => byExpiry(a, b) || textOrder(a.lot, b.lot) || byCode(a.bin, b.bin);
 
 /** Refuses an issue from a lot or a bin that holds less. */
@@ -53,12 +59,12 @@ export function trkAlloc(
   const slots = slotBal(item.id, whId)
     .map((slot) => ({ ...slot, qty: r4(slot.qty - (taken.get(keyOf(slot)) ?? 0)) }))
     .filter((slot) => slot.qty > SAME_QTY && (!lot || slot.lot === lot) && (!bin || slot.bin === bin));
-  const isExpired = ({ exp }: SlotBalance): boolean => !!skipExpired && !lot && !!exp && exp < date;
-  const expired = sumQty(slots.filter(isExpired));
+  const isLeft = (slot: SlotBalance): boolean => !!skipExpired && !lot && isExpired(slot, date);
+  const expired = sumQty(slots.filter(isLeft));
 
   const portions: PickPortion[] = [];
   let needed = quantity;
-  for (const slot of slots.filter((slot) => !isExpired(slot)).sort(pickOrder)) {
+  for (const slot of slots.filter((slot) => !isLeft(slot)).sort(pickOrder)) {
     if (needed < SAME_QTY) break;
     const qty = r4(Math.min(needed, slot.qty));
     taken.set(keyOf(slot), r4((taken.get(keyOf(slot)) ?? 0) + qty));
