@@ -146,6 +146,17 @@ describe('attendance', () => {
     expect(statusOf('2026-07-08', { st: 'H' })).toEqual({ st: 'L', lt: 'annual' });
     expect([statusOf('2026-07-14', {}), statusOf('2026-07-15', {})]).toEqual([{ st: 'A', auto: 1 }, { st: '' }]);
   });
+
+  test.each([
+    ['a clock-out alone', { out: '16:30' }, 0, 30],
+    ['the wrong button in the morning', { out: '08:40' }, 0, 0],
+    ['a clock-in alone', { in: '08:40' }, 40, 0],
+    ['the wrong button in the afternoon', { in: '16:58' }, 0, 2],
+  ])('a single time makes a day of presence: %s', (_, day, late, early) => {
+    S.hrSet = { absentNoPunch: true };
+    expect(statusOf('2026-07-06', day)).toMatchObject({ st: 'P', late, early });
+    expect(statusOf('2026-07-10', day)).toMatchObject({ st: 'P', early: 0 });
+  });
 });
 
 describe('the pay of a month', () => {

@@ -23,6 +23,10 @@ export function attLab(day: DayStatus): string {
 /** The style of a day. */
 export const dayClass = (day: DayStatus): string => (day.st === '-' ? 'gone' : day.st === 'P' && day.late ? 'late' : day.st);
 
+/** Clock-in and clock-out, with dots for a missing one; empty without both. */
+export const timesOf = (day: AttendanceDay | undefined): string =>
+  day?.in || day?.out ? `${day.in || '…'}–${day.out || '…'}` : '';
+
 /** The date, with the clock times when there are any. */
 export const dayTip = (date: string, stored: AttendanceDay | undefined): string =>
-  stored?.in ? `${date} · ${[stored.in, stored.out].filter(Boolean).join('–')}` : date;
+  [date, timesOf(stored)].filter(Boolean).join(' · ');

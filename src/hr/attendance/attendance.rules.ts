@@ -3,7 +3,7 @@ import { groupedBy } from '../../ledger/groups.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { activeOn, dow, mins, number, roundHours, set } from '../basics.rules.ts';
 import { leavesOf, shiftOf } from '../leave/leave.rules.ts';
-import type { AttendanceMonth, Leave } from '../records.rules.ts';
+import type { AttendanceDay, AttendanceMonth, Leave } from '../records.rules.ts';
 
 export const attId = (period: string, employeeId: string): string => `${period}|${employeeId}`;
 
@@ -67,6 +67,18 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
   const shift = shiftOf(d, employee);
   const [start, end] = [shift.start, shift.end].map(mins);
 
+  /**
+   * The minutes at which somebody came and left. A single time may be that of either, whatever the clock has noted: the nearer end
+   * of the shift tells. Who has clocked in today is still at work.
+   */
+  const presence = (day: AttendanceDay, date: string): (number | undefined)[] => {
+    const [came, left] = [day.in, day.out].map(mins);
+    const single = came ?? left ?? 0;
+    const isSingle = (came === undefined) !== (left === undefined) && !(day.in && date === today);
+    if (!isSingle || start === undefined || end === undefined) return [came, left];
+    return single - start < end - single ? [came, undefined] : [undefined, single];
+  };
+
   const statusOf = (date: string, weekday: number): DayStatus => {
     const day = month?.days[date.slice(8)] ?? {};
     if (!activeOn(employee, date)) return { st: '-' };
@@ -74,10 +86,11 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
     if (leave) return { st: 'L', lt: leave.type };
     if (day.st === 'H') return { st: 'H' };
     const off = shift.days ? !shift.days.includes(weekday) : weekend.includes(weekday);
-    if (off && !day.in) return { st: 'W' };
+    const isRecorded = !!(day.in || day.out);
+    if (off && !isRecorded) return { st: 'W' };
     if (day.st === 'A') return { st: 'A' };
-    if (day.in || day.st === 'P') {
-      const [came, left] = [day.in, day.out].map(mins);
+    if (isRecorded || day.st === 'P') {
+      const [came, left] = presence(day, date);
       // Who comes after the end of the shift works at night.
       const isDay = came !== undefined && came < (end ?? Number.POSITIVE_INFINITY);
       const late = start !== undefined && isDay && came > start + shift.grace ? came - start : 0;

@@ -40,8 +40,9 @@ interface ClockState {
 
 function clockState({ leave, off, in: arrived, out }: PortalView['punch']): ClockState {
   if (leave) return { icon: 'cal', title: L('أنت في إجازة اليوم', 'You are on leave today') };
-  if (off && !arrived) return { icon: 'sun', title: L('يوم راحة', 'Rest day') };
-  if (!arrived)
+  const isRecorded = !!(arrived || out);
+  if (off && !isRecorded) return { icon: 'sun', title: L('يوم راحة', 'Rest day') };
+  if (!isRecorded)
     return {
       icon: 'clock',
       title: L('لم تسجل حضورك بعد', 'Not clocked in yet'),

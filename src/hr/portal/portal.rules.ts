@@ -226,7 +226,7 @@ export function essPunch(d: CompanyData, employeeId: string, asked: PunchAsked, 
   const recorded = attRec(d, employeeId, date.slice(0, 7));
   const before = recorded?.days[key] ?? {};
   if (!leaving && before.in) hcFail(`تم تسجيل الحضور اليوم الساعة ${before.in}`, `You already clocked in today at ${before.in}`);
-  if (leaving && !before.in) hcFail('سجّل الحضور أولاً', 'Clock in first');
+  if (leaving && !before.in && !before.out) hcFail('سجّل الحضور أولاً', 'Clock in first');
 
   const found = position && { site: position.site.id, dist: position.distance, acc: position.accuracy, geo: position.at };
   const day: AttendanceDay = leaving
