@@ -63,6 +63,11 @@ export const tookTooLong = (): Refusal =>
 export const badRequest = (): Refusal =>
   new Refusal(422, 'البيانات المرسلة غير صالحة. راجعها وحاول مرة أخرى', 'The data sent is not valid. Check it and try again');
 export const conflict = (): Refusal =>
-  new Refusal(409, 'عدّل زميل لك البيانات نفسها في الوقت نفسه', 'Another user changed the same data at the same time', {
-    code: 'conflict',
-  });
+  new Refusal(
+    409,
+    'عُدّلت البيانات نفسها من جهاز آخر في الوقت نفسه',
+    'The same data was changed on another device at the same time',
+    {
+      code: 'conflict',
+    },
+  );

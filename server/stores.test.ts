@@ -99,7 +99,7 @@ test('a role has only rights that exist, and changes to a version that is no lon
   expect((await load()).store.roles.at(-1)).toMatchObject({ perms: ['sales.view'] });
   for (let n = 0; n < 51; n++) expect(await rename(`Role ${n}`)).toBe(200);
   const late = changed(before, (store) => store.roles.pop());
-  expect(await send(late)).toEqual([409, 'Somebody else has changed users or roles']);
+  expect(await send(late)).toEqual([409, 'Users or roles were changed on another device']);
   // What was changed is in the trail of the company.
   const { data } = await admin.call('GET /api/companies/:id', undefined, COMPANY);
   expect(data?.audit.filter(({ what, ref }) => what === 'role' && ref === 'r2')).toHaveLength(52);

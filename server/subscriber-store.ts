@@ -121,7 +121,7 @@ export function changeStore(
     if (!may) return { store, version };
     const stored = changeable(store);
     if ((sent.version ?? version) < (await oldestKept(tx, tenant)))
-      throw new Refusal(409, 'غيّر زميل لك المستخدمين أو الأدوار', 'Somebody else has changed users or roles', {
+      throw new Refusal(409, 'تغيّر المستخدمون أو الأدوار من جهاز آخر', 'Users or roles were changed on another device', {
         code: 'conflict',
         latest: store,
         version,

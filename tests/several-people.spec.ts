@@ -303,7 +303,7 @@ test('tasks that two people add to one project both stay; of the hours they ente
     await monday(admin).pressSequentially('3');
     await saved(admin);
     await cfo.context().setOffline(false);
-    await expect(cfo.locator('#notice')).toContainText("Another user has entered this employee's hours");
+    await expect(cfo.locator('#notice')).toContainText("This employee's hours on the same project");
     await button(cfo, 'OK').click();
     await saved(cfo);
     await poll(admin);

@@ -42,7 +42,7 @@ test('several people run a club, each with their rights', async () => {
   expect(other.books.clubMembers.map(({ code }) => code)).toEqual(['M-00001', 'M-00002']);
   const subscription = desk.work(sell(member));
   other.work(sell(member));
-  const twice = [422, 'Somebody else has sold this member a subscription or frozen one at the same time'];
+  const twice = [422, 'A subscription of this member was sold or frozen on another device at the same time'];
   expect([await desk.send(), await other.send()]).toEqual([[200], twice]);
 
   // A membership is neither free nor longer than its plan.
@@ -61,7 +61,7 @@ test('several people run a club, each with their rights', async () => {
   await admin.load();
   for (const page of [admin, other]) page.work(() => recogniseRevenue('2099-01'));
   expect(await admin.send()).toEqual([200]);
-  expect(await other.send()).toEqual([422, 'Somebody else has recognised membership revenue at the same time']);
+  expect(await other.send()).toEqual([422, 'Membership revenue was recognised on another device at the same time']);
 
   // Of two cancellations on different days the first counts.
   const today = admin.work(todayISO);

@@ -170,7 +170,7 @@ describe('several people at once', () => {
     for (const page of [one, other, late]) page.work(work);
     const count = (await held()).entries.length;
     expect(await one.send()).toEqual([200]);
-    expect(await other.send()).toEqual([409, 'Another user changed the same data at the same time']);
+    expect(await other.send()).toEqual([409, 'The same data was changed on another device at the same time']);
     expect(other.books).toEqual(await held());
     // A page that merges the first one's change into its own has the second posting left over.
     const { out } = merge3(late.base, late.books, one.books);
@@ -230,7 +230,7 @@ describe('several people at once', () => {
     expect(await one.send()).toEqual([200]);
     expect(await other.send()).toEqual([
       422,
-      'Another user settled VAT at the same moment. See the returns and settle what is left',
+      'VAT was settled on another device at the same moment. See the returns and settle what is left',
     ]);
   });
 

@@ -631,7 +631,7 @@ const NO_DOCUMENT = 'belongs to no document that stands';
 const MOVES = 'Stock moves do not match document';
 const NOT_OFFERED = 'that this field does not offer';
 const ON_PARTIES = 'is on an account of customers or suppliers';
-const ALREADY_IN = 'Somebody else has received the goods of the same bill';
+const ALREADY_IN = 'The goods of the same bill were received on another device';
 const NOT_AUTHORISED = 'You are not authorised to approve this request';
 
 // biome-ignore format: a table

@@ -40,8 +40,8 @@ export const checkLanded: Check = ({ list, before, after }, { booksBefore, books
   const record = after as unknown as LandedCost | undefined;
   if (list === 'landed' && !before && record?.status === 'posted' && isOutdated(record, booksBefore, booksAfter))
     fail(
-      'حرّك زميل لك البضاعة نفسها في الوقت نفسه. وزّع التكاليف من جديد',
-      'Somebody else has moved the same goods at the same moment. Allocate the costs again',
+      'تحرّكت البضاعة نفسها من جهاز آخر في الوقت نفسه. وزّع التكاليف من جديد',
+      'The same goods were moved on another device at the same moment. Allocate the costs again',
     );
 };
 

@@ -184,7 +184,7 @@ addBookRule('unknown pay change', {
 addUnique('leave balance', { leaves: ({ emp, type, nth }) => (nth ? [joined(emp, type, String(nth))] : []) }, (key, books) => {
   const employee = books.find('employees', parted(key)[0] ?? '');
   return {
-    ar: `سجّل زميل لك إجازة للموظف ${employee?.ar ?? ''} في الوقت نفسه. راجع رصيده ثم سجّلها من جديد`,
-    en: `Another user has recorded leave for ${employee?.en || employee?.ar || 'the employee'} at the same time. Check the balance and record it again`,
+    ar: `سُجّلت إجازة للموظف ${employee?.ar ?? ''} من جهاز آخر في الوقت نفسه. راجع رصيده ثم سجّلها من جديد`,
+    en: `Leave for ${employee?.en || employee?.ar || 'the employee'} was recorded on another device at the same time. Check the balance and record it again`,
   };
 });

@@ -33,8 +33,8 @@ export const OUTDATED = new Set<object>();
 export function keep<T extends object>(target: Readonly<T>): T {
   if (OUTDATED.has(target))
     fail(
-      'عدّل زميل لك هذا السجل وهو مفتوح لديك. أغلق النافذة وافتحها من جديد لترى تعديله',
-      'Another user has changed this record while you had it open. Close this window and open it again to see the change',
+      'عُدّل هذا السجل من جهاز آخر وهو مفتوح لديك. أغلق النافذة وافتحها من جديد لترى التعديل',
+      'This record was changed on another device while you had it open. Close this window and open it again to see the change',
     );
   announce(target);
   const before = kept?.get(target);

@@ -13,7 +13,7 @@ const figures = new Intl.NumberFormat('en');
 
 /** The forms of a counted noun; `#` stands for the figure. */
 type ArabicForms = readonly [one: string, two: string, few: string, many: string];
-type EnglishForms = readonly [single: string, plural: string];
+export type EnglishForms = readonly [single: string, plural: string];
 
 /** After 0 and whole hundreds the noun has no ending: 11 يوماً, but 100 يوم. */
 const afterHundreds = (many: string): string => many.replace(/#(?: \S+اً(?!\S))+/, (noun) => noun.replaceAll('اً', ''));

@@ -289,6 +289,10 @@ export const CC = (): string => S?.settings?.company?.country || 'SA';
 /** The tax authority to which something is owed or paid. Outside Saudi Arabia, a general term. */
 export const taxOffice = (): string => (CC() === 'SA' ? L('للهيئة', 'ZATCA') : L('للجهة الضريبية', 'the tax authority'));
 
+/** The taxes on profit, as statements name them. Egypt and Jordan have no zakat on companies. */
+export const profitTaxes = (): string =>
+  ['EG', 'JO'].includes(CC()) ? L('ضريبة الدخل', 'Income tax') : L('الزكاة وضريبة الدخل', 'Zakat and income tax');
+
 /** An English text with the names of Saudi institutions; outside Saudi Arabia, with general terms in their place. */
 export function localTerms(text: string): string {
   if (CC() === 'SA') return text;

@@ -4,7 +4,7 @@ import { L, ltr, nm } from '../kernel/texts.ts';
 import { balMap, balMaps, signed, typeTotal } from '../ledger/balances/balances.ts';
 import { projectMap } from '../ledger/balances/projects.ts';
 import { TYPES } from '../ledger/chart.ts';
-import { localTerms } from '../ledger/countries.ts';
+import { localTerms, profitTaxes } from '../ledger/countries.ts';
 import { addDays, fyStartFor, monLabel } from '../ledger/dates.ts';
 import { accLabel, contact, item, role } from '../ledger/lookups.ts';
 import { r2, r4, sum } from '../ledger/money.ts';
@@ -145,7 +145,7 @@ function profitCharts(options: DatedOptions): Html {
               c: 'var(--c4)',
             },
             { k: L('التمويل وغيره', 'Finance and other'), v: r2(f.exp - f.direct - f.ga - tax), c: 'var(--k-lia)' },
-            { k: L('الزكاة وضريبة الدخل', 'Zakat and income tax'), v: tax, c: 'var(--faint)' },
+            { k: profitTaxes(), v: tax, c: 'var(--faint)' },
           ],
           L('إجمالي التكاليف', 'Total costs'),
         ),

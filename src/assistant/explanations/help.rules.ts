@@ -105,8 +105,8 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'Scan a barcode or press an item to put it into the cart, where you change quantity and discount.',
     ],
     [
-      'اختر «نقداً» أو «بطاقة / مدى» أو «مختلط»، وأدخل المبلغ المستلم ليظهر الباقي، ثم اضغط «إتمام البيع».',
-      'Choose "Cash", "Card / mada" or "Split", enter the cash received to see the change, then press "Complete sale".',
+      'اختر «نقداً» أو «بطاقة» أو «مختلط»، وأدخل المبلغ المستلم ليظهر الباقي، ثم اضغط «إتمام البيع».',
+      'Choose "Cash", "Card" or "Split", enter the cash received to see the change, then press "Complete sale".',
     ],
     [
       'لإرجاع بضاعة افتح فاتورتها في فواتير المبيعات. يلغي سند قبضها من له هذه الصلاحية، ثم يصدر إشعاراً دائناً.',

@@ -187,11 +187,11 @@ function conflictOver({ list, before, after }: RecordChange, books: CompanyData)
   });
   return html`
     <span class="hint">
-      ${!now && html`<br>${L('حذفه زميل لك', 'Another user has deleted it')}`}
+      ${!now && html`<br>${L('حُذف من جهاز آخر', 'It was deleted on another device')}`}
       ${
         now &&
         now['status'] !== before['status'] &&
-        html`<br>${L('غيّر زميل لك حالته', 'Another user has changed its status')}: ${now['no'] as string} ${hasName(status) && pill(status)}`
+        html`<br>${L('تغيّرت حالته من جهاز آخر', 'Its status was changed on another device')}: ${now['no'] as string} ${hasName(status) && pill(status)}`
       }
       ${typed}
     </span>
@@ -242,7 +242,7 @@ function tell(title: string, text: string, lines: readonly Line[]): void {
   });
 }
 
-const CONFLICT = { ar: 'عدّل زميل لك السجل نفسه', en: 'Another user has changed the same record' };
+const CONFLICT = { ar: 'عُدّل السجل نفسه من جهاز آخر', en: 'The same record was changed on another device' };
 
 /**
  * Repeats lost work that needs no decision by the user. Returns what is still lost; a layer can throw the reason why the
@@ -312,8 +312,8 @@ export function tellLost(all: readonly Lost[], before: CompanyData): void {
           'The following was not saved; everything else was. Review it and do it again if needed.',
         )
       : L(
-          'عدّل زميل لك السجلات نفسها في الوقت نفسه. تم تحميل أحدث نسخة، ولم يُحفظ تعديلك لما يلي. راجعه وأعد تنفيذه إن لزم.',
-          'Another user changed the same records at the same time. The latest version is loaded and your change of the following was not saved. Review it and do it again if needed.',
+          'عُدّلت السجلات نفسها من جهاز آخر في الوقت نفسه. تم تحميل أحدث نسخة، ولم يُحفظ تعديلك لما يلي. راجعه وأعد تنفيذه إن لزم.',
+          'The same records were changed on another device. The latest version is loaded and your change of the following was not saved. Review it and do it again if needed.',
         ),
     lines,
   );
@@ -347,7 +347,10 @@ export function tellMissing(missing: readonly Changeset[], before: CompanyData):
 
 /** Tells the user that another user has replaced the open books, and whether an open dialog was closed because of that. */
 export function tellReplaced(wasOpen: boolean): void {
-  const text = L('بدأ زميل لك دفاتر جديدة أو استعاد نسخة احتياطية', 'Another user has begun new books or restored a backup');
+  const text = L(
+    'بدأت دفاتر جديدة أو استُعيدت نسخة احتياطية من جهاز آخر',
+    'New books were begun or a backup was restored on another device',
+  );
   if (wasOpen)
     tell(
       L('استُبدلت دفاتر الشركة', 'The company’s books were replaced'),
@@ -373,8 +376,8 @@ export function tellRenumbered(renumbered: readonly Renumbering[]): void {
     tell(
       L('تغيّر رقم مستند مطبوع أو مُرسل', 'A printed or sent document has a new number'),
       L(
-        'أصدر زميل لك مستندات بالأرقام نفسها قبل أن تصل مستنداتك إلى الخادم. استبدل ما طبعته أو أرسلته مما يلي:',
-        'Another user issued documents with the same numbers before yours reached the server. Replace what you have printed or sent of these:',
+        'صدرت مستندات بالأرقام نفسها من جهاز آخر قبل أن تصل مستنداتك إلى الخادم. استبدل ما طبعته أو أرسلته مما يلي:',
+        'Documents with the same numbers were issued on another device before yours reached the server. Replace what you have printed or sent of these:',
       ),
       printed.map(
         ({ from, to }) =>

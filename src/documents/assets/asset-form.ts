@@ -45,7 +45,7 @@ function cashFields(): Html {
 function openingFields(): Html {
   const accumulated = inp('x_open', 0, { type: 'number' });
   const hint = L(
-    'القيد: من حساب الأصل إلى أرصدة افتتاحية ومجمع الإهلاك، إلا إذا اشتُري حتى يوم ميزان المراجعة المستورد: فيه تكلفته. أدخل في «بداية الإهلاك» أول شهر لا يشمله المجمع.',
+    'القيد: من حساب الأصل إلى أرصدة افتتاحية ومجمع الإهلاك، إلا إذا اشتُري في تاريخ ميزان المراجعة المستورد أو قبله، لأن تكلفته فيه. أدخل في «بداية الإهلاك» أول شهر لا يشمله المجمع.',
     'Posts Dr asset / Cr opening balance equity and accumulated depreciation, unless it was bought by the day of the imported trial balance, which has its cost. In "Depreciation starts", enter the first month that the accumulated depreciation does not include.',
   );
   return html`

@@ -9,6 +9,7 @@ import { assetCat } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import type { DepRun } from '../../ledger/records.ts';
 import { D, M, pill } from '../../shell/cells.ts';
+import { confirmed } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -126,6 +127,8 @@ export function install(): void {
     deprun: (element) => finish(() => runDepreciation(idOf(element)), L('تم ترحيل الإهلاك', 'Depreciation posted')),
   });
   ACT.add('assets.cancel', {
-    depcancel: () => finish(cancelLastDep, L('تم إلغاء آخر دورة', 'Last run cancelled')),
+    depcancel: (button) =>
+      confirmed(button, L('تأكيد الإلغاء', 'Confirm cancel')) &&
+      finish(cancelLastDep, L('تم إلغاء آخر دورة', 'Last run cancelled')),
   });
 }

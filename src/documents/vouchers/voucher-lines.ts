@@ -67,16 +67,15 @@ export function vLinesHTML(): Html {
     'سند واحد بأكثر من حساب، كل بند بحسابه وبيانه ومشروعه',
     'One voucher across several accounts, each line with its own note and project',
   );
-  const vat =
-    !isReceipt(kind) &&
-    html`
-      <p class="hint">
-        ${L(
-          'السند لا يسجل ضريبة مدخلات. إذا كان معك فاتورة ضريبية فسجّلها فاتورة مورد ثم سددها، لتسترد ضريبتها.',
-          'A payment records no input VAT. If you have a tax invoice, enter it as a supplier bill and pay that: this is how its VAT is claimed.',
-        )}
-      </p>
-    `;
+  const vat = isReceipt(kind)
+    ? L(
+        'السند لا يسجل ضريبة مخرجات. سجّل مبيعات اليوم بفاتورة مبيعات أو من نقاط البيع، لتدخل ضريبتها في الإقرار.',
+        'A receipt records no output VAT. Enter the day’s takings as a sales invoice or at the point of sale, so that the return has their VAT.',
+      )
+    : L(
+        'السند لا يسجل ضريبة مدخلات. إذا كان معك فاتورة ضريبية فسجّلها فاتورة مورد ثم سددها، لتسترد ضريبتها.',
+        'A payment records no input VAT. If you have a tax invoice, enter it as a supplier bill and pay that: this is how its VAT is claimed.',
+      );
   return html`
     <section class="panel">
       <header class="ph">
@@ -91,7 +90,7 @@ export function vLinesHTML(): Html {
           <dd class="sum" id="vtot">${M(linesAmount())}</dd>
         </dl>
       </div>
-      ${vat}
+      <p class="hint">${vat}</p>
       ${
         !lines[0]?.acc &&
         cashAccounts().length > 1 &&

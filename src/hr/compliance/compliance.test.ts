@@ -92,7 +92,9 @@ describe('employee data', () => {
       saveMaster('employee', '', { code: 'E-9', ...MASTER.employee.defaults(), ar: 'هدى', basic: 5000, ...changes });
     expect(refusal(() => save({ idNo: '1012345673' }))).toContain('fails its check digit');
     expect(refusal(() => save({ iban: 'SA0380000000608010167518' }))).toContain('with a valid checksum');
-    expect(save({ idNo: '1012345672', iban: 'sa03 8000 0000 6080 1016 7519' })).toMatchObject({ iban: IBAN });
+    expect(refusal(() => save({ idNo: sound.idNo }))).toContain('Salem has the same ID');
+    expect(save({ idNo: '1045678909', iban: 'sa03 8000 0000 6080 1016 7519' })).toMatchObject({ iban: IBAN });
+    expect(gvIssues(S.employees[0] as Employee, '2030-01-01').map(({ t }) => t)).toEqual(['هدى has the same IBAN']);
   });
 });
 

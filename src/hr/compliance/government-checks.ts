@@ -1,7 +1,9 @@
+import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { CC, ctyP, ibanValid, localTerms } from '../../ledger/countries.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import type { Employee } from '../../ledger/records.ts';
-import { hasWrongHire, wage } from '../basics.rules.ts';
+import { activeOn, hasWrongHire, wage } from '../basics.rules.ts';
 import { saudiBank } from './wage-file.ts';
 
 /** Checks of employee data that banks and government portals would reject. */
@@ -32,6 +34,15 @@ function ibanOk(value: unknown): boolean {
   return [...digits].reduce((rest, digit) => (rest * 10 + Number(digit)) % 97, 0) === 1;
 }
 
+const byIdentity = groupedBy(({ idNo }: Readonly<Employee>) => [plain(idNo)]);
+const byAccount = groupedBy(({ iban }: Readonly<Employee>) => [ibanClean(iban)]);
+
+/** Somebody else at work who has the same identity number, or the same bank account. */
+const withSame =
+  (group: typeof byIdentity, clean: (value: unknown) => string) =>
+  (value: unknown, id: string | undefined, today: string): Employee | undefined =>
+    clean(value) ? group(S.employees, clean(value)).find((other) => other.id !== id && activeOn(other, today)) : undefined;
+
 /** What a Saudi employee counts for in the Saudization ratio. */
 function natWeight(employee: Employee): 0 | 0.5 | 1 {
   if (employee.nat !== 'SA') return 0;
@@ -46,6 +57,8 @@ export const GV = {
   /** The bank of a Saudi IBAN. */
   bank: (value: unknown) => saudiBank(ibanClean(value)),
   natWeight,
+  sameId: withSame(byIdentity, plain),
+  sameIban: withSame(byAccount, ibanClean),
 };
 
 export interface ComplianceIssue {
@@ -61,9 +74,10 @@ type Finding = readonly [found: unknown, sev: ComplianceIssue['sev'], field: Com
 const found = (findings: readonly Finding[]): ComplianceIssue[] =>
   findings.filter(([isFound]) => isFound).map(([, sev, k, ar, en]) => ({ sev, k, t: L(ar, en) }));
 
-const idFindings = ({ nat }: Employee, id: string, ksa: boolean): Finding[] => [
+const idFindings = ({ nat }: Employee, id: string, ksa: boolean, twin: Employee | undefined): Finding[] => [
   [!id, 'bad', 'idNo', 'رقم الهوية / الإقامة غير مسجل', localTerms('ID / Iqama number missing')],
   [ksa && !idOk(id), 'bad', 'idNo', 'رقم الهوية / الإقامة غير صحيح (خانة التحقق)', 'ID / Iqama number fails the check digit'],
+  [twin, 'bad', 'idNo', `الرقم نفسه مسجل للموظف ${twin?.ar}`, `${twin?.en || twin?.ar} has the same ID number`],
   [
     ksa && nat === 'SA' && id[0] !== '1',
     'bad',
@@ -80,11 +94,12 @@ const idFindings = ({ nat }: Employee, id: string, ksa: boolean): Finding[] => [
   ],
 ];
 
-const ibanFindings = (iban: string, ksa: boolean): Finding[] => [
+const ibanFindings = (iban: string, ksa: boolean, twin: Employee | undefined): Finding[] => [
   ctyP().wps
     ? [!iban, 'bad', 'iban', 'الآيبان غير مسجل، لن يُقبل في ملف حماية الأجور', 'IBAN missing: WPS will reject the line']
     : [!iban, 'info', 'iban', 'الآيبان غير مسجل', 'IBAN missing'],
   [!ibanOk(iban), 'bad', 'iban', 'الآيبان غير صحيح (رقم التحقق لا يطابق)', 'IBAN checksum is wrong'],
+  [twin, 'warn', 'iban', `الآيبان نفسه مسجل للموظف ${twin?.ar}`, `${twin?.en || twin?.ar} has the same IBAN`],
   [ksa && !GV.bank(iban), 'warn', 'iban', 'رمز البنك في الآيبان غير معروف', 'Unknown bank code in the IBAN'],
 ];
 
@@ -99,8 +114,8 @@ export function gvIssues(employee: Employee, today: string): ComplianceIssue[] {
       [!nat, 'bad', 'nat', 'الجنسية غير مسجلة', 'Nationality missing'],
       [hasWrongHire(employee, today), 'bad', 'hire', 'تاريخ المباشرة غير صحيح', 'The hire date is wrong'],
     ]),
-    ...found(idFindings(employee, id, ksa)).slice(0, 1),
-    ...found(ibanFindings(ibanClean(employee.iban), ksa)).slice(0, 1),
+    ...found(idFindings(employee, id, ksa, GV.sameId(id, employee.id, today))).slice(0, 1),
+    ...found(ibanFindings(ibanClean(employee.iban), ksa, GV.sameIban(employee.iban, employee.id, today))).slice(0, 1),
     ...found([
       [
         nat !== CC() && id && !idExpiry,

@@ -1,9 +1,11 @@
-import { fail } from '../../kernel/texts.ts';
+import { fail, ltr } from '../../kernel/texts.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { employee } from '../../ledger/lookups.ts';
 import { MASTER } from '../../shell/master-data/master.ts';
 import './employee-form.ts';
 import { GV } from '../compliance/government-checks.ts';
 
-/** The employee form refuses numbers with a wrong check digit. */
+/** The employee form refuses numbers with a wrong check digit, and the identity number of somebody else. */
 export function install(): void {
   MASTER.employee.validate.wrap('check digits', (earlier) => (entered, id) => {
     earlier(entered, id);
@@ -11,6 +13,12 @@ export function install(): void {
       fail(
         'رقم الهوية / الإقامة غير صحيح: خانة التحقق لا تطابق. راجع الرقم',
         'The ID / Iqama number fails its check digit. Please re-check it',
+      );
+    const twin = entered.active !== false && GV.sameId(entered.idNo, id, todayISO());
+    if (twin && entered.idNo !== employee(id)?.idNo)
+      fail(
+        `رقم الهوية / الإقامة نفسه مسجل للموظف ${ltr(twin.code)} ${twin.ar}`,
+        `${twin.code} ${twin.en || twin.ar} has the same ID / Iqama number`,
       );
     if (!entered.iban) return;
     entered.iban = GV.ibanClean(entered.iban);

@@ -45,12 +45,12 @@ addUnique('member mobile', { clubMembers: ({ active, phone }) => (active ? [phon
   en: 'This mobile belongs to another member',
 }));
 addUnique('membership', { clubSubs: ({ member, nth }) => [joined(member, String(nth))] }, () => ({
-  ar: 'باع زميل لك اشتراكاً لهذا العضو أو جمّده في الوقت نفسه',
-  en: 'Somebody else has sold this member a subscription or frozen one at the same time',
+  ar: 'بيع اشتراك لهذا العضو أو جُمّد من جهاز آخر في الوقت نفسه',
+  en: 'A subscription of this member was sold or frozen on another device at the same time',
 }));
 addUnique('recognition', { clubRecs: ({ nth }) => [String(nth)] }, () => ({
-  ar: 'أثبت زميل لك إيراد الاشتراكات في الوقت نفسه',
-  en: 'Somebody else has recognised membership revenue at the same time',
+  ar: 'أُثبت إيراد الاشتراكات من جهاز آخر في الوقت نفسه',
+  en: 'Membership revenue was recognised on another device at the same time',
 }));
 
 /** Refuses a second visit within the same ten minutes, also when two desks check in one member at once. */

@@ -109,8 +109,8 @@ const turnKeys = ({ ct, turn }: Pick<StorageBill | StorageDoc, 'ct' | 'turn'>): 
 addUnique('storage turn', { wmsBills: turnKeys, wmsDocs: turnKeys }, (key, books) => {
   const party = books.find('contacts', parted(key)[0] ?? '');
   return {
-    ar: `أصدر زميل لك فاتورة تخزين ${party?.ar ?? ''} أو ألغى إذناً في الوقت نفسه`,
-    en: `Somebody else has billed storage of ${party?.en || party?.ar || ''} or cancelled a document at the same time`,
+    ar: `صدرت فاتورة تخزين ${party?.ar ?? ''} أو أُلغي إذن من جهاز آخر في الوقت نفسه`,
+    en: `Storage of ${party?.en || party?.ar || ''} was billed or a document cancelled on another device at the same time`,
   };
 });
 

@@ -28,8 +28,8 @@ addBookRule('hierarchy', {
         by: 1,
       };
     return {
-      ar: `غيّر زميل لك التبعية في الوقت نفسه، فصار ${ar} تابعاً لنفسه`,
-      en: `Another user has moved records at the same time: ${en || ar} would be below itself`,
+      ar: `غُيّرت التبعية من جهاز آخر في الوقت نفسه، فصار ${ar} تابعاً لنفسه`,
+      en: `Records were moved on another device at the same time: ${en || ar} would be below itself`,
       by: 2,
     };
   },

@@ -29,8 +29,8 @@ addBookRule('period', {
     const [list, period = ''] = parted(key);
     if (list === 'vatReturns')
       return {
-        ar: 'سوّى زميل لك الضريبة في الوقت نفسه. راجع الإقرارات وسوِّ ما بقي منها',
-        en: 'Another user settled VAT at the same moment. See the returns and settle what is left',
+        ar: 'سُوّيت الضريبة من جهاز آخر في الوقت نفسه. راجع الإقرارات وسوِّ ما بقي منها',
+        en: 'VAT was settled on another device at the same moment. See the returns and settle what is left',
         by,
       };
     return list === 'payrolls'

@@ -275,8 +275,8 @@ addBookRule('delivered', {
 });
 
 export const RECEIVED = [
-  'استلم زميل لك بضاعة الفاتورة نفسها في الوقت نفسه',
-  'Somebody else has received the goods of the same bill at the same time',
+  'استُلمت بضاعة الفاتورة نفسها من جهاز آخر في الوقت نفسه',
+  'The goods of the same bill were received on another device at the same time',
 ] as const;
 
 addUnique(

@@ -42,8 +42,8 @@ addUnique(
     const [itemId = '', whId = ''] = parted(key);
     const [item, wh] = [books.find('items', itemId), books.find('warehouses', whId)];
     return {
-      ar: `استورد زميل لك المخزون الافتتاحي للصنف ${item?.ar} في ${wh?.ar} في الوقت نفسه. استورد ملفك مرة أخرى لما بقي منه`,
-      en: `Another user has imported the opening stock of ${item?.en || item?.ar} in ${wh?.en} at the same time. Import your file again for the rest`,
+      ar: `استُورد المخزون الافتتاحي للصنف ${item?.ar} في ${wh?.ar} من جهاز آخر في الوقت نفسه. استورد ملفك مرة أخرى لما بقي منه`,
+      en: `The opening stock of ${item?.en || item?.ar} in ${wh?.en} was imported on another device at the same time. Import your file again for the rest`,
     };
   },
 );
@@ -56,8 +56,8 @@ addBookRule('stock value', {
     if (by <= VALUE_ROUNDING) return undefined;
     const item = books.find('items', id);
     return {
-      ar: `حرّك زميل لك الصنف ${item?.ar || id} في الوقت نفسه فتغيّرت قيمة مخزونه. أعد العملية`,
-      en: `Another user has moved ${item?.en || id} at the same moment, which has changed its stock value. Do it again`,
+      ar: `تحرّك الصنف ${item?.ar || id} من جهاز آخر في الوقت نفسه فتغيّرت قيمة مخزونه. أعد العملية`,
+      en: `${item?.en || id} was moved on another device at the same moment, which has changed its stock value. Do it again`,
       by,
     };
   },

@@ -80,7 +80,7 @@ export function fromDeliveries({ creditNote, date, lines }: Pick<StockDoc, 'cred
     if (line.qty - most > SAME_QTY) {
       const [name, no] = [nm(item(line.item)), note?.no ?? ''];
       fail(
-        `المتبقي ليرجع من ${name} بالإشعار ${ltr(no)}: ${fmtQ(most)}`,
+        `أقصى كمية يمكن إرجاعها من «${name}» بالإشعار ${ltr(no)} هي ${fmtQ(most)}`,
         `Credit note ${no} has ${fmtQ(most)} of ${name} left to come back`,
       );
     }

@@ -42,8 +42,8 @@ NAMED.projects.push(['timesheets', 'proj']);
 addUnique('timesheet', { timesheets: ({ emp, date, proj }) => [joined(emp, date, proj)] }, (key) => {
   const [, date = ''] = parted(key);
   return {
-    ar: `سجّل زميل لك ساعات هذا الموظف على المشروع نفسه في ${date}`,
-    en: `Another user has entered this employee's hours on the same project for ${date}`,
+    ar: `سُجّلت ساعات هذا الموظف على المشروع نفسه في ${date} من جهاز آخر`,
+    en: `This employee's hours on the same project for ${date} were entered on another device`,
   };
 });
 

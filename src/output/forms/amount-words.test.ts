@@ -5,7 +5,7 @@ import { amountWords } from './amount-words.ts';
 
 test.each([
   // 1 and 2 need no number word.
-  ['SAR', 1, 'ريال سعودي', 'One Saudi Riyals'],
+  ['SAR', 1, 'ريال سعودي', 'One Saudi Riyal'],
   ['SAR', 2, 'ريالان سعوديان', 'Two Saudi Riyals'],
   // 3 to 10: plural.
   ['SAR', 3, 'ثلاثة ريالات سعودية', 'Three Saudi Riyals'],
@@ -34,7 +34,7 @@ test.each([
   ['SAR', 102_000, 'مائة ألف وألفا ريال سعودي', 'One hundred and two thousand Saudi Riyals'],
   // Feminine subunits take the other form of the number.
   ['SAR', 0.05, 'صفر ريال سعودي وخمس هللات', 'Zero Saudi Riyals and five Halalas'],
-  ['SAR', -10.01, 'عشرة ريالات سعودية وهللة', 'Ten Saudi Riyals and one Halalas'],
+  ['SAR', -10.01, 'عشرة ريالات سعودية وهللة', 'Ten Saudi Riyals and one Halala'],
   ['SAR', 3.12, 'ثلاثة ريالات سعودية واثنتا عشرة هللة', 'Three Saudi Riyals and twelve Halalas'],
   [
     'SAR',
@@ -43,7 +43,7 @@ test.each([
     'One million two hundred and thirty-four thousand five hundred and sixty-seven Saudi Riyals and eighty-nine Halalas',
   ],
   ['OMR', 4.108, 'أربعة ريالات عُمانية ومائة وثماني بيسات', 'Four Omani Rials and one hundred and eight Baisa'],
-  ['KWD', 1.005, 'دينار كويتي وخمسة فلوس', 'One Kuwaiti Dinars and five Fils'],
+  ['KWD', 1.005, 'دينار كويتي وخمسة فلوس', 'One Kuwaiti Dinar and five Fils'],
   ['KWD', 12.25, 'اثنا عشر ديناراً كويتياً ومئتان وخمسون فلساً', 'Twelve Kuwaiti Dinars and two hundred and fifty Fils'],
   // A currency without its own words uses those of the riyal.
   ['EUR', 2, 'ريالان سعوديان', 'Two Saudi Riyals'],

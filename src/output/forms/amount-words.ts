@@ -1,3 +1,4 @@
+import { type EnglishForms, englishCount } from '../../kernel/texts.ts';
 import { curDP, r2 } from '../../ledger/money.ts';
 import { cur } from '../../shell/cells.ts';
 import { arCount, type CountedForms } from './arabic-numbers.ts';
@@ -7,8 +8,8 @@ import { arCount, type CountedForms } from './arabic-numbers.ts';
 export interface CurrencyWords {
   unit: CountedForms;
   sub: CountedForms;
-  /** Unit and subunit in English; the plural serves every count. */
-  en: readonly [unit: string, sub: string];
+  /** Unit and subunit in English, for one and for other counts. */
+  en: readonly [unit: EnglishForms, sub: EnglishForms];
 }
 
 const FILS: CountedForms = ['فلس', 'فلسان', 'فلوس', 'فلساً'];
@@ -17,47 +18,74 @@ const CURW: Record<string, CurrencyWords> = {
   SAR: {
     unit: ['ريال سعودي', 'ريالان سعوديان', 'ريالات سعودية', 'ريالاً سعودياً'],
     sub: ['هللة', 'هللتان', 'هللات', 'هللة'],
-    en: ['Saudi Riyals', 'Halalas'],
+    en: [
+      ['Saudi Riyal', 'Saudi Riyals'],
+      ['Halala', 'Halalas'],
+    ],
   },
   AED: {
     unit: ['درهم إماراتي', 'درهمان إماراتيان', 'دراهم إماراتية', 'درهماً إماراتياً'],
     sub: FILS,
-    en: ['UAE Dirhams', 'Fils'],
+    en: [
+      ['UAE Dirham', 'UAE Dirhams'],
+      ['Fils', 'Fils'],
+    ],
   },
   USD: {
     unit: ['دولار أمريكي', 'دولاران أمريكيان', 'دولارات أمريكية', 'دولاراً أمريكياً'],
     sub: ['سنت', 'سنتان', 'سنتات', 'سنتاً'],
-    en: ['US Dollars', 'Cents'],
+    en: [
+      ['US Dollar', 'US Dollars'],
+      ['Cent', 'Cents'],
+    ],
   },
   OMR: {
     unit: ['ريال عُماني', 'ريالان عُمانيان', 'ريالات عُمانية', 'ريالاً عُمانياً'],
     sub: ['بيسة', 'بيستان', 'بيسات', 'بيسة'],
-    en: ['Omani Rials', 'Baisa'],
+    en: [
+      ['Omani Rial', 'Omani Rials'],
+      ['Baisa', 'Baisa'],
+    ],
   },
   BHD: {
     unit: ['دينار بحريني', 'ديناران بحرينيان', 'دنانير بحرينية', 'ديناراً بحرينياً'],
     sub: FILS,
-    en: ['Bahraini Dinars', 'Fils'],
+    en: [
+      ['Bahraini Dinar', 'Bahraini Dinars'],
+      ['Fils', 'Fils'],
+    ],
   },
   KWD: {
     unit: ['دينار كويتي', 'ديناران كويتيان', 'دنانير كويتية', 'ديناراً كويتياً'],
     sub: FILS,
-    en: ['Kuwaiti Dinars', 'Fils'],
+    en: [
+      ['Kuwaiti Dinar', 'Kuwaiti Dinars'],
+      ['Fils', 'Fils'],
+    ],
   },
   JOD: {
     unit: ['دينار أردني', 'ديناران أردنيان', 'دنانير أردنية', 'ديناراً أردنياً'],
     sub: FILS,
-    en: ['Jordanian Dinars', 'Fils'],
+    en: [
+      ['Jordanian Dinar', 'Jordanian Dinars'],
+      ['Fils', 'Fils'],
+    ],
   },
   QAR: {
     unit: ['ريال قطري', 'ريالان قطريان', 'ريالات قطرية', 'ريالاً قطرياً'],
     sub: ['درهم', 'درهمان', 'دراهم', 'درهماً'],
-    en: ['Qatari Riyals', 'Dirhams'],
+    en: [
+      ['Qatari Riyal', 'Qatari Riyals'],
+      ['Dirham', 'Dirhams'],
+    ],
   },
   EGP: {
     unit: ['جنيه مصري', 'جنيهان مصريان', 'جنيهات مصرية', 'جنيهاً مصرياً'],
     sub: ['قرش', 'قرشان', 'قروش', 'قرشاً'],
-    en: ['Egyptian Pounds', 'Piastres'],
+    en: [
+      ['Egyptian Pound', 'Egyptian Pounds'],
+      ['Piastre', 'Piastres'],
+    ],
   },
 };
 
@@ -97,6 +125,9 @@ function enWords(n: number): string {
   return present(groups, ' ') || 'zero';
 }
 
+/** A whole number with the noun that it counts: five Saudi Riyals. */
+const enCount = (n: number, noun: EnglishForms): string => `${enWords(n)} ${englishCount(n, noun)}`;
+
 /** An amount in the company's currency. The sign is left out. */
 export function amountWords(amount: number): { ar: string; en: string } {
   const { unit, sub, en } = (Object.hasOwn(CURW, cur()) ? CURW[cur()] : CURW['SAR']) as CurrencyWords;
@@ -104,9 +135,9 @@ export function amountWords(amount: number): { ar: string; en: string } {
   const minor = Math.round(Math.abs(r2(amount)) * parts);
   const whole = Math.floor(minor / parts);
   const rest = minor % parts;
-  const english = enWords(whole);
+  const english = enCount(whole, en[0]);
   return {
     ar: `فقط ${arCount(whole, unit)}${rest ? ` و${arCount(rest, sub)}` : ''} لا غير`,
-    en: `Only ${english.charAt(0).toUpperCase()}${english.slice(1)} ${en[0]}${rest ? ` and ${enWords(rest)} ${en[1]}` : ''}`,
+    en: `Only ${english.charAt(0).toUpperCase()}${english.slice(1)}${rest ? ` and ${enCount(rest, en[1])}` : ''}`,
   };
 }

@@ -682,7 +682,7 @@ test('a trial balance that comes again is recognised, and says when the earlier 
     pendingImport('ob', '', [sheet('', 'Account,Balance\nCash on hand,50\nAccumulated depreciation,-50')], 0, date);
   completed(impRun(trial('2025-01-31')));
   const again = trial('2026-01-31');
-  expect(outcomes(again)).toEqual(['- Its balance came before', '- Its balance came before']);
+  expect(outcomes(again)).toEqual(['- Imported before', '- Imported before']);
   const rows = completed(impCheck(again)).flatMap(({ x }) => x ?? []);
   const compared = String(templateOf('ob').compared?.(rows, again));
   expect(compared.replace(/<[^>]*>/g, '')).toContain('posted on 31 Jan 2025 as JV-00001');

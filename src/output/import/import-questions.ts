@@ -72,8 +72,8 @@ export function questionsAbout(pending: PendingImport, results: readonly ImportR
         </h2>
       </header>
       ${ask(
-        'يرحّل النظام إلى هذه الحسابات بنفسه. ما اسم كل منها في ملفك؟',
-        'The system posts to these accounts by itself. What is each of them called in your file?',
+        'يحتاج النظام إلى الحسابات التالية. أي حساب في ملفك يقابل كلاً منها؟',
+        'The system needs the accounts below. Which account of your file is each?',
         unknown.map((account) => [nm(account), `imsystem:${account.code}`, rows]),
       )}
       ${ask(

@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, TErr } from '../../kernel/texts.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { addDays, fyStartFor, todayISO } from '../../ledger/dates.ts';
 import { postDraft } from '../../ledger/posting/posting.ts';
 import { kpis, M } from '../../shell/cells.ts';
 import { inSlices, tryInSlices } from '../../shell/slices.ts';
@@ -35,6 +35,9 @@ function* figuresAfter(imports: readonly PendingImport[]): Generator<void, Retur
   return takeoverFigures(S.entries.some(isTrialBalance) ? date : last);
 }
 
+/** Whether a day is the last or the first of a financial year, when accounts of profit or loss have no balances. */
+const isBetweenYears = (day: string): boolean => !!day && [day, addDays(day, 1)].some((date) => fyStartFor(date) === date);
+
 /** Imports the file, reads the balance sheet and takes the import back. `isWanted` says whether somebody still waits for it. */
 export async function resultPanel(
   pending: PendingImport,
@@ -63,6 +66,7 @@ export async function resultPanel(
         ${
           !isOpen &&
           books.profit === 0 &&
+          !isBetweenYears(pending.date) &&
           warning(
             'الربح صفر: لا إيرادات ولا مصروفات بين هذه الأرصدة. هذا صحيح بعد إقفال السنة مباشرة فقط.',
             'The profit is zero: these balances have neither income nor expenses. That is right only just after the end of a year.',

@@ -327,7 +327,7 @@ test('posts open invoices once', () => {
     'Already imported with 100.00. Correct the difference with a credit note',
     'Already imported with 40.00. Cancel that bill first',
   ]);
-  expect(check(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe('Its balance came before');
+  expect(check(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe('Imported before');
   expect(checkBooks(S)).toEqual([]);
   // The company's own numbers begin with its own invoices, and pass over those that are taken.
   run(file('openinv', `${INVOICES}customer,C-001,INV-00001,2026-01-05,,100`));

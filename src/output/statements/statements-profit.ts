@@ -1,8 +1,14 @@
 import { L, nm } from '../../kernel/texts.ts';
+import { profitTaxes } from '../../ledger/countries.ts';
 import { comparedSum, type ProfitSection, profitStatement, sectionLines } from '../../reports/reports/profit.ts';
 import { type Frame, type Row, row } from './statements-table.ts';
 
 /** Statement of profit or loss. */
+
+const resultName = (profit: number, { yearEnd }: Frame): string => {
+  if (yearEnd) return profit < 0 ? L('خسارة السنة', 'Loss for the year') : L('ربح السنة', 'Profit for the year');
+  return profit < 0 ? L('خسارة الفترة', 'Loss for the period') : L('ربح الفترة', 'Profit for the period');
+};
 
 export function profitRows(frame: Frame): Row[] {
   const all = profitStatement(frame.period, frame.cmp ? frame.prior : undefined);
@@ -20,12 +26,12 @@ export function profitRows(frame: Frame): Row[] {
     ...part('otherIncome', L('إيرادات ومصروفات تشغيلية أخرى', 'Other operating income and expenses')),
     row('key', L('الربح التشغيلي', 'Operating profit'), all.operating, 3),
     ...part('investing', L('الفئة الاستثمارية', 'Investing category')),
-    row('tot', L('الربح قبل التمويل والزكاة وضريبة الدخل', 'Profit before financing and income taxes'), all.beforeFinancing),
+    row('tot', L(`الربح قبل التمويل و${profitTaxes()}`, 'Profit before financing and income taxes'), all.beforeFinancing),
     ...part('financing', L('الفئة التمويلية', 'Financing category')),
-    row('tot', L('الربح قبل الزكاة وضريبة الدخل', 'Profit before zakat and income tax'), all.beforeTax),
-    ...part('tax', L('الزكاة وضريبة الدخل', 'Zakat and income tax')),
+    row('tot', L(`الربح قبل ${profitTaxes()}`, `Profit before ${profitTaxes().toLowerCase()}`), all.beforeTax),
+    ...part('tax', profitTaxes()),
     ...(ended ? [row('tot', L('الربح من العمليات المستمرة', 'Profit from continuing operations'), all.continuing)] : []),
     ...part('discontinued', L('العمليات المتوقفة', 'Discontinued operations')),
-    row('grand', all.profit.now < 0 ? L('خسارة السنة', 'Loss for the year') : L('ربح السنة', 'Profit for the year'), all.profit),
+    row('grand', resultName(all.profit.now, frame), all.profit),
   ];
 }

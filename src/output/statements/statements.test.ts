@@ -84,7 +84,7 @@ test('a full year is compared with the full prior year', () => {
   ]);
   // A month or a year that ends on 28 February is compared with one that ended on the 29th.
   post('2024-02-29', '1102', '4101', 5);
-  expect(rows('is', { to: '2025-02-28' }).at(-1)).toBe('Profit for the year|—|5');
+  expect(rows('is', { to: '2025-02-28' }).at(-1)).toBe('Profit for the period|—|5');
   S.settings.fyStart = '03-01';
   expect(rows('is', { to: '2025-02-28' }).at(-1)).toBe('Profit for the year|—|5');
 });

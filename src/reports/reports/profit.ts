@@ -2,6 +2,7 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { type BalanceMap, balMaps, signed } from '../../ledger/balances/balances.ts';
+import { profitTaxes } from '../../ledger/countries.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
 import { lineage } from '../../shell/accounts/account-categories.ts';
@@ -213,7 +214,7 @@ function statementLines(profit: ProfitStatement, compare: boolean): StatementLin
       L('لا توجد إيرادات أو مصروفات استثمارية في الفترة', 'No investing income or expenses in the period'),
     ),
     {
-      label: L('الربح قبل التمويل والزكاة وضريبة الدخل', 'Profit before financing and income taxes'),
+      label: L(`الربح قبل التمويل و${profitTaxes()}`, 'Profit before financing and income taxes'),
       cls: 'grand',
       figures: figures(profit.beforeFinancing),
     },
@@ -223,11 +224,11 @@ function statementLines(profit: ProfitStatement, compare: boolean): StatementLin
       L('لا توجد مصروفات تمويلية في الفترة', 'No financing expenses in the period'),
     ),
     {
-      label: L('الربح قبل الزكاة وضريبة الدخل', 'Profit before zakat and income tax'),
+      label: L(`الربح قبل ${profitTaxes()}`, `Profit before ${profitTaxes().toLowerCase()}`),
       cls: 'tot',
       figures: figures(profit.beforeTax),
     },
-    ...category(L('الزكاة وضريبة الدخل', 'Zakat and income tax'), 'tax'),
+    ...category(profitTaxes(), 'tax'),
     ...(discontinued
       ? [
           {

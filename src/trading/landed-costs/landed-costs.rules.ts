@@ -137,8 +137,8 @@ addUnique(
   'landed costs of a receipt',
   { landed: ({ grns, nth }) => grns.map((receipt, index) => joined(receipt, String(nth[index]))) },
   () => ({
-    ar: 'وزّع زميل لك تكاليف على سند الاستلام نفسه في الوقت نفسه',
-    en: 'Somebody else has allocated costs to the same goods receipt at the same time',
+    ar: 'وُزّعت تكاليف على سند الاستلام نفسه من جهاز آخر في الوقت نفسه',
+    en: 'Costs were allocated to the same goods receipt on another device at the same time',
   }),
 );
 

@@ -2,6 +2,7 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { CURU, UI } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
+import { CC } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
@@ -181,7 +182,7 @@ export function editSettings(): void {
       <div class="fgrid">
         ${fld(L('مستودع البيع', 'Selling warehouse'), sel('ps_wh', OPT.whs(), posWh().id), 'full')}
         ${fld(L('حساب النقدية', 'Cash account'), sel('ps_cash', OPT.cash(), accounts.cash))}
-        ${fld(L('حساب البطاقات / مدى', 'Card / mada account'), sel('ps_card', OPT.cash(), accounts.card))}
+        ${fld(CC() === 'SA' ? L('حساب البطاقات / مدى', 'Card / mada account') : L('حساب البطاقات', 'Card account'), sel('ps_card', OPT.cash(), accounts.card))}
         ${fld(
           L('عرض الإيصال', 'Receipt width'),
           sel(

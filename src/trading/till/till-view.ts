@@ -2,6 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
+import { CC } from '../../ledger/countries.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, r4, sumQty } from '../../ledger/money.ts';
 import { consumerPrice, lineCalc } from '../../ledger/posting/lines.ts';
@@ -209,12 +210,14 @@ function summary(): Html {
   `;
 }
 
+const cardName = (): string => (CC() === 'SA' ? L('بطاقة / مدى', 'Card / mada') : L('بطاقة', 'Card'));
+
 const payModes = (): Html =>
   seg(
     'pospay',
     [
       ['cash', L('نقداً', 'Cash')],
-      ['card', L('بطاقة / مدى', 'Card / mada')],
+      ['card', cardName()],
       ['split', L('مختلط', 'Split')],
     ] satisfies [PayMode, string][],
     POS.pay,

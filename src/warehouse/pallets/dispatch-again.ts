@@ -50,8 +50,8 @@ function tellPallets(dispatch: Readonly<StorageDoc>): void {
     body: html`
       <p>
         ${L(
-          'صرف زميل لك المنصات نفسها في الوقت نفسه. يأخذ هذا الإذن الآن:',
-          'Another user has dispatched the same pallets at the same moment. This dispatch now takes:',
+          'صُرفت المنصات نفسها من جهاز آخر في الوقت نفسه. يأخذ هذا الإذن الآن:',
+          'The same pallets were dispatched on another device at the same moment. This dispatch now takes:',
         )}
       </p>
       <ul>${pallets}</ul>

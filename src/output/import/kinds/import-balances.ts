@@ -63,7 +63,7 @@ function reasonFor({ code, file, came, difference }: Brought): string {
   if (!difference) return '✓';
   if (!file)
     return L(
-      'لا يقابله صف في الملف: اختره أمام صفه في الجدول أدناه',
+      'لم يُربط به أي صف: اختره أمام الصف المناسب',
       'No row of the file is this account: choose it beside its row in the table below',
     );
   // Fixed assets have headers for the accounts of their register.
@@ -196,7 +196,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
       // What came before is taken off the first row of an account.
       const left = isBrought ? 0 : r2(dr - cr - came);
       if (!isBrought) brought.delete(code);
-      const before = L('جاء رصيده من قبل', 'Its balance came before');
+      const before = L('مستورد من قبل', 'Imported before');
       const isOpen = !choice && !isBrought && dr !== cr;
       const skip =
         (dr === cr && !came && L('صفر', 'Zero')) ||
