@@ -88,6 +88,17 @@ globalThis.TQ_DEMO_REDRAW = () => {
   choose('');
 };
 
+/** Asks which hours are taken. One that was chosen and is taken by now has to be chosen again. */
+async function updateTaken(): Promise<void> {
+  try {
+    const reply = await (await fetch('/api/demo/taken')).json();
+    taken = [...taken, ...(reply.taken ?? [])];
+    choose(taken.includes(slot?.value ?? '') ? '' : (slot?.value ?? ''));
+  } catch {
+    // The server checks the slot again when it is booked.
+  }
+}
+
 statusForm({
   form: 'dm',
   line: 'dm-m',
@@ -97,14 +108,9 @@ statusForm({
   },
   missing: ({ slot }) => (slot ? undefined : isEnglish ? 'Pick a day and time first' : 'اختر اليوم والوقت أولاً'),
   sent: () => globalThis.TQ_DEMO_REDRAW(),
+  refused: updateTaken,
 });
 
 drawDays();
 drawHours();
-try {
-  const reply = await (await fetch('/api/demo/taken')).json();
-  taken = [...taken, ...(reply.taken ?? [])];
-  drawHours();
-} catch {
-  // The server checks the slot again when it is booked.
-}
+await updateTaken();

@@ -180,7 +180,9 @@ async function create(): Promise<void> {
     password: admin.password,
     code,
   });
-  if (term && fields.price) await invoiceTerm(id, term);
+  if (!term || !fields.price) return;
+  await invoiceTerm(id, term);
+  refresh();
 }
 
 async function edit(id: string): Promise<void> {

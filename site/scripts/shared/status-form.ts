@@ -11,11 +11,12 @@ interface StatusForm {
   /** What is missing, if anything. */
   missing?: (values: Readonly<Record<string, string>>) => string | undefined;
   sent?: () => void;
+  refused?: () => void;
 }
 
 const FAILED = { ar: 'تعذر الإرسال. حاول مرة أخرى أو راسلنا على', en: 'Sending failed. Try again or email' };
 
-export function statusForm({ form: id, line: lineId, success, missing, sent }: StatusForm): void {
+export function statusForm({ form: id, line: lineId, success, missing, sent, refused }: StatusForm): void {
   const form = byId(id) as HTMLFormElement | null;
   const line = byId(lineId);
   const button = form?.querySelector<HTMLButtonElement>('button:not([type="button"])');
@@ -37,7 +38,10 @@ export function statusForm({ form: id, line: lineId, success, missing, sent }: S
     line.hidden = true;
     const refusal = await send('/api/lead', { t: elapsed(), lang, ...values });
     button.disabled = false;
-    if (refusal) return show(refusal[lang] || refusal.ar || `${FAILED[lang]} ${form.dataset['support']}`, 'err');
+    if (refusal) {
+      refused?.();
+      return show(refusal[lang] || refusal.ar || `${FAILED[lang]} ${form.dataset['support']}`, 'err');
+    }
     sent?.();
     form.reset();
     show(success[lang], 'ok');

@@ -1,11 +1,13 @@
 import { atomic } from '../../kernel/atomic.ts';
-import { UI } from '../../kernel/state.ts';
+import { S, UI } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { item as itemById } from '../../ledger/lookups.ts';
 import { fmtQ } from '../../ledger/money.ts';
+import type { Item } from '../../ledger/records.ts';
 import { put, v, vn } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { saved } from '../../shell/guard.ts';
+import { searchText } from '../../shell/search-text.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import { bcResolve, type ScannedItem } from '../codes/code-resolver.ts';
 import { scanErr, scanOk, scanRefused } from '../scan/scan-feedback.ts';
@@ -53,10 +55,26 @@ function checkItem(count: Readonly<StockCount>, { item, sn }: ScannedItem): void
   if (cntScans(count).some((scan) => scan.sn === sn)) fail('هذه القطعة ممسوحة من قبل', 'This unit is already counted');
 }
 
+/** The item of the count with a typed name, or a part of it: goods without a barcode are found in this way. */
+function findByName(count: Readonly<StockCount>, typed: string): ScannedItem | undefined {
+  const name = searchText(typed);
+  const isCounted = (item: Item): boolean => item.active !== false && item.type === 'stock' && inScope(count, item);
+  const found = S.items.filter((item) => isCounted(item) && searchText(`${item.ar}\0${item.en}`).includes(name));
+  const whole = found.filter(({ ar, en }) => [ar, en].some((own) => searchText(own) === name));
+  const [item, other] = whole.length ? whole : found;
+  if (item && other)
+    fail(
+      `أكثر من صنف بهذا الاسم، فاكتب بقيته: ${nm(item)}، ${nm(other)}`,
+      `Several items have this name. Type the rest of it: ${nm(item)}, ${nm(other)}`,
+    );
+  return item && { t: 'item', item, qty: 1 };
+}
+
 /** Takes a code into the count and gives the message; undefined for a code that says nothing here. */
 export function takeCode(code: string): string | undefined {
   const count = countIn('open', UI.cnt);
-  const result = bcResolve(code);
+  const scanned = bcResolve(code);
+  const result = scanned ?? findByName(count, code);
   if (result?.t === 'bin') {
     const { bin } = result;
     if (bin.wh !== count.wh) fail('الموقع في مستودع آخر', 'The bin belongs to another warehouse');
@@ -71,8 +89,9 @@ export function takeCode(code: string): string | undefined {
   if (item.track === 'serial' && sn)
     return record(count, { item: item.id, qty: 1, sn, lot: lot || snWhere(sn, item.id)?.lot || '' });
   const needsLot = item.track === 'lot' && !lot;
-  if (!needsLot && !UI.cntAsk) return record(count, { item: item.id, qty, lot, exp });
-  UI.cntPend = { item: item.id, qty: UI.cntAsk ? '' : qty, lot, exp };
+  const asksQuantity = UI.cntAsk || !scanned;
+  if (!needsLot && !asksQuantity) return record(count, { item: item.id, qty, lot, exp });
+  UI.cntPend = { item: item.id, qty: asksQuantity ? '' : qty, lot, exp };
   UI.focus = needsLot ? 'cn_lot' : 'cn_qty';
   return '';
 }

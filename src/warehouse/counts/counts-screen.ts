@@ -101,7 +101,7 @@ function scanBar(count: Count): Html {
     <section class="gun">
       ${count.byBin && html`<p class="bin">${bin}</p>`}
       <div class="find">
-        ${scanField('cntq', L('امسح الباركود أو اكتب الرمز ثم Enter', 'Scan a barcode or type a code, then Enter'), 'cntgo')}
+        ${scanField('cntq', L('امسح الباركود أو اكتب الرمز أو الاسم ثم Enter', 'Scan a barcode or type a code or name, then Enter'), 'cntgo')}
         <button class="btn primary" data-a="camscan" data-cont>${ico('cam', 20)}<span>${L('الكاميرا', 'Camera')}</span></button>
       </div>
       ${chk('cn_ask', !!UI.cntAsk, L('اسأل عن الكمية', 'Ask for quantity'), { on: 'cntask' })}
@@ -354,6 +354,9 @@ export function countView(): ViewResult {
   };
 }
 
+/** Whether somebody else has scans in a count. */
+const hasOthers = (id: string): boolean => S.countScans.some(({ cnt, by }) => cnt === id && by !== CURU?.username);
+
 const tick = (field: Field): boolean => (field as HTMLInputElement).checked;
 
 export function install(): void {
@@ -383,7 +386,7 @@ export function install(): void {
     cntpok: recordPending,
     cntundo: (button) => finish(() => undoScan(idOf(button))),
     cntclose(button) {
-      if (isRecorded() && confirmed(button, L('إنهاء العد للجميع؟', 'Finish for everybody?')))
+      if (isRecorded() && (!hasOthers(idOf(button)) || confirmed(button, L('إنهاء العد للجميع؟', 'Finish for everybody?'))))
         finish(() => finishCount(idOf(button)));
     },
     cntreopen: (button) => finish(() => reopenCount(idOf(button))),

@@ -93,6 +93,7 @@ describe('scanning', () => {
       undefined,
     ]);
     expect(refusal(() => takeCode('S1'))).toBe('This unit is already counted');
+    expect([takeCode('bol'), UI.cntPend]).toEqual(['', { item: 'BOLT', qty: '', lot: '', exp: '' }]);
     expect(rows(count)).toEqual(['BOLT 12/5 diff 7', 'PUMP 1/2 diff -1 -S2']);
     as('auditor');
     expect(refusal(() => takeCode('BOLT'))).toContain('You do not have permission for this action');
