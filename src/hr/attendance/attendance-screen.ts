@@ -2,13 +2,13 @@ import { type Html, html, NONE } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { counted, daysText, L, nm } from '../../kernel/texts.ts';
-import { datesFrom, monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
+import { datesFrom, monLabel, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { pfDate } from '../../output/forms/form.ts';
 import { askOrder } from '../../output/import/file/written-questions.ts';
 import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
-import type { CellContent } from '../../output/workbooks/file-sheet.ts';
+import type { FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
 import { Q } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -27,8 +27,9 @@ import { HS, ltName, ymNow } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
 import { type AttendanceSummary, attDays, attRec, attSum, type DayStatus, leaveOn } from './attendance.rules.ts';
 import { fillPresent, importClockDays, recordHoliday, saveDay } from './attendance.ts';
-import { attLab, dayClass, dayTip } from './attendance-day.ts';
-import { type ClockDay, readClockFile } from './clock-file.ts';
+import { attLab, dayClass, dayTip, timesOf } from './attendance-day.ts';
+import { readClockFile } from './clock-file.ts';
+import type { ClockDay } from './clock-shifts.ts';
 import { geoLine } from './work-sites.ts';
 
 /** The attendance sheet of a month: a row for each employee, a column for each day. */
@@ -92,6 +93,8 @@ function hours(): Html {
   `;
 }
 
+const isPaid = (period: string): boolean => S.payrolls.some((run) => run.status === 'posted' && run.period === period);
+
 const postedNote = (): Html => html`
   <p class="warn">
     ${L(
@@ -107,7 +110,6 @@ const barButton = (action: string, icon: string, caption: string, id = ''): Html
 
 function sheet(): ViewResult {
   const period = monthShown();
-  const isPosted = S.payrolls.some((run) => run.status === 'posted' && run.period === period);
   const monthOf = monthsOf(period);
   const sumOf = (person: Employee): AttendanceSummary => monthOf(person).sum;
   const dates = [...datesFrom(`${period}-01`, monthEnd(period))];
@@ -129,7 +131,7 @@ function sheet(): ViewResult {
         ${searchBox('att')}
         ${hours()}
       </div>
-      ${isPosted && postedNote()}
+      ${isPaid(period) && postedNote()}
       <div class="attendance pinned">
         ${tbl(columns, people, { grid: true, rowCls: () => 'ctl', emptyT: L('لا يوجد موظفون في هذا الشهر', 'No employees in this month') })}
       </div>
@@ -279,49 +281,67 @@ function importDialog(): void {
   });
 }
 
-/** The table of a clock device whose days are shown. */
-let clockRows: readonly (readonly CellContent[])[] = [];
+/** The file of a clock device whose days are shown. */
+let clockSheets: readonly FileSheet[] = [];
 let clockDays: readonly ClockDay[] = [];
 
 async function readTimes(): Promise<void> {
   // A file that can't be read leaves nothing of the one before.
   for (const id of ['im_done', 'im_foot']) redraw(id, NONE);
   const chosen = (document.getElementById('im_file') as HTMLInputElement | null)?.files?.[0];
-  const [first, ...others] = chosen ? await bReadFile(chosen) : [{ name: '', rows: bCSV(raw('im_text')) }];
-  const sheet = others.reduce((longest, next) => (next.rows.length > (longest?.rows.length ?? 0) ? next : longest), first);
-  clockRows = sheet?.rows ?? [];
+  clockSheets = chosen ? await bReadFile(chosen) : [{ name: '', rows: bCSV(raw('im_text')) }];
   await showTimes();
 }
 
-/** How many line numbers the preview names. */
+/** How many row numbers the preview names. */
 const LISTED = 15;
 
-function unreadRows(unknown: readonly number[]): Html | false {
+function unreadRows(unknown: readonly string[]): Html | false {
   const more = unknown.length - LISTED;
   const rows = unknown.slice(0, LISTED).join(', ') + (more > 0 ? ` +${more}` : '');
   return (
     unknown.length > 0 &&
-    html`<p class="warn">${L('أسطر غير معروفة: ', 'Unrecognised rows: ')}<span class="num">${rows}</span></p>`
+    html`
+      <p class="warn">${L('صفوف لم تُقرأ، أرقامها في الملف: ', 'Rows not read (row numbers): ')}<span class="num">${rows}</span></p>
+    `
   );
 }
 
-const timesOf = (day: { in?: string; out?: string } | undefined): Html | false =>
-  !!(day?.in || day?.out) && html`<span class="num">${day.in || '…'}–${day.out || '…'}</span>`;
+/** Warns of days whose payroll is posted: it stays as it is. */
+function postedMonths(days: readonly ClockDay[]): Html | false {
+  const periods = new Set(days.map(({ date }) => ymOf(date)));
+  const posted = [...periods].filter(isPaid).sort();
+  const months = posted.map((period) => monLabel(period, true)).join(L('، ', ', '));
+  return (
+    posted.length > 0 &&
+    html`
+      <p class="warn">
+        ${L(
+          `رواتب ${months} مرحّلة من قبل ولا تتغير بهذا الملف: أضف الفروق إلى المسير القادم.`,
+          `The payroll of ${months} is already posted and stays as it is: add the differences to the next one.`,
+        )}
+      </p>
+    `
+  );
+}
+
+const timesCell = (day: AttendanceDay | undefined): Html => html`<span class="num">${timesOf(day)}</span>`;
 
 /** Shows the days of the file beside what stands there now. Nothing is stored before that is seen. */
 async function showTimes(order?: DateOrder): Promise<void> {
-  const rows = clockRows;
+  const sheets = clockSheets;
   redraw('im_foot', NONE);
-  const { days, unknown, unclear } = await inSlices(readClockFile(rows, S.employees, order));
+  const { days, unknown, unclear } = await inSlices(readClockFile(sheets, S, order));
   // Another file was read meanwhile.
-  if (rows !== clockRows) return;
+  if (sheets !== clockSheets) return;
+  const isEmpty = !sheets.some(({ rows }) => rows.length);
   clockDays = days;
   redraw(
     'im_done',
     html`
       ${unclear && askOrder(unclear, order, 'hattorder')}
       ${
-        !days.length && unknown.length > 0
+        !days.length && !isEmpty && !unclear
           ? html`
             <p class="warn">
               ${L(
@@ -332,17 +352,18 @@ async function showTimes(order?: DateOrder): Promise<void> {
           `
           : unreadRows(unknown)
       }
-      ${!days.length && !unknown.length && !unclear && html`<p class="warn">${L('الملف فارغ', 'The file is empty')}</p>`}
+      ${postedMonths(days)}
+      ${isEmpty && html`<p class="warn">${L('الملف فارغ', 'The file is empty')}</p>`}
       ${
         days.length > 0 &&
         tbl(
           [
             { h: L('الموظف', 'Employee'), f: ({ emp }) => nm(employee(emp)) },
             { h: L('التاريخ', 'Date'), f: ({ date }) => pfDate(date) },
-            { h: L('الحضور والانصراف', 'Clock in and out'), f: timesOf },
+            { h: L('الحضور والانصراف', 'Clock in and out'), f: timesCell },
             {
               h: L('المسجل الآن', 'Recorded now'),
-              f: ({ emp, date }) => timesOf(attRec(S, emp, date.slice(0, 7))?.days[date.slice(8)]),
+              f: ({ emp, date }) => timesCell(attRec(S, emp, date.slice(0, 7))?.days[date.slice(8)]),
             },
           ],
           days,

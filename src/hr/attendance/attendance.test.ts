@@ -2,14 +2,18 @@ import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
+import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
+import type { FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { bCSV } from '../../output/workbooks/table-file.ts';
 import { attRec } from './attendance.rules.ts';
 import { attSet, fillPresent, importClockDays, recordHoliday, saveDay } from './attendance.ts';
-import { readClockFile } from './clock-file.ts';
+import { type ClockFile, readClockFile } from './clock-file.ts';
 
 beforeEach(() => {
   openCompany((d) => d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', hire: '2026-01-01' }));
 });
+
+const read = (text: string, order?: DateOrder): ClockFile => completed(readClockFile([{ name: '', rows: bCSV(text) }], S, order));
 
 const daysOf = (period = '2026-07') => attRec(S, 'e1', period)?.days;
 
@@ -33,10 +37,10 @@ test.each([
     'lines that cannot be read are listed',
     'E-001,2026-02-31,08:00\nE-9,2026-07-01,08:00\nE-001,2026-07-01,8h,17:00\n\nx',
     undefined,
-    [1, 2, 3],
+    ['1', '2', '3'],
   ],
 ])('a clock file: %s', (_, text, times, unknown) => {
-  const file = completed(readClockFile(bCSV(text), S.employees, 'dmy'));
+  const file = read(text, 'dmy');
   expect([file.days.map((day) => [day.in, day.out])[0], file.unknown]).toEqual([times, unknown]);
 });
 
@@ -57,6 +61,22 @@ test.each([
     ['2026-07-01 07:00–19:00', '2026-07-02 07:01–', '2026-07-03 07:02–19:00'],
   ],
   [
+    'a late evening before an early morning, and the button pressed twice',
+    'Employee,Date,Time\n12,2026-07-01,15:58\n12,2026-07-01,22:05\n12,2026-07-02,07:55\n12,2026-07-02,07:56\n12,2026-07-02,16:58',
+    ['2026-07-01 15:58–22:05', '2026-07-02 07:55–16:58'],
+  ],
+  [
+    'a single time, as the device calls it',
+    'Employee,Date,Time,State\n12,2026-07-01,08:00,C/In\n12,2026-07-02,17:00,C/Out',
+    ['2026-07-01 08:00–', '2026-07-02 –17:00'],
+  ],
+  [
+    'a second shift that ends after midnight',
+    'Employee,Date,In,Out\n12,2026-07-01,09:00,13:00\n12,2026-07-01,17:00,00:30',
+    ['2026-07-01 09:00–00:30'],
+  ],
+  ['names beside numbers of the device', 'ID,Name,Date,In,Out\n7,Huda,2026-07-01,08:00,17:00', ['2026-07-01 08:00–17:00']],
+  [
     'titles that say nothing',
     'Row,Foo,Bar,Baz\n11,00012,7/13/2026,08:00:10\n12,00012,7/13/2026,17:00:00',
     ['2026-07-13 08:00–17:00'],
@@ -68,22 +88,104 @@ test.each([
   ],
 ])('the days of a clock file: %s', (_, text, days) => {
   S.employees.push({ id: 'e2', code: '12', ar: 'هدى', en: 'Huda', hire: '2026-01-01' });
-  const file = completed(readClockFile(bCSV(text), S.employees));
+  const file = read(text);
   expect(file.days.map((day) => `${day.date} ${day.in}–${day.out}`)).toEqual(days);
 });
 
-test('dates that can be read in two ways are asked about', () => {
-  const rows = bCSV('E-001,07/01/2026,08:00,17:00\nE-001,07/02/2026,08:00,17:00');
-  expect(completed(readClockFile(rows, S.employees))).toEqual({ days: [], unknown: [], unclear: '07/01/2026' });
-  expect(completed(readClockFile(rows, S.employees, 'mdy')).days.map(({ date }) => date)).toEqual(['2026-07-01', '2026-07-02']);
+test.each<[string, FileSheet[], string[], string[]]>([
+  [
+    'a sheet for each employee',
+    [
+      {
+        name: 'E-001 Salem',
+        rows: [
+          ['Date', 'In', 'Out'],
+          ['2026-07-01', '08:00', '17:00'],
+          ['2026-07-02', '08:01'],
+        ],
+      },
+      {
+        name: 'Huda',
+        rows: [
+          ['Date', 'In', 'Out'],
+          ['2026-07-01', '08:02', '17:02'],
+        ],
+      },
+      {
+        name: 'Nobody',
+        rows: [
+          ['Date', 'In', 'Out'],
+          ['2026-07-01', '08:03', '17:03'],
+        ],
+      },
+      { name: 'Legend', rows: [['W', 'Weekend']] },
+    ],
+    ['e1 01 08:00–17:00', 'e1 02 08:01–', 'e2 01 08:02–17:02'],
+    ['Nobody 2'],
+  ],
+  [
+    'headings with the employee',
+    [
+      {
+        name: '',
+        rows: [
+          ['Code: E-001', 'Name: Salem'],
+          ['Date', 'In', 'Out'],
+          ['2026-07-01', '08:00', '17:00'],
+          ['Code: 99', 'Name: Nobody'],
+          ['2026-07-01', '08:03', '17:03'],
+          ['Code: 12'],
+          ['2026-07-01', '08:02', '17:02'],
+        ],
+      },
+    ],
+    ['e1 01 08:00–17:00', 'e2 01 08:02–17:02'],
+    ['4', '5'],
+  ],
+  [
+    'a column for each day',
+    [
+      {
+        name: 'July 2026',
+        rows: [
+          ['Code', 'Name', 1, 2, 3, 4, 5, 6, 7, 8],
+          ['E-001', 'Salem', '08:00\n17:00', '', '', '', '', '22:00 06:00'],
+          [99, 'Nobody', '08:03 17:03'],
+        ],
+      },
+    ],
+    ['e1 01 08:00–17:00', 'e1 06 22:00–06:00'],
+    ['3'],
+  ],
+])('the employees of a clock file: %s', (_, sheets, days, unknown) => {
+  S.employees.push({ id: 'e2', code: '12', ar: 'هدى', en: 'Huda', hire: '2026-01-01' });
+  const file = completed(readClockFile(sheets, S));
+  expect(file.days.map((day) => `${day.emp} ${day.date.slice(8)} ${day.in}–${day.out}`)).toEqual(days);
+  expect(file.unknown).toEqual(unknown);
 });
 
-test('an import replaces times and status of its days, and keeps the rest', () => {
+test('dates that can be read in two ways are asked about', () => {
+  const text = 'E-001,07/01/2026,08:00,17:00\nE-001,07/02/2026,08:00,17:00';
+  expect(read(text)).toEqual({ days: [], unknown: [], unclear: '07/01/2026' });
+  expect(read(text, 'mdy').days.map(({ date }) => date)).toEqual(['2026-07-01', '2026-07-02']);
+});
+
+test('an import completes and replaces times, and leaves days without them as they were', () => {
+  recordHoliday('2026-07-05', '2026-07-05');
   attSet('e1', '2026-07-01', { st: 'A', out: '15:00', ot: 2, note: 'x' });
-  attSet('e1', '2026-07-02', { in: '08:00' });
-  const { days } = completed(readClockFile(bCSV('E-001,2026-07-01,08:00,\nE-001,2026-07-02,late,17:00'), S.employees));
+  attSet('e1', '2026-07-02', { in: '08:00', src: 'ess' });
+  attSet('e1', '2026-07-06', { in: '08:00', out: '17:00' });
+  const rows = ['01,08:00,', '02,Missing,17:00', '04,08:20,16:00', '05,,', '06,,16:00', '07,-,-', '08,00:00,00:00'];
+  const { days, unknown } = read(rows.map((row) => `E-001,2026-07-${row}`).join('\n'));
   completed(importClockDays(days));
-  expect(daysOf()).toEqual({ '01': { in: '08:00', ot: 2, note: 'x' }, '02': { in: '08:00' } });
+  expect(daysOf()).toEqual({
+    '01': { in: '08:00', out: '15:00', ot: 2, note: 'x' },
+    '02': { in: '08:00', out: '17:00', src: 'ess' },
+    '04': { in: '08:20', out: '16:00' },
+    '05': { st: 'H' },
+    '06': { in: '08:00', out: '17:00' },
+  });
+  expect(unknown).toEqual([]);
 });
 
 test('filling marks past working days without a record, today included', () => {

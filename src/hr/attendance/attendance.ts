@@ -10,7 +10,7 @@ import { shiftOf } from '../leave/leave.rules.ts';
 import { activeEmps } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
 import { attDays, attId, attRec } from './attendance.rules.ts';
-import type { ClockDay } from './clock-file.ts';
+import type { ClockDay } from './clock-shifts.ts';
 
 /** The attendance that human resources record. The portal writes the same records. */
 
@@ -82,14 +82,11 @@ export const recordHoliday = operation('recordHoliday', (from: string, to: strin
   audit('holiday', 'attendance', `${from}→${to}`);
 });
 
-/**
- * Takes over the days of a clock device. Their times replace those of the same days; a clock-out alone ends a day that has
- * its clock-in. Can be interrupted after each day.
- */
+/** Takes over the days of a clock device. Who has a clock time was there, whatever the day was before. Can be interrupted after each day. */
 export function* importClockDays(days: readonly ClockDay[]): Generator<void, void> {
-  for (const day of days) {
+  for (const { emp, date, in: came, out } of days) {
     yield;
-    attSet(day.emp, day.date, { out: day.out, ...((day.in || !day.out) && { in: day.in, st: '' }) });
+    attSet(emp, date, { in: came, out, st: '' });
   }
   audit('import', 'attendance', `${days.length} days`);
 }

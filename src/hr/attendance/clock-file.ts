@@ -1,26 +1,26 @@
-import { addDays } from '../../ledger/dates.ts';
-import type { Employee } from '../../ledger/records.ts';
-import type { ColumnMap, ImportColumn } from '../../output/import/file/import-columns.ts';
-import { tableRows } from '../../output/import/file/import-rows.ts';
+import { addDays, ymOf } from '../../ledger/dates.ts';
+import type { CompanyData } from '../../ledger/records.ts';
+import { textOf } from '../../output/import/file/column-contents.ts';
+import { type ColumnMap, type ImportColumn, type Sought, wordsOf } from '../../output/import/file/import-columns.ts';
+import { type FileRow, tableRows } from '../../output/import/file/import-rows.ts';
 import { impMap } from '../../output/import/file/table-head.ts';
+import { withDaysAsMeant } from '../../output/import/file/turned-days.ts';
 import { writtenStyle } from '../../output/import/file/written-style.ts';
 import { bDate, bTime, type DateOrder } from '../../output/import/file/written-values.rules.ts';
-import type { CellContent } from '../../output/workbooks/file-sheet.ts';
+import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
+import { mins } from '../basics.rules.ts';
+import { attRec } from './attendance.rules.ts';
+import { type EmployeeFinder, employeeFinder } from './clock-employees.ts';
+import { type Grid, gridIn, timesInGrid } from './clock-grid.ts';
+import { type ClockDay, daysFrom, type Punch } from './clock-shifts.ts';
 
 /** Reads what clock devices export: employee number, date, clock-in and clock-out, or one row for each time. */
 
-export interface ClockDay {
-  emp: string;
-  date: string;
-  /** The first clock-in and the last clock-out; empty when there was none. That of a night is earlier than the clock-in. */
-  in: string;
-  out: string;
-}
-
 export interface ClockFile {
+  /** The days with a clock time, as they will be stored. */
   days: ClockDay[];
-  /** The numbers of the rows that could not be read, from 1. */
-  unknown: number[];
+  /** The rows that could not be read, by their number from 1, behind the name of the sheet if there are several. */
+  unknown: string[];
   /** A date that can be read in two ways. Until the user has said in which, there are no days. */
   unclear?: string;
 }
@@ -53,138 +53,210 @@ const COLUMNS: readonly ImportColumn[] = [
   { key: 'time', ar: 'الوقت', en: 'Time', titles: ['punch time', 'clock time', 'log time', 'وقت البصمة', 'وقت الحركة'] },
   ...MORE,
 ];
-const NOUNS = ['موظف', 'employee', 'emp', 'user', 'staff', 'person'];
+const SOUGHT: Sought = { cols: COLUMNS, nouns: ['موظف', 'employee', 'emp', 'user', 'staff', 'person'] };
 /** How many rows tell what a column holds. */
 const SAMPLE = 100;
 const INS = ['in', 'in2', 'in3', 'in4'];
 const OUTS = ['out', 'out2', 'out3', 'out4'];
 
-/** Devices pad numbers with zeros. */
-const unpadded = (code: string): string =>
-  code
-    .trim()
-    .toLowerCase()
-    .replace(/^0+(?=\d)/, '');
-
 const isTime = (cell: CellContent): boolean => (typeof cell === 'number' ? cell > 0 && cell < 1 : !bDate(cell) && !!bTime(cell));
 const isDayWithTime = (cell: CellContent): boolean => !!bDate(cell) && !['', '00:00'].includes(bTime(cell) ?? '');
 
-/** The columns that titles name, and others by their cells: employee numbers, days, and one time or those of coming and going. */
-function withOthers(
-  rows: readonly (readonly CellContent[])[],
-  named: ColumnMap,
-  isEmployee: (cell: CellContent) => boolean,
-): ColumnMap {
-  const sample = rows.slice(0, SAMPLE);
-  const taken = Object.values(named);
-  const columns = Array.from({ length: Math.max(0, ...sample.map((row) => row.length)) }, (_, at) => ({
-    at,
-    cells: sample.flatMap((row) => row[at] || []),
-  })).filter(({ at }) => !taken.includes(at));
-  const holding = (test: (cell: CellContent) => boolean): typeof columns =>
-    columns.filter(({ cells }) => cells.length && 2 * cells.filter(test).length >= cells.length);
-
-  const different = ({ cells }: (typeof columns)[number]): number => new Set(cells).size;
-  // Numbers of rows and doors may be those of employees as well.
-  const isCounted = ({ cells }: (typeof columns)[number]): boolean =>
-    cells.every((cell, i) => !i || Number(cell) === Number(cells[i - 1]) + 1);
-  const numbers = holding(isEmployee).sort((a, b) => different(b) - different(a));
-  const uncounted = numbers.filter((column) => !isCounted(column));
-  const [first, second] = uncounted.length ? uncounted : numbers;
-  const code = first && second && different(first) === different(second) ? undefined : first?.at;
-  const date = holding((cell) => !!bDate(cell))[0]?.at;
-  const isTimed = ['in', 'out', 'time'].some((key) => named[key] !== undefined);
-  const isBesideDate = sample.some((row) => isDayWithTime(row[named['date'] ?? date ?? -1] ?? ''));
-  const times = isTimed || isBesideDate ? [] : holding(isTime);
-  // Further ones may be hours worked or those of the shift.
-  const [start, end] = times.length > 2 ? [] : times;
-  const found = Object.entries({ code, date, in: start?.at, out: end?.at });
-  return { ...Object.fromEntries(found.flatMap(([key, at]) => (at === undefined ? [] : [[key, at]]))), ...named };
+/** Whether a device says that somebody has come or left: "C/In", "Check out". */
+function wayOf(cell: CellContent): Punch['way'] {
+  const [, arrived, left] = /^(?:(?:c|check|clock|punch) ?\/? ?)?(?:(in|دخول|حضور)|(out|خروج|انصراف))$/.exec(wordsOf(cell)) ?? [];
+  return arrived ? 'in' : left ? 'out' : undefined;
 }
 
-const HOUR = 3_600_000;
+type Row = readonly CellContent[];
 
-/**
- * Puts the single times of an employee together to days of work. A night belongs to the day on which it began: nobody works
- * for 16 hours, and a break is shorter than 13.
- */
-function daysFrom(emp: string, times: readonly string[]): ClockDay[] {
-  const shifts: ClockDay[] = [];
-  let [start, last] = [0, 0];
-  for (const written of [...times].sort()) {
-    const [date = '', time = ''] = written.split(' ');
-    const [moment, shift] = [Date.parse(`${date}T${time}Z`), shifts.at(-1)];
-    if (shift && moment - last < 13 * HOUR && moment - start < 16 * HOUR) shift.out = time;
-    else {
-      shifts.push({ emp, date, in: time, out: '' });
-      start = moment;
-    }
-    last = moment;
-  }
+/** The columns that titles name, and others by their cells: employees, days, and one time or those of coming and going. */
+function columnsOf(rows: readonly Row[], titled: ColumnMap, { byCode, byName }: EmployeeFinder): ColumnMap {
+  const sample = rows.slice(0, SAMPLE);
+  const all = Array.from({ length: Math.max(0, ...sample.map((row) => row.length)) }, (_, at) => ({
+    at,
+    cells: sample.flatMap((row) => row[at] || []),
+  }));
+  type Column = (typeof all)[number];
+  const holding = (test: (cell: CellContent) => unknown, columns = all): Column[] =>
+    columns.filter(({ cells }) => cells.length && 2 * cells.filter(test).length >= cells.length);
+  const ways = holding(wayOf).find(({ cells }) => ['in', 'out'].every((way) => cells.some((cell) => wayOf(cell) === way)))?.at;
+  const [codes = [], names = []] = [byCode, byName].map((find) => holding((cell) => find(String(cell))));
+  const isCounted = ({ cells }: Column): boolean => cells.every((cell, i) => !i || Number(cell) === Number(cells[i - 1]) + 1);
+  const numbers = all.find(({ at }) => at === titled['code']);
+  // Devices have numbers of their own, for employees or for rows: then the names tell, or other numbers.
+  const isForeign = !!numbers && !codes.includes(numbers);
+  const employees = codes.length && (!isForeign || isCounted(numbers)) ? codes : names;
+  // "In/Out" may stand above words.
+  const isRight = ([key, at]: [string, number]): boolean => (key === 'code' ? !isForeign || !employees.length : at !== ways);
+  const named = Object.fromEntries(Object.entries(titled).filter(isRight));
+  const taken = Object.values(named);
+  const free = all.filter(({ at }) => !taken.includes(at));
 
-  const days = new Map<string, ClockDay>();
-  for (const shift of shifts) {
-    const earlier = days.get(shift.date);
-    const isNight = !!shift.out && shift.out < shift.in;
-    if (earlier && !isNight) {
-      earlier.out = shift.out || shift.in;
-      continue;
-    }
-    // A single time before a night has ended the night before, which began in an earlier file.
-    const before = addDays(shift.date, -1);
-    if (earlier && !earlier.out && !days.has(before)) days.set(before, { emp, date: before, in: '', out: earlier.in });
-    days.set(shift.date, shift);
+  const different = ({ cells }: Column): number => new Set(cells).size;
+  const found = employees.filter((column) => free.includes(column)).sort((a, b) => different(b) - different(a));
+  // Numbers of rows and doors may be those of employees as well.
+  const uncounted = found.filter((column) => !isCounted(column));
+  const [first, second] = uncounted.length ? uncounted : found;
+  const code = first && second && different(first) === different(second) ? undefined : first?.at;
+  const date = holding((cell) => !!bDate(cell), free)[0]?.at;
+  const isTimed = ['in', 'out', 'time'].some((key) => named[key] !== undefined);
+  const isBesideDate = sample.some((row) => isDayWithTime(row[named['date'] ?? date ?? -1] ?? ''));
+  const times = isTimed || isBesideDate ? [] : holding(isTime, free);
+  // Further ones may be hours worked or those of the shift.
+  const [start, end] = times.length > 2 ? [] : times;
+  const others = Object.entries({ code, date, in: start?.at, out: end?.at, way: ways });
+  return { ...Object.fromEntries(others.flatMap(([key, at]) => (at === undefined ? [] : [[key, at]]))), ...named };
+}
+
+interface Table extends FileSheet {
+  /** The position of the row with the titles; -1 without one. */
+  hdr: number;
+  map: ColumnMap;
+  /** Tables of the same kind are read together. */
+  kind: string;
+  grid?: Grid | undefined;
+}
+
+function tableIn(sheet: FileSheet): Table {
+  const grid = gridIn(sheet);
+  const { hdr, map, titles } = impMap(sheet.rows, SOUGHT);
+  if (grid) return { ...sheet, hdr: grid.hdr, map, kind: 'grid', grid };
+  if (hdr < 0 || sheet.rows[hdr]?.some((cell) => bDate(cell))) return { ...sheet, hdr: -1, map: {}, kind: sheet.name };
+  return { ...sheet, hdr, map, kind: titles.join('|') };
+}
+
+/** The tables with the same titles that have most rows together, such as a sheet for each employee. */
+function tablesIn(sheets: readonly FileSheet[]): Table[] {
+  const kinds = new Map<string, Table[]>();
+  for (const table of sheets.map(tableIn)) kinds.set(table.kind, [...(kinds.get(table.kind) ?? []), table]);
+  const length = (tables: readonly Table[]): number => tables.reduce((sum, { rows, hdr }) => sum + rows.length - hdr, 0);
+  return [...kinds.values()].reduce((best, next) => (length(next) > length(best) ? next : best), []);
+}
+
+/** The clock-ins in the books that lack their clock-out. The file may have it, also that of the night before its first day. */
+function openTimes(d: CompanyData, emp: string, punches: readonly Punch[]): Punch[] {
+  const dates = [...new Set(punches.map(({ date }) => date))].sort();
+  return [addDays(dates[0] ?? '', -1), ...dates].flatMap((date) => {
+    const day = attRec(d, emp, ymOf(date))?.days[date.slice(8)];
+    return day?.in && !day.out ? { date, time: day.in } : [];
+  });
+}
+
+/** A day of the file as it will be stored: a single time removes nothing that the books have beside it. */
+function withStored(d: CompanyData, day: ClockDay): ClockDay {
+  const stored = attRec(d, day.emp, ymOf(day.date))?.days[day.date.slice(8)] ?? {};
+  if (day.in && day.out) return day;
+  if (stored.in && stored.out) return { ...day, in: stored.in, out: stored.out };
+  const both = { ...day, in: day.in || (stored.in ?? ''), out: day.out || (stored.out ?? '') };
+  return both.in === both.out ? day : both;
+}
+
+/** The minute of a clock-out. Those of a night come after all others. */
+const endOf = ({ in: came, out }: ClockDay): number => (mins(out) ?? -1) + (out && out < came ? 1440 : 0);
+
+/** The first clock-in and the last clock-out of two rows for the same day. */
+const joined = (one: ClockDay, other: ClockDay): ClockDay => ({
+  ...one,
+  in: [one.in, other.in].filter(Boolean).sort()[0] ?? '',
+  out: endOf(one) > endOf(other) ? one.out : other.out,
+});
+
+/** What was read so far: days with clock-in and clock-out by date and employee, and single times by employee. */
+interface Found {
+  days: Map<string, ClockDay>;
+  punches: Map<string, Punch[]>;
+  unknown: string[];
+}
+
+function addPunches({ punches }: Found, emp: string, more: readonly Punch[]): void {
+  const known = punches.get(emp) ?? [];
+  known.push(...more);
+  punches.set(emp, known);
+}
+
+/** The name of a row for the user, by its number from 1. */
+type RowName = (i: number) => string;
+
+/** Reads a column for each day. An employee stands in the same row, or in one above. */
+function readGrid({ rows, hdr }: Table, grid: Grid, code: number, finder: EmployeeFinder, found: Found, nameOf: RowName): void {
+  let emp: string | undefined;
+  for (const [at, row] of rows.entries()) {
+    if (at <= hdr) continue;
+    const own = textOf(row[code] ?? '');
+    emp = own ? finder.named(own) : (finder.inHeading(row) ?? emp);
+    const times = timesInGrid(row, grid);
+    if (emp) addPunches(found, emp, times);
+    else if (times.length) found.unknown.push(nameOf(at + 1));
   }
-  return [...days.values()];
+}
+
+/** Reads a row for each day or each time. `emp` is the employee whom the headings above name. */
+function readRow(row: FileRow, map: ColumnMap, emp: string | undefined, found: Found): boolean {
+  const date = row.date('date');
+  // "Missing" and "--:--" are no times.
+  const timesIn = (keys: readonly string[]): (string | undefined)[] =>
+    keys.filter((key) => row.has(key)).map((key) => (/\d/.test(row.text(key)) ? bTime(row.cells[map[key] ?? -1]) : ''));
+  // Without a column for clocking out, a row has one time: in a column of its own or behind its date.
+  const isSingle = !row.has('out');
+  const starts = timesIn(isSingle ? [['time', 'in'].find((key) => row.has(key)) ?? 'date'] : INS);
+  const ends = isSingle ? [] : timesIn(OUTS);
+  const times = [...starts, ...ends];
+  const isHeading = !row.text('code') && !/\d/.test(row.text('date')) && !times.some(Boolean);
+  if (isHeading) return true;
+  if (!emp || !date || times.includes(undefined)) return false;
+  const [first = '', last = ''] = [starts.find(Boolean), ends.findLast(Boolean)];
+  // Some devices write midnight where there is no time.
+  if (times.every((time) => !time || (!isSingle && time === '00:00'))) return true;
+  if (isSingle) addPunches(found, emp, [{ date, time: first, way: wayOf(row.cells[map['way'] ?? -1] ?? '') }]);
+  else {
+    const day = { emp, date, in: first, out: last };
+    const earlier = found.days.get(`${date}|${emp}`);
+    found.days.set(`${date}|${emp}`, earlier ? joined(earlier, day) : day);
+  }
+  return true;
 }
 
 /** Can be interrupted after each row. `order` is what the user has said of dates that can be read in two ways. */
-export function* readClockFile(
-  rows: readonly (readonly CellContent[])[],
-  employees: readonly Employee[],
-  order?: DateOrder,
-): Generator<void, ClockFile> {
-  const byCode = new Map(employees.map(({ code, id }) => [unpadded(code), id]));
-  for (const { code, id } of employees) byCode.set(code.trim().toLowerCase(), id);
-  const employeeOf = (text: string): string | undefined => byCode.get(text.trim().toLowerCase()) ?? byCode.get(unpadded(text));
-  const head = impMap(rows, { cols: COLUMNS, nouns: NOUNS });
-  const { hdr, map } = rows[head.hdr]?.some((cell) => bDate(cell)) ? { hdr: -1, map: {} } : head;
-  const table = { rows, hdr, cols: COLUMNS, map: withOthers(rows.slice(hdr + 1), map, (cell) => !!employeeOf(String(cell))) };
-  const headings = rows.slice(0, table.hdr).flat().join(' ');
-  const { unclear, ...written } = yield* writtenStyle({ ...table, headings, until: '', written: order ? { order } : {} });
+export function* readClockFile(sheets: readonly FileSheet[], d: CompanyData, order?: DateOrder): Generator<void, ClockFile> {
+  const finder = employeeFinder(d.employees, SOUGHT);
+  const tables = tablesIn(sheets);
+  const below = tables.flatMap(({ rows, hdr, grid }) => rows.slice(hdr + 1).map((row) => row.slice(0, grid?.first)));
+  const map = columnsOf(below, tables[0]?.map ?? {}, finder);
+  const rows = withDaysAsMeant(below, [map['date'] ?? -1]);
+  const headings = tables.flatMap((table) => table.rows.slice(0, Math.max(0, table.hdr)).flat()).join(' ');
+  const style = { rows, hdr: -1, map, cols: COLUMNS, headings, until: '', written: order ? { order } : {} };
+  const { unclear, ...written } = yield* writtenStyle(style);
   const asked = unclear.day ? { unclear: unclear.day } : {};
   if (unclear.day && !order) return { days: [], unknown: [], ...asked };
 
-  const days = new Map<string, ClockDay>();
-  const single = new Map<string, string[]>();
-  const unknown: number[] = [];
-  for (const row of yield* tableRows(table, written)) {
-    yield;
-    if (row.none) continue;
-    const emp = employeeOf(row.text('code'));
-    const date = row.date('date');
-    const timesIn = (keys: readonly string[]): (string | undefined)[] =>
-      keys.filter((key) => row.has(key)).map((key) => bTime(row.cells[table.map[key] ?? -1]));
-    // Without a column for clocking out, a row has one time: in a column of its own or behind its date.
-    const isSingle = !row.has('out');
-    const starts = timesIn(isSingle ? [['time', 'in'].find((key) => row.has(key)) ?? 'date'] : INS);
-    const ends = isSingle ? [] : timesIn(OUTS);
-    if (emp === undefined || !date || [...starts, ...ends].includes(undefined)) {
-      unknown.push(row.i);
+  const found: Found = { days: new Map(), punches: new Map(), unknown: [] };
+  let read = 0;
+  for (const table of tables) {
+    const nameOf: RowName = (i) => [tables.length > 1 && table.name, i].filter(Boolean).join(' ');
+    const above = table.rows.slice(0, table.hdr + 1);
+    const own = rows.slice(read, read + table.rows.length - above.length);
+    read += own.length;
+    if (table.grid) {
+      readGrid(table, table.grid, map['code'] ?? -1, finder, found, nameOf);
       continue;
     }
-    if (isSingle && starts[0]) {
-      const times = single.get(emp) ?? [];
-      single.set(emp, times);
-      times.push(`${date} ${starts[0]}`);
-      continue;
+    // Where rows don't name their employee, a heading or the name of the sheet does, or the row above: cells may be merged.
+    let emp = finder.named(table.name) ?? above.map(finder.inHeading).findLast(Boolean);
+    for (const row of yield* tableRows({ rows: [...above, ...own], hdr: table.hdr, map, cols: COLUMNS }, written)) {
+      yield;
+      const code = row.text('code');
+      emp = code ? finder.named(code) : row.date('date') ? emp : (finder.inHeading(row.cells) ?? emp);
+      if (!row.none && !readRow(row, map, emp, found)) found.unknown.push(nameOf(row.i));
     }
-    const key = `${date}|${emp}`;
-    const [first = ''] = [days.get(key)?.in, ...starts].filter(Boolean).sort();
-    const last = [days.get(key)?.out, ...ends].filter(Boolean).sort().at(-1) ?? '';
-    days.set(key, { emp, date, in: first, out: last });
   }
-  const worked = [...days.values(), ...[...single].flatMap(([emp, times]) => daysFrom(emp, times))];
-  // With a single time, nobody has clocked out yet.
-  return { days: worked.map((day) => (day.in === day.out ? { ...day, out: '' } : day)), unknown, ...asked };
+
+  const worked = [...found.days.values()];
+  for (const [emp, punches] of found.punches) {
+    yield;
+    const first = punches.reduce((earliest, { date }) => (date < earliest ? date : earliest), punches[0]?.date ?? '');
+    // The clock-in of the night before the first day is only there to find its end.
+    worked.push(...daysFrom(emp, [...punches, ...openTimes(d, emp, punches)]).filter(({ date, out }) => date >= first || out));
+  }
+  return { days: worked.map((day) => withStored(d, day)), unknown: found.unknown, ...asked };
 }

@@ -128,7 +128,7 @@ describe.each([
           status: 'approved',
         });
       if (period === '2026-04') {
-        const { days } = completed(readClockFile([['E-001', '2026-04-07', '08:40', '17:00']], S.employees));
+        const { days } = completed(readClockFile([{ name: '', rows: [['E-001', '2026-04-07', '08:40', '17:00']] }], S));
         completed(importClockDays(days));
         payOutLoan(newLoan(person(), advance, 3, '2026-05').id, '1102', '2026-04-20');
       }

@@ -104,10 +104,10 @@ export function bDate(value: unknown, order: DateOrder = 'dmy'): string | null {
 export function bTime(value: unknown): string | undefined {
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? undefined : value.toISOString().slice(11, 16);
   if (typeof value === 'number') return new Date(Math.round((value % 1) * 1440) * 60_000).toISOString().slice(11, 16);
-  const text = dateText(value);
-  if (!text) return '';
-  const [, hour = '', minute = '', half = ''] =
-    /^(?:\S*\d[-/.]\d\S*[ T]+)?(\d{1,2}):(\d\d)(?::\d\d)?\s*([ap]\.?m\.?|ص|م)?$/i.exec(text) ?? [];
+  const written = dateText(value);
+  if (!written) return '';
+  const text = (bDate(written) ?? bDate(written, 'mdy')) ? written.replace(/^.*\d[T ,]+(?=\d?\d:)/, '') : written;
+  const [, hour = '', minute = '', half = ''] = /^(\d{1,2}):(\d\d)(?::\d\d)?\s*([ap]\.?m\.?|ص|م)?$/i.exec(text) ?? [];
   if (!hour) return undefined;
   const isAfternoon = /^[pم]/i.test(half);
   const hours = half && Number(hour) <= 12 ? (Number(hour) % 12) + (isAfternoon ? 12 : 0) : Number(hour);

@@ -1,0 +1,85 @@
+import { addDays } from '../../ledger/dates.ts';
+
+/** Puts the single times of clock devices together to days of work. */
+
+export interface ClockDay {
+  emp: string;
+  date: string;
+  /** The first clock-in and the last clock-out; empty when there was none. That of a night is earlier than the clock-in. */
+  in: string;
+  out: string;
+}
+
+export interface Punch {
+  date: string;
+  time: string;
+  /** Whether somebody has come or left, if the device says so. */
+  way?: 'in' | 'out' | undefined;
+}
+
+const HOUR = 3_600_000;
+const momentOf = ({ date, time }: Punch): number => Date.parse(`${date}T${time}Z`);
+
+/** Nobody works for longer, and no break is longer. */
+const LONGEST_SHIFT = 16 * HOUR;
+const LONGEST_BREAK = 13 * HOUR;
+/** Nobody begins another day of work after a shorter rest. */
+const SHORTEST_REST = 6 * HOUR;
+/** Who presses the button again in this time has not left. */
+const REPEATED = HOUR / 6;
+
+/**
+ * Splits the times of an employee, in their order, into shifts. Of all ways, that with the fewest forgotten times is right: a late
+ * evening and an early morning are two shifts, the night of a guard is one.
+ */
+function shiftsIn(punches: readonly Punch[]): Punch[][] {
+  const moments = punches.map(momentOf);
+  const gap = (at: number): number => (moments[at] ?? 0) - (moments[at - 1] ?? 0);
+  // What the best way for the first punches costs, and where its last shift begins.
+  const best = [{ cost: 0, start: 0 }];
+  for (const [last, moment] of moments.entries()) {
+    let [pressed, found] = [0, { cost: Number.POSITIVE_INFINITY, start: last }];
+    for (let start = last; start >= 0 && moment - (moments[start] ?? 0) < LONGEST_SHIFT; start--) {
+      if (start < last && gap(start + 1) >= LONGEST_BREAK) break;
+      if (start === 0 || gap(start) > REPEATED) pressed++;
+      const isOvernight = punches[start]?.date !== punches[last]?.date;
+      const isRestless =
+        start > 0 && gap(start) < SHORTEST_REST && punches[best[start]?.start ?? 0]?.date !== punches[start]?.date;
+      const cost = (best[start]?.cost ?? 0) + (pressed % 2) + Number(isRestless) + (isOvernight ? 0.01 : 0);
+      if (cost < found.cost) found = { cost, start };
+    }
+    best.push(found);
+  }
+  const shifts: Punch[][] = [];
+  for (let end = punches.length; end > 0; end = best[end]?.start ?? 0) shifts.unshift(punches.slice(best[end]?.start, end));
+  return shifts;
+}
+
+/** The first and the last time of a shift. A single one is a clock-in, unless the device says otherwise. */
+function dayOf(emp: string, shift: readonly Punch[]): ClockDay {
+  const [first, last] = [shift[0], shift.at(-1)] as [Punch, Punch];
+  const isSingle = momentOf(last) - momentOf(first) <= REPEATED;
+  if (isSingle) return { emp, date: first.date, in: '', out: '', [first.way ?? 'in']: first.time };
+  return { emp, date: first.date, in: first.time, out: last.time };
+}
+
+/** The days of an employee. A night belongs to the day on which it began. */
+export function daysFrom(emp: string, punches: readonly Punch[]): ClockDay[] {
+  const sorted = punches.toSorted((a, b) => momentOf(a) - momentOf(b));
+  const days = new Map<string, ClockDay>();
+  for (const shift of shiftsIn(sorted)) {
+    const day = dayOf(emp, shift);
+    const earlier = days.get(day.date);
+    const isNight = !!day.in && !!day.out && day.out < day.in;
+    if (!earlier) days.set(day.date, day);
+    else if (!isNight || (earlier.out && day.out < earlier.in))
+      Object.assign(earlier, { in: earlier.in || day.in, out: day.out || day.in });
+    else {
+      // What comes before a night has ended the night before, which began in an earlier file.
+      const before = addDays(day.date, -1);
+      if (!days.has(before)) days.set(before, { emp, date: before, in: '', out: earlier.out || earlier.in });
+      days.set(day.date, day);
+    }
+  }
+  return [...days.values()];
+}
