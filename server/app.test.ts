@@ -13,6 +13,12 @@ const app = await createApp({ ...storage, page });
 app.get('/fails', () => {
   throw new Error('secret detail');
 });
+app.get('/damaged', () => {
+  throw new Error('database disk image is malformed');
+});
+app.get('/away', () => {
+  throw Object.assign(new Error('connect ECONNREFUSED'), { code: 'ECONNREFUSED' });
+});
 app.get('/full', () => {
   throw new Error('ENOSPC: no space left on device, write');
 });
@@ -35,6 +41,8 @@ test('an unknown API address and a fault answer in both languages and tell nothi
     ['/api/nothing', 404, 'notFound', 'There is nothing'],
     ['/fails', 500, 'internal', 'The server had an error'],
     ['/full', 500, 'internal', 'The disk of the server is full'],
+    ['/damaged', 500, 'internal', 'The database of the server is damaged'],
+    ['/away', 503, 'away', 'Your work will be saved'],
   ] as const) {
     const answer = await app.request(address);
     expect(answer.status).toBe(status);

@@ -32,6 +32,7 @@ import { install as publicApi } from './connections/public-api.ts';
 import { install as webhooks } from './connections/webhooks.ts';
 import { LargeBooks } from './database/company-copies.ts';
 import { openDatabase } from './database/open-database.ts';
+import { isAway } from './database/postgres.ts';
 import { endpoints, requestTurn, type Server } from './endpoint.ts';
 import { createErrorLog, install as errorEndpoints } from './errors.ts';
 import { createLongRequests, LARGE, type LongRequests } from './long-requests.ts';
@@ -85,9 +86,22 @@ const FAULT = {
   ar: 'حدث خطأ في الخادم ولم يُحفظ شيء. حاول مرة أخرى',
   en: 'The server had an error and nothing was saved. Try again',
 };
-const DISK_FULL = {
-  ar: 'قرص الخادم ممتلئ ولم يُحفظ شيء. أبلغ من يدير الخادم',
-  en: 'The disk of the server is full and nothing was saved. Tell whoever runs it',
+/** Faults that whoever runs the server has to mend. Files, SQLite and PostgreSQL each name them in their own way. */
+const OPERATORS_FAULTS = [
+  {
+    is: /no space left|disk is full/i,
+    ar: 'قرص الخادم ممتلئ ولم يُحفظ شيء. أبلغ من يدير الخادم',
+    en: 'The disk of the server is full and nothing was saved. Tell whoever runs it',
+  },
+  {
+    is: /disk image is malformed|invalid page in block/i,
+    ar: 'قاعدة بيانات الخادم متضررة. أبلغ من يديره: الخطوات في دليل التشغيل تحت «A damaged database»',
+    en: 'The database of the server is damaged. Tell whoever runs it: the operating guide goes on under “A damaged database”',
+  },
+];
+const AWAY = {
+  ar: 'قاعدة بيانات الخادم لا تستجيب الآن. يُحفظ عملك عند عودتها',
+  en: 'The database of the server does not answer at the moment. Your work will be saved when it does',
 };
 
 /** The whole server without a port: tests call `request` on it. `close` releases the data folder. */
@@ -157,10 +171,13 @@ export async function createApp({
     const refused =
       (error as NodeJS.ErrnoException).code === 'ECONNRESET' && c.req.raw.signal.aborted ? badRequest() : refusalOf(error);
     if (refused) return answer(c, refused.status, refused, refused.more);
-    await logError(`${c.req.method} ${withoutPortalToken(c.req.path)}`, error, () => callerOf(db, c));
-    // Files, SQLite and PostgreSQL each say it in their own way.
-    const isFull = /no space left|disk is full/i.test(error.message);
-    return answer(c, 500, isFull ? DISK_FULL : FAULT, { code: 'internal' });
+    const request = `${c.req.method} ${withoutPortalToken(c.req.path)}`;
+    if (isAway(error)) {
+      console.error(request, error.message);
+      return answer(c, 503, AWAY, { code: 'away' });
+    }
+    await logError(request, error, () => callerOf(db, c));
+    return answer(c, 500, OPERATORS_FAULTS.find(({ is }) => is.test(error.message)) ?? FAULT, { code: 'internal' });
   }
   /** Passes a request on that needs large books. It hasn't changed anything yet. */
   async function answerWithBooks({ company }: LargeBooks, long: LongRequests, c: Context): Promise<Response> {

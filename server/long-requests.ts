@@ -29,6 +29,8 @@ export const LONGEST_MS = 120_000;
  * their process for no longer. After that, the process is killed.
  */
 const MAY_HOLD_MS = 3000;
+/** For each megabyte that was sent, it may do so for so much longer: restored books are stored at once. */
+const MAY_HOLD_FOR_MB = 100;
 /** How long a process waits for further requests. It then gives its memory back. With large books, it keeps them for longer. */
 const IDLE_MS = { body: 60_000, books: 15 * 60_000, aside: 60_000 };
 /** A lane that is put aside stays so for ten minutes when one of its requests takes more processor time than this. */
@@ -82,7 +84,7 @@ async function ask(
   c: Context,
   body: Uint8Array,
   address: string,
-  { kind, longest = LONGEST_MS }: LongJob,
+  { kind, length = 0, longest = LONGEST_MS }: LongJob,
 ): Promise<{ response: Response; worked: number }> {
   const { pathname, search } = new URL(c.req.url);
   const sent = Object.entries(c.req.header()).filter(([name]) => !OF_CONNECTION.includes(name));
@@ -100,7 +102,7 @@ async function ask(
         timers.set(name, setTimeout(end, most));
       };
       const onMessage = (message: Message): void => {
-        if (message === 'writing') limit('turn', MAY_HOLD_MS);
+        if (message === 'writing') limit('turn', MAY_HOLD_MS + (length / 1e6) * MAY_HOLD_FOR_MB);
         if (message === 'written') clearTimeout(timers.get('turn'));
         if (kind === 'aside') limit('answers', MAY_HOLD_MS);
       };

@@ -118,13 +118,15 @@ export function unpackedLength(body: Uint8Array, most: number): number {
   return length;
 }
 
-/** The text in a compressed body. It is never unpacked further than to the length that it names. */
+/** The text in a compressed body. It must have the length that it names: that decides how long its work may take. */
 export function decompressed(body: Uint8Array, length: number): Uint8Array {
   try {
-    return gunzipSync(body, { maxOutputLength: length, chunkSize: length + 64 });
+    const text = gunzipSync(body, { maxOutputLength: length, chunkSize: length + 64 });
+    if (text.length === length) return text;
   } catch {
-    throw badRequest();
+    // Too long, or no gzip.
   }
+  throw badRequest();
 }
 
 /** Parses JSON text. Refuses texts that would take far more memory than their length, or are nested too deeply. */

@@ -9,9 +9,10 @@ import { onOrders, tell } from './aside.ts';
 import './base/full-disk.ts';
 import { LONGEST_MS } from './long-requests.ts';
 import { endWithParent } from './own-process.ts';
-import { refuse, settingsFrom } from './settings.ts';
+import { checkDatabase, refuse, settingsFrom } from './settings.ts';
 
 const { port, host, site, ...options } = settingsFrom(process.env);
+checkDatabase(options);
 const built = (folder: string): string => fileURLToPath(new URL(`../${folder}`, import.meta.url));
 const app = await createApp({ ...options, page: built('dist'), site: { ...site, folder: built('dist-site') } });
 

@@ -1,4 +1,4 @@
-import { accessSync, chmodSync, constants, mkdirSync, readdirSync } from 'node:fs';
+import { accessSync, chmodSync, constants, mkdirSync, readdirSync, statSync } from 'node:fs';
 import type { BlockList } from 'node:net';
 import { join, resolve } from 'node:path';
 import { EMAIL_RE } from '../src/tenancy/passwords.rules.ts';
@@ -84,6 +84,9 @@ function makeFolder(path: string, name: string, setting: string): void {
   }
 }
 
+/** The file names of backups. */
+export const BACKUP_NAME = /^tarqel-[\d-]+(manual)?\.json\.gz$/;
+
 /** Prepares the data folder, which other users of the machine can't read. */
 function prepareData(data: string): void {
   process.umask(0o077);
@@ -144,6 +147,22 @@ function siteFrom(env: NodeJS.ProcessEnv): Settings['site'] {
     },
     support: env['SUPPORT_EMAIL'] || `support@${new URL(url ?? application ?? 'http://localhost').hostname}`,
   };
+}
+
+/**
+ * Tells that a new system begins: a wrong setting leads to an empty folder, too. Refuses a database without contents, which is
+ * what a fault of the disk may leave.
+ */
+export function checkDatabase({ data, backups, database }: Pick<Settings, 'data' | 'backups' | 'database'>): void {
+  if (database) return;
+  const file = join(data, 'tarqel.db');
+  const found = statSync(file, { throwIfNoEntry: false });
+  if (found?.size === 0)
+    refuse(`${file} is empty: its data is lost. Move it away, start again and restore the newest backup in ${backups}.`);
+  if (found) return;
+  const kept = readdirSync(backups).filter((name) => BACKUP_NAME.test(name)).length;
+  console.log(`A new system begins in ${data}. If yours is elsewhere, stop this one and set DATA to its folder.`);
+  if (kept) console.log(`Backups in ${backups}: ${kept}. To restore one, set up an operator and open the console.`);
 }
 
 export function settingsFrom(env: NodeJS.ProcessEnv): Settings {

@@ -12,6 +12,7 @@ import { fileTime, nextTime } from '../../src/kernel/riyadh.ts';
 import type { Endpoint, Server } from '../endpoint.ts';
 import { resultOf } from '../own-process.ts';
 import { badRequest, notYours, Refusal } from '../refusals.ts';
+import { BACKUP_NAME } from '../settings.ts';
 import type { Account } from '../sign-in/accounts.ts';
 import { type ArchiveHead, headOf } from './archive.ts';
 import type { ArchiveWork } from './archive-process.ts';
@@ -24,7 +25,6 @@ import type { RestoreAnswer, RestoreWork } from './restore-process.ts';
 
 /** Nightly and manual backups: archives in a folder, with the contents of attachments beside them. */
 
-const NAME = /^tarqel-[\d-]+(manual)?\.json\.gz$/;
 const CONTENT = /^[\w-]+$/;
 const UNFINISHED = /^(tarqel|export|restore)-.+\.part$/;
 /** Hour in Riyadh. */
@@ -55,7 +55,7 @@ export function install(endpoint: Endpoint, server: Server, { folder, offsite, r
   const { schedule, slowly } = server;
 
   async function list(): Promise<BackupInfo[]> {
-    const names = (await readdir(folder).catch(() => [])).filter((name) => NAME.test(name));
+    const names = (await readdir(folder).catch(() => [])).filter((name) => BACKUP_NAME.test(name));
     const sent = await offsite?.sentNames();
     const rows = await Promise.all(
       names.map(async (name): Promise<BackupInfo[]> => {
@@ -100,7 +100,7 @@ export function install(endpoint: Endpoint, server: Server, { folder, offsite, r
     const pathOf = ({ name }: BackupInfo): string => join(folder, name);
     const old = backups.filter((backup) => !isKept(backup)).map(pathOf);
     // Archives that can't be read at the moment aren't in the list, but need their contents.
-    const others = (await readdir(folder)).filter((name) => NAME.test(name)).map((name) => join(folder, name));
+    const others = (await readdir(folder)).filter((name) => BACKUP_NAME.test(name)).map((name) => join(folder, name));
     await dropContents(
       join(folder, CONTENTS),
       old,

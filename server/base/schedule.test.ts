@@ -109,6 +109,17 @@ test('a job that fails is reported and tried again later', async () => {
   await server.stop();
 });
 
+test('a job whose failure cannot be stored waits, however often it is asked for', async () => {
+  const full = { ...db, run: () => Promise.reject(new Error('disk is full')) };
+  const failed = vi.fn((job: string) => void schedule.look(job));
+  const schedule = createSchedule(full, failed);
+  schedule.add('hourly', async () => now);
+  await schedule.start();
+  for (let n = 0; n < 3; n++) await schedule.look('hourly');
+  expect(failed).toHaveBeenCalledTimes(1);
+  await schedule.stop();
+});
+
 test('a job that is asked for just before it ends runs once more', async () => {
   const ends: (() => void)[] = [];
   const server = await start('asked', () => new Promise((end) => ends.push(() => end(now))));

@@ -28,6 +28,8 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
   const server = randomUUID();
   const jobs = new Map<string, { work: Job; next: NextTime | undefined }>();
   const running = new Map<string, Promise<void>>();
+  /** Until when jobs wait whose failure can't be stored, as on a full disk: others ask for them again at once. */
+  const waiting = new Map<string, number>();
   /** Jobs that were asked for while they were running. */
   const again = new Set<string>();
   const stopping = new AbortController();
@@ -76,6 +78,7 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
   function look(name: string): Promise<void> {
     const job = jobs.get(name);
     if (!job || !timer || stopping.signal.aborted) return Promise.resolve();
+    if (performance.now() < (waiting.get(name) ?? 0)) return Promise.resolve();
     if (isAtWork()) return Promise.resolve(tell({ job: name }));
     const present = running.get(name);
     if (present) {
@@ -83,7 +86,10 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
       return present;
     }
     const current = run(name, job.work, job.next)
-      .catch((error) => report(name, error))
+      .catch((error) => {
+        waiting.set(name, performance.now() + RETRY);
+        report(name, error);
+      })
       .then(() => {
         running.delete(name);
         // The job may have looked for work just before there was some.

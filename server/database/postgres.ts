@@ -14,6 +14,15 @@ import { migrate, SCHEMA_VERSION } from './schema.ts';
 const TRY_AGAIN = ['40001', '40P01', '0A000', '25P02'];
 const TRIES = 5;
 
+/** Errors while the database can't be reached, ends its connections, or is starting. */
+const AWAY = [
+  ...['CONNECTION_CLOSED', 'CONNECTION_ENDED', 'CONNECTION_DESTROYED', 'CONNECT_TIMEOUT'],
+  ...['ECONNREFUSED', 'ECONNRESET', 'EHOSTUNREACH', 'ENOTFOUND', 'EAI_AGAIN', 'ETIMEDOUT', 'EPIPE'],
+  ...['57P01', '57P02', '57P03'],
+];
+
+export const isAway = (error: Error): boolean => AWAY.includes((error as { code?: string }).code ?? '');
+
 /**
  * How long a statement may take, and how long a transaction may pause between two of them, in milliseconds. What takes longer
  * would keep its locks, also when the process that has sent it is ended.

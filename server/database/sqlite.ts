@@ -176,8 +176,9 @@ async function open(folder: string, user: DatabaseUser): Promise<Engine> {
     isRemote: false,
     all: (text, ...values) =>
       isRead(text) ? read((idle) => idle.all(text, ...values)) : writeOne(() => writing.all(text, ...values)),
-    get: (text, ...values) =>
-      isRead(text) ? read((idle) => idle.get(text, ...values)) : writeOne(() => writing.get(text, ...values)),
+    get: async <T>(text: TemplateStringsArray, ...values: Value[]) =>
+      // When a change can't be stored, as on a full disk, `get` of the package doesn't say so.
+      isRead(text) ? read((idle) => idle.get<T>(text, ...values)) : (await writeOne(() => writing.all<T>(text, ...values)))[0],
     run: (text, ...values) => writeOne(() => writing.run(text, ...values)),
     atomic,
     async snapshot(work) {

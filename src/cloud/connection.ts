@@ -71,6 +71,8 @@ async function send(method: string, url: string, body?: unknown, options: CallOp
     if (status === 401) await bridge?.clearToken();
     // The answer of a proxy that can't reach the server.
     if (!data.error && status >= 502 && status <= 504) throw unreachable();
+    // The server can't reach its database.
+    if (data.error && data.code === 'away') throw new CallError(data.error);
     throw new CallError(data.error ?? { ar: `خطأ ${status}`, en: `Error ${status}` }, status, data);
   }
   if (!bridge) return reply;

@@ -58,6 +58,8 @@ export type FailureCode =
   /** Another system has sent the same invoice before. */
   | 'duplicate'
   | 'notFound'
+  /** The server can't reach its database. What the page has to save is sent again later. */
+  | 'away'
   | 'internal';
 
 /** Stands for a company document that the page hasn't loaded yet. */
