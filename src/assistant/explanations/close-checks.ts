@@ -4,7 +4,7 @@ import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals, invGL, profitFor } from '../../ledger/balances/balances.ts';
 import { unansweredClosings } from '../../ledger/balances/open-results.ts';
 import { ctyP } from '../../ledger/countries.ts';
-import { addDays, daysBetween, fyStartFor, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { addDays, daysBetween, fyStartFor, monLabel, monthEnd, NO_END, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { referenceOf } from '../../ledger/documents/bills.ts';
 import { acc, accLabel, contact, item, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, SAME_QTY, sum } from '../../ledger/money.ts';
@@ -75,6 +75,8 @@ const CLOSE_DAYS = 3;
 
 /** A bill with the values by which duplicates are found. */
 interface Compared {
+  /** Its place among the bills of the supplier. */
+  at: number;
   bill: Readonly<Bill>;
   ref: string;
   total: number;
@@ -106,18 +108,16 @@ function duplicates({ bySupplier, isInMonth, totals }: CloseBooks): CloseFinding
     });
   };
   for (const bills of bySupplier.values()) {
-    const compared = bills.map((bill) => ({
+    const compared = bills.map((bill, at) => ({
+      at,
       bill,
       ref: referenceOf(bill),
       total: totals(bill).total,
       inMonth: isInMonth(bill),
     }));
     // Every pair once, if one of the two lies in the month.
-    for (const [at, one] of compared.entries())
-      for (let next = at + 1; next < compared.length; next++) {
-        const other = compared[next] as Compared;
-        if (one.inMonth || other.inMonth) compare(one, other);
-      }
+    const inMonth = compared.filter((each) => each.inMonth);
+    for (const one of compared) for (const other of one.inMonth ? compared : inMonth) if (other.at > one.at) compare(one, other);
   }
   return findings;
 }
@@ -127,14 +127,32 @@ const FEWEST_BILLS = 3;
 /** Bills that carry a balance of an earlier system say nothing about what is usual. */
 const isPurchase = ({ opening }: Readonly<Bill>): boolean => !opening;
 
-function unusualAmounts({ bills, bySupplier, isInMonth, totals, end }: CloseBooks): CloseFinding[] {
+/** Works something out once for each supplier, from its purchases. */
+function forSuppliers<T>({ bySupplier }: CloseBooks, workOut: (purchases: readonly Readonly<Bill>[]) => T) {
+  const known = new Map<string, T>();
+  return ({ ct }: Readonly<Bill>): T => {
+    const result = known.get(ct) ?? workOut((bySupplier.get(ct) ?? []).filter(isPurchase));
+    known.set(ct, result);
+    return result;
+  };
+}
+
+function unusualAmounts(books: CloseBooks): CloseFinding[] {
+  const { bills, isInMonth, totals, end } = books;
+  const sortedNets = forSuppliers(books, (purchases) =>
+    purchases
+      .filter(({ date }) => date <= end)
+      .map((bill) => totals(bill).net)
+      .sort((a, b) => a - b),
+  );
   const unusual = bills
     .filter((bill) => isPurchase(bill) && isInMonth(bill))
     .flatMap((bill) => {
-      const others = (bySupplier.get(bill.ct) ?? []).filter((other) => other !== bill && isPurchase(other) && other.date <= end);
-      if (others.length < FEWEST_BILLS) return [];
-      const nets = others.map((other) => totals(other).net).sort((a, b) => a - b);
-      const median = nets[Math.floor(nets.length / 2)] ?? 0;
+      const nets = sortedNets(bill);
+      const others = nets.length - 1;
+      if (others < FEWEST_BILLS) return [];
+      // An amount far above the median stands behind it: the others have the same one there.
+      const median = nets[Math.floor(others / 2)] ?? 0;
       const { net } = totals(bill);
       return median > 0 && net > 3 * median && net - median > 1000 ? [{ bill, net, median }] : [];
     });
@@ -147,14 +165,21 @@ function unusualAmounts({ bills, bySupplier, isInMonth, totals, end }: CloseBook
   }));
 }
 
-function unusualAccounts({ bills, bySupplier, isInMonth }: CloseBooks): CloseFinding[] {
+function unusualAccounts(books: CloseBooks): CloseFinding[] {
+  const { bills, isInMonth } = books;
+  const habits = forSuppliers(books, (purchases) => {
+    const since = new Map<string, string>();
+    for (const { date, lines } of purchases)
+      for (const { acc } of lines) if (acc && !(date >= (since.get(acc) ?? NO_END))) since.set(acc, date);
+    return { days: purchases.map(({ date }) => date).sort(), since: [...since] };
+  });
   const accountNames = (codes: readonly string[]): string => listed(codes.map((code) => nm(acc(code)) || code));
   const unusual = bills
     .filter((bill) => isPurchase(bill) && isInMonth(bill))
     .flatMap((bill) => {
-      const earlier = (bySupplier.get(bill.ct) ?? []).filter((other) => isPurchase(other) && other.date < bill.date);
-      if (earlier.length < FEWEST_BILLS) return [];
-      const usual = [...new Set(earlier.flatMap(({ lines }) => lines.map((line) => line.acc)).filter(Boolean))];
+      const { days, since } = habits(bill);
+      if (!((days[FEWEST_BILLS - 1] ?? NO_END) < bill.date)) return [];
+      const usual = since.flatMap(([code, day]) => (day < bill.date ? [code] : []));
       const own = bill.lines.filter((line) => !line.item && line.acc).map((line) => line.acc);
       const unknown = [...new Set(own)].filter((code) => !usual.includes(code));
       return usual.length && unknown.length ? [{ bill, unknown, usual }] : [];

@@ -25,8 +25,11 @@ export interface Credit {
 
 /** The number of what an amount on account came with. A balance that was taken over has that of the earlier system. */
 export function sourceNo(from: string): string {
+  const known = voucher(from);
+  if (known) return known.no;
+  // Most are vouchers. Looking for one among all entries takes long in large books.
   const { ref = '', no = '' } = entry(from) ?? {};
-  return voucher(from)?.no ?? (ref || no);
+  return ref || no;
 }
 
 /** What can be set against the documents of a party, oldest first. */
