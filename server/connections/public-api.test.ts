@@ -96,6 +96,16 @@ test('an invoice from outside is a draft, once for each order', async () => {
   expect(answers.map(({ status }) => status)).toEqual([409, 201]);
   expect(await answers[0].json()).toMatchObject({ code: 'duplicate', latest: { id: invoice.id } });
 
+  // One that a file of the store has brought.
+  const lines = [{ ...line, acc: '' }];
+  page.work(() => saveSale({ ct: 'cust', date: order.date, ext: 'store:3', lines }));
+  await page.exchange();
+  const asked = [
+    ask(keys.write, 'invoices', { ...order, ext: 'ORDER-3' }),
+    ask(keys.write, 'invoices', { ...order, ext: 'ORDER-4' }),
+  ];
+  expect((await Promise.all(asked)).map(({ status }) => status)).toEqual([409, 201]);
+
   await page.exchange();
   page.work(() => issueSale(invoice.id));
   await page.exchange();

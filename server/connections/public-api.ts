@@ -9,7 +9,9 @@ import { isDay } from '../../src/ledger/dates.ts';
 import { dueFor } from '../../src/ledger/documents/due-date.ts';
 import { saveSale } from '../../src/ledger/documents/sales.ts';
 import { openBooks } from '../../src/ledger/lookups.ts';
-import type { SaleLine } from '../../src/ledger/records.ts';
+import { docTotals } from '../../src/ledger/posting/lines.ts';
+import type { Sale, SaleLine } from '../../src/ledger/records.ts';
+import { invoiceOf, invoiceWith } from '../../src/output/import/kinds/order-numbers.rules.ts';
 import { createQueue } from '../base/queue.ts';
 import { answerFor, type Server, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
@@ -113,22 +115,27 @@ function lineOf(line: NewInvoice['lines'][number], n: number): SaleLine {
 
 /** Creates a draft, which a user then checks and issues on the page. */
 function createInvoice({ customer: code, ext, date = dayOf(nowMs()), due, notes, lines }: NewInvoice): object {
-  const known = ext && S.sales.find((sale) => sale.ext === ext);
-  if (known)
+  const refuseSecond = (known: Sale | undefined): void => {
+    if (!known) return;
     throw new Refusal(409, `سبق إنشاء فاتورة للمرجع ${ext}`, `There is already an invoice for ${ext}`, {
       code: 'duplicate',
       latest: invoiceOut(known, openBooks),
     });
+  };
+  if (ext) refuseSecond(invoiceWith(ext));
   const customer =
     S.contacts.find((contact) => contact.code === code && contact.kind === 'customer' && contact.active !== false) ??
     fail(`العميل غير موجود: ${code}`, `Customer not found: ${code}`);
+  const entered = lines.map((line, n) => lineOf(line, n + 1));
+  // The order may have come with a file of the store.
+  if (ext) refuseSecond(invoiceOf({ ext, date, total: docTotals({ lines: entered }).total, phone: customer.phone ?? '' }));
   const draft = saveSale({
     ct: customer.id,
     date,
     due: due ?? dueFor(customer, date),
     ...(ext && { ext, ref: ext }),
     ...(notes && { notes }),
-    lines: lines.map((line, n) => lineOf(line, n + 1)),
+    lines: entered,
   });
   return invoiceOut(draft, openBooks);
 }

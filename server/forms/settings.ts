@@ -123,6 +123,7 @@ export const settings = formOf<CompanySettings>()({
   wms: storageSettings.nullish(),
   club: clubSettings.nullish(),
   storeStatuses: z.record(text, flag).optional(),
+  storeFiles: z.record(text, text).optional(),
   qtDays: maybe.days,
   qtTerms: maybe.text,
   pos: tillSettings.nullish(),

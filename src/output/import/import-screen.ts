@@ -45,6 +45,7 @@ import { ABSENT, absent, questionsAbout } from './import-questions.ts';
 import { resultPanel } from './import-result.ts';
 import { type ImportedRow, type ImportTemplate, type PendingImport, warning } from './kinds/import-kind.ts';
 import { INVOICED } from './kinds/order-questions.ts';
+import { chosenStore, storeName } from './kinds/order-stores.ts';
 
 /** The import screen. */
 
@@ -318,7 +319,7 @@ function resultTable({ k, map, titles }: PendingImport, results: readonly Import
 /** Of what nothing is imported before all is answered: a part of a trial balance doesn't balance. */
 const WHOLE: Partial<Record<string, readonly [ar: string, en: string]>> = {
   ob: ['اختر لكل حساب أولاً', 'Choose for each account first'],
-  orders: ['اختر لكل حالة أولاً', 'Choose for each status first'],
+  orders: ['أجب عن الأسئلة أولاً', 'Answer the questions first'],
 };
 
 const rowsOf = (results: readonly ImportRowResult[]): ImportedRow[] => results.flatMap(({ x }) => x ?? []);
@@ -439,6 +440,8 @@ export function install(): void {
     immap: answer((position, pending, key) => withColumn(pending, key, position === ABSENT ? '' : position)),
     imchoice: answer((value, { choices }, row) => ({ choices: { ...choices, [row]: value } })),
     imstatus: answer((value, { statuses }, status) => (value ? { statuses: { ...statuses, [status]: value === INVOICED } } : {})),
+    imstore: answer((choice) => (choice ? { store: chosenStore(choice) } : {})),
+    imstorename: answer((name) => (storeName(name) ? { store: storeName(name) } : {})),
     imsystem: answer((row, { absent = [], choices }, account) =>
       row === ABSENT ? { absent: [...absent, account] } : { choices: { ...choices, [row]: account } },
     ),

@@ -11,6 +11,7 @@ import { headingDay } from './file/heading-day.ts';
 import type { ColumnMap } from './file/import-columns.ts';
 import { type FileRow, tableRows } from './file/import-rows.ts';
 import { impMap, missing, withFound } from './file/table-head.ts';
+import { withDaysAsMeant } from './file/turned-days.ts';
 import { type FileStyle, writtenStyle } from './file/written-style.ts';
 import { bNorm } from './file/written-values.rules.ts';
 import { assetsImport } from './kinds/import-assets.ts';
@@ -126,7 +127,10 @@ export function pendingImport(k: string, name: string, file: readonly FileSheet[
 function withColumns(pending: PendingImport, columns: ColumnMap): PendingImport {
   const { k, sheets, sheet, hdr } = pending;
   const template = templateOf(k);
-  const { rows, map } = withGroupNames({ rows: sheets[sheet]?.rows ?? [], hdr, map: columns }, template.group);
+  const all = sheets[sheet]?.rows ?? [];
+  const days = template.cols.flatMap(({ key, day }) => (day ? (columns[key] ?? []) : []));
+  const read = [...all.slice(0, hdr + 1), ...withDaysAsMeant(all.slice(hdr + 1), days)];
+  const { rows, map } = withGroupNames({ rows: read, hdr, map: columns }, template.group);
   return { ...pending, rows, map, miss: missing({ ...pending, map }, template) };
 }
 

@@ -51,6 +51,8 @@ export interface PendingImport extends TableHead {
   gross: boolean;
   /** What was chosen for single rows, by their number in the file. */
   choices: Readonly<Record<number, string>>;
+  /** For store orders: the store that the user has named; empty for the first one. */
+  store?: string;
   /** For store orders: whether those with a status become invoices, where the user has said it. */
   statuses: Readonly<Record<string, boolean>>;
   /** Whether the proposals for all other rows were accepted. */

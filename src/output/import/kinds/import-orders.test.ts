@@ -10,6 +10,7 @@ import { defaultRoles } from '../../../tenancy/roles.rules.ts';
 import { bCSV } from '../../workbooks/table-file.ts';
 import { impCheck, impRun, isValid, pendingImport, templateOf } from '../import.ts';
 import type { PendingImport } from './import-kind.ts';
+import { invoiceOf } from './order-numbers.rules.ts';
 
 beforeEach(() => {
   openCompany((d) => {
@@ -182,4 +183,63 @@ test('invoices whose orders were cancelled or refunded since are named until the
   }
   expect(outcomes(next)).toEqual(['Already imported', 'Already imported']);
   expect(named()).not.toContain('INV-');
+});
+
+const ORDERS = 'Order,Date,Phone,Total\n';
+
+test('orders of another store with the same numbers are asked about once', () => {
+  const first = `${ORDERS}1001,2026-06-01,0550003401,115\n1002,2026-06-02,0550003402,230`;
+  const second = `${ORDERS}1001,2026-06-03,0550003403,57.5\n1003,2026-06-04,0550003404,46`;
+  completed(impRun(file(first)));
+  expect(outcomes(file(second))).toEqual(['Which store?', '']);
+  completed(impRun(file(second, { store: 'Noon' })));
+  expect(S.sales.map(({ ext }) => ext)).toEqual(['store:1001', 'store:1002', 'store@Noon:1001', 'store@Noon:1003']);
+
+  // The next files of both, each with its last orders again.
+  const next = (last: string, more: string): string[] => outcomes(file(`${ORDERS}${last}\n${more}`));
+  expect(next('1003,2026-06-04,0550003404,46', '1002,2026-06-05,0550003405,92')).toEqual(['Already imported', '']);
+  expect(next('1002,2026-06-02,0550003402,230', '1004,2026-06-05,0550003406,92')).toEqual(['Already imported', '']);
+  expect(next('1003,2026-06-05,0550003406,92', '1005,2026-06-05,0550003406,92')).toEqual(['Which store?', '']);
+});
+
+test('orders from the API and from files know each other', () => {
+  S.contacts.push({ id: 'web', kind: 'customer', code: 'WEB', ar: 'Web', en: 'Web' });
+  const lines = [{ desc: 'Shirt', qty: 1, price: 100, tax: 'S', acc: '' }];
+  for (const ext of ['ORDER-1001', '1002']) saveSale({ ct: 'web', date: '2026-06-02', ext, ref: ext, lines });
+  const text = `${ORDERS}1001,2026-06-02,0550003401,115\n1002,2026-06-01,0550003401,115\n2001,2026-06-01,0550003401,115`;
+  expect(outcomes(file(text))).toEqual(['Already imported', 'Already imported', '']);
+  completed(impRun(file(text)));
+  const known = (ext: string, total: number) => invoiceOf({ ext, date: '2026-06-01', total, phone: '' })?.ext;
+  expect([known('ORDER-2001', 115), known('2001', 115), known('2001', 92), known('ORDER-2001', 92)]).toEqual([
+    ...Array(3).fill('store:2001'),
+    undefined,
+  ]);
+});
+
+test('an order that costs more or less since its import is named until its invoices fit', () => {
+  completed(impRun(file(`${ORDERS}1,2026-06-01,,115\n2,2026-06-01,,115`)));
+  const next = file(`${ORDERS}1,2026-06-01,,172.5\n2,2026-06-01,,57.5`);
+  expect(outcomes(next)).toEqual(['Imported as INV-00001: it costs more since', 'Imported as INV-00002: credit it']);
+  const { ct = '', lines = [] } = S.sales[0] ?? {};
+  const half = lines.map((line) => ({ ...line, price: 50 }));
+  issueSale(saveSale({ ct, date: '2026-06-02', ref: '1', lines: half }).id);
+  issueSale(saveSale({ ...newCreditNoteFrom(S.sales[1]?.id ?? ''), lines: half }).id);
+  expect(outcomes(next)).toEqual(['Already imported', 'Already imported']);
+});
+
+test('a late order in a locked month doesn’t stop the others', () => {
+  S.settings.lockDate = '2026-05-31';
+  const pending = file(`${ORDERS}1,2026-05-31,,115\n2,2026-06-01,,115`);
+  expect(outcomes(pending)).toEqual([expect.stringContaining('locked through 2026-05-31'), '']);
+  expect(completed(impRun(pending))).toBe(1);
+});
+
+test('days that a spreadsheet has turned round', () => {
+  const rows = [
+    ['Order', 'Date', 'Total'],
+    [1, new Date('2026-05-06'), 115],
+    [2, '25/06/2026', 115],
+  ];
+  completed(impRun(pendingImport('orders', '', [{ name: '', rows }])));
+  expect(S.sales.map(({ date }) => date)).toEqual(['2026-06-05', '2026-06-25']);
 });

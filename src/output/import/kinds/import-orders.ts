@@ -3,10 +3,11 @@ import { html } from '../../../kernel/html.ts';
 import { uid } from '../../../kernel/random.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr } from '../../../kernel/texts.ts';
-import { inCurrency } from '../../../ledger/documents/exchange.ts';
+import { bookedAmount, inCurrency } from '../../../ledger/documents/exchange.ts';
 import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { role } from '../../../ledger/lookups.ts';
-import type { Contact } from '../../../ledger/records.ts';
+import { checkDate } from '../../../ledger/posting/posting.ts';
+import type { Contact, Sale } from '../../../ledger/records.ts';
 import { cur as ownCurrency } from '../../../shell/cells.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
 import { waPhone } from '../../phones.rules.ts';
@@ -14,11 +15,12 @@ import { type FileRow, once } from '../file/import-rows.ts';
 import { currencyBeside, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
-import { creditFor, isVatOf, linesOf, paidFor } from './order-amounts.ts';
-import { askStatuses, toCredit } from './order-questions.ts';
+import { addedTo, creditFor, isVatOf, linesOf, paidFor } from './order-amounts.ts';
+import { invoiceOf, invoiceWith, orderExt } from './order-numbers.rules.ts';
+import { askStatuses, toAdd, toCredit } from './order-questions.ts';
 import { amountReader, type Order, ordersIn } from './order-rows.ts';
 import { isSale, isStatus, meaningsOf } from './order-statuses.ts';
-import './order-numbers.rules.ts';
+import { askStore, storeFile, storeOf } from './order-stores.ts';
 
 declare module '../../../ledger/records.ts' {
   interface Contact {
@@ -56,6 +58,15 @@ function storeCustomers(): (name: string, phone: string) => string {
 /** Titles of columns that are neither read as statuses nor as currencies, whatever their cells look like. "Status name" is. */
 const UNREAD =
   /^(?!.*(?:status|currency|حاله|عمله)).*(?:\b(?:city|country|region|address|method|gateway|products?|items?|names?|sku|coupon|company|carrier|notes?|source)\b|مدينه|دوله|منطقه|عنوان|طريقه|وسيله|منتج|صنف|اسم|شركه|كوبون|ملاحظ|مصدر)/;
+
+/** What became of an order that is in the books already. */
+function importedAs({ no }: Sale, { credit, added }: Pick<Order, 'credit' | 'added'>): string {
+  if (!credit && !added) return L('مستورد من قبل', 'Already imported');
+  if (!no) return L('سبق استيراده كمسودة: احذفها', 'Imported as a draft: delete it');
+  return credit
+    ? L(`سبق استيراده بالفاتورة ${ltr(no)}: أصدر لها إشعاراً دائناً`, `Imported as ${no}: credit it`)
+    : L(`سبق استيراده بالفاتورة ${ltr(no)}: زاد مبلغه بعدها`, `Imported as ${no}: it costs more since`);
+}
 
 export const ordersImport = importTemplate<OrderRow>({
   ar: 'طلبات المتجر الإلكتروني',
@@ -109,11 +120,12 @@ export const ordersImport = importTemplate<OrderRow>({
     ['204518', '2026-12-20', 'سارة المالكي', '0550003401', '345', 'تم التوصيل'],
     ['204519', '2026-12-20', 'عبدالله الشمري', '0550003402', '172.5', 'مكتمل'],
   ],
-  check(rows, { map, titles, statuses }) {
+  check(rows, pending) {
+    const { map, titles, statuses } = pending;
     const orders = ordersIn(rows);
     const amountIn = amountReader([...orders.values()]);
     const answers = new Map(Object.entries({ ...S.settings.storeStatuses, ...statuses }));
-    const imported = new Map(S.sales.map((sale) => [sale.ext, sale]));
+    const store = storeOf(pending);
     const seen = new Set<string>();
     return (row): OrderRow => {
       const order = row.code('order');
@@ -137,38 +149,46 @@ export const ordersImport = importTemplate<OrderRow>({
       const name = text('name') || [text('first'), text('last')].filter(Boolean).join(' ');
       const phone = rowWith('phone').code('phone');
       const foreign = cur === ownCurrency() ? undefined : { cur, rate: rateOf(row, cur) };
-      const found: Order = { ...paid, refund, order, date, name, phone, foreign, status, isSale: sale };
+      const ext = orderExt(store, order);
+      const found: Order = { ...paid, refund, order, ext, date, name, phone, foreign, status, isSale: sale };
       const choice = { list: 'orderStatuses', value: '', isOpen: true };
       if (sale === undefined) return { ...found, skip: L('هل يصبح فاتورة؟', 'Does it become an invoice?'), choice };
 
-      const invoice = imported.get(`store:${order}`);
+      const same = invoiceOf({ ext, date, phone, total: bookedAmount(paid.total, foreign?.rate ?? 1) });
+      const other = same ? undefined : invoiceWith(ext);
+      if (other && sale && pending.store === undefined)
+        return { ...found, other, skip: L('من أي متجر؟', 'Which store?'), choice };
+      // Whoever has named the store has said that this is the same order.
+      const invoice = same ?? (pending.store === undefined ? undefined : other);
       const credit = invoice && creditFor(invoice, found);
+      const added = invoice && addedTo(invoice, found);
       const skip =
-        (credit &&
-          L(`استورد بالفاتورة ${ltr(credit.invoice)}: أصدر لها إشعاراً دائناً`, `Imported as ${credit.invoice}: credit it`)) ||
-        (invoice && L('مستورد من قبل', 'Already imported')) ||
+        (invoice && importedAs(invoice, { credit, added })) ||
         (!sale && L('حالة الطلب: ', 'Order status: ') + status) ||
         (!paid.total && (paid.refund ? L('استُرد كله', 'Refunded in full') : L('بدون مبلغ', 'No amount')));
-      if (skip) return { ...found, credit, skip };
+      if (skip) return { ...found, credit, added, skip };
       once(seen, order);
+      checkDate(date);
       const warn = L('استُرد جزء منه: أصدر إشعاراً دائناً بالمسترد', 'Refunded in part: issue a credit note for what was refunded');
       return { ...found, ...(refund === undefined && { warn }) };
     };
   },
-  compared(rows) {
+  compared(rows, pending) {
     const orders = rows.filter((row) => row.order !== undefined);
-    return html`${askStatuses(orders)}${toCredit(orders)}`;
+    return html`${askStore(orders, pending)}${askStatuses(orders)}${toCredit(orders)}${toAdd(orders)}`;
   },
-  *post(rows, { acc, issue, single, statuses }) {
+  *post(rows, pending) {
+    const { acc, issue, single, statuses, store } = pending;
     const customerOf = storeCustomers();
     const revenue = acc || role('sales_rev');
     if (Object.keys(statuses).length) keep(S.settings).storeStatuses = { ...S.settings.storeStatuses, ...statuses };
+    if (store !== undefined) keep(S.settings).storeFiles = { ...S.settings.storeFiles, [storeFile(pending)]: store };
     yield* eachRow(rows, (row) => {
       if (row.order === undefined) return;
-      const { order, date, name, phone } = row;
+      const { order, ext, date, name, phone } = row;
       const notes = L(`طلب متجر إلكتروني رقم ${order}`, `Store order ${order}`);
       const ct = single ? customerOf('', '') : customerOf(name, phone);
-      const document = { ct, date, due: date, ref: order, ext: `store:${order}`, notes };
+      const document = { ct, date, due: date, ref: order, ext, notes };
       const draft = saveSale({ ...document, ...linesOf(row, notes, revenue) });
       if (issue) gate('sales', draft, notes, () => issueSale(draft.id));
     });

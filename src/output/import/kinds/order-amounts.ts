@@ -1,8 +1,10 @@
+import { S } from '../../../kernel/state.ts';
 import { fail, L } from '../../../kernel/texts.ts';
 import { bookedAmount, bookedPrice, inCurrency } from '../../../ledger/documents/exchange.ts';
 import type { SaleInput } from '../../../ledger/documents/sales.ts';
 import { creditedFor } from '../../../ledger/documents/settled.ts';
-import { fmt, halfUnit, r2 } from '../../../ledger/money.ts';
+import { groupedBy } from '../../../ledger/groups.ts';
+import { fmt, halfUnit, r2, sum } from '../../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../../ledger/posting/lines.ts';
 import type { Sale, SaleLine } from '../../../ledger/records.ts';
 import { tax } from '../../../ledger/taxes.ts';
@@ -58,13 +60,24 @@ export function linesOf(order: Order, name: string, acc: string): Pick<SaleInput
   return { lines: lines.map((line) => ({ ...line, price: bookedPrice(line.price, foreign.rate) })), fc: { ...foreign, lines } };
 }
 
-/** What the invoice of an earlier file has too much, now that its order was cancelled or refunded. */
+/** Smaller differences come from rounding. */
+const leastChange = (): number => 10 * halfUnit();
+
+/** What the invoice of an earlier file has too much, now that its order was cancelled or refunded, or has fewer products. */
 export function creditFor({ id, no, lines, fc }: Sale, { isSale, total, refund }: Order): Order['credit'] {
-  if (isSale && refund === 0) return undefined;
   const invoice = no || L('المسودة', 'the draft');
   const credited = creditedFor(id);
   if (isSale && refund === undefined) return credited ? undefined : { invoice };
   const left = isSale ? bookedAmount(total, fc?.rate ?? 1) : 0;
   const amount = r2(docTotals({ lines }).total - credited - left);
-  return amount > halfUnit() ? { invoice, amount } : undefined;
+  return amount > (isSale && !refund ? leastChange() : halfUnit()) ? { invoice, amount } : undefined;
+}
+
+const withRef = groupedBy(({ ref }: Readonly<Sale>) => (ref ? [ref] : []));
+
+/** What an order has cost more since its import. Further invoices with its number as their reference count as well. */
+export function addedTo({ no, ct, ref = '', fc }: Sale, { isSale, total }: Order): Order['added'] {
+  const invoices = withRef(S.sales, ref).filter((other) => other.ct === ct && other.kind === 'inv');
+  const amount = r2(bookedAmount(total, fc?.rate ?? 1) - sum(invoices, (invoice) => docTotals(invoice).total));
+  return isSale && amount > leastChange() ? { invoice: no || L('المسودة', 'the draft'), amount } : undefined;
 }

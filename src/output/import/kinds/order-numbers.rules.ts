@@ -1,21 +1,93 @@
+import { S } from '../../../kernel/state.ts';
+import { groupedBy } from '../../../ledger/groups.ts';
+import { openBooks } from '../../../ledger/lookups.ts';
 import { OPEN_SETTINGS } from '../../../ledger/posting/collections.ts';
+import { docTotals } from '../../../ledger/posting/lines.ts';
+import type { Sale } from '../../../ledger/records.ts';
 import { addUnique } from '../../../ledger/rules/unique-keys.ts';
+import { waPhone } from '../../phones.rules.ts';
+
+/** By what the orders of other systems are known: their store and number. Those that came through the API name no store. */
 
 declare module '../../../ledger/records.ts' {
   interface Sale {
-    /** The document's id in another system, such as `store:` and the order number. Prevents importing it twice. */
+    /**
+     * The document's id in another system. Prevents entering it twice. Orders from files have `store:` and their number, those of
+     * further stores `store@` with the name of the store before it.
+     */
     ext?: string;
   }
   interface CompanySettings {
     /** Whether the orders of the online store become invoices, by their status. */
     storeStatuses?: Record<string, boolean>;
+    /** The stores whose files the user has told apart, by the titles of the file. Empty for the first store. */
+    storeFiles?: Record<string, string>;
   }
 }
 
-// Whoever imports orders answers for their statuses, and is not asked again next month.
+// Whoever imports orders answers for their statuses and stores, and is not asked again next month.
 OPEN_SETTINGS['storeStatuses'] = ['sales'];
+OPEN_SETTINGS['storeFiles'] = ['sales'];
+
+const FROM_FILE = /^store(?:@([^:]*))?:/;
+
+export const orderExt = (store: string, order: string): string => `store${store && `@${store}`}:${order}`;
+
+/** The store of an order from a file, empty for the first one; nothing for one that came through the API. */
+export const storeIn = (ext: string): string | undefined => {
+  const found = FROM_FILE.exec(ext);
+  return found ? (found[1] ?? '') : undefined;
+};
+
+/** The number of an order without signs before it: "#1001". */
+const plainNumber = (ext: string): string =>
+  ext
+    .replace(FROM_FILE, '')
+    .replace(/^[^\p{L}\d]+/u, '')
+    .toLowerCase();
+
+/** The digits of an order's number: programs may call 1001 "ORDER-1001" in the API. */
+const digitsOf = (ext: string): string => plainNumber(ext).replace(/\D/g, '') || plainNumber(ext);
+
+const withDigits = groupedBy(({ ext }: Readonly<Sale>) => (ext ? [digitsOf(ext)] : []));
+
+/** What tells whether two orders with the same number are the same one. */
+export interface OrderSigns {
+  ext: string;
+  date: string;
+  /** In money of the books. */
+  total: number;
+  phone: string;
+}
+
+/**
+ * Whether an invoice is that of an order. Orders of two stores may have the same number: customer, day and amount differ then, while
+ * a single one of them may also change in the same order.
+ */
+function isInvoiceOf(invoice: Readonly<Sale>, { ext, date, total, phone }: OrderSigns): boolean {
+  const { ext: known = '', ct } = invoice;
+  const [store, other] = [storeIn(known), storeIn(ext)];
+  const isSameNumber = plainNumber(known) === plainNumber(ext);
+  const isFromApi = (store === undefined) !== (other === undefined);
+  if (!isFromApi && !(isSameNumber && store !== undefined)) return false;
+  const phones = [waPhone(openBooks.find('contacts', ct)), waPhone({ phone })].filter(Boolean);
+  const differences = [
+    invoice.date !== date,
+    Math.abs(docTotals(invoice).total - total) > total / 100,
+    new Set(phones).size > 1,
+  ].filter(Boolean);
+  return differences.length <= (isSameNumber && (isFromApi || store === other) ? 1 : 0);
+}
+
+/** The invoice of an order, whichever way it came. */
+export const invoiceOf = (order: OrderSigns): Sale | undefined =>
+  withDigits(S.sales, digitsOf(order.ext)).find((invoice) => isInvoiceOf(invoice, order));
+
+/** The invoice with the store and number of an order. */
+export const invoiceWith = (ext: string): Sale | undefined =>
+  withDigits(S.sales, digitsOf(ext)).find((invoice) => invoice.ext === ext);
 
 addUnique('order number', { sales: ({ ext }) => (ext ? [ext] : []) }, (key) => {
-  const order = key.replace('store:', '');
+  const order = key.replace(FROM_FILE, '');
   return { ar: `الطلب ${order} مستورد من قبل`, en: `Order ${order} has already been imported` };
 });

@@ -27,7 +27,7 @@ export function askStatuses(orders: readonly Order[]): Html | false {
     ${
       [...answers.values()].includes(undefined) &&
       warning(
-        'اختر لكل حالة لم تُعرف: هل دُفع ثمن الطلب أو سُلّم؟ عندها يصبح فاتورة.',
+        'اختر لكل حالة لم تُعرف: هل دُفع ثمن الطلب أو سُلّمت بضاعته؟ عندها يصبح فاتورة.',
         'Choose for each status that isn’t known: was the order paid or delivered? Then it becomes an invoice.',
       )
     }
@@ -49,30 +49,55 @@ export function askStatuses(orders: readonly Order[]): Html | false {
   `;
 }
 
-/** The invoices of orders that were cancelled or refunded after an earlier import. */
-export function toCredit(orders: readonly Order[]): Html | false {
-  const credited = orders.filter(({ credit }) => credit);
-  return (
-    credited.length > 0 &&
-    html`
-      <h3>${L('فواتير تحتاج إلى إشعار دائن', 'Invoices to credit')}</h3>
-      ${warning(
-        'أُلغيت هذه الطلبات أو استُرد ثمنها بعد استيرادها. افتح كل فاتورة من «المبيعات» واختر «إشعار دائن»، واحذفها إن كانت مسودة. تبقى في هذه القائمة عند كل استيراد حتى تفعل ذلك.',
-        'These orders were cancelled or refunded after their import. Open each invoice under “Sales” and choose “Credit note”, or delete it if it is a draft. Every import lists them until that is done.',
-      )}
-      ${tbl(
-        [
-          { h: L('الفاتورة', 'Invoice'), f: ({ credit }) => html`<span class="num">${credit?.invoice}</span>` },
-          { h: L('الطلب', 'Order'), f: ({ order }) => html`<span class="num">${order}</span>` },
-          { h: L('الحالة في الملف', 'Status in the file'), f: ({ status }) => html`<bdi>${status}</bdi>` },
-          {
-            h: L('المبلغ', 'Amount'),
-            n: true,
-            f: ({ credit }) => (credit?.amount === undefined ? L('ليس في الملف', 'Not in the file') : M(credit.amount)),
+/** A list of invoices that no longer fit their orders, with what is to be done. */
+const invoices = (
+  title: string,
+  advice: Html,
+  orders: readonly Order[],
+  factOf: (order: Order) => Order['credit'],
+): Html | false =>
+  orders.length > 0 &&
+  html`
+    <h3>${title}</h3>
+    ${advice}
+    ${tbl(
+      [
+        { h: L('الفاتورة', 'Invoice'), f: (order) => html`<span class="num">${factOf(order)?.invoice}</span>` },
+        { h: L('الطلب', 'Order'), f: ({ order }) => html`<span class="num">${order}</span>` },
+        { h: L('الحالة في الملف', 'Status in the file'), f: ({ status }) => html`<bdi>${status}</bdi>` },
+        {
+          h: L('المبلغ', 'Amount'),
+          n: true,
+          f(order) {
+            const amount = factOf(order)?.amount;
+            return amount === undefined ? L('ليس في الملف', 'Not in the file') : M(amount);
           },
-        ],
-        credited,
-      )}
-    `
+        },
+      ],
+      orders,
+    )}
+  `;
+
+/** The invoices of orders that were cancelled, refunded or reduced after an earlier import. */
+export const toCredit = (orders: readonly Order[]): Html | false =>
+  invoices(
+    L('فواتير تحتاج إلى إشعار دائن', 'Invoices to credit'),
+    warning(
+      'أُلغيت هذه الطلبات أو استُرد ثمنها أو نقص مبلغها بعد استيرادها. افتح كل فاتورة من «المبيعات» واختر «إشعار دائن»، واحذفها إن كانت مسودة. تبقى في هذه القائمة عند كل استيراد حتى تفعل ذلك.',
+      'These orders were cancelled or refunded after their import, or cost less since. Open each invoice under “Sales” and choose “Credit note”, or delete it if it is a draft. Every import lists them until that is done.',
+    ),
+    orders.filter(({ credit }) => credit),
+    ({ credit }) => credit,
   );
-}
+
+/** The invoices of orders that got further products after an earlier import. */
+export const toAdd = (orders: readonly Order[]): Html | false =>
+  invoices(
+    L('طلبات زادت بعد فاتورتها', 'Orders that cost more than their invoice'),
+    warning(
+      'تغيرت هذه الطلبات بعد استيرادها. أصدر لكل منها فاتورة بالفرق، واكتب رقم الطلب في خانة «مرجع العميل / أمر الشراء». إن كانت فاتورته مسودة فاحذفها واستورد الملف من جديد.',
+      'These orders have changed since their import. Issue an invoice for the difference, with the number of the order as “Customer ref / PO”. If the first one is a draft, delete it and import the file again.',
+    ),
+    orders.filter(({ added }) => added),
+    ({ added }) => added,
+  );

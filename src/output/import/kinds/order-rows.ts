@@ -1,9 +1,12 @@
 import { sum } from '../../../ledger/money.ts';
+import type { Sale } from '../../../ledger/records.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import type { ImportedRow } from './import-kind.ts';
 
 export interface Order extends ImportedRow {
   order: string;
+  /** Its store and number. */
+  ext: string;
   date: string;
   name: string;
   phone: string;
@@ -21,6 +24,10 @@ export interface Order extends ImportedRow {
   foreign?: { cur: string; rate: number } | undefined;
   /** The invoice of an earlier file that has to be credited since, and by how much if the file says it. */
   credit?: { invoice: string; amount?: number } | undefined;
+  /** The invoice of an earlier file, and what the order has cost more since. */
+  added?: { invoice: string; amount: number } | undefined;
+  /** An invoice with the same number, if the order may be of another store. */
+  other?: Sale | undefined;
 }
 
 /**
