@@ -93,6 +93,25 @@ addBookRule('length of a leave', {
   },
 });
 
+/** The most overtime that can be approved for a day, in hours. */
+const MOST_OVERTIME = 12;
+
+export const isOvertime = (hours: number): boolean => hours >= 0 && hours <= MOST_OVERTIME;
+export const OVERTIME_LIMIT = {
+  ar: `الساعات الإضافية من 0 إلى ${MOST_OVERTIME}`,
+  en: `Overtime must be between 0 and ${MOST_OVERTIME} hours`,
+};
+
+addBookRule('overtime of a day', {
+  changesOnly: true,
+  touches: { attendance: ({ id }) => [id] },
+  check(id, books) {
+    const days = Object.values(books.find('attendance', id)?.days ?? {});
+    const by = days.filter(({ ot }) => !isOvertime(ot ?? 0)).length;
+    return by ? { ...OVERTIME_LIMIT, by } : undefined;
+  },
+});
+
 addSum('leave deducted', {
   *payrolls({ status, leaves = [] }) {
     if (status === 'posted') for (const id of leaves) yield [id, 1];

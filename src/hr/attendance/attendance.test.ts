@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
+import { booksOf } from '../../ledger/books.ts';
+import { judge } from '../../ledger/rules/book-rules.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { FileSheet } from '../../output/workbooks/file-sheet.ts';
@@ -210,4 +212,11 @@ test('what a day or a holiday may be', () => {
     'Clock out is before clock in',
   ]);
   expect(refusal(() => recordHoliday('2026-07-01', '2026-07-21'))).toBe('Enter a valid period of up to 20 days');
+
+  // The server asks again.
+  const sent = (ot: number) => {
+    const after = { id: '2026-08|e1', period: '2026-08', emp: 'e1', days: { '01': { ot } } };
+    return judge(booksOf(S), [{ list: 'attendance', after }]).map(({ en }) => en);
+  };
+  expect([sent(12), sent(13)]).toEqual([[], ['Overtime must be between 0 and 12 hours']]);
 });

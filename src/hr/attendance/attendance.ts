@@ -6,6 +6,7 @@ import { audit } from '../../ledger/audit.ts';
 import { datesFrom, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
 import '../collections.rules.ts';
 import { isDate } from '../basics.rules.ts';
+import { isOvertime, OVERTIME_LIMIT } from '../books.rules.ts';
 import { shiftOf } from '../leave/leave.rules.ts';
 import { activeEmps } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
@@ -37,7 +38,7 @@ export interface DayInput {
 }
 
 export const saveDay = operation('saveDay', (employeeId: string, date: string, day: DayInput): void => {
-  if (!(day.ot >= 0 && day.ot <= 12)) fail('الساعات الإضافية من 0 إلى 12', 'Overtime must be between 0 and 12 hours');
+  if (!isOvertime(day.ot)) fail(OVERTIME_LIMIT.ar, OVERTIME_LIMIT.en);
   const stored = attRec(S, employeeId, ymOf(date))?.days[date.slice(8)];
   // Clock devices bring nights, which end on the next day.
   const isNight = day.in === stored?.in && day.out === stored.out;

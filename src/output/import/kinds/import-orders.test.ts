@@ -199,6 +199,10 @@ test('orders of another store with the same numbers are asked about once', () =>
   const next = (last: string, more: string): string[] => outcomes(file(`${ORDERS}${last}\n${more}`));
   expect(next('1003,2026-06-04,0550003404,46', '1002,2026-06-05,0550003405,92')).toEqual(['Already imported', '']);
   expect(next('1002,2026-06-02,0550003402,230', '1004,2026-06-05,0550003406,92')).toEqual(['Already imported', '']);
+  expect(next('1002,2026-06-02,0550003402,345', '1004,2026-06-05,0550003406,92')).toEqual([
+    'Imported as INV-00002: it costs more since',
+    '',
+  ]);
   expect(next('1003,2026-06-05,0550003406,92', '1005,2026-06-05,0550003406,92')).toEqual(['Which store?', '']);
 });
 

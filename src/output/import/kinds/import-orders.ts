@@ -16,11 +16,11 @@ import { currencyBeside, isCurrency, neededCurrency, rateOf } from '../file/writ
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import { addedTo, creditFor, isVatOf, linesOf, paidFor } from './order-amounts.ts';
-import { invoiceOf, invoiceWith, orderExt } from './order-numbers.rules.ts';
+import { invoiceOf, invoiceWith, type OrderSigns, orderExt } from './order-numbers.rules.ts';
 import { askStatuses, toAdd, toCredit } from './order-questions.ts';
 import { amountReader, type Order, ordersIn } from './order-rows.ts';
 import { isSale, isStatus, meaningsOf } from './order-statuses.ts';
-import { askStore, storeFile, storeOf } from './order-stores.ts';
+import { ANY_STORE, askStore, storeFile, storeOf } from './order-stores.ts';
 
 declare module '../../../ledger/records.ts' {
   interface Contact {
@@ -66,6 +66,17 @@ function importedAs({ no }: Sale, { credit, added }: Pick<Order, 'credit' | 'add
   return credit
     ? L(`سبق استيراده بالفاتورة ${ltr(no)}: أصدر لها إشعاراً دائناً`, `Imported as ${no}: credit it`)
     : L(`سبق استيراده بالفاتورة ${ltr(no)}: زاد مبلغه بعدها`, `Imported as ${no}: it costs more since`);
+}
+
+/** What tells whether the orders of a file were imported before, and with which store. */
+function* earlierSigns(
+  orders: ReadonlyMap<FileRow, readonly FileRow[]>,
+  amountIn: ReturnType<typeof amountReader>,
+): Generator<OrderSigns> {
+  for (const [row, own] of orders) {
+    const total = amountIn(own, 'total') ?? 0;
+    yield { ext: orderExt(ANY_STORE, row.text('order')), date: row.date('date'), total, phone: row.text('phone') };
+  }
 }
 
 export const ordersImport = importTemplate<OrderRow>({
@@ -125,7 +136,7 @@ export const ordersImport = importTemplate<OrderRow>({
     const orders = ordersIn(rows);
     const amountIn = amountReader([...orders.values()]);
     const answers = new Map(Object.entries({ ...S.settings.storeStatuses, ...statuses }));
-    const store = storeOf(pending);
+    const store = storeOf(pending, earlierSigns(orders, amountIn));
     const seen = new Set<string>();
     return (row): OrderRow => {
       const order = row.code('order');

@@ -61,8 +61,8 @@ export interface OrderSigns {
 }
 
 /**
- * Whether an invoice is that of an order. Orders of two stores may have the same number: customer, day and amount differ then, while
- * a single one of them may also change in the same order.
+ * Whether an invoice is that of an order. Orders of two stores may have the same number. The same order keeps its customer, and its
+ * day or its amount. Programs that use the API may enter all orders for one customer.
  */
 function isInvoiceOf(invoice: Readonly<Sale>, { ext, date, total, phone }: OrderSigns): boolean {
   const { ext: known = '', ct } = invoice;
@@ -70,13 +70,11 @@ function isInvoiceOf(invoice: Readonly<Sale>, { ext, date, total, phone }: Order
   const isSameNumber = plainNumber(known) === plainNumber(ext);
   const isFromApi = (store === undefined) !== (other === undefined);
   if (!isFromApi && !(isSameNumber && store !== undefined)) return false;
-  const phones = [waPhone(openBooks.find('contacts', ct)), waPhone({ phone })].filter(Boolean);
-  const differences = [
-    invoice.date !== date,
-    Math.abs(docTotals(invoice).total - total) > total / 100,
-    new Set(phones).size > 1,
-  ].filter(Boolean);
-  return differences.length <= (isSameNumber && (isFromApi || store === other) ? 1 : 0);
+  const isSameDay = invoice.date === date;
+  const isSameAmount = Math.abs(docTotals(invoice).total - total) <= total / 100;
+  const [owner, customer] = isFromApi ? [] : [waPhone(openBooks.find('contacts', ct)), waPhone({ phone })];
+  if (owner && customer) return owner === customer && (isSameDay || isSameAmount);
+  return isSameNumber && (isFromApi || store === other) ? isSameDay || isSameAmount : isSameDay && isSameAmount;
 }
 
 /** The invoice of an order, whichever way it came. */

@@ -4,7 +4,7 @@ import { S } from '../../../kernel/state.ts';
 import { L, ltr } from '../../../kernel/texts.ts';
 import { fld, inp, type Option, sel } from '../../../shell/fields.ts';
 import { type PendingImport, warning } from './import-kind.ts';
-import { storeIn } from './order-numbers.rules.ts';
+import { invoiceOf, type OrderSigns, storeIn } from './order-numbers.rules.ts';
 import type { Order } from './order-rows.ts';
 
 /** Tells the stores of a company apart, as their orders may have the same numbers. */
@@ -12,8 +12,27 @@ import type { Order } from './order-rows.ts';
 /** The files of a store have the same titles. */
 export const storeFile = ({ titles }: Pick<PendingImport, 'titles'>): string => hashOfTexts(titles);
 
-/** The store of a file, as the user has said of this one or of an earlier one; empty for the first store. */
-export const storeOf = (pending: PendingImport): string => pending.store ?? S.settings.storeFiles?.[storeFile(pending)] ?? '';
+/** How many orders that were imported before tell the store of a file. */
+const ENOUGH = 50;
+/** No store has this name: then customer, day and amount tell. */
+export const ANY_STORE = '?';
+
+/**
+ * The store of a file, empty for the first one: what the user has said, that of the earlier orders which the file has again, or that
+ * of the last file with the same titles.
+ */
+export function storeOf(pending: PendingImport, orders: Iterable<OrderSigns>): string {
+  if (pending.store !== undefined) return pending.store;
+  const counts = new Map<string, number>();
+  for (const order of orders) {
+    const store = storeIn(invoiceOf(order)?.ext ?? '');
+    if (store === undefined) continue;
+    counts.set(store, (counts.get(store) ?? 0) + 1);
+    if (counts.get(store) === ENOUGH) break;
+  }
+  const [first] = [...counts].sort(([, a], [, b]) => b - a);
+  return first?.[0] ?? S.settings.storeFiles?.[storeFile(pending)] ?? '';
+}
 
 /** The choices of the first store, which has no name, and of one that isn't there yet. */
 const FIRST = '-';
@@ -36,8 +55,8 @@ export const storeName = (name: string): string => name.replace(/[\s:]+/g, ' ').
 export function askStore(orders: readonly Order[], pending: PendingImport): Html | false {
   const open = orders.find(({ other }) => other);
   const known = knownStores();
-  const store = storeOf(pending);
-  if (!open && !store && !known.length && pending.store === undefined) return false;
+  const store = storeIn(orders[0]?.ext ?? '') ?? '';
+  if (!open && !known.length && pending.store === undefined) return false;
   const isNew = !!store && !known.includes(store);
   const options: Option[] = [
     [FIRST, L('المتجر الأول', 'The first store')],
