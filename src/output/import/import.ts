@@ -3,7 +3,7 @@ import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
-import type { FileSheet } from '../workbooks/file-sheet.ts';
+import type { CellContent, FileSheet } from '../workbooks/file-sheet.ts';
 import { balanceOf } from './accounts/account-rows.ts';
 import { textOf } from './file/column-contents.ts';
 import { groupTotals, withGroupNames } from './file/grouped-rows.ts';
@@ -88,15 +88,19 @@ export function likelierKind({ k, sheets, sheet }: PendingImport): ImportTemplat
 const includesVat = (title = ''): boolean =>
   /شامل|incl|gross|vat\b|tax|ضريب/i.test(title) && !/غير|قبل|بدون|دون|excl|before|without|\bnet\b|\bex\b/i.test(title);
 
-/** Printed reports have empty columns between those of their table. */
-function withoutGaps({ name, rows }: FileSheet): FileSheet {
-  const filled = new Set(rows.flatMap((row) => row.flatMap((cell, at) => (cell === '' ? [] : at))));
-  return { name, rows: rows.map((row) => row.filter((_, at) => filled.has(at))) };
+/** A sheet with its days as they were meant. Printed reports have empty columns between those of their table. */
+function tidied({ name, rows }: FileSheet): FileSheet {
+  const positions = (test: (cell: CellContent) => boolean): Set<number> =>
+    new Set(rows.flatMap((row) => row.flatMap((cell, at) => (test(cell) ? at : []))));
+  const filled = positions((cell) => cell !== '');
+  const days = positions((cell) => cell instanceof Date);
+  return { name, rows: withDaysAsMeant(rows, [...days]).map((row) => row.filter((_, at) => filled.has(at))) };
 }
 
 /** A file of which one sheet will be read: the chosen one, or the one that has most of what the import needs. */
 export function pendingImport(k: string, name: string, file: readonly FileSheet[], chosen?: number, date = ''): PendingImport {
-  const sheets = file.map(withoutGaps);
+  // Another sheet is chosen of a file that was read before.
+  const sheets = chosen === undefined ? file.map(tidied) : file;
   const tables = sheets.map((sheet, at) => ({ sheet: at, ...readSheet(sheet, k) }));
   const compare = (a: (typeof tables)[number], b: (typeof tables)[number]): number =>
     a.table.miss.length - b.table.miss.length ||
@@ -127,10 +131,7 @@ export function pendingImport(k: string, name: string, file: readonly FileSheet[
 function withColumns(pending: PendingImport, columns: ColumnMap): PendingImport {
   const { k, sheets, sheet, hdr } = pending;
   const template = templateOf(k);
-  const all = sheets[sheet]?.rows ?? [];
-  const days = template.cols.flatMap(({ key, day }) => (day ? (columns[key] ?? []) : []));
-  const read = [...all.slice(0, hdr + 1), ...withDaysAsMeant(all.slice(hdr + 1), days)];
-  const { rows, map } = withGroupNames({ rows: read, hdr, map: columns }, template.group);
+  const { rows, map } = withGroupNames({ rows: sheets[sheet]?.rows ?? [], hdr, map: columns }, template.group);
   return { ...pending, rows, map, miss: missing({ ...pending, map }, template) };
 }
 
