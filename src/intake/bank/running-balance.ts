@@ -15,29 +15,46 @@ export interface RunningColumns {
   amounts: ReadonlyMap<number, { added: number; taken: number }>;
 }
 
-/** Finds the balance that changes from row to row by a figure beside it. `columns` hold figures. */
+/**
+ * The ways in which lines may follow each other, the most likely first: by their days, each of which may run in either direction,
+ * and as the file lists them.
+ */
+export function waysThrough<Line>(lines: readonly Line[], dayOf: (line: Line) => string): Line[][] {
+  const [first, last] = [lines[0], lines.at(-1)].map((line) => (line ? dayOf(line) : ''));
+  const ways = [[...lines], lines.toReversed()];
+  if ((first ?? '') > (last ?? '')) ways.reverse();
+  const byDay = (one: Line, other: Line): number => (dayOf(one) < dayOf(other) ? -1 : Number(dayOf(one) > dayOf(other)));
+  return [...ways.map((way) => way.toSorted(byDay)), ...ways];
+}
+
+/**
+ * Finds the balance that changes from row to row by a figure beside it. `ways` are the orders in which the rows may follow each other;
+ * `balances` and `columns` are those that may hold it and the amounts.
+ */
 export function runningColumns(
-  rows: readonly Row[],
+  ways: readonly (readonly Row[])[],
+  balances: readonly number[],
   columns: readonly number[],
   decimalCommas: boolean,
 ): RunningColumns | undefined {
-  const ledger = rows
-    .slice(0, 500)
-    .map((row) => ({ row, figures: new Map(columns.map((at) => [at, writtenAmount(row[at], decimalCommas)])) }));
+  const figures = new Map(
+    ways[0]?.map((row) => [row, new Map([...balances, ...columns].map((at) => [at, writtenAmount(row[at], decimalCommas)]))]),
+  );
   let best: RunningColumns | undefined;
-  for (const balance of columns)
-    for (const ordered of [ledger, ledger.toReversed()]) {
+  for (const balance of balances)
+    for (const way of ways) {
       const amounts = new Map<number, { added: number; taken: number }>();
       const signs = new Map<Row, number>();
       let [before, changes] = [Number.NaN, 0];
-      for (const { row, figures } of ordered) {
-        const now = figures.get(balance) ?? Number.NaN;
+      for (const row of way) {
+        const cells = figures.get(row);
+        const now = cells?.get(balance) ?? Number.NaN;
         const change = now - before;
         before = now;
         if (Number.isNaN(change) || isSame(change, 0)) continue;
         changes++;
         for (const at of columns) {
-          if (at === balance || !isSame(figures.get(at) ?? 0, change)) continue;
+          if (at === balance || !isSame(cells?.get(at) ?? 0, change)) continue;
           const { added, taken } = amounts.get(at) ?? { added: 0, taken: 0 };
           amounts.set(at, change > 0 ? { added: added + 1, taken } : { added, taken: taken + 1 });
           signs.set(row, Math.sign(change));

@@ -1,14 +1,22 @@
 import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
 import { isDay, isFigure } from '../../output/import/file/column-contents.ts';
-import { type ColumnMap, columnsIn, type ImportColumn, titleOf, wordsOf } from '../../output/import/file/import-columns.ts';
+import {
+  type ColumnMap,
+  columnsIn,
+  type ImportColumn,
+  type Sought,
+  type Title,
+  titleOf,
+  wordsOf,
+} from '../../output/import/file/import-columns.ts';
 import { withDaysAsMeant } from '../../output/import/file/turned-days.ts';
 import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
-import { type RunningColumns, runningColumns } from './running-balance.ts';
+import { type RunningColumns, runningColumns, waysThrough } from './running-balance.ts';
 
 /**
- * Finds out what the columns of a bank statement hold. What a column can be follows from its cells: days, figures or texts. Which
- * of them it is, the running balance tells for figures, and titles for the rest.
+ * Finds out what the columns of a bank statement hold. A known title decides; only of the other columns do the cells and the running
+ * balance tell it.
  */
 
 export type StatementColumn = 'date' | 'value' | 'desc' | 'more' | 'ref' | 'debit' | 'credit' | 'amount' | 'side' | 'balance';
@@ -114,7 +122,7 @@ const SIDES = [
     'side',
     'نوع القيد',
     'Dr/Cr',
-    'type, sign, indicator, direction, debit or credit, النوع, طبيعة الحركة, اتجاه العملية, اتجاه الحركة, الإشارة, الاتجاه',
+    'type, sign, indicator, direction, debit or credit, debit/credit, مدين/دائن, النوع, طبيعة الحركة, اتجاه العملية, اتجاه الحركة, الإشارة, الاتجاه',
   ),
 ];
 
@@ -127,48 +135,71 @@ export function isPaidOut(cell: CellContent | undefined): boolean | undefined {
   return OUT.test(word) || (IN.test(word) ? false : undefined);
 }
 
+/** What is looked for in columns with days, in those with figures or nothing, and in those with texts. */
+const IN_DAYS: Sought = { cols: DAYS };
+const IN_FIGURES: Sought = { cols: [...SIDES, ...MONEY, ...REFERENCES, ...TEXTS] };
+const IN_TEXTS: Sought = { cols: [...SIDES, ...REFERENCES, ...TEXTS] };
+
 const isText = (cell: CellContent): boolean => typeof cell === 'string' && /\p{L}|#/u.test(cell) && !isDay(cell);
 
 /** What a column holds in the lines of a statement. */
 interface Column {
   at: number;
+  title: Title;
   /** Its cells that aren't empty. */
   filled: readonly CellContent[];
   /** How many different ones there are. */
   different: number;
-  kind: 'day' | 'figure' | 'code' | 'text' | 'none';
+  kind: 'day' | 'figure' | 'text';
+  /** What its title says, if that is known: a key of the columns above. */
+  is: string | undefined;
 }
 
-function columnAt(lines: Rows, at: number): Column {
-  const cells = lines.flatMap((row) => (/^-?$/.test(textIn(row[at])) ? [] : (row[at] as CellContent)));
-  const different = new Set(cells.map(textIn)).size;
-  const isMostly = (test: (cell: CellContent, i: number) => boolean): boolean => cells.filter(test).length > 0.8 * cells.length;
-  // The number of the row in the file, from either end.
-  const isNumbered =
-    cells.some((cell) => Number(cell) === 1) && isMostly((cell, i) => !i || Math.abs(Number(cell) - Number(cells[i - 1])) === 1);
-  const isOfCodes =
-    different > 0.8 * cells.length &&
-    cells.every((cell) => /^(?=.*\d)[\p{L}\d/_-]+$/u.test(textIn(cell))) &&
-    isMostly((cell) => typeof cell === 'string' && /^0\d|\p{L}|\d{5}/u.test(cell));
+function columnAt(lines: Rows, at: number, title: Title): Column {
+  const filled = lines.flatMap((row) => (/^-?$/.test(textIn(row[at])) ? [] : (row[at] as CellContent)));
+  const isMostly = (test: (cell: CellContent) => boolean): boolean => filled.filter(test).length > 0.8 * filled.length;
   // "POS 4417" is no amount.
-  const areWords = cells.every((cell) => typeof cell === 'string' && /\p{L}/u.test(cell) && !/\d[.,٫]\d/.test(bDigits(cell)));
-  const isOfFigures = isMostly(isFigure) && !areWords;
-  const kind =
-    isNumbered || !cells.length ? 'none' : isMostly(isDay) ? 'day' : isOfCodes ? 'code' : isOfFigures ? 'figure' : 'text';
-  return { at, filled: cells, different, kind };
+  const areWords = filled.every((cell) => typeof cell === 'string' && /\p{L}/u.test(cell) && !/\d[.,٫]\d/.test(bDigits(cell)));
+  const isOfFigures = !filled.length || (isMostly(isFigure) && !areWords);
+  const kind = isMostly(isDay) ? 'day' : isOfFigures ? 'figure' : 'text';
+  const [is] = Object.keys(columnsIn([title], { day: IN_DAYS, figure: IN_FIGURES, text: IN_TEXTS }[kind]));
+  return { at, title, filled, different: new Set(filled.map(textIn)).size, kind, is };
+}
+
+/** The positions of the columns that titles name. */
+function columnsNamed(columns: readonly Column[], sought: Sought): ColumnMap {
+  const found = Object.entries(
+    columnsIn(
+      columns.map(({ title }) => title),
+      sought,
+    ),
+  );
+  return Object.fromEntries(found.map(([key, i]) => [key, (columns[i] as Column).at]));
+}
+
+const filledIn = (row: Row = []): number => row.filter((cell) => textIn(cell)).length;
+const isOfTitles = (row: Row = []): boolean => filledIn(row) > 1 && row.every((cell) => !textIn(cell) || isText(cell));
+
+/** How many columns a row names, if a day and an amount or a balance are among them. */
+function titlesIn(row: Row): number {
+  const titles = isOfTitles(row) ? row.map((cell) => titleOf(cell)) : [];
+  const days = Object.keys(columnsIn(titles, IN_DAYS));
+  const others = Object.keys(columnsIn(titles, IN_FIGURES));
+  return days.length && MONEY.some(({ key }) => others.includes(key)) ? days.length + others.length : 0;
 }
 
 /** The rows with a day and a figure, and the titles above them; in two languages, these may take two rows. */
 function tableIn(rows: Rows): Pick<StatementHead, 'hdr' | 'titles'> & { lines: Row[] } {
-  const width = Math.max(0, ...rows.map((row) => row.length));
-  const days = Array.from({ length: width }, (_, at) => rows.filter((row) => isDay(row[at] ?? '')).length);
+  const counts = rows.map(titlesIn);
+  let hdr = counts.indexOf(Math.max(1, ...counts));
+  const below = rows.slice(hdr + 1);
+  const width = Math.max(0, ...below.map((row) => row.length));
+  const days = Array.from({ length: width }, (_, at) => below.filter((row) => isDay(row[at] ?? '')).length);
   const dayAt = days.indexOf(Math.max(...days));
   const isLine = (row: Row): boolean => isDay(row[dayAt] ?? '') && row.some(isFigure);
-  const filledIn = (row: Row = []): number => row.filter((cell) => textIn(cell)).length;
-  const isOfTitles = (row: Row = []): boolean => filledIn(row) > 1 && row.every((cell) => !textIn(cell) || isText(cell));
-  let hdr = -1;
-  for (const [at, row] of rows.entries())
-    if (isOfTitles(row) && filledIn(row) > filledIn(rows[hdr]) && rows.slice(at + 1, at + 3).some(isLine)) hdr = at;
+  if (hdr < 0)
+    for (const [at, row] of rows.entries())
+      if (isOfTitles(row) && filledIn(row) > filledIn(rows[hdr]) && rows.slice(at + 1, at + 3).some(isLine)) hdr = at;
   const titles = (rows[hdr] ?? []).map(textIn);
   const next = rows[hdr + 1];
   if (hdr >= 0 && isOfTitles(next) && filledIn(next) === filledIn(rows[hdr])) {
@@ -191,14 +222,12 @@ export interface StatementHead {
 export const isUsable = ({ date, amount, debit, credit }: StatementColumnMap): boolean =>
   date !== undefined && (amount ?? debit ?? credit) !== undefined;
 
-type Naming = (cols: readonly ImportColumn[], columns: readonly Column[]) => ColumnMap;
-
 /** The day of a line is that of its posting. Lines stand in its order, but not in that of other days. */
-function daysAmong(all: readonly Column[], named: Naming): StatementColumnMap {
+function daysAmong(all: readonly Column[]): StatementColumnMap {
   const order = dateOrder(all.flatMap(({ filled }) => filled));
   const readable = all.filter(({ filled }) => filled.some((cell) => bDate(cell, order)));
   const columns = readable.length ? readable : all;
-  const { posted, date, valued } = named(DAYS, columns);
+  const { posted, date, valued } = columnsNamed(columns, IN_DAYS);
   const isOrdered = ({ filled }: Column): boolean => {
     const days = filled.map((cell) => bDate(cell, order) ?? '');
     return [days, days.toReversed()].some((list) => list.every((day, i) => !i || day >= (list[i - 1] ?? '')));
@@ -213,78 +242,97 @@ function daysAmong(all: readonly Column[], named: Naming): StatementColumnMap {
 const areSides = (lines: Rows, one: number, other: number): boolean =>
   lines.every((row) => !writtenAmount(row[one]) !== !writtenAmount(row[other]));
 
-/** The columns with amounts, by what they do to the balance. */
-function amountsBeside(
-  { balance, signs, amounts }: RunningColumns,
-  lines: Rows,
-  money: readonly Column[],
-  named: ColumnMap,
-): StatementColumnMap {
-  const sums = [...amounts].map(([at, { added, taken }]) => ({ at, added, taken, all: added + taken }));
-  // The amount in the currency of the account stands closest to its balance.
-  const [most] = sums.sort((a, b) => b.all - a.all || Math.abs(a.at - balance) - Math.abs(b.at - balance));
-  if (!most) return { balance };
-  if (most.all < signs.size) {
-    const sides = sums.sort((a, b) => b.taken - b.added - a.taken + a.added).map(({ at }) => at);
-    const [debit, credit] = [sides[0], sides.at(-1)];
-    // What is paid with a card or from a loan adds to the balance, which is owed.
-    const isOwed = named['debit'] === credit && named['credit'] === debit;
-    return isOwed ? { debit: credit, credit: debit, balance } : { debit, credit, balance };
-  }
-  // One column has all amounts, or all lines but some are on the same side.
-  const amount = most.at;
-  const others = money.filter(({ at }) => at !== amount && at !== balance).map(({ at }) => at);
-  // Without the rows that only state a balance.
-  const filled = lines.filter((row) => [amount, ...others].some((at) => writtenAmount(row[at])));
-  const other = others.find((at) => areSides(filled, amount, at));
-  const isSide = [named['debit'], named['credit']].includes(amount) || filled.some((row) => !writtenAmount(row[amount]));
-  if ((most.added && most.taken) || !isSide || other === undefined) return { amount, balance };
-  return most.added ? { debit: other, credit: amount, balance } : { debit: amount, credit: other, balance };
+type Count = (column: number) => number;
+
+interface Money {
+  map: StatementColumnMap;
+  running: RunningColumns | undefined;
 }
 
-/** The columns with amounts by their titles. Nothing when these leave open what was paid and what came in. */
-function amountsNamed(lines: Rows, money: readonly Column[], named: ColumnMap): StatementColumnMap {
-  const { debit, credit, amount, balance } = named;
-  if (debit !== undefined && credit !== undefined) return { debit, credit, balance };
-  if (amount !== undefined) return { amount, balance };
-  const free = money.filter(({ at, kind }) => kind === 'figure' && !Object.values(named).includes(at)).map(({ at }) => at);
-  const side = debit ?? credit;
-  const [only, another] = side === undefined ? free : free.filter((at) => areSides(lines, side, at));
-  if (side === undefined) return { amount: another === undefined ? only : undefined, balance };
-  if (only !== undefined && another === undefined) return { debit: debit ?? only, credit: credit ?? only, balance };
-  return free.length ? { balance } : { amount: side, balance };
+/**
+ * The columns with the balance and with amounts. Known titles decide. The running balance tells the others, and which one counts
+ * where several have the same title.
+ */
+function moneyAmong(money: readonly Column[], lines: Rows, dayOf: (row: Row) => string): Money {
+  const named = Object.values(columnsNamed(money, IN_FIGURES));
+  const having = (...keys: (string | undefined)[]): number[] => {
+    const found = money.filter(({ is }) => keys.includes(is)).map(({ at }) => at);
+    return found.sort((a, b) => Number(named.includes(b)) - Number(named.includes(a)));
+  };
+  const [debits, credits, amounts] = [having('debit'), having('credit'), having('amount', 'side')];
+  const [balances, unknown] = [having('balance'), having(undefined)];
+  const isComplete = amounts.length > 0 || (debits.length > 0 && credits.length > 0);
+  const running = runningColumns(
+    waysThrough(lines.slice(0, 500), dayOf),
+    balances.length ? balances : unknown,
+    [...debits, ...credits, ...amounts, ...(isComplete ? [] : unknown)],
+    hasDecimalCommas(lines.flatMap((row) => money.map(({ at }) => row[at]))),
+  );
+  const balance = running?.balance ?? balances[0];
+
+  const added: Count = (at) => running?.amounts.get(at)?.added ?? 0;
+  const taken: Count = (at) => running?.amounts.get(at)?.taken ?? 0;
+  const changes: Count = (at) => added(at) + taken(at);
+  const most = (columns: readonly number[], count: Count): number | undefined =>
+    columns.toSorted((a, b) => count(b) - count(a))[0];
+  const [debit, credit, amount] = [debits, credits, amounts].map((columns) => most(columns, changes));
+  if (debit !== undefined && credit !== undefined) return { map: { debit, credit, balance }, running };
+  if (amount !== undefined) return { map: { amount, balance }, running };
+
+  const others = unknown.filter((at) => at !== balance);
+  const isNamed = (debit ?? credit) !== undefined;
+  const whole = others.filter((at) => changes(at) > 0 && changes(at) === running?.signs.size).slice(0, 1);
+  const byEffect = (effect: Count): number | undefined => most((whole.length ? whole : others).filter(effect), effect);
+  const [out, into] = isNamed ? [debit, credit] : [byEffect(taken), byEffect(added)];
+  if (out === into) return { map: { amount: out ?? (others.length === 1 ? others[0] : undefined), balance }, running };
+  const one = (out ?? into) as number;
+  // Without the rows that only state a balance.
+  const filled = lines.filter((row) => [one, ...others].some((at) => writtenAmount(row[at])));
+  const other = others.find((at) => at !== one && areSides(filled, one, at));
+  const isOnlySide = isNamed && !(added(one) && taken(one));
+  if ((out ?? other) === undefined || (into ?? other) === undefined)
+    return { map: isOnlySide ? { debit, credit, balance } : { amount: one, balance }, running };
+  return { map: { debit: out ?? other, credit: into ?? other, balance }, running };
 }
 
 const length = ({ filled }: Column): number => filled.reduce<number>((total, cell) => total + textIn(cell).length, 0);
 
-/** The column that says of each amount whether it was paid: by known words, by what they do to the balance, or by its title. */
-function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns['signs'], named: Naming): number | undefined {
+/** The column that says of each amount whether it was paid: by known words, by its title, or by what they do to the balance. */
+function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns['signs'] | undefined): number | undefined {
   const short = texts
-    .filter(({ different, filled }) => different < 4 && filled.every((cell) => textIn(cell).length < 15))
+    .filter(({ different, filled }) => different < 5 && filled.every((cell) => textIn(cell).length < 15))
     .sort((a, b) => length(a) - length(b));
   const isKnown = ({ filled }: Column): boolean => filled.every((cell) => isPaidOut(cell) !== undefined);
   const isTelling = ({ at }: Column): boolean => {
-    const told = [...signs].map(([row, sign]) => ({ word: textIn(row[at]), sign }));
+    const told = [...(signs ?? [])].map(([row, sign]) => ({ word: textIn(row[at]), sign }));
     const numbers = [told.map(({ word }) => word), told.map(({ sign }) => sign), told.map(({ word, sign }) => word + sign)];
     return numbers.every((list) => new Set<unknown>(list).size === 2);
   };
   const isEither = ({ different, filled }: Column): boolean => different === 2 && filled.length === lines.length;
-  return (short.find(isKnown) ?? short.find(isTelling))?.at ?? named(SIDES, short)['side'] ?? short.find(isEither)?.at;
+  const untitled = short.filter(({ is }) => !is);
+  const titled = short.find(({ is }) => is === 'side');
+  return (short.find(isKnown) ?? titled ?? untitled.find(isTelling) ?? untitled.find(isEither))?.at;
 }
 
 /** The reference, and the narrative, which may stand in two columns. */
-function textsAmong(columns: readonly Column[], lines: Rows, named: Naming): StatementColumnMap {
+function textsAmong(columns: readonly Column[], lines: Rows): StatementColumnMap {
   const isFull = ({ filled }: Column): boolean => 2 * filled.length > lines.length;
-  const titled = named(REFERENCES, columns);
+  // Neither a branch, nor the number of the row in the file from either end.
+  const isOfCodes = ({ is, different, filled }: Column): boolean =>
+    !is &&
+    different > 0.8 * filled.length &&
+    filled.every((cell) => /^(?=.*\d)[\p{L}\d/_-]+$/u.test(textIn(cell))) &&
+    !filled.every((cell, i) => !i || Math.abs(Number(cell) - Number(filled[i - 1])) === 1);
+  const titled = columnsNamed(columns, IN_TEXTS);
   const references = [
     ...columns.filter(({ at }) => at === titled['ref']),
-    ...columns.filter(({ kind }) => kind === 'code'),
+    ...columns.filter(isOfCodes),
     ...columns.filter(({ at }) => at === titled['cheque']),
   ];
   const ref = (references.find(isFull) ?? references[0])?.at;
 
   const texts = columns.filter(({ at, kind }) => at !== ref && kind === 'text').sort((a, b) => length(b) - length(a));
-  const { desc = texts[0]?.at, aside } = named(TEXTS, texts);
+  const { desc = texts[0]?.at, aside } = columnsNamed(texts, { cols: TEXTS });
   const isEmptySomewhere = (at: number | undefined): boolean => lines.some((row) => !textIn(row[at ?? -1]));
   // Besides a full narrative, a branch or a currency says nothing of a line.
   const other = texts.find(
@@ -301,32 +349,21 @@ const SAMPLE = 1000;
 export function bDetect(rows: Rows): StatementHead {
   const { hdr, titles, lines } = tableIn(rows.slice(0, SAMPLE));
   const width = Math.max(titles.length, ...lines.map((row) => row.length));
-  const columns = Array.from({ length: width }, (_, at) => columnAt(lines, at));
-  const named: Naming = (cols, among) => {
-    const own = titles.map((title, at) => (among.some((column) => column.at === at) ? title : ''));
-    return columnsIn(
-      own.map((title) => titleOf(title)),
-      { cols },
-    );
-  };
+  const columns = Array.from({ length: width }, (_, at) => columnAt(lines, at, titleOf(titles[at] ?? '')));
   const of = (...kinds: Column['kind'][]): Column[] => columns.filter(({ kind }) => kinds.includes(kind));
 
-  const money = of('figure', 'none');
-  const figures = of('figure', 'code').map(({ at }) => at);
-  const decimalCommas = hasDecimalCommas(lines.flatMap((row) => money.map(({ at }) => row[at])));
-  const running = runningColumns(lines, figures, decimalCommas);
-  const titled = named(MONEY, money);
-  const found = running ? amountsBeside(running, lines, money, titled) : amountsNamed(lines, money, titled);
-  const { amount, balance } = found;
+  const days = daysAmong(of('day'));
+  const order = dateOrder(lines.map((row) => row[days.date ?? -1]));
+  const { map: money, running } = moneyAmong(of('figure'), lines, (row) => bDate(row[days.date ?? -1], order) ?? '');
+  const { amount, debit, credit, balance } = money;
   const isSigned = lines.some((row) => (writtenAmount(row[amount ?? -1]) ?? 0) < 0);
-  const side = amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs ?? new Map(), named);
+  const side = amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs);
   // When nothing else tells what was paid, the title of the column has to.
-  const isTold = !!running || isSigned || side !== undefined || amount === undefined;
-  const title = Object.keys(titled).find((key) => titled[key] === amount);
-  const amounts: StatementColumnMap = isTold ? found : { balance, ...(title && { [title]: amount }) };
+  const isTold = !!running || isSigned || side !== undefined || columns[amount ?? -1]?.is;
+  const amounts = isTold ? money : { debit, credit, balance };
   const used = [...Object.values(amounts), side];
-  const free = of('text', 'code', 'figure').filter(({ at }) => !used.includes(at));
-  const map = { ...daysAmong(of('day'), named), ...amounts, side, ...textsAmong(free, lines, named) };
+  const free = of('text', 'figure').filter(({ at, filled }) => filled.length && !used.includes(at));
+  const map = { ...days, ...amounts, side, ...textsAmong(free, lines) };
   return { hdr, titles, map, agreeing: running?.signs.size ?? 0 };
 }
 
