@@ -26,6 +26,7 @@ export const bankStatement = formOf<BankStatement>()({
     columns: z.record(text, number),
     order: z.enum(['dmy', 'mdy']).optional(),
     decimalCommas: flag.optional(),
+    owed: flag.optional(),
     out: text.optional(),
   }).optional(),
 });

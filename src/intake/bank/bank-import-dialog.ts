@@ -204,6 +204,23 @@ const askWord = (words: readonly string[], out = ''): Html =>
     true,
   );
 
+/** Asks what a balance means that grows with payments. */
+const askDebt = (owed: boolean | undefined): Html =>
+  fld(
+    L('المدفوعات تزيد الرصيد. ما هذا الرصيد؟', 'Payments add to the balance. What is this balance?'),
+    sel(
+      'bi_owed',
+      [
+        ['yes', L('دين عليك، كبطاقة أو قرض', 'What you owe, as for a card or a loan')],
+        ['no', L('مالك في الحساب، والمدين هو الوارد', 'Your money, and debits are money in')],
+      ],
+      owed === undefined ? '' : owed ? 'yes' : 'no',
+      { ph: L('اختر', 'Choose'), on: 'biowed' },
+    ),
+    '',
+    true,
+  );
+
 function columnPanel(state: BankImportState): Html {
   const { unclear, answers } = state;
   const choices = columnChoices(state);
@@ -230,6 +247,7 @@ function columnPanel(state: BankImportState): Html {
         ${fld(L('صيغة التاريخ', 'Date format'), sel('bi_order', orders, state.order, { ph: L('اختر', 'Choose'), on: 'biord' }))}
         ${unclear.comma && askComma(unclear.comma, answers.decimalCommas, 'bicomma')}
         ${unclear.words && askWord(unclear.words, answers.out)}
+        ${unclear.debt && askDebt(answers.owed)}
       </div>
     </section>
   `;
@@ -313,11 +331,11 @@ function breakNote(parsed: readonly StatementLineDraft[]): Html | false {
 }
 
 /** Why no lines are read, and what the user can do about it. */
-function emptyText({ map, order, unclear: { day, comma, words } }: BankImportState): string {
+function emptyText({ map, order, unclear: { day, comma, words, debt } }: BankImportState): string {
   const none = L('لم تُقرأ حركات بعد. ', 'No lines read yet. ');
   if (day && !order)
     return none + L(`اختر صيغة التاريخ: ${ltr(day)} له قراءتان`, `Choose the date format: ${day} can be read in two ways`);
-  if (comma || words) return none + L('أجب عن السؤال تحت الأعمدة', 'Answer the question below the columns');
+  if (comma || words || debt) return none + L('أجب عن السؤال تحت الأعمدة', 'Answer the question below the columns');
   return map.date !== undefined && !isUsable(map)
     ? none + L('اختر عمود المبالغ الصادرة وعمود الواردة', 'Choose the columns with money out and money in')
     : L('لم تُقرأ حركات. راجع ربط الأعمدة', 'No lines read. Check the column mapping');
@@ -469,6 +487,9 @@ export function install(): void {
     },
     biout(field, _argument, kind) {
       if (kind === 'change' && field.value) answer({ out: field.value });
+    },
+    biowed(field, _argument, kind) {
+      if (kind === 'change' && field.value) answer({ owed: field.value === 'yes' });
     },
   });
 }

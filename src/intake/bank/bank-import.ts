@@ -8,19 +8,25 @@ import { joined } from '../../ledger/books.ts';
 import { accLabel } from '../../ledger/lookups.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankStatement, StatementAnswers, StatementLineDraft } from './bank.rules.ts';
+import { firstBreak } from './running-balance.ts';
 import { bHash } from './statement-lines.ts';
 
 /** Imports the lines of a statement, each of them once. */
 
-/** The keys of a statement's lines. Equal lines are several transactions, unless they show the same balance as well. */
+/**
+ * The keys of a statement's lines, which come oldest first. Equal lines are several transactions, unless they show the same balance
+ * as well. Even then they are when the balance runs on: a transfer came back and was sent again.
+ */
 function keysOf(account: string, drafts: readonly StatementLineDraft[]): string[] {
   const balances = new Map<string, StatementLineDraft['bal'][]>();
-  return drafts.map((draft) => {
+  let isRepeated = false;
+  return drafts.map((draft, i) => {
     const key = bHash(account, draft);
     const met = balances.get(key) ?? [];
     balances.set(key, met);
     const at = typeof draft.bal === 'number' ? met.indexOf(draft.bal) : -1;
-    const number = at < 0 ? met.push(draft.bal) : at + 1;
+    isRepeated = at >= 0 && (isRepeated || !!firstBreak(drafts.slice(i - 1, i + 1)));
+    const number = isRepeated ? at + 1 : met.push(draft.bal);
     return number > 1 ? `${key}|${number}` : key;
   });
 }

@@ -36,6 +36,8 @@ export interface StatementAnswers extends WrittenStyle {
   columns: Readonly<Record<string, number>>;
   /** The word beside amounts that were paid. */
   out?: string;
+  /** Whether the balance is a debt, as on the statement of a card. */
+  owed?: boolean;
 }
 
 /** A line as it is read from a statement. */

@@ -91,6 +91,16 @@ describe('import', () => {
     expect([sortOut(BANK, fees).fresh, sortOut(BANK, more).fresh]).toEqual([[], [more[2]]]);
   });
 
+  test('a transfer that came back and was sent again counts, but not a line that stands in the file twice', () => {
+    const [sent, back] = [draft, { ...draft, amt: 5.75, bal: 105.75 }];
+    expect(sortOut(BANK, [sent, back, sent]).fresh).toEqual([sent, back, sent]);
+    const [next, last] = [1, 2].map((at) => ({ ...draft, amt: -at, bal: 100 - at - (at > 1 ? 1 : 0) })) as [
+      typeof draft,
+      typeof draft,
+    ];
+    expect(sortOut(BANK, [sent, next, last, next, last]).fresh).toEqual([sent, next, last]);
+  });
+
   test('a line is known when its texts or its day were read from other columns before', () => {
     const { bal: _, ...older } = draft;
     imported([draft, { ...older, desc: 'Transfer', amt: 7 }]);

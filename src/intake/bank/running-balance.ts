@@ -82,37 +82,54 @@ const changeAfter = (before: BalancedLine | undefined, { bal }: BalancedLine): n
 export const isNext = (above: BalancedLine, line: BalancedLine): boolean =>
   isSame(changeAfter(above, line), line.amt) || isSame(changeAfter(line, above), above.amt);
 
-/** Whether a balance is owed, like that of a card or a loan: it grows with what is known to be paid out. */
-export const isOwed = (lines: readonly (BalancedLine & { isSure: boolean })[]): boolean =>
+/**
+ * How far amounts agree with the balance: negative when most of them change it the other way round, as on the statement of a card or
+ * a loan, whose balance grows with what is paid.
+ */
+export const agreementOf = <Line extends BalancedLine>(
+  lines: readonly Line[],
+  opening?: number,
+  counts: (line: Line) => boolean = () => true,
+): number =>
   lines.reduce((sum, line, i) => {
-    const change = changeAfter(lines[i - 1], line);
-    return line.isSure && isSame(change, line.amt) ? sum + Math.sign(change * line.amt) : sum;
-  }, 0) < 0;
+    const change = changeAfter(i ? lines[i - 1] : { amt: 0, bal: opening ?? null }, line);
+    return counts(line) && isSame(change, line.amt) ? sum + Math.sign(change * line.amt) : sum;
+  }, 0);
 
-/** Whether a statement begins with its newest line: its balances tell, and otherwise its dates. */
-export function isNewestFirst(lines: readonly (BalancedLine & { date: string })[]): boolean {
-  const follows = (line: BalancedLine, before: BalancedLine | undefined): number =>
-    isSame(changeAfter(before, line), line.amt) ? 1 : 0;
-  const newest = lines.reduce((sum, line, i) => sum + follows(line, lines[i + 1]) - follows(line, lines[i - 1]), 0);
-  return newest ? newest > 0 : (lines[0]?.date ?? '') > (lines.at(-1)?.date ?? '');
+/**
+ * The lines with the oldest one first: in the order in which most of them change the balance; otherwise their dates tell, and for a
+ * single day the signs of the amounts.
+ */
+export function oldestFirst<Line extends BalancedLine & { date: string }>(lines: readonly Line[], isOwed = false): Line[] {
+  const fitting = (way: readonly Line[]): number =>
+    way.filter((line, i) => isSame(changeAfter(way[i - 1], line), line.amt)).length;
+  const ways = waysThrough(lines, ({ date }) => date).map((way) => ({ way, fits: fitting(way) }));
+  const most = Math.max(...ways.map(({ fits }) => fits));
+  const best = ways.flatMap(({ way, fits }) => (fits === most ? [way] : []));
+  const isOneDay = lines.every(({ date }) => date === lines[0]?.date);
+  const agreeing = (way: readonly Line[]): number => agreementOf(way) * (isOwed ? -1 : 1);
+  return (isOneDay ? best.sort((a, b) => agreeing(b) - agreeing(a)) : best)[0] ?? [];
+}
+
+/** The balance before the first line: the only one of those that the statement states elsewhere from which that line follows. */
+export function openingOf([first, ...others]: readonly BalancedLine[], stated: readonly number[]): number | undefined {
+  // The closing balance may fit as well.
+  const closing = others.at(-1)?.bal;
+  const fitting = stated.filter((bal) => !!first && bal !== closing && isSame(changeAfter({ amt: 0, bal }, first), first.amt));
+  return new Set(fitting).size === 1 ? fitting[0] : undefined;
 }
 
 /**
- * Gives each amount the sign by which it changes the balance. Where no balance stands before it, one of those that the statement
- * states elsewhere may do so, and otherwise other amounts with the same mark. Returns the lines of which nothing tells the sign.
+ * Gives each amount the sign by which it changes the balance. Where no balance stands before it, other amounts with the same mark
+ * tell it. Returns the lines of which nothing tells the sign.
  */
-export function signByBalance<Line extends SignedLine>(lines: readonly Line[], stated: readonly number[]): Line[] {
+export function signByBalance<Line extends SignedLine>(lines: readonly Line[], opening: number | undefined): Line[] {
   const signs = new Map<string, Set<number>>();
   const open = lines.filter((line, i) => {
-    const { bal, amt } = line;
-    if (typeof bal !== 'number') return true;
-    const before = lines[i - 1]?.bal;
-    const [sign, other] = [1, -1].filter((sign) =>
-      (i ? [before ?? Number.NaN] : stated).some((balance) => Math.abs(balance + sign * Math.abs(amt) - bal) < 0.0005),
-    );
-    if (!sign || other) return true;
-    line.amt = sign * Math.abs(amt);
-    signs.set(line.mark, (signs.get(line.mark) ?? new Set()).add(sign));
+    const change = changeAfter(i ? lines[i - 1] : { amt: 0, bal: opening ?? null }, line);
+    if (!isSame(change, line.amt)) return true;
+    line.amt = Math.sign(change) * Math.abs(line.amt);
+    signs.set(line.mark, (signs.get(line.mark) ?? new Set()).add(Math.sign(change)));
     return false;
   });
   return open.filter((line) => {

@@ -332,11 +332,12 @@ function textsAmong(columns: readonly Column[], lines: Rows): StatementColumnMap
   const ref = (references.find(isFull) ?? references[0])?.at;
 
   const texts = columns.filter(({ at, kind }) => at !== ref && kind === 'text').sort((a, b) => length(b) - length(a));
-  const { desc = texts[0]?.at, aside } = columnsNamed(texts, { cols: TEXTS });
+  const { desc = texts[0]?.at } = columnsNamed(texts, IN_TEXTS);
   const isEmptySomewhere = (at: number | undefined): boolean => lines.some((row) => !textIn(row[at ?? -1]));
   // Besides a full narrative, a branch or a currency says nothing of a line.
   const other = texts.find(
-    ({ at, different }) => at !== desc && at !== aside && (different > 2 || isEmptySomewhere(at) || isEmptySomewhere(desc)),
+    ({ at, is, different }) =>
+      at !== desc && is !== 'aside' && (different > 2 || lines.length < 4 || isEmptySomewhere(at) || isEmptySomewhere(desc)),
   );
   const [first, second] = [desc, other?.at].filter((at) => at !== undefined).sort((a, b) => a - b);
   return { desc: first, more: second, ref };

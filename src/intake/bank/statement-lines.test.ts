@@ -164,6 +164,54 @@ test.each<[string, titles: string, rows: string, amounts: number[]]>([
   expect([lines.every(({ desc }) => desc), firstBreak(lines), owed]).toEqual([true, undefined, titles.includes('Outstanding')]);
 });
 
+test.each<[string, table: string, amounts: number[]]>([
+  [
+    'whole amounts without a balance',
+    'Date,Reference,Description,Debit,Credit\n{1},10455,A,,55000\n{2},20931,B,12000,\n{3},30777,C,,10000',
+    [55000, -12000, 10000],
+  ],
+  [
+    'equal amounts on one day, newest first',
+    'Date,Description,Debit,Credit,Balance\n{1},A,,500,2500\n{1},B,,500,2000\n{1},C,,500,1500',
+    [500, 500, 500],
+  ],
+  [
+    'a period and a balance above a single line',
+    'From,{1},To,{3}\nOpening balance,{1},900\nDate,Description,Debit,Credit,Balance\n{2},A,50,,850',
+    [-50],
+  ],
+  [
+    'a card without a payment',
+    'Credit card statement\nDate,Description,Withdrawals,Deposits,Balance\n{1},A,10,,210\n{2},B,30,,240',
+    [-10, -30],
+  ],
+  [
+    'a card on which only payments have a mark',
+    'Credit card statement\nDate,Description,Amount\n{1},A,120.50\n{2},B,AED 900.00 CR\n{3},C,30.00',
+    [-120.5, 900, -30],
+  ],
+  [
+    'a closing balance that fits the other side of the first line',
+    'Date,Description,Amount,Balance\n{1},A,500,1500\n{2},B,500,2000\nClosing balance,,,2000',
+    [500, 500],
+  ],
+])('known titles and headings tell the sides: %s', (_, table, amounts) => {
+  const { lines, isOpen } = readTable(bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')));
+  expect([isOpen, lines.map(({ amt }) => amt)]).toEqual([false, amounts]);
+});
+
+test('where payments add to the balance and no heading says why, the user is asked', () => {
+  const rows = bCSV('Date,Details,Debit,Credit,Balance\n2026-03-01,A,100,,600\n2026-03-02,B,50,,650\n2026-03-03,C,,600,50');
+  expect(readTable(rows)).toMatchObject({ isOpen: true, unclear: { debt: true } });
+  const [debt, money] = [true, false].map((owed) => readTable(rows, { columns: {}, owed }));
+  expect(debt?.lines.map(({ amt, bal }) => [amt, bal])).toEqual([
+    [-100, -600],
+    [-50, -650],
+    [600, -50],
+  ]);
+  expect([money?.isOpen, money?.lines.map(({ amt }) => amt)]).toEqual([false, [100, 50, -600]]);
+});
+
 test.each([
   'Date,Details,Amount,Dr/Cr,Balance,Dr/Cr\n{1},A,100,Cr,500,Cr\n{2},B,800,Dr,300,Dr\n{3},C,50,Dr,350,Dr\n{4},D,400,Cr,50,Cr',
   'Date,Details,Foo,Bar,Balance,Baz\n{1},A,,100,500,Cr\n{2},B,800,,300,Dr\n{3},C,50,,350,Dr\n{4},D,,400,50,Cr',

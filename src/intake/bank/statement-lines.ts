@@ -2,13 +2,13 @@ import { completed } from '../../kernel/steps.ts';
 import { writtenAmount } from '../../kernel/written-amounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
-import type { ColumnMap, ImportColumn } from '../../output/import/file/import-columns.ts';
+import { type ColumnMap, type ImportColumn, wordsOf } from '../../output/import/file/import-columns.ts';
 import { type FileRow, tableRows } from '../../output/import/file/import-rows.ts';
 import { type Unclear, writtenStyle } from '../../output/import/file/written-style.ts';
 import { bDate, bNorm, type DateOrder, orderOfRun } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
-import { isNewestFirst, isNext, isOwed, signByBalance } from './running-balance.ts';
+import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
 import { isPaidOut, isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
 
 /** Reads the lines of a bank statement from the rows of a table. */
@@ -19,10 +19,6 @@ export const lineText = (cell: CellContent | null | undefined, longest: number):
     .replace(/\p{Cc}+/gu, ' ')
     .trim()
     .slice(0, longest);
-
-/** Statements run in either direction. */
-export const oldestFirst = <Line extends StatementLineDraft>(lines: Line[]): Line[] =>
-  isNewestFirst(lines) ? lines.reverse() : lines;
 
 export interface StatementTable {
   rows: Rows;
@@ -36,8 +32,8 @@ export interface StatementLines {
   order: DateOrder | undefined;
   /** Whether its balance is a debt, such as that of a card. */
   owed: boolean;
-  /** What only the user can tell. */
-  unclear: Unclear & { words?: readonly string[] };
+  /** What only the user can tell: also which word means money out, and whether the balance is a debt. */
+  unclear: Unclear & { words?: readonly string[]; debt?: boolean };
   /** Whether the user has yet to say it. */
   isOpen: boolean;
 }
@@ -48,37 +44,49 @@ const COLUMNS: readonly ImportColumn[] = [
   ...['debit', 'credit', 'amount', 'balance'].map((key) => ({ key, ar: '', en: '', n: 'amount' as const })),
 ];
 
-/** The signed amount of a row with what tells its side; nothing when there is none. `side` stands beside the amount. */
+/** A line with what tells the side of its amount. */
+interface MarkedLine extends StatementLineDraft {
+  mark: string;
+  /** Whether a column or a known word tells it. */
+  isSure: boolean;
+  /** The word in the column beside the amount. */
+  word: string;
+}
+
+/** The signed amount of a row; nothing when there is none. `word` stands beside it, and `out` is the one that means money out. */
 function amountIn(
   row: FileRow,
-  side: string,
+  word: string,
   out: string | undefined,
 ): Pick<MarkedLine, 'amt' | 'mark' | 'isSure' | 'word'> | undefined {
   if (row.has('debit') || row.has('credit')) {
     const [paid, received] = [Math.abs(row.amount('debit') ?? 0), Math.abs(row.amount('credit') ?? 0)];
-    return paid || received ? { amt: r2(received - paid), mark: paid ? 'debit' : 'credit', isSure: true } : undefined;
+    return paid || received ? { amt: r2(received - paid), mark: paid ? 'debit' : 'credit', isSure: true, word } : undefined;
   }
   const amount = row.amount('amount');
   if (!amount) return undefined;
-  const word =
-    side ||
-    row
-      .text('amount')
-      .replace(/[^\p{L}]+/gu, ' ')
-      .trim();
-  const known = isPaidOut(word);
-  const isOut = known ?? (out === undefined ? undefined : word === out);
+  const words = word ? [word] : (row.text('amount').match(/\p{L}+/gu) ?? []);
+  const known = words.map(isPaidOut).find((isOut) => isOut !== undefined);
+  const isOut = known ?? (word && out !== undefined ? word === out : undefined);
   const amt = isOut === undefined ? amount : Math.abs(amount) * (isOut ? -1 : 1);
-  const isSure = isOut !== undefined;
-  return { amt: r2(amt), mark: `${word}${Math.sign(amount)}`, isSure, ...(known === undefined && side && { word }) };
+  return { amt: r2(amt), mark: `${words.join(' ')}${Math.sign(amount)}`, isSure: known !== undefined, word };
 }
 
-interface MarkedLine extends StatementLineDraft {
-  mark: string;
-  /** Whether a column or a known word tells the side of the amount. */
-  isSure: boolean;
-  /** The unknown word beside the amount. */
-  word?: string;
+/** What the headings of cards and loans say. Their balance is a debt. */
+const DEBT = /\b(?:credit card|card statement|loan|outstanding)\b|بطاقه (?:ائتمان|فيزا)|كشف بطاقه|قرض/;
+
+/**
+ * Amounts without a sign are payments where only others are marked as received, and on the statement of a card or a loan, unless
+ * most of them are negative.
+ */
+function signPlainAmounts(lines: readonly MarkedLine[], isDebt: boolean): void {
+  const plain = lines.filter(({ isSure, word }) => !isSure && !word);
+  const marked = lines.filter(({ isSure }) => isSure);
+  const positive = plain.filter(({ amt }) => amt > 0).length;
+  const arePaid = marked.length
+    ? marked.every(({ amt }) => amt > 0) && positive === plain.length
+    : isDebt && 2 * positive >= plain.length;
+  if (arePaid) for (const line of plain) line.amt = -line.amt;
 }
 
 /** The lines of a statement, oldest first. Rows without a date or an amount are titles, totals and further texts of a line. */
@@ -123,18 +131,37 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
     else if (last && desc && cells.every((cell, at) => texts.includes(at) || !textIn(cell)))
       last.desc = `${last.desc} ${desc}`.trim().slice(0, 300);
   }
-  const sorted = oldestFirst(lines);
-  const owed = isOwed(sorted);
-  if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;
+  const isDebt = DEBT.test(
+    wordsOf(
+      rows
+        .slice(0, hdr + 1)
+        .flat()
+        .join(' '),
+    ),
+  );
+  const isSigned = lines.some(({ amt, isSure }) => amt < 0 && !isSure);
+  signPlainAmounts(lines, isDebt);
+  const sorted = oldestFirst(lines, answers.owed ?? isDebt);
   const stated = rows.flatMap((row) => (read.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
-  const words = [...new Set(signByBalance(sorted, stated).flatMap(({ word }) => word ?? []))];
+  const opening = openingOf(sorted, stated);
+  const agreement = agreementOf(sorted, opening, ({ isSure }) => isSure || (isSigned && !isDebt));
+  const isPositive = sorted.some(({ bal }) => bal) && sorted.every(({ bal }) => (bal ?? 0) >= 0);
+  const owed = answers.owed ?? (isDebt && (agreement ? agreement < 0 : isPositive));
+  const debt = !isDebt && agreement < 0;
+  if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;
+  const open = signByBalance(sorted, opening && owed ? -opening : opening).some(({ isSure, word }) => word && !isSure);
+  const words = [...new Set(sorted.map(({ word }) => word))].filter(Boolean);
   const day = order ? undefined : unclear.day;
   return {
     lines: sorted.map(({ mark: _, isSure: __, word: ___, ...line }) => line),
     order,
     owed,
-    unclear: { ...unclear, ...(words.length > 0 && { words }) },
-    isOpen: !!day || (!!unclear.comma && decimalCommas === undefined) || (words.length > 0 && answers.out === undefined),
+    unclear: { ...unclear, ...(open && { words }), ...(debt && { debt }) },
+    isOpen:
+      !!day ||
+      (!!unclear.comma && decimalCommas === undefined) ||
+      (open && answers.out === undefined) ||
+      (debt && answers.owed === undefined),
   };
 }
 

@@ -5,7 +5,8 @@ import { attAdd } from '../../output/attachments/attachments.ts';
 import { aiAvailText, aiCanUse, aiCtx, aiPost, aiStatus } from '../ai/ai.ts';
 import type { AiStatement } from '../ai/ai-calls.rules.ts';
 import type { StatementLineDraft } from './bank.rules.ts';
-import { lineText, oldestFirst } from './statement-lines.ts';
+import { oldestFirst } from './running-balance.ts';
+import { lineText } from './statement-lines.ts';
 
 /** Reads a bank statement in a PDF file with the AI model. */
 

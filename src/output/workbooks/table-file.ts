@@ -8,9 +8,9 @@ import { loadWorkbookLibrary } from './workbook.ts';
 /** The kinds of files to offer, for the file field. Old .xls files are among them, because many are web pages. */
 export const TABLE_FILES = '.xlsx,.xlsm,.ods,.xls,.csv,.tsv,.txt';
 
-/** Rows without trailing blank ones. */
+/** Rows without trailing blank ones, and without the formulas that keep the zeros of a code: ="0012". */
 function trimmed(rows: string[][]): string[][] {
-  const filled = rows.map((row) => (row.some((cell) => cell.trim()) ? row : []));
+  const filled = rows.map((row) => (row.some((cell) => cell.trim()) ? row.map((cell) => cell.replace(/^="(.*)"$/, '$1')) : []));
   return filled.slice(0, filled.findLastIndex((row) => row.length) + 1);
 }
 
