@@ -3,9 +3,9 @@ import type { Lost } from '../../src/cloud/merging/replica.rules.ts';
 import { S, type User } from '../../src/kernel/state.ts';
 import { bal } from '../../src/ledger/balances/balances.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
-import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { role, stockDoc } from '../../src/ledger/lookups.ts';
-import type { Contact, StockDoc } from '../../src/ledger/records.ts';
+import type { Contact, StockDoc, StockDocLine } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { itemValue, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { reconcile } from '../../src/ledger/testing/reconcile.ts';
@@ -159,4 +159,40 @@ test('a storekeeper receives what is billed and delivers what is invoiced; of tw
     [expect.stringMatching(/^The goods of invoice INV-\d+ are already delivered$/)],
   ]);
   expect(mine.work(() => [itemValue('NUT'), checkBooks(S), reconcile(date)])).toEqual([20, [], {}]);
+});
+
+test('only an adjustment brings goods back, and only those that had left with its credit note', async () => {
+  await server.withoutApprovals();
+  const page = await open('admin');
+  const lines = (...sns: string[]) => [{ item: 'PUMP', qty: sns.length, cost: 5, sns }];
+  const move = (input: Pick<StockInput, 'kind' | 'lines'> & Partial<StockInput>): StockDoc =>
+    postStockDoc({ date, wh: 'WH-01', ...input });
+  const creditNote = page.work(() => {
+    S.items.push({ id: 'PUMP', code: 'PUMP', ar: 'مضخة', en: 'Pump', type: 'stock', cat: 'GEN', track: 'serial' });
+    S.contacts.push({ id: 'other', kind: 'customer', code: 'C-901', ar: 'آخر', en: 'Other' } as Contact);
+    move({ kind: 'grn', ct: 'sup', lines: lines('S1', 'S2', 'S3') });
+    move({ kind: 'dn', ct: 'other', lines: lines('S3') });
+    const { id: dn } = move({ kind: 'dn', ct: 'cust', lines: lines('S1', 'S2') });
+    const sold = { item: 'PUMP', desc: 'Pump', qty: 2, price: 9, disc: 0, tax: 'S', acc: '' };
+    const invoice = issueSale(saveSale({ ct: 'cust', date, dn, lines: [sold] }).id);
+    return issueSale(saveSale(newCreditNoteFrom(invoice.id)).id).id;
+  });
+  await exchange(page);
+  const bringBack = (changed: Partial<StockDocLine>) => (): void => {
+    const [line] = move({ kind: 'adj', creditNote, lines: lines('S1') }).lines;
+    for (const record of [line, S.moves.at(-1)]) Object.assign(record as object, changed);
+  };
+  const refused = [
+    bringBack({ sns: ['S3'] }),
+    bringBack({ dn: '' }),
+    () => Object.assign(move({ kind: 'trn', wh2: 'WH-02', lines: [{ item: 'BOLT', qty: 1 }] }), { creditNote }),
+  ];
+  for (const work of refused) {
+    page.work(work);
+    await exchange(page);
+    expect(page.lost.splice(0)).toHaveLength(1);
+  }
+  page.work(bringBack({}));
+  await exchange(page);
+  expect([page.lost, page.work(() => checkBooks(S))]).toEqual([[], []]);
 });

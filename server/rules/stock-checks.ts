@@ -1,10 +1,10 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import { type Books, joined } from '../../src/ledger/books.ts';
-import { SAME_QTY } from '../../src/ledger/money.ts';
+import { SAME_QTY, sumQty } from '../../src/ledger/money.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import { isReversal } from '../../src/ledger/posting/reversal.ts';
-import type { Bill, StockDoc, StockMove } from '../../src/ledger/records.ts';
+import type { Bill, StockDoc, StockDocLine, StockMove } from '../../src/ledger/records.ts';
 import { isTakenBack, RECEIVED } from '../../src/ledger/rules/settlement-rules.ts';
 import { VALUE_ROUNDING } from '../../src/ledger/rules/stock-rules.ts';
 import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
@@ -73,18 +73,33 @@ export const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
   }
 };
 
+/** Whether the units or the lot of a returned line had left with its delivery and haven't come back before. */
+function hadLeft({ item, lot, sns = [] }: StockDocLine, { id, lines }: Readonly<StockDoc>, books: Books): boolean {
+  const sources = lines.filter((line) => line.item === item);
+  const isBackOnce = (unit: string, left: number): boolean =>
+    books.sum('returned units', joined(id, item, unit)) <= left + SAME_QTY;
+  return (
+    (!lot || isBackOnce(lot, sumQty(sources.filter((source) => source.lot === lot)))) &&
+    sns.every((sn) => isBackOnce(sn, sources.some((source) => source.sns?.includes(sn)) ? 1 : 0))
+  );
+}
+
 /**
  * Returned goods come from deliveries to the customer of their credit note. A delivery names an invoice of its customer that was
  * credited in full.
  */
 export const checkReturned: Check = ({ list, before, after }, { booksAfter }) => {
   if (list !== 'stockDocs' || !after) return;
-  const { ct, credited, creditNote, lines } = after as unknown as StockDoc;
+  const { ct, credited, creditNote, status, lines } = after as unknown as StockDoc;
   const customerOf = (id = ''): string | undefined => booksAfter.find('sales', id)?.ct;
   const isCredited = credited && isTakenBack(credited, booksAfter) && customerOf(credited) === ct;
   if (credited && credited !== before?.['credited'] && !isCredited) throw notYours();
-  const deliveries = before ? [] : lines.flatMap(({ dn }) => (dn ? [booksAfter.find('stockDocs', dn)] : []));
-  if (deliveries.some((delivery) => delivery?.ct !== customerOf(creditNote))) throw notYours();
+  if (before) return;
+  for (const line of lines.filter(({ qty, dn }) => dn || (creditNote && qty > 0))) {
+    const delivery = booksAfter.find('stockDocs', line.dn ?? '');
+    const isOfOther = !creditNote || delivery?.ct !== customerOf(creditNote);
+    if (!delivery || isOfOther || line.qty < 0 || (status === 'posted' && !hadLeft(line, delivery, booksAfter))) throw notYours();
+  }
 };
 
 /**

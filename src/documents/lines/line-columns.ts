@@ -35,6 +35,8 @@ export interface GridLine extends KeptRate {
   note?: string;
   /** Cost centre. */
   cc?: string;
+  /** The delivery with which returned goods had left. */
+  dn?: string;
   dr?: Typed;
   cr?: Typed;
   ct?: string;

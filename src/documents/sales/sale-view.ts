@@ -4,7 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { receiptsToCancel, saleBalance, saleState } from '../../ledger/documents/sales.ts';
-import { creditedFor } from '../../ledger/documents/settled.ts';
+import { isCreditedInFull } from '../../ledger/documents/settled.ts';
 import { item, sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -62,12 +62,10 @@ const creditButton = (id: string): Html => html`
   <button class="btn" data-a="newcn" data-id="${id}">${L('إشعار دائن', 'Credit note')}</button>
 `;
 
-const isCredited = (invoice: Readonly<Sale>): boolean => creditedFor(invoice.id) >= docTotals(invoice).total - halfUnit();
-
 /** How a paid invoice can be credited: a credit note takes no more than the open balance. */
 function howToCredit(document: Readonly<Sale>): Html | false {
   const isOpen = saleBalance(document) > halfUnit();
-  if (document.kind !== 'inv' || document.status !== 'issued' || isOpen || isCredited(document)) return false;
+  if (document.kind !== 'inv' || document.status !== 'issued' || isOpen || isCreditedInFull(document)) return false;
   const [ar, en] = receiptsToCancel(document);
   return !!ar && html`<p class="hint">${L(ar, en)}</p>`;
 }
@@ -93,13 +91,8 @@ function awaitedGoods(invoice: Readonly<Sale>): Html | false {
 
 /** A credit note doesn't move stock: adjustments that name it bring the goods back. */
 function returnedGoods(document: Readonly<Sale>): Html | false {
-  const { id, no } = document;
+  const { id } = document;
   if (!returnable(document).length) return false;
-  // Earlier releases only name the credit note in the memo.
-  const isBack = S.stockDocs.some(
-    ({ kind, status, creditNote, memo }) => kind === 'adj' && status === 'posted' && !creditNote && memo?.includes(no),
-  );
-  if (isBack) return false;
   const asked = S.requests.find(
     ({ status, payload }) => status === 'pending' && (payload as Partial<StockInput> | null)?.creditNote === id,
   );

@@ -8,7 +8,7 @@ import { r4 } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Bill, Item, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import { goodsLines, goodsOf, undelivered, undeliveredInvoices, unreceived } from '../../ledger/stock/awaited-goods.ts';
-import { returnable } from '../../ledger/stock/returned-goods.ts';
+import { RETURNED_WITH, returnable } from '../../ledger/stock/returned-goods.ts';
 import { itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
@@ -103,12 +103,13 @@ export const returnOf = (note: Readonly<Sale>): StockSeed => {
   return {
     ...(delivery && { wh: delivery.wh, proj: delivery.proj }),
     creditNote: note.id,
-    memo: L('بضاعة مرتجعة بالإشعار ', 'Goods returned with ') + note.no,
-    lines: lines.map(({ item, qty, cost, lot, exp, sns }) => ({
+    memo: L(...RETURNED_WITH) + note.no,
+    lines: lines.map(({ item, qty, cost, dn, lot, exp, sns }) => ({
       ...blankLine('adj'),
       item,
       qty,
       cost,
+      dn,
       ...(lot && { lot, exp }),
       ...(sns?.length === qty && { sns: [...sns] }),
     })),

@@ -18,7 +18,7 @@ import { isOfOther } from '../posting/same-party.ts';
 import type { Sale, SaleLine } from '../records.ts';
 import { goodsOf } from '../stock/awaited-goods.ts';
 import { tax } from '../taxes.ts';
-import { creditedFor, offsetsOf, openState, paidFor, paymentsOf } from './settled.ts';
+import { creditedFor, isCreditedInFull, offsetsOf, openState, paidFor, paymentsOf } from './settled.ts';
 
 export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: string; lines: SaleLine[] };
 
@@ -145,7 +145,7 @@ function taxIdentity({ uuid: own }: Readonly<Sale>): Pick<Sale, 'icv' | 'uuid'> 
 
 /** Allows the deliveries of an invoice to be invoiced again, or cancelled, after the invoice was credited in full. */
 function freeDeliveries(invoice: Readonly<Sale>): void {
-  if (creditedFor(invoice.id) < docTotals(invoice).total - halfUnit()) return;
+  if (!isCreditedInFull(invoice)) return;
   for (const delivery of goodsOf(invoice.id)) {
     Object.assign(keep(delivery), { credited: invoice.id });
     delete keep(delivery).invoiced;

@@ -31,6 +31,10 @@ export const paidFor = (document: string): number =>
 export const creditedFor = (invoice: string): number =>
   sum(creditNotesFor(S.sales, invoice), (note) => (note.kind === 'cn' && note.status === 'issued' ? docTotals(note).total : 0));
 
+/** Whether credit notes have taken back the whole invoice: its goods can be invoiced again, and it waits for none. */
+export const isCreditedInFull = (invoice: Readonly<Sale>): boolean =>
+  creditedFor(invoice.id) >= docTotals(invoice).total - halfUnit();
+
 /** The state of an issued invoice or an approved bill, by its total, its balance and what is left of it to pay. */
 export function openState(document: Readonly<Sale | Bill>, asOf: string, total: number, balance: number, owed = balance): string {
   if (balance <= halfUnit()) return 'paid';

@@ -75,7 +75,7 @@ offer({ in: ['stockDocs', 'wh2'], of: 'warehouses', fits: ({ id }, { wh }) => id
 offer({ in: ['stockDocs', 'billed'], of: 'bills' });
 offer({ in: ['stockDocs', 'invoiced'], of: 'sales' });
 offer({ in: ['stockDocs', 'credited'], of: 'sales' });
-offer({ in: ['stockDocs', 'creditNote'], of: 'sales', fits: ({ kind }) => kind === 'cn' });
+offer({ in: ['stockDocs', 'creditNote'], of: 'sales', fits: ({ kind }, d) => kind === 'cn' && d.kind === 'adj' });
 offer({ in: ['stockDocs', 'lines.dn'], of: 'stockDocs', fits: ({ kind }) => kind === 'dn' });
 offer({ in: ['moves', 'receipt'], of: 'stockDocs' });
 offer({ in: ['vatReturns', 'after'], of: 'vatReturns' });

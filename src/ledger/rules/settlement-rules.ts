@@ -291,8 +291,8 @@ addUnique(
   (key, books) => {
     const no = books.find('sales', parted(key)[0] ?? '')?.no ?? '';
     return {
-      ar: `أُعيدت بضاعة الإشعار ${no} إلى المخزون من قبل`,
-      en: `The goods of credit note ${no} are already back in stock`,
+      ar: `أعاد زميل لك بضاعة من الإشعار ${no} إلى المخزون في الوقت نفسه. افتح الإشعار لترى ما بقي منها`,
+      en: `Somebody else has brought goods of credit note ${no} back into stock at the same time. Open the credit note to see what is left`,
     };
   },
 );
@@ -300,6 +300,17 @@ addUnique(
 addSum('returned', {
   *stockDocs({ status, lines }) {
     if (status === 'posted') for (const { item, qty, dn } of lines) if (dn) yield [joined(dn, item), qty];
+  },
+});
+
+/** What has come back of a lot, and of each unit with a serial number. */
+addSum('returned units', {
+  *stockDocs({ status, lines }) {
+    if (status !== 'posted') return;
+    for (const { item, qty, dn, lot, sns = [] } of lines) {
+      if (dn && lot) yield [joined(dn, item, lot), qty];
+      if (dn) for (const sn of sns) yield [joined(dn, item, sn), 1];
+    }
   },
 });
 

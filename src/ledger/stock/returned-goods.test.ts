@@ -144,6 +144,60 @@ test("the goods of a credit note come back in parts, and two people can't bring 
   expectTied();
 });
 
+test('rows that name their delivery take from it, also when others are lowered or added', () => {
+  const sold = invoice(4);
+  const deliveries = [2, 2].map((qty) => deliver(qty, sold));
+  const note = credit(sold, 4);
+  const rows = returnable(note);
+  const delivered = (id: string): (string | undefined)[] | undefined => stockDoc(id)?.lines.map(({ dn }) => dn);
+  expect(delivered(bringBack(note, rows.slice(1)))).toEqual([deliveries[1]]);
+  const [first] = returnable(note);
+  const added = { item: 'PIPE', qty: 1, cost: 16 };
+  expect(delivered(bringBack(note, [added, { ...(first as StockDocLine), qty: 1 }]))).toEqual([deliveries[0], deliveries[0]]);
+  expect([returnable(note), itemQty('PIPE')]).toEqual([[], 100]);
+});
+
+test('only units and lots that had left with the credited goods come back', () => {
+  const goods = (lot: string, ...sns: string[]): StockDocLine[] => [
+    { item: 'PIPE', qty: 2, cost: 16, lot },
+    { item: 'BOLT', qty: sns.length, cost: 5, sns },
+  ];
+  move('grn', [...goods('A', 'S1', 'S2'), ...goods('B', 'S3')]);
+  const sell = (lines: StockDocLine[]): Sale => {
+    const dn = move('dn', lines);
+    const charged = [soldLine('PIPE', 2), soldLine('BOLT', (lines[1] as StockDocLine).qty)];
+    return issueSale(saveSale(newCreditNoteFrom(issueSale(saveSale({ ct: 'cust', date, dn, lines: charged }).id).id)).id);
+  };
+  const [mine, other] = [sell(goods('A', 'S1', 'S2')), sell(goods('B', 'S3'))];
+  expect(refusal(() => bringBack(mine, goods('A', 'S1', 'S3')))).toBe(
+    'Serial S3 of Bolt did not leave with the goods of credit note CN-00001',
+  );
+  expect(refusal(() => bringBack(mine, goods('B', 'S1')))).toBe(
+    'Less of lot B of Pipe left with the goods of credit note CN-00001',
+  );
+  bringBack(mine, goods('A', 'S2'));
+  expect(returnable(mine)).toMatchObject([{ item: 'BOLT', qty: 1, sns: ['S1'] }]);
+  bringBack(other);
+  expect([returnable(other), itemQty('BOLT')]).toEqual([[], 2]);
+});
+
+test('goods of earlier releases come back with the deliveries that followed their invoice, once', () => {
+  const sold = invoice(3);
+  const delivery = deliver(3, sold);
+  // Sold to the same customer without an invoice so far, but more than was credited.
+  deliver(4);
+  const note = credit(sold, 3);
+  delete (stockDoc(delivery) as { credited?: string }).credited;
+  setS(structuredClone(S));
+  expect(returnable(note)).toMatchObject([{ qty: 3, dn: delivery }]);
+  const adjust = (memo: string, qty: number): unknown =>
+    postStockDoc({ kind: 'adj', date: TODAY, wh: 'WH-01', memo, lines: [{ item: 'PIPE', qty, cost: 16 }] });
+  adjust(`Broken ones of ${note.no}`, -1);
+  expect(open(note)).toBe(3);
+  adjust(`Goods returned with ${note.no}`, 2);
+  expect(open(note)).toBe(1);
+});
+
 test('goods that got cheaper still await their delivery when others of the credit note came back', () => {
   const sold = issueSale(saveSale({ ct: 'cust', date, lines: [soldLine('PIPE', 2), soldLine('BOLT', 5)] }).id).id;
   deliver(2, sold);

@@ -1,5 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { fail, ltr, nm } from '../../kernel/texts.ts';
+import { isCreditedInFull } from '../documents/settled.ts';
 import { groupedBy } from '../groups.ts';
 import { item, sale, stockDoc } from '../lookups.ts';
 import { fmtQ, r4, SAME_QTY, sumQty } from '../money.ts';
@@ -8,15 +9,35 @@ import type { Sale, StockDoc, StockDocLine } from '../records.ts';
 /** Goods that come back with a credit note: an adjustment takes them from the deliveries with which they had left. */
 
 type Stored<T> = Readonly<T>;
+type Goods = Pick<StockDocLine, 'qty' | 'lot' | 'sns' | 'dn'> & { item?: string };
+
+const quantityOf = (lines: readonly Goods[], id: string): number => sumQty(lines.filter(({ item }) => item === id));
+
+const deliveriesFor = groupedBy(({ kind, invoiced, credited }: Stored<StockDoc>) => {
+  const owner = invoiced || credited;
+  return kind === 'dn' && owner ? [owner] : [];
+});
+const deliveriesTo = groupedBy(({ kind, ct }: Stored<StockDoc>) => (kind === 'dn' && ct ? [ct] : []));
+
+/**
+ * Earlier releases don't name an invoice that was credited in full. Its goods had left with the delivery that it names, or with
+ * those that were posted after it for the same customer, belong to no other invoice and hold no more than it has charged.
+ */
+function formerDeliveries(invoice: Stored<Sale>): Stored<StockDoc>[] {
+  if (!isCreditedInFull(invoice)) return [];
+  const { ct, dn, issuedAt = '' } = invoice;
+  const isCharged = ({ lines }: Stored<StockDoc>): boolean =>
+    lines.every(({ item }) => quantityOf(lines, item) <= quantityOf(invoice.lines, item) + SAME_QTY);
+  return deliveriesTo(S.stockDocs, ct).filter(
+    (d) => !d.invoiced && !d.credited && (dn ? d.id === dn : d.created >= issuedAt && isCharged(d)),
+  );
+}
 
 /** The deliveries whose goods an invoice charges, or charged until it was credited in full. */
 function deliveriesOf(invoice: Stored<Sale> | undefined): Stored<StockDoc>[] {
   if (!invoice) return [];
-  return S.stockDocs.filter((d) => {
-    const owner = d.invoiced || d.credited;
-    // Earlier releases don't name an invoice that was credited in full.
-    return d.kind === 'dn' && d.status === 'posted' && (owner ? owner === invoice.id : d.id === invoice.dn);
-  });
+  const named = deliveriesFor(S.stockDocs, invoice.id);
+  return (named.length ? named : formerDeliveries(invoice)).filter(({ status }) => status === 'posted');
 }
 
 const invoiceOf = (creditNote: string | undefined): Stored<Sale> | undefined => sale(sale(creditNote)?.orig);
@@ -25,8 +46,11 @@ const invoiceOf = (creditNote: string | undefined): Stored<Sale> | undefined => 
 const originOf = ({ item, dn }: Stored<StockDocLine>, creditNote: string | undefined): string | undefined =>
   dn || deliveriesOf(invoiceOf(creditNote)).find(({ lines }) => lines.some((line) => line.item === item))?.id;
 
-const returnsFor = groupedBy(({ status, creditNote, lines }: Stored<StockDoc>) =>
-  status === 'posted' && creditNote ? lines.flatMap((line) => originOf(line, creditNote) ?? []) : [],
+const isReturn = ({ kind, status, creditNote }: Stored<StockDoc>): boolean =>
+  kind === 'adj' && status === 'posted' && !!creditNote;
+
+const returnsFor = groupedBy((d: Stored<StockDoc>) =>
+  isReturn(d) ? d.lines.flatMap((line) => originOf(line, d.creditNote) ?? []) : [],
 );
 
 /** The adjustments that have brought goods of a delivery back. */
@@ -36,19 +60,20 @@ export const returnsOf = (delivery: string): readonly Stored<StockDoc>[] => retu
 export const returnedLines = (delivery: string): Stored<StockDocLine>[] =>
   returnsOf(delivery).flatMap(({ creditNote, lines }) => lines.filter((line) => originOf(line, creditNote) === delivery));
 
-type Goods = Pick<StockDocLine, 'qty' | 'lot'> & { item?: string };
-
-/** Takes goods from lines that have them, as far as there are any: first those of the same lot. */
-function take<T extends Goods>(lines: readonly T[], { item, qty, lot }: Goods): T[] {
-  const isOther = (line: Goods): number => Number(line.lot !== lot);
-  const sources = lines.filter((line) => line.item === item).sort((one, other) => isOther(one) - isOther(other));
+/** Takes goods from lines that have them, as far as there are any: first those of the same delivery, lot and serial numbers. */
+function take<T extends Goods>(lines: readonly T[], { item, qty, lot, sns = [], dn }: Goods): T[] {
+  const others = (line: Goods): number =>
+    Number(!!dn && line.dn !== dn) * 4 + Number(line.lot !== lot) * 2 + Number(!line.sns?.some((sn) => sns.includes(sn)));
+  const sources = lines.filter((line) => line.item === item).sort((one, other) => others(one) - others(other));
   let open = qty;
   return sources.flatMap((source) => {
     const taken = Math.min(source.qty, open);
     if (taken <= SAME_QTY) return [];
+    const part = { ...source, qty: taken };
     source.qty = r4(source.qty - taken);
+    if (source.sns) source.sns = source.sns.filter((sn) => !sns.includes(sn));
     open = r4(open - taken);
-    return [{ ...source, qty: taken }];
+    return [part];
   });
 }
 
@@ -59,31 +84,92 @@ export function keptLines({ id, lines }: Stored<StockDoc>): StockDocLine[] {
   return kept.filter(({ qty }) => qty > SAME_QTY);
 }
 
+/** The goods that the customer has of the invoice of a credit note. */
+const keptWith = ({ status, orig }: Stored<Sale>): StockDocLine[] =>
+  status === 'issued' ? deliveriesOf(sale(orig)).flatMap(keptLines) : [];
+
+/** The memo of an adjustment that brings goods back, before the number of the credit note. */
+export const RETURNED_WITH = ['بضاعة مرتجعة بالإشعار ', 'Goods returned with '] as const;
+
+/** Returns by their credit note: its id or, in the first releases, the number in the memo. */
+const backWith = groupedBy(({ kind, creditNote, memo = '' }: Stored<StockDoc>) => {
+  if (kind !== 'adj') return [];
+  const title = RETURNED_WITH.find((text) => memo.startsWith(text));
+  return creditNote ? [creditNote] : title ? [memo.slice(title.length)] : [];
+});
+
 /** The goods of a credit note that are still to come back, as they had left. */
-export function returnable({ id, status, lines, orig }: Stored<Sale>): StockDocLine[] {
-  const kept = status === 'issued' ? deliveriesOf(sale(orig)).flatMap(keptLines) : [];
-  const open = lines.map(({ item, qty }) => ({ ...(item && { item }), qty }));
-  for (const back of S.stockDocs)
-    if (back.status === 'posted' && back.creditNote === id) for (const line of back.lines) take(open, line);
+export function returnable(note: Stored<Sale>): StockDocLine[] {
+  const kept = keptWith(note);
+  if (!kept.length) return [];
+  const open = note.lines.map(({ item, qty }) => ({ ...(item && { item }), qty }));
+  for (const back of [note.id, note.no].flatMap((key) => backWith(S.stockDocs, key)))
+    if (back.status === 'posted') for (const line of back.lines) take(open, line);
   return open.flatMap((line) => take(kept, line));
+}
+
+/** A returned line by the deliveries that hold its serial numbers, or its lot. */
+function partsOf(line: StockDocLine, kept: readonly StockDocLine[]): StockDocLine[] {
+  const { lot, sns } = line;
+  if (!sns)
+    return take(
+      kept.filter((source) => source.lot === lot),
+      line,
+    ).map(({ qty, dn }) => ({ ...line, qty, dn }));
+  const parts = new Map<string | undefined, StockDocLine & { sns: string[] }>();
+  for (const sn of sns) {
+    const [unit] = take(
+      kept.filter((source) => source.sns?.includes(sn)),
+      { ...line, qty: 1, sns: [sn] },
+    );
+    if (!unit) continue;
+    const part = parts.get(unit.dn) ?? { ...line, dn: unit.dn, sns: [] };
+    parts.set(unit.dn, part);
+    part.sns.push(sn);
+    part.qty = part.sns.length;
+  }
+  return [...parts.values()];
+}
+
+/** Refuses units and lots that had not left with the goods of a credit note. */
+function refuseOthers({ item: id, lot = '', sns }: StockDocLine, no: string, known: readonly string[]): never {
+  const name = nm(item(id));
+  const sn = sns?.find((sn) => !known.includes(sn));
+  if (sn)
+    fail(
+      `الرقم التسلسلي ${ltr(sn)} من ${name} لم يخرج إلى العميل ببضاعة الإشعار ${ltr(no)}`,
+      `Serial ${sn} of ${name} did not leave with the goods of credit note ${no}`,
+    );
+  return fail(
+    `ما خرج إلى العميل من التشغيلة ${ltr(lot)} من ${name} ببضاعة الإشعار ${ltr(no)} أقل من هذه الكمية`,
+    `Less of lot ${lot} of ${name} left with the goods of credit note ${no}`,
+  );
 }
 
 /** Names on each returned line the delivery with which the goods had left. Splits lines that come from several. */
 export function fromDeliveries({ creditNote, date, lines }: Pick<StockDoc, 'creditNote' | 'date' | 'lines'>): StockDocLine[] {
   const note = sale(creditNote);
-  const open = note ? returnable(note) : [];
-  return lines.flatMap((line) => {
+  const [open, kept] = note ? [returnable(note), keptWith(note)] : [[], []];
+  const no = note?.no ?? '';
+  // Lines that name their delivery take from it before the others do.
+  const ordered = lines.toSorted((one, other) => Number(!one.dn) - Number(!other.dn));
+  return ordered.flatMap((line) => {
     if (line.qty < 0) return [line];
-    const sns = [...(line.sns ?? [])];
-    const parts = take(open, line).map(({ qty, dn }) => ({ ...line, qty, dn, ...(line.sns && { sns: sns.splice(0, qty) }) }));
-    const most = sumQty(parts);
+    const most = sumQty(take(open, { item: line.item, qty: line.qty }));
     if (line.qty - most > SAME_QTY) {
-      const [name, no] = [nm(item(line.item)), note?.no ?? ''];
+      const name = nm(item(line.item));
       fail(
         `أقصى كمية يمكن إرجاعها من «${name}» بالإشعار ${ltr(no)} هي ${fmtQ(most)}`,
         `Credit note ${no} has ${fmtQ(most)} of ${name} left to come back`,
       );
     }
+    const parts = partsOf(line, kept);
+    if (line.qty - sumQty(parts) > SAME_QTY)
+      refuseOthers(
+        line,
+        no,
+        parts.flatMap(({ sns = [] }) => sns),
+      );
     const left = parts.map(({ dn }) => stockDoc(dn)?.date ?? '').find((day) => day > date);
     if (left)
       fail(
