@@ -5,6 +5,7 @@ import { uid, uuid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
+import { creditedFor, isCreditedInFull } from '../balances/credited.ts';
 import { todayISO } from '../dates.ts';
 import { groupedBy } from '../groups.ts';
 import { contact, openBooks, role, sale, stockDoc } from '../lookups.ts';
@@ -18,7 +19,7 @@ import { isOfOther } from '../posting/same-party.ts';
 import type { Sale, SaleLine } from '../records.ts';
 import { goodsOf } from '../stock/awaited-goods.ts';
 import { tax } from '../taxes.ts';
-import { creditedFor, isCreditedInFull, offsetsOf, openState, paidFor, paymentsOf } from './settled.ts';
+import { offsetsOf, openState, paidFor, paymentsOf } from './settled.ts';
 
 export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: string; lines: SaleLine[] };
 

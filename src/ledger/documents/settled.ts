@@ -2,14 +2,12 @@ import { S } from '../../kernel/state.ts';
 import { dueOf } from '../balances/party-accounts.ts';
 import { groupedBy } from '../groups.ts';
 import { halfUnit, sum } from '../money.ts';
-import { docTotals } from '../posting/lines.ts';
 import { isInForce } from '../posting/on-account.ts';
 import type { Bill, Offset, Sale, Voucher } from '../records.ts';
 
-/** What has settled invoices and bills: vouchers, credit notes, and amounts on account that were set against them. */
+/** What has settled invoices and bills: vouchers, and amounts on account that were set against them. */
 
 export const vouchersFor = groupedBy(({ alloc = [] }: Readonly<Voucher>) => alloc.map(({ doc }) => doc));
-const creditNotesFor = groupedBy(({ orig }: Readonly<Sale>) => (orig ? [orig] : []));
 
 /** The amount that a voucher applies to a document. */
 export const appliedTo = (document: string, voucher: Readonly<Voucher> | undefined): number =>
@@ -27,13 +25,6 @@ export const offsetsOf = (document: string): readonly Readonly<Offset>[] =>
 
 export const paidFor = (document: string): number =>
   sum([...paymentsOf(document).map((voucher) => appliedTo(document, voucher)), ...offsetsOf(document).map(({ amt }) => amt)]);
-
-export const creditedFor = (invoice: string): number =>
-  sum(creditNotesFor(S.sales, invoice), (note) => (note.kind === 'cn' && note.status === 'issued' ? docTotals(note).total : 0));
-
-/** Whether credit notes have taken back the whole invoice: its goods can be invoiced again, and it waits for none. */
-export const isCreditedInFull = (invoice: Readonly<Sale>): boolean =>
-  creditedFor(invoice.id) >= docTotals(invoice).total - halfUnit();
 
 /** The state of an issued invoice or an approved bill, by its total, its balance and what is left of it to pay. */
 export function openState(document: Readonly<Sale | Bill>, asOf: string, total: number, balance: number, owed = balance): string {

@@ -3,6 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { counted, fail, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { bal } from '../balances/balances.ts';
+import { creditNotesOf } from '../balances/credited.ts';
 import { addSum, type Books } from '../books.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, item, openBooks, role, sale, stockDoc } from '../lookups.ts';
@@ -26,7 +27,6 @@ type Stored<T> = Readonly<T>;
 const documentsFor = groupedBy(({ invoiced, billed, creditNote }: Stored<StockDoc>) =>
   [invoiced, billed, creditNote].filter((id) => id !== undefined),
 );
-const creditNotesFor = groupedBy(({ orig }: Stored<Sale>) => (orig ? [orig] : []));
 
 /** The posted deliveries of an invoice, goods receipts of a bill, or adjustments that bring back the goods of a credit note. */
 export const goodsOf = (id: string): Stored<StockDoc>[] =>
@@ -62,8 +62,7 @@ export function undelivered(invoice: Stored<Sale>): Goods[] {
   const lowest = (id: string | undefined): number =>
     Math.min(...invoice.lines.filter((line) => line.item === id).map(({ price }) => price));
   // Goods credited at a lower price than invoiced got cheaper, and are still to be delivered, except for those that came back.
-  for (const note of creditNotesFor(S.sales, invoice.id)) {
-    if (note.status !== 'issued') continue;
+  for (const note of creditNotesOf(invoice.id)) {
     const credited = note.lines.filter((line) => line.price >= lowest(line.item));
     const back = goodsOf(note.id).flatMap(({ lines }) => lines);
     count(credited, -1);

@@ -1,6 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { fail, ltr, nm } from '../../kernel/texts.ts';
-import { isCreditedInFull } from '../documents/settled.ts';
+import { isCreditedInFull } from '../balances/credited.ts';
 import { groupedBy } from '../groups.ts';
 import { item, sale, stockDoc } from '../lookups.ts';
 import { fmtQ, r4, SAME_QTY, sumQty } from '../money.ts';

@@ -1,8 +1,8 @@
 import { S } from '../../../kernel/state.ts';
 import { fail, L } from '../../../kernel/texts.ts';
+import { creditedFor } from '../../../ledger/balances/credited.ts';
 import { bookedAmount, bookedPrice, inCurrency } from '../../../ledger/documents/exchange.ts';
 import type { SaleInput } from '../../../ledger/documents/sales.ts';
-import { creditedFor } from '../../../ledger/documents/settled.ts';
 import { groupedBy } from '../../../ledger/groups.ts';
 import { fmt, halfUnit, r2, sum } from '../../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../../ledger/posting/lines.ts';
