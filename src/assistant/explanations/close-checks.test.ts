@@ -180,6 +180,20 @@ test('a closing that was answered "No" is named once, in the month in which it e
   expect(['2026-02', '2026-03', '2026-04'].map((month) => found(month, 'no-results').length)).toEqual([0, 1, 0]);
 });
 
+test('costs that were closed with "No" are named, all of them, once revenue is marked as closed', () => {
+  post('2026-02-01', '1102', '4101', 700);
+  const costs = ['5201', '5202', '5203', '5204', '5205', '5206'];
+  for (const code of costs) post('2026-02-01', code, '1102', 10);
+  const closed = [post('2026-12-31', '4101', '3103', 700), ...costs.map((code) => post('2026-12-31', '3103', code, 10))];
+  for (const [at, entry] of closed.entries()) entry.closes = at ? false : '2026-12-31';
+  const named = closeFindings('2026-12')
+    .find(({ id }) => id === 'no-results')
+    ?.d.match(/JV-\d+/g);
+  expect(named).toEqual(closed.slice(1).map(({ no }) => no));
+  for (const entry of closed) entry.closes = '2026-12-31';
+  expect(found('2026-12', 'no-results')).toEqual([]);
+});
+
 test('no payroll is missing before the books begin', () => {
   S.employees.push({ id: 'e', code: 'E', ar: '', en: 'E', basic: 100 });
   // The balances of earlier software, with an invoice that keeps its date, and a first attempt.

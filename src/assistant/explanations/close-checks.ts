@@ -2,7 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { counted, isolated, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals, invGL, profitFor } from '../../ledger/balances/balances.ts';
-import { unansweredClosings } from '../../ledger/balances/open-results.ts';
+import { deniedClosings, unansweredClosings } from '../../ledger/balances/open-results.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { addDays, daysBetween, fyStartFor, monLabel, monthEnd, NO_END, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { referenceOf } from '../../ledger/documents/bills.ts';
@@ -556,21 +556,23 @@ const closingsOfYears = ({ end }: CloseBooks): CloseFinding[] =>
     closing: entry,
   }));
 
-/** A closing that was answered "No" takes revenue and costs out of the income statement. */
-function emptyIncomeStatement({ end, isInMonth }: CloseBooks): CloseFinding[] {
+/** A closing that was answered "No" takes revenue and costs out of the income statement: all of them, or its own part. */
+function wrongAnswers({ end, isInMonth }: CloseBooks): CloseFinding[] {
   const from = fyStartFor(end);
   const { rev, exp } = profitFor({ from, to: end });
-  if (Math.abs(rev) >= 1 || Math.abs(exp) >= 1) return [];
-  const denied = S.entries.filter(
-    ({ status, date, closes }) => status === 'posted' && closes === false && date >= from && date <= end,
-  );
+  const isEmpty = Math.abs(rev) < 1 && Math.abs(exp) < 1;
+  const denied = isEmpty
+    ? S.entries.filter(({ status, date, closes }) => status === 'posted' && closes === false && date >= from && date <= end)
+    : deniedClosings(end);
   if (!denied.some(isInMonth)) return [];
-  const numbers = listed(denied.slice(-5).map(({ no }) => ltr(no)));
+  const numbers = listed(denied.map(({ no }) => ltr(no)));
   return [
     {
       id: 'no-results',
       sev: 'warn',
-      t: L(`قائمة الدخل من ${ltr(from)} إلى ${ltr(end)} صفر`, `The income statement from ${from} to ${end} shows 0.00`),
+      t: isEmpty
+        ? L(`قائمة الدخل من ${ltr(from)} إلى ${ltr(end)} صفر`, `The income statement from ${from} to ${end} shows 0.00`)
+        : L('قد تنقص قائمة الدخل مبالغ أُقفلت', 'The income statement may lack amounts that were closed'),
       d: L(
         `إذا كان أحد هذه القيود يُقفل السنة فافتحه واختر «تعيين كقيد إقفال سنة»: ${numbers}`,
         `If one of these entries closes the year, open it and choose “Mark as year-end closing”: ${numbers}`,
@@ -598,7 +600,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   unapplied,
   vatSettlement,
   closingsOfYears,
-  emptyIncomeStatement,
+  wrongAnswers,
 ];
 
 const ORDER: readonly Severity[] = ['bad', 'warn', 'info'];

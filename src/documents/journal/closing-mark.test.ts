@@ -2,6 +2,9 @@ import { beforeEach, expect, test } from 'vitest';
 import { S, setCURU } from '../../kernel/state.ts';
 import { profitFor } from '../../ledger/balances/balances.ts';
 import { mayCloseYear, openResults, unansweredClosings } from '../../ledger/balances/open-results.ts';
+import { booksOf } from '../../ledger/books.ts';
+import { openBooks } from '../../ledger/lookups.ts';
+import { canClose } from '../../ledger/posting/closings.ts';
 import { journalLine, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { newUser, openCompany, refusal } from '../../ledger/testing/testing.ts';
@@ -52,6 +55,7 @@ test.each<[what: string, date: string, amounts: Amounts, isAsked: boolean]>([
   ['balances from before the start', Y2025, { 1102: 900, 5202: 300, 4101: -500, 3103: -700 }, false],
 ])('an entry with %s', (_, date, amounts, isAsked) => {
   move(Y2025, { 5204: 20, 2108: -20 });
+  move(Y2025, { 4103: 40, 1102: -40 });
   expect(asks(date, amounts)).toBe(isAsked);
 });
 
@@ -125,6 +129,28 @@ test('entries that nobody was asked about close a year once somebody says so', (
   for (const [at, { id }] of entries.entries()) markClosing(id, at < 2 && Y2025);
   expect([profits(), unansweredClosings(Y2026)]).toEqual([[700, 15 + 50], []]);
   expect(S.audit.at(-1)).toMatchObject({ what: 'year-end closing', ref: `${entries[2]?.no} —` });
+});
+
+test.each<[what: string, amounts: Amounts, isAccepted: boolean]>([
+  ['accrued rent', { 5202: 300, 2108: -300 }, false],
+  ['rent that a partner has paid', { 5202: 300, 3104: -300 }, false],
+  ['revenue that was not invoiced yet', { 2108: 300, 4101: -300 }, false],
+  ['sales returns', { 2108: 40, 4103: -40 }, true],
+  ['revenue to a summary that is costs', { 4101: 1000, 5210: -1000 }, true],
+  ['the summary to a partner', { 5210: 700, 2108: -700 }, true],
+  ['a loss to retained earnings', { 3103: 300, 5202: -300 }, true],
+  ['a closing that is taken back', { 4102: -9, 3103: 9 }, true],
+])('%s: whether it can be marked as a closing, before and after it was posted', (_, amounts, isAccepted) => {
+  move(Y2025, { 4103: 40, 1102: -40 });
+  move(Y2025, { 4102: 9, 3103: -9 }, Y2025);
+  // The step before it still awaits its approval.
+  if (amounts[5210] === 700)
+    saveJournalDraft({ date: Y2025, lines: linesOf({ 4101: 700, 5210: -700 }).map(journalLine), closes: Y2025 });
+  const answers = [canClose({ date: Y2025, lines: linesOf(amounts) }, openBooks)];
+  const posted = move(Y2025, amounts);
+  answers.push(canClose(posted, openBooks), canClose(posted, booksOf(S)));
+  expect(answers).toEqual(answers.map(() => isAccepted));
+  expect(refusal(() => markClosing(posted.id, Y2025))).toMatch(isAccepted ? 'not refused' : 'as accruals do');
 });
 
 test('the mark is refused on costs, and in a locked month without the right to unlock it', () => {

@@ -5,7 +5,7 @@ import { fail, L, ltr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { closableYears, mayCloseYear } from '../../ledger/balances/open-results.ts';
 import { entry, openBooks } from '../../ledger/lookups.ts';
-import { CLOSING_MARK, canClose, closesText, isAnswered } from '../../ledger/posting/closings.ts';
+import { CLOSING_MARK, canClose, closesText, hasClosingAccounts, isAnswered } from '../../ledger/posting/closings.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
 import { checkClosing } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
@@ -33,7 +33,7 @@ const answers = (date: string): Option[] => [
 export const answerOf = (value: string | undefined): JournalEntry['closes'] => (value === NO ? false : value || undefined);
 
 /** Whether an entry is asked. Recurring ones bring an answer, whatever their lines. */
-const isAsked = (edited: Answered): boolean => mayCloseYear(edited) || (!!edited.closes && canClose(edited.lines, openBooks));
+const isAsked = (edited: Answered): boolean => mayCloseYear(edited) || (!!edited.closes && canClose(edited, openBooks));
 
 /** The question in the editor. */
 export function closingField(edited: Answered): Html | false {
@@ -45,7 +45,7 @@ export function closingField(edited: Answered): Html | false {
     </div>
     <p class="hint">
       ${
-        canClose(lines, openBooks)
+        hasClosingAccounts(lines, openBooks)
           ? L(
               'اختر «نعم» أيضاً إذا كان واحداً من عدة قيود إقفال، أو يلغي قيد إقفال سابقاً.',
               'Also choose “Yes” for each of several closing entries, and for an entry that cancels one.',
@@ -64,10 +64,10 @@ export const editedAnswer = (edited: Answered): JournalEntry['closes'] => (isAsk
 
 /** Refuses to post an entry that has to say whether it closes a year and doesn't, or that can't close one. */
 export function checkAnswer(posted: Answered): void {
-  if (posted.closes) checkClosing(posted.lines);
+  if (posted.closes) checkClosing(posted);
   if (!isAnswered(posted.closes) && mayCloseYear(posted))
     fail(
-      'هل يُقفل هذا القيد سنة مالية؟ أجب أسفل سطوره عند تعديله، ثم رحّله',
+      'هل يُقفل هذا القيد سنة مالية؟ أجب عن السؤال أسفل السطور قبل الترحيل',
       'Does this entry close a year? Answer below the lines in the editor before you post it',
     );
 }
@@ -85,7 +85,7 @@ export const closingButton = (posted: Readonly<JournalEntry>): Html | false =>
   posted.status === 'posted' &&
   !posted.reversalOf &&
   isManual(posted) &&
-  canClose(posted.lines, openBooks) &&
+  (!!posted.closes || canClose(posted, openBooks)) &&
   html`
     <button class="btn" data-a="jeclosesask" data-id="${posted.id}">
       ${posted.closes ? L('تغيير السنة التي يُقفلها', 'Change the year it closes') : L('تعيين كقيد إقفال سنة', 'Mark as year-end closing')}
@@ -109,7 +109,7 @@ export const askClosedYear = (posted: Readonly<JournalEntry>): void =>
 export function markClosing(id: string, closes: JournalEntry['closes']): void {
   const marked = entry(id);
   if (marked?.status !== 'posted' || marked.reversalOf || !isManual(marked)) fail('القيد غير موجود', 'Entry not found');
-  if (closes) checkClosing(marked.lines);
+  if (closes) checkClosing(marked);
   const lock = S.settings.lockDate;
   if (marked.date <= (lock || '') && !can('setup.manage'))
     fail(

@@ -8,7 +8,8 @@ import { fyEndFor, monLabel, monthEnd, todayISO, ymOf } from '../../ledger/dates
 import { openBooks } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
-import { checkClosing, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import { cannotClose, hasClosingAccounts } from '../../ledger/posting/closings.ts';
+import { postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, LineInput } from '../../ledger/records.ts';
 import { poster } from '../../tenancy/approvals/approvals.ts';
 import { mayPay } from '../../tenancy/approvals/needed-approval.rules.ts';
@@ -48,7 +49,7 @@ export function saveRecurring(input: RecurringInput, id = ''): Template {
   if (lines.length < 2) fail('القيد يحتاج سطرين على الأقل', 'An entry needs two lines');
   if (Math.abs(sum(lines, ({ dr }) => dr) - sum(lines, ({ cr }) => cr)) > halfUnit())
     fail('القيد غير متوازن', 'The entry does not balance');
-  if (input.closes) checkClosing(lines);
+  if (input.closes && !hasClosingAccounts(lines, openBooks)) fail(...cannotClose({ lines }, openBooks));
   const known = id ? stored(id) : undefined;
 
   const next = input.eom ? monthEnd(ymOf(input.next)) : input.next;

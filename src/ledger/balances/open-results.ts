@@ -1,15 +1,17 @@
 import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
+import { type Books, booksOf } from '../books.ts';
 import { addDays, fyEndFor, fyStartFor, isDay } from '../dates.ts';
 import { openBooks } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
-import { canClose, closedYearOf, isAnswered, isResult, takenFromResults } from '../posting/closings.ts';
+import { canClose, closedYearOf, hasClosingAccounts, isAnswered, isResult, takenFromResults } from '../posting/closings.ts';
 import { isManual } from '../posting/collections.ts';
 import { oppositeEntries } from '../posting/opposite-entries.ts';
 import type { Account, JournalEntry, LineInput } from '../records.ts';
 import { balMaps, profitFor } from './balances.ts';
 import { closings } from './journal.ts';
 import { reversedOn } from './past-balances.ts';
+import { amountOn, closingsNow, draftsNow, postedUpTo } from './posted-amounts.ts';
 
 /** Results that are not closed to equity yet, and the entries that close them. */
 
@@ -81,11 +83,12 @@ export function closableYears(date: string): string[] {
 type Dated = Pick<JournalEntry, 'date'> & { id?: string | undefined; lines: readonly LineInput[] };
 
 /** Whether an entry takes results to equity, or adds to them on the last day of a year or against retained earnings. */
-function looksLikeClosing({ date, lines }: Dated): boolean {
+function looksLikeClosing(edited: Dated, books: Books = openBooks): boolean {
+  const { date, lines } = edited;
   const accounts = lines.flatMap(({ acc }) => openBooks.find('accounts', acc) ?? []);
   if (!accounts.some(({ type }) => type === 'equity')) return false;
-  if (takenFromResults(lines, openBooks) > 0) return true;
-  return canClose(lines, openBooks) && (fyEndFor(date) === date || accounts.some(({ role }) => role === 'retained'));
+  if (takenFromResults(lines, books) > 0) return true;
+  return (fyEndFor(date) === date || accounts.some(({ role }) => role === 'retained')) && canClose(edited, books);
 }
 
 const isClosing = (entry: Readonly<JournalEntry>): boolean => !!closedYearOf(entry);
@@ -143,6 +146,29 @@ function emptiesAccounts({ id, date, lines }: Dated, results: YearResults): bool
   });
 }
 
+/** Whether an entry leaves nothing on a results account, of a year or of all years. Most entries don't, and are asked no more. */
+function mayEmpty({ id, date, lines }: Dated): boolean {
+  const isEmptied = (code: string): boolean => {
+    const own = sum(lines, ({ acc, dr = 0, cr = 0 }) => acc === code && cr - dr);
+    const upTo = (day: string): number[] => {
+      const counts = (entry: Readonly<JournalEntry>): boolean => {
+        const closed = closedYearOf(entry) ?? entry.date;
+        return entry.id !== id && closed <= day && earlier(entry.date, closed) <= date;
+      };
+      const posted = postedUpTo(code, earlier(day, date)) + amountOn(code, closingsNow(), counts);
+      return [posted, posted + amountOn(code, draftsNow(), counts)];
+    };
+    return closableYears(date).some((end) => {
+      const before = upTo(addDays(fyStartFor(end), -1));
+      return upTo(end).some((all, n) => [all, all - (before[n] ?? 0)].some((balance) => Math.abs(balance + own) < 1));
+    });
+  };
+  return lines.some(({ acc }) => {
+    const account = openBooks.find('accounts', acc);
+    return !!account && isResult(account) && isEmptied(acc);
+  });
+}
+
 /**
  * Whether somebody has to say if an entry closes a year, before it is posted. Without an account of equity, closings look like
  * deferred revenue, prepaid costs or corrections, except that they empty accounts.
@@ -151,7 +177,7 @@ export function mayCloseYear(edited: Dated): boolean {
   const { id, date, lines } = edited;
   if (!isDay(date)) return false;
   if (looksLikeClosing(edited)) return true;
-  if (!canClose(lines, openBooks)) return false;
+  if (!hasClosingAccounts(lines, openBooks) || !(mayEmpty(edited) || oppositeEntries(lines).some(isClosing))) return false;
   const results = yearResults(lines.flatMap(({ acc }) => openBooks.find('accounts', acc) ?? []));
   const drafts: JournalEntry[] = [];
   for (const entry of S.entries) {
@@ -160,10 +186,25 @@ export function mayCloseYear(edited: Dated): boolean {
     if (entry.status === 'posted') addTo(results, entry);
     else drafts.push(entry);
   }
-  if (emptiesAccounts(edited, results)) return true;
+  let empties = emptiesAccounts(edited, results);
   // Earlier steps of the same closing may still await their approval.
   for (const draft of drafts) addTo(results, draft);
-  return drafts.length > 0 && emptiesAccounts(edited, results);
+  empties ||= drafts.length > 0 && emptiesAccounts(edited, results);
+  return empties && canClose(edited, openBooks);
+}
+
+/** Those of the given posted entries that empty results accounts, as closings do. */
+function emptying(asked: ReadonlySet<Readonly<JournalEntry>>): Set<Readonly<JournalEntry>> {
+  const found = new Set<Readonly<JournalEntry>>();
+  // Later entries may have an earlier date, or a closing may be posted when the next month has begun.
+  for (const order of asked.size ? (['at', 'date'] as const) : []) {
+    const results = yearResults(S.accounts);
+    for (const entry of postedBy(order)) {
+      if (asked.has(entry) && emptiesAccounts(entry, results)) found.add(entry);
+      addTo(results, entry);
+    }
+  }
+  return found;
 }
 
 /** The posted entries that look like closings while nobody has said whether they are. */
@@ -177,15 +218,18 @@ export const unansweredClosings = readOnce((to = ''): readonly Readonly<JournalE
       !entry.opening &&
       isManual(entry),
   );
-  const asked = new Set(open.filter(looksLikeClosing));
-  const others = new Set(open.filter((entry) => !asked.has(entry) && canClose(entry.lines, openBooks)));
-  // Later entries may have an earlier date, or a closing may be posted when the next month has begun.
-  for (const order of others.size ? (['at', 'date'] as const) : []) {
-    const results = yearResults(S.accounts);
-    for (const entry of postedBy(order)) {
-      if (others.has(entry) && emptiesAccounts(entry, results)) asked.add(entry);
-      addTo(results, entry);
-    }
-  }
-  return open.filter((entry) => asked.has(entry));
+  // Sums are read once for all entries.
+  const books: Books = { ...openBooks, sum: booksOf(S).sum };
+  const asked = new Set(open.filter((entry) => looksLikeClosing(entry, books)));
+  const others = emptying(new Set(open.filter((entry) => !asked.has(entry) && canClose(entry, books))));
+  return open.filter((entry) => asked.has(entry) || others.has(entry));
+});
+
+/** The entries that were said to close no year, though they empty accounts of a year that another entry closes. */
+export const deniedClosings = readOnce((to = ''): readonly Readonly<JournalEntry>[] => {
+  const posted = S.entries.filter(({ status, date, reversedBy }) => status === 'posted' && !reversedBy && date <= to);
+  const closed = new Set(posted.map(({ closes }) => closes));
+  const denied = posted.filter(({ closes, date }) => closes === false && closableYears(date).some((end) => closed.has(end)));
+  const found = emptying(new Set(denied));
+  return denied.filter((entry) => found.has(entry));
 });

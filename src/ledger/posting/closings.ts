@@ -1,8 +1,9 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
-import type { Books } from '../books.ts';
+import { addSum, type Books, joined } from '../books.ts';
+import { addDays, fyStartFor, monthsFrom, ymOf } from '../dates.ts';
 import { byId } from '../lookups.ts';
-import { sum } from '../money.ts';
+import { halfUnit, r2, sum } from '../money.ts';
 import type { Account, AccountType, JournalEntry, LineInput } from '../records.ts';
 import { isInventory } from './item-accounts.ts';
 
@@ -18,11 +19,10 @@ export const takenFromResults = (lines: readonly LineInput[], books: Books): num
   });
 
 /**
- * Whether an entry with these lines can close a year: it lies between results and equity, or takes results to the account of a
- * partner, who may owe the company. With cash, stock, customers, suppliers or other system accounts in it, the mark would hide
- * revenue or costs from the profit.
+ * Whether these accounts can be those of a closing: results and equity, or the account of a partner, who may owe the company.
+ * With cash, stock, customers, suppliers or other system accounts in it, the mark would hide revenue or costs from the profit.
  */
-export function canClose(lines: readonly LineInput[], books: Books): boolean {
+export function hasClosingAccounts(lines: readonly LineInput[], books: Books): boolean {
   const types = new Set<AccountType>();
   for (const { acc } of lines) {
     const account = books.find('accounts', acc);
@@ -35,10 +35,79 @@ export function canClose(lines: readonly LineInput[], books: Books): boolean {
   return types.has('revenue') || types.has('expense');
 }
 
-export const CANNOT_CLOSE = [
-  'قيد الإقفال ينقل الإيرادات والمصروفات إلى حقوق الملكية أو جاري الشركاء فقط. سجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل',
-  "Only an entry between revenue or costs and equity or a partner's account can close a year. Post zakat, taxes, cash, stock, customers and suppliers in an entry of their own",
-] as const;
+const monthKey = (acc: string, day: string): string => joined(acc, ymOf(day));
+
+const isCounted = ({ status, closes }: Readonly<JournalEntry>): boolean => status === 'posted' || !!closes;
+
+/** Credits less debits by account and month. Steps of a closing count before they are posted: they may be approved in any order. */
+addSum('month balance', {
+  *entries(entry) {
+    if (isCounted(entry)) for (const { acc, dr, cr } of entry.lines) yield [monthKey(acc, entry.closes || entry.date), cr - dr];
+  },
+});
+
+const closedKey = (acc: string, amount: number): string => joined(acc, String(r2(amount)));
+
+/** How often closings have moved an amount on an account. */
+addSum('closed', {
+  *entries({ status, closes, lines }) {
+    if (status === 'posted' && closes) for (const { acc, dr, cr } of lines) yield [closedKey(acc, cr - dr), 1];
+  },
+});
+
+interface Closing {
+  /** Missing when the entry isn't stored yet. */
+  id?: string | undefined;
+  date: string;
+  lines: readonly LineInput[];
+}
+
+const amountOn = (code: string, lines: readonly LineInput[]): number =>
+  sum(lines, ({ acc, dr = 0, cr = 0 }) => acc === code && cr - dr);
+
+/** What others have posted on an account: in the year of a day, in the year before, and in all years. */
+function balancesBefore(code: string, { id = '', date }: Closing, books: Books): number[] {
+  const stored = books.find('entries', id);
+  const own = stored ? amountOn(code, stored.lines) : 0;
+  const countedIn = stored && isCounted(stored) && monthKey(code, stored.closes || stored.date);
+  const start = fyStartFor(date);
+  const years = [start, fyStartFor(addDays(start, -1))].map((first) =>
+    sum(monthsFrom(ymOf(first), 12), (month) => {
+      const key = monthKey(code, month);
+      return books.sum('month balance', key) - (key === countedIn ? own : 0);
+    }),
+  );
+  return [...years, books.sum('credit balance', code) - (stored?.status === 'posted' ? own : 0)];
+}
+
+/** How much nearer to zero an entry brings the results accounts, less what it takes others away from it. */
+const towardsZero = (entry: Closing, books: Books): number =>
+  sum([...new Set(entry.lines.map(({ acc }) => acc))], (code) => {
+    const type = books.find('accounts', code)?.type;
+    if (type !== 'revenue' && type !== 'expense') return 0;
+    const amount = amountOn(code, entry.lines);
+    if (type === 'revenue' ? amount <= 0 : amount >= 0) return Math.abs(amount);
+    // Such as sales returns, or costs that were refunded.
+    return Math.max(...balancesBefore(code, entry, books).map((balance) => Math.abs(balance) - Math.abs(balance + amount)));
+  });
+
+/** Whether an entry can close a year, or take back a closing. Accruals can't: the mark would hide their costs. */
+export const canClose = (entry: Closing, books: Books): boolean =>
+  hasClosingAccounts(entry.lines, books) &&
+  (towardsZero(entry, books) > -halfUnit() ||
+    entry.lines.every(({ acc, dr = 0, cr = 0 }) => books.sum('closed', closedKey(acc, dr - cr)) > 0));
+
+/** Why an entry can't close a year. */
+export const cannotClose = ({ lines }: Pick<Closing, 'lines'>, books: Books): readonly [ar: string, en: string] =>
+  hasClosingAccounts(lines, books)
+    ? [
+        'هذا القيد يزيد الإيرادات أو المصروفات كقيود الاستحقاق، فلا يُقفل سنة. وإذا كان خطوة من إقفال فأدخل خطواته السابقة أولاً',
+        'This entry adds to revenue or costs, as accruals do. Only one that empties them can close a year: if it is a step of a closing, enter the steps before it first',
+      ]
+    : [
+        'قيد الإقفال ينقل الإيرادات والمصروفات إلى حقوق الملكية أو جاري الشركاء فقط. سجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل',
+        "Only an entry between revenue or costs and equity or a partner's account can close a year. Post zakat, taxes, cash, stock, customers and suppliers in an entry of their own",
+      ];
 
 type ClosingMark = JournalEntry['closes'];
 

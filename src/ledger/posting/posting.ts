@@ -11,7 +11,7 @@ import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from '../records.ts';
 import { checkAmount } from '../values.ts';
-import { CANNOT_CLOSE, canClose } from './closings.ts';
+import { canClose, cannotClose } from './closings.ts';
 import { reversalLines } from './document-entries.ts';
 import { checkBeside } from './imported-balances.ts';
 import { dropOffsets } from './on-account.ts';
@@ -90,9 +90,9 @@ export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[]
   return kept;
 }
 
-/** Refuses lines that can't close a year. */
-export function checkClosing(lines: readonly LineInput[]): void {
-  if (!canClose(lines, openBooks)) fail(...CANNOT_CLOSE);
+/** Refuses an entry that can't close a year. */
+export function checkClosing(entry: Parameters<typeof canClose>[0]): void {
+  if (!canClose(entry, openBooks)) fail(...cannotClose(entry, openBooks));
 }
 
 export interface EntryInput {
@@ -108,7 +108,7 @@ export interface EntryInput {
 export const postEntry = operation('postEntry', (input: EntryInput): JournalEntry => {
   checkDate(input.date);
   const lines = normLines(input.lines);
-  if (input.closes) checkClosing(lines);
+  if (input.closes) checkClosing({ date: input.date, lines });
   // No refusals from here on.
   const posted: JournalEntry = {
     id: uid(),
@@ -211,7 +211,7 @@ export const postDraft = operation('postDraft', (id: string): JournalEntry => {
   if (draft?.status !== 'draft') fail('القيد ليس مسودة', 'Entry is not a draft');
   checkDate(draft.date);
   const lines = normLines(draft.lines);
-  if (draft.closes) checkClosing(lines);
+  if (draft.closes) checkClosing({ id, date: draft.date, lines });
   checkBeside(draft, openBooks);
   Object.assign(keep(draft), { lines, status: 'posted', no: nextNo('jv'), at: nowISO() });
   audit('post', 'journal', draft.no);
