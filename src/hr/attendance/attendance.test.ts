@@ -177,7 +177,17 @@ test('an import completes and replaces times, and leaves days without them as th
   attSet('e1', '2026-07-01', { st: 'A', out: '15:00', ot: 2, note: 'x' });
   attSet('e1', '2026-07-02', { in: '08:00', src: 'ess' });
   attSet('e1', '2026-07-06', { in: '08:00', out: '17:00' });
-  const rows = ['01,08:00,', '02,Missing,17:00', '04,08:20,16:00', '05,,', '06,,16:00', '07,-,-', '08,00:00,00:00'];
+  attSet('e1', '2026-07-09', { in: '07:30', out: '09:00', src: 'ess' });
+  const rows = [
+    '01,08:00,',
+    '02,Missing,17:00',
+    '04,08:20,16:00',
+    '05,,',
+    '06,,16:00',
+    '07,-,-',
+    '08,00:00,00:00',
+    '09,09:40,17:00',
+  ];
   const { days, unknown } = read(rows.map((row) => `E-001,2026-07-${row}`).join('\n'));
   completed(importClockDays(days));
   expect(daysOf()).toEqual({
@@ -186,6 +196,7 @@ test('an import completes and replaces times, and leaves days without them as th
     '04': { in: '08:20', out: '16:00' },
     '05': { st: 'H' },
     '06': { in: '08:00', out: '17:00' },
+    '09': { in: '07:30', out: '17:00', src: 'ess' },
   });
   expect(unknown).toEqual([]);
 });

@@ -118,18 +118,33 @@ interface Table extends FileSheet {
   grid?: Grid | undefined;
 }
 
-function tableIn(sheet: FileSheet): Table {
+const written = (row: Row | undefined): string => (row ?? []).join('|');
+
+/** `known` are the tables of the sheets before: most have the same titles. */
+function tableIn(sheet: FileSheet, known: Iterable<Table>): Table {
   const grid = gridIn(sheet);
-  const { hdr, map, titles } = impMap(sheet.rows, SOUGHT);
+  if (!grid)
+    for (const table of known) {
+      const hdr = table.hdr < 0 ? -1 : sheet.rows.findIndex((row) => written(row) === written(table.rows[table.hdr]));
+      if (hdr >= 0) return { ...table, ...sheet, hdr };
+    }
+  const { hdr, map } = impMap(sheet.rows, SOUGHT);
   if (grid) return { ...sheet, hdr: grid.hdr, map, kind: 'grid', grid };
-  if (hdr < 0 || sheet.rows[hdr]?.some((cell) => bDate(cell))) return { ...sheet, hdr: -1, map: {}, kind: sheet.name };
-  return { ...sheet, hdr, map, kind: titles.join('|') };
+  const hasTitles = hdr >= 0 && !sheet.rows[hdr]?.some((cell) => bDate(cell));
+  return { ...sheet, ...(hasTitles ? { hdr, map, kind: written(sheet.rows[hdr]) } : { hdr: -1, map: {}, kind: sheet.name }) };
 }
 
 /** The tables with the same titles that have most rows together, such as a sheet for each employee. */
-function tablesIn(sheets: readonly FileSheet[]): Table[] {
+function* tablesIn(sheets: readonly FileSheet[]): Generator<void, Table[]> {
   const kinds = new Map<string, Table[]>();
-  for (const table of sheets.map(tableIn)) kinds.set(table.kind, [...(kinds.get(table.kind) ?? []), table]);
+  for (const sheet of sheets) {
+    yield;
+    const table = tableIn(
+      sheet,
+      [...kinds.values()].flatMap(([first]) => first ?? []),
+    );
+    kinds.set(table.kind, [...(kinds.get(table.kind) ?? []), table]);
+  }
   const length = (tables: readonly Table[]): number => tables.reduce((sum, { rows, hdr }) => sum + rows.length - hdr, 0);
   return [...kinds.values()].reduce((best, next) => (length(next) > length(best) ? next : best), []);
 }
@@ -143,24 +158,25 @@ function openTimes(d: CompanyData, emp: string, punches: readonly Punch[]): Punc
   });
 }
 
-/** A day of the file as it will be stored: a single time removes nothing that the books have beside it. */
-function withStored(d: CompanyData, day: ClockDay): ClockDay {
-  const stored = attRec(d, day.emp, ymOf(day.date))?.days[day.date.slice(8)] ?? {};
-  if (day.in && day.out) return day;
-  if (stored.in && stored.out) return { ...day, in: stored.in, out: stored.out };
-  const both = { ...day, in: day.in || (stored.in ?? ''), out: day.out || (stored.out ?? '') };
-  return both.in === both.out ? day : both;
-}
-
 /** The minute of a clock-out. Those of a night come after all others. */
 const endOf = ({ in: came, out }: ClockDay): number => (mins(out) ?? -1) + (out && out < came ? 1440 : 0);
 
-/** The first clock-in and the last clock-out of two rows for the same day. */
+/** The first clock-in and the last clock-out of two records of the same day. */
 const joined = (one: ClockDay, other: ClockDay): ClockDay => ({
   ...one,
   in: [one.in, other.in].filter(Boolean).sort()[0] ?? '',
   out: endOf(one) > endOf(other) ? one.out : other.out,
 });
+
+/** A day of the file as it will be stored. A single time removes nothing that the books have, and the portal's times count as well. */
+function withStored(d: CompanyData, day: ClockDay): ClockDay {
+  const { in: came = '', out = '', src } = attRec(d, day.emp, ymOf(day.date))?.days[day.date.slice(8)] ?? {};
+  if (src === 'ess') return joined(day, { ...day, in: came, out });
+  if (day.in && day.out) return day;
+  if (came && out) return { ...day, in: came, out };
+  const both = { ...day, in: day.in || came, out: day.out || out };
+  return both.in === both.out ? day : both;
+}
 
 /** What was read so far: days with clock-in and clock-out by date and employee, and single times by employee. */
 interface Found {
@@ -220,7 +236,7 @@ function readRow(row: FileRow, map: ColumnMap, emp: string | undefined, found: F
 /** Can be interrupted after each row. `order` is what the user has said of dates that can be read in two ways. */
 export function* readClockFile(sheets: readonly FileSheet[], d: CompanyData, order?: DateOrder): Generator<void, ClockFile> {
   const finder = employeeFinder(d.employees, SOUGHT);
-  const tables = tablesIn(sheets);
+  const tables = yield* tablesIn(sheets);
   const below = tables.flatMap(({ rows, hdr, grid }) => rows.slice(hdr + 1).map((row) => row.slice(0, grid?.first)));
   const map = columnsOf(below, tables[0]?.map ?? {}, finder);
   const rows = withDaysAsMeant(below, [map['date'] ?? -1]);

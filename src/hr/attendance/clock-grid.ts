@@ -16,6 +16,9 @@ export interface Grid {
   month: string;
 }
 
+/** How many rows may lie above the days. */
+const HEAD_ROWS = 40;
+
 const WEEK = [1, 2, 3, 4, 5, 6, 7];
 /** The number of a day in a title: "1", "01 Sun". */
 const dayNumber = (cell: CellContent = ''): number => Number(/^\D*(\d\d?)\D*$/.exec(bDigits(textOf(cell)))?.[1]);
@@ -32,7 +35,7 @@ function monthIn(heading: string): string {
 
 /** The days of a sheet; nothing for any other table. */
 export function gridIn({ name, rows }: FileSheet): Grid | undefined {
-  const hdr = rows.findIndex((row) => firstDay(row) >= 0);
+  const hdr = rows.slice(0, HEAD_ROWS).findIndex((row) => firstDay(row) >= 0);
   if (hdr < 0) return undefined;
   const month = monthIn([name, ...rows.slice(0, hdr).flat().map(textOf)].join(' '));
   return month ? { hdr, first: firstDay(rows[hdr] ?? []), month } : undefined;

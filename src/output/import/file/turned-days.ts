@@ -22,9 +22,10 @@ function lengthOf(days: readonly (string | null)[]): number {
 /** Whether these are dates up to the 12th, and texts with the other days. */
 function areTurned(cells: readonly CellContent[]): boolean {
   const dates = cells.filter(isDate);
+  if (!dates.length) return false;
   const texts = cells.filter((cell) => typeof cell === 'string' && (bDate(cell) ?? bDate(cell, 'mdy')));
   const [order] = possibleOrders(texts);
-  const isMixture = dates.length && texts.length && order && texts.every((text) => possibleOrders([text]).length === 1);
+  const isMixture = texts.length && order && texts.every((text) => possibleOrders([text]).length === 1);
   if (!isMixture || dates.some((date) => date.getUTCDate() > 12)) return false;
   // A short list may be such a mixture by chance. Its days would be scattered over the year.
   const others = texts.map((text) => bDate(text, order));

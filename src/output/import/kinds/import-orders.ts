@@ -89,7 +89,12 @@ export const ordersImport = importTemplate<OrderRow>({
   ],
   right: 'sales.create',
   cols: [
-    { key: 'order', ar: 'رقم الطلب', en: 'order', required: true },
+    {
+      ...{ key: 'order', ar: 'رقم الطلب', en: 'order', required: true },
+      titles: ['receipt no', 'receipt number', 'رقم الإيصال'],
+      // Some stores call the number of an order its name.
+      holds: () => (text) => /^#\d+$/.test(text),
+    },
     { key: 'date', ar: 'التاريخ', en: 'date', required: true, day: 'past' },
     { key: 'name', ar: 'اسم العميل', en: 'customer' },
     { key: 'first', ar: 'الاسم الأول', en: 'first name', extra: true },
