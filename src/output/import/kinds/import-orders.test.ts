@@ -213,11 +213,11 @@ test('orders from the API and from files know each other', () => {
   const text = `${ORDERS}1001,2026-06-02,0550003401,115\n1002,2026-06-01,0550003401,115\n2001,2026-06-01,0550003401,115`;
   expect(outcomes(file(text))).toEqual(['Already imported', 'Already imported', '']);
   completed(impRun(file(text)));
-  const known = (ext: string, total: number) => invoiceOf({ ext, date: '2026-06-01', total, phone: '' })?.ext;
-  expect([known('ORDER-2001', 115), known('2001', 115), known('2001', 92), known('ORDER-2001', 92)]).toEqual([
-    ...Array(3).fill('store:2001'),
-    undefined,
-  ]);
+  const known = (ext: string, date: string, total: number, phone = '') => invoiceOf({ ext, date, total, phone })?.ext;
+  expect([known('ORDER-2001', '2026-06-03', 115), known('2001', '2026-06-01', 92, '0550003401')]).toEqual(
+    Array(2).fill('store:2001'),
+  );
+  expect([known('2001', '2026-06-01', 92), known('2001', '2026-06-05', 115)]).toEqual([undefined, undefined]);
 });
 
 test('an order that costs more or less since its import is named until its invoices fit', () => {

@@ -1,4 +1,5 @@
 import { S } from '../../../kernel/state.ts';
+import { daysBetween, isDay } from '../../../ledger/dates.ts';
 import { groupedBy } from '../../../ledger/groups.ts';
 import { openBooks } from '../../../ledger/lookups.ts';
 import { OPEN_SETTINGS } from '../../../ledger/posting/collections.ts';
@@ -60,21 +61,25 @@ export interface OrderSigns {
   phone: string;
 }
 
+/** Programs may enter an order through the API some days after it was made. */
+const API_DAYS = 3;
+
 /**
  * Whether an invoice is that of an order. Orders of two stores may have the same number. The same order keeps its customer, and its
- * day or its amount. Programs that use the API may enter all orders for one customer.
+ * day or its amount. Where customers aren't known, it keeps its day. In the API, all orders may be those of one customer.
  */
 function isInvoiceOf(invoice: Readonly<Sale>, { ext, date, total, phone }: OrderSigns): boolean {
   const { ext: known = '', ct } = invoice;
   const [store, other] = [storeIn(known), storeIn(ext)];
-  const isSameNumber = plainNumber(known) === plainNumber(ext);
   const isFromApi = (store === undefined) !== (other === undefined);
-  if (!isFromApi && !(isSameNumber && store !== undefined)) return false;
+  if (!isFromApi && (store === undefined || plainNumber(known) !== plainNumber(ext))) return false;
   const isSameDay = invoice.date === date;
   const isSameAmount = Math.abs(docTotals(invoice).total - total) <= total / 100;
-  const [owner, customer] = isFromApi ? [] : [waPhone(openBooks.find('contacts', ct)), waPhone({ phone })];
-  if (owner && customer) return owner === customer && (isSameDay || isSameAmount);
-  return isSameNumber && (isFromApi || store === other) ? isSameDay || isSameAmount : isSameDay && isSameAmount;
+  const [owner, customer] = [waPhone(openBooks.find('contacts', ct)), waPhone({ phone })];
+  if (owner && owner === customer) return isSameDay || isSameAmount;
+  if (isFromApi) return isSameAmount && isDay(date) && Math.abs(daysBetween(invoice.date, date)) <= API_DAYS;
+  if (owner && customer) return false;
+  return isSameDay && (isSameAmount || store === other);
 }
 
 /** The invoice of an order, whichever way it came. */
