@@ -1,8 +1,8 @@
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
-import { daysBetween } from '../../ledger/dates.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
+import { contact } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
@@ -11,6 +11,7 @@ import { type BankBookItem, bLinked, inDateOrder, itemsOn } from './bank-book.ts
 import { type Keyword, keywordsOf, ruleFor } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { numberOf } from './bank-suggestion.ts';
+import { type EntryMatches, matchEntries, type Named, UNSURE, withoutZeros } from './entry-matches.ts';
 import { isWholeNumber, isWholeWord, Phrases } from './phrases.ts';
 
 /**
@@ -37,8 +38,6 @@ interface Context {
   sideOf: (amount: number) => Side;
   /** What the books hold on each account and no line stands for yet, by amount. */
   books: Map<string, Map<number, BankBookItem[]>>;
-  /** What this run has suggested already. */
-  taken: Set<BankBookItem>;
 }
 
 function addTo<K, V>(map: Map<K, V[]>, key: K, value: V): void {
@@ -130,32 +129,43 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
     yield;
     if (!books.has(acc)) books.set(acc, yield* itemsToMatch(acc));
   }
-  return { keywords: keywordsOf(S.bankRules), sideOf: (amount) => sides.get(amount > 0) as Side, books, taken: new Set() };
+  return { keywords: keywordsOf(S.bankRules), sideOf: (amount) => sides.get(amount > 0) as Side, books };
 }
 
-/** An entry of the same amount, at most five days away; the nearest one. */
-function fromBooks({ acc, amt, date }: Readonly<BankLine>, { books, taken }: Context): BankSuggestion | undefined {
-  let nearest: BankBookItem | undefined;
-  let distance = 6;
-  for (const item of books.get(acc)?.get(r2(amt)) ?? []) {
-    if (taken.has(item)) continue;
-    const days = Math.abs(daysBetween(item.entry.date, date));
-    if (days >= distance) continue;
-    nearest = item;
-    distance = days;
-    if (!days) break;
+/** A line with its text, as it is searched, and the open documents of which it has the number. */
+interface ReadLine {
+  line: Readonly<BankLine>;
+  text: string;
+  documents: readonly Readonly<OpenDocument['document']>[];
+}
+
+function readLine(line: Readonly<BankLine>, { documents, byNumber }: Side): ReadLine {
+  const text = bNorm(`${line.desc} ${line.ref}`);
+  const positions = byNumber.in(text, isWholeNumber).sort((a, b) => a - b);
+  return { line, text, documents: positions.flatMap((at) => documents[at]?.document ?? []) };
+}
+
+/** What the text of a line names, for comparing it with payments in the books. */
+function namedIn({ line, text, documents }: ReadLine, side: Side): Named {
+  const parties = new Set(documents.length ? documents.map(({ ct }) => ct) : partiesIn(text, side).map(({ id }) => id));
+  const awaited = (side.byAmount.get(Math.abs(line.amt)) ?? []).filter(
+    ({ document }) => !parties.size || parties.has(document.ct),
+  );
+  return { text: withoutZeros(text), parties, documents: new Set(documents.map(({ id }) => id)), isAwaited: awaited.length > 0 };
+}
+
+/** The entries that lines stand for. All lines of an amount are compared at once. */
+function* entriesFor(lines: readonly ReadLine[], { books, sideOf }: Context): Generator<void, EntryMatches> {
+  const matches: EntryMatches = { found: new Map(), unsure: new Set() };
+  const groups = new Map<readonly BankBookItem[], { line: Readonly<BankLine>; named: Named }[]>();
+  for (const read of lines) {
+    yield;
+    const { line } = read;
+    const items = books.get(line.acc)?.get(r2(line.amt));
+    if (items) addTo(groups, items, { line, named: namedIn(read, sideOf(line.amt)) });
   }
-  if (!nearest) return undefined;
-  const { id, no, date: posted } = nearest.entry;
-  taken.add(nearest);
-  return {
-    kind: 'match',
-    je: id,
-    src: 'book',
-    conf: distance ? 0.9 : 0.97,
-    why: `قيد موجود بنفس المبلغ: ${no} · ${posted}`,
-    whyEn: `Existing entry for the same amount: ${no} · ${posted}`,
-  };
+  for (const [items, group] of groups) yield* matchEntries(group, items, matches);
+  return matches;
 }
 
 function fromRules(text: string, received: boolean, { keywords }: Context): BankSuggestion | undefined {
@@ -174,11 +184,8 @@ function fromRules(text: string, received: boolean, { keywords }: Context): Bank
 }
 
 /** A document whose number is in the narrative; of several, the one that was entered first. */
-function fromNumber(text: string, { kind, documents, byNumber }: Side): BankSuggestion | undefined {
-  const positions = byNumber.in(text, isWholeNumber);
-  const found = positions.length ? documents[Math.min(...positions)] : undefined;
-  if (!found) return undefined;
-  const { document } = found;
+function fromNumber([document]: ReadLine['documents'], { kind }: Side): BankSuggestion | undefined {
+  if (!document) return undefined;
   return {
     kind,
     ct: document.ct,
@@ -191,34 +198,41 @@ function fromNumber(text: string, { kind, documents, byNumber }: Side): BankSugg
 }
 
 /**
- * The party whose name in one of the languages is in the narrative: all words of a short name, or three of a long one. A
- * single word has to stand alone.
+ * The parties whose name in one of the languages is in the narrative: all words of a short name, or three of a long one. A
+ * single word has to stand alone. Several when their names begin alike and the bank has cut them off.
  */
-function partyIn(text: string, { names, byWord }: Side): Readonly<Contact> | undefined {
+function partiesIn(text: string, { names, byWord }: Side): Readonly<Contact>[] {
   const hits = new Map<number, number>();
   for (const at of byWord.in(text)) hits.set(at, (hits.get(at) ?? 0) + 1);
   const alone = new Set(byWord.in(text, isWholeWord));
-  let best: { at: number; score: number } | undefined;
-  for (const [at, count] of hits) {
-    const words = names[at]?.words ?? 0;
-    if (words === 1 && !alone.has(at)) continue;
+  let best = 0.67;
+  let found = new Set<Readonly<Contact>>();
+  for (const [at, count] of [...hits].sort(([a], [b]) => a - b)) {
+    const { party, words } = names[at] as Side['names'][number];
     const score = count / Math.min(3, words);
-    if (score >= 0.67 && (!best || score > best.score || (score === best.score && at < best.at))) best = { at, score };
+    if (score < best || (words === 1 && !alone.has(at))) continue;
+    if (score > best) found = new Set();
+    best = score;
+    found.add(party);
   }
-  return best && names[best.at]?.party;
+  return [...found];
 }
+
+/** Of several parties with names that begin alike, one is only a guess. */
+const ALIKE = 0.6;
 
 function fromNameOrAmount(text: string, amount: number, side: Side): BankSuggestion | undefined {
   const { kind, byAmount } = side;
   const sameAmount = (byAmount.get(amount) ?? []).filter(({ balance }) => balance === amount);
-  const party = partyIn(text, side);
-  if (party) {
-    const own = sameAmount.find(({ document }) => document.ct === party.id);
+  const [first, ...alike] = partiesIn(text, side);
+  if (first) {
+    const own = sameAmount.find(({ document }) => [first, ...alike].some(({ id }) => document.ct === id));
+    const party = contact(own?.document.ct) ?? first;
     return {
       kind,
       ct: party.id,
       src: 'match',
-      conf: own ? 0.9 : 0.75,
+      conf: alike.length ? ALIKE : own ? 0.9 : UNSURE,
       ...(own && { prefer: own.document.id }),
       why: `اسم ${party.ar || party.en} في البيان${own ? ' ومبلغ فاتورة مطابق' : ''}`,
       whyEn: `Name of ${party.en || party.ar} in the narrative${own ? ' and a matching invoice amount' : ''}`,
@@ -250,20 +264,24 @@ export function bWithDocs(
   return { ...suggestion, alloc: [...applyInOrder(ordered, Math.abs(amt), date)].map(([doc, amt]) => ({ doc, amt })) };
 }
 
-function bSuggest(line: Readonly<BankLine>, context: Context): BankSuggestion | undefined {
-  const text = bNorm(`${line.desc} ${line.ref}`);
+function bSuggest(
+  { line, text, documents }: ReadLine,
+  context: Context,
+  { found, unsure }: EntryMatches,
+): BankSuggestion | undefined {
   const received = line.amt > 0;
   const amount = Math.abs(line.amt);
   const side = context.sideOf(line.amt);
   const suggestion =
-    fromBooks(line, context) ??
+    found.get(line.id) ??
     fromRules(text, received, context) ??
-    fromNumber(text, side) ??
+    fromNumber(documents, side) ??
     fromNameOrAmount(text, amount, side) ??
     (received ? undefined : fromNarrative(text, amount));
   if (!suggestion) return undefined;
   const open = side.byParty.get(suggestion.ct ?? '') ?? [];
   const settling = bWithDocs(suggestion, line, open);
+  if (unsure.has(line.id)) settling.conf = Math.min(UNSURE, settling.conf ?? 0);
   // The next lines find what this one leaves.
   for (const { doc, amt } of settling.alloc ?? []) {
     const paid = open.find(({ document }) => document.id === doc);
@@ -279,12 +297,19 @@ const isOurs = ({ status, sug }: Readonly<BankLine>): boolean => status === 'ope
 export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator<void, Map<string, BankSuggestion | null>> {
   const open = lines.filter(isOurs);
   const context = yield* contextFor(open);
-  const found = new Map<string, BankSuggestion | null>();
+  const read: ReadLine[] = [];
   for (const line of open) {
     yield;
-    found.set(line.id, bSuggest(line, context) ?? null);
+    read.push(readLine(line, context.sideOf(line.amt)));
   }
-  return found;
+  const entries = yield* entriesFor(read, context);
+  const suggestions = new Map<string, BankSuggestion | null>();
+  // A payment that names its document gets it, also when an earlier one of the party could take it.
+  for (const one of read.sort((a, b) => Number(!a.documents.length) - Number(!b.documents.length))) {
+    yield;
+    suggestions.set(one.line.id, bSuggest(one, context, entries) ?? null);
+  }
+  return suggestions;
 }
 
 /** Stores what was found. Without anything better, the suggestion of the AI stays. */

@@ -2,9 +2,9 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { CO_ID, GATE, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { applyInOrder, type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
-import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { balanceOf, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { groupedBy } from '../../ledger/groups.ts';
-import { accLabel, contact, entry, openBooks, voucher } from '../../ledger/lookups.ts';
+import { accLabel, bill, contact, entry, openBooks, sale, voucher } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
 import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
@@ -53,15 +53,17 @@ function settlementNow(
   { ct = '', kind, date, amount, alloc = [] }: VoucherInput,
 ): Required<Pick<VoucherInput, 'alloc' | 'fxAdj'>> {
   const { src, inFull } = line.sug ?? {};
-  const open = openDocuments(ct, kind);
-  const chosen = new Map(alloc.map(({ doc, amt }) => [doc, amt]));
-  const fits = open.filter(({ document, balance }) => (chosen.get(document.id) ?? Infinity) <= balance).length === chosen.size;
+  const fits = alloc.every(({ doc, amt }) => {
+    const document = sale(doc) ?? bill(doc);
+    return document?.ct === ct && amt <= balanceOf(document);
+  });
   const fxAdj = differenceOn(line, alloc, inFull);
   const onAccount = r2(amount + fxAdj - sum(alloc, ({ amt }) => amt));
   const byUser = src === 'user';
   if (fits && (byUser || !onAccount)) return { alloc, fxAdj };
 
-  const isChosen = ({ document }: OpenDocument): boolean => chosen.has(document.id);
+  const open = openDocuments(ct, kind);
+  const isChosen = ({ document }: OpenDocument): boolean => alloc.some(({ doc }) => doc === document.id);
   const ordered = [...open.filter(isChosen), ...open.filter((document) => !isChosen(document))];
   const applied = [...applyInOrder(ordered, byUser ? r2(amount - onAccount) : amount, date)].map(([doc, amt]) => ({ doc, amt }));
   return { alloc: applied, fxAdj: differenceOn(line, applied) };

@@ -138,12 +138,40 @@ describe('suggestions', () => {
     const at = (date: string) => post(date, BANK, '4101', 100).id;
     const [far, near] = [at('2026-06-28'), at('2026-07-01')];
     at('2026-06-25');
-    const lines = imported([{ amt: 100 }, { amt: 100 }, { amt: 100 }, { amt: -100 }]);
-    expect(lines.map(({ sug }) => [sug?.je, sug?.conf])).toEqual([
+    const found = (...amounts: number[]) => imported(amounts.map((amt) => ({ amt }))).map(({ sug }) => [sug?.je, sug?.conf]);
+    expect(found(100, 100, -100)).toEqual([
       [near, 0.97],
       [far, 0.9],
       [undefined, undefined],
+    ]);
+    // Which of three the two entries are can't be told.
+    expect(found(100, 100, 100)).toEqual([
+      [near, 0.75],
+      [far, 0.75],
       [undefined, undefined],
+    ]);
+  });
+
+  test('of payments with the same amount, the text names the one that a line is', () => {
+    const paid = (ct: string, ref: string, date: string): string =>
+      postVoucher({ kind: 'rcpt', date, method: BANK, amount: 300, ct, alloc: [{ doc: invoice(300, ct), amt: 300 }], ref }).je;
+    const [noor, smile, cheque] = [
+      paid('noor', '', '2026-07-01'),
+      paid('smile', '', '2026-06-29'),
+      paid('smile', '000417', '2026-06-28'),
+    ];
+    const found = (...texts: string[]) =>
+      imported(texts.map((desc) => ({ amt: 300, desc }))).map(({ sug }) => [sug?.je ?? sug?.ct, sug?.conf]);
+    expect(found('TRF', 'CHEQUE 417', 'TRF IN EAST SMILE CLINICS')).toEqual([
+      [noor, 0.97],
+      [cheque, 0.9],
+      [smile, 0.9],
+    ]);
+    // The second payment may be another one of Noor, and nobody else's entry is proposed for the third.
+    expect(found('حوالة من مطاعم نور', 'حوالة من مطاعم نور', 'نسمه')).toEqual([
+      [noor, 0.75],
+      ['noor', 0.75],
+      [smile, 0.75],
     ]);
   });
 

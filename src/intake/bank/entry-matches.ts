@@ -1,0 +1,116 @@
+import { daysBetween } from '../../ledger/dates.ts';
+import { bill, sale, voucher } from '../../ledger/lookups.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
+import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import type { BankBookItem } from './bank-book.ts';
+import { isWholeNumber } from './phrases.ts';
+
+/**
+ * Finds the lines whose payment somebody has entered already. Several payments may have the same amount: what the text of a
+ * line names decides before the dates do, over all lines.
+ */
+
+/** What the text of a line names: its parties, and the open documents of which it has the number. */
+export interface Named {
+  text: string;
+  parties: ReadonlySet<string>;
+  documents: ReadonlySet<string>;
+  /** Whether a document of one of these parties, or of anybody when the text names none, waits for just this amount. */
+  isAwaited: boolean;
+}
+
+/** How many days the bank may book a payment before or after its entry. */
+const DAYS = 5;
+/** The confidence of suggestions that aren't approved together with others. */
+export const UNSURE = 0.75;
+
+/** How surely a text means an entry: by a number, by its party, or only as nothing speaks against it. */
+const [BY_NUMBER, BY_PARTY, BY_AMOUNT] = [2, 1, 0] as const;
+type Reason = typeof BY_NUMBER | typeof BY_PARTY | typeof BY_AMOUNT;
+
+const isIn = (text: string, number: string): boolean => {
+  for (let at = text.indexOf(number); at >= 0; at = text.indexOf(number, at + 1))
+    if (isWholeNumber(text, at, at + number.length)) return true;
+  return false;
+};
+
+/** Banks write the number of a cheque with or without the zeros before it. */
+export const withoutZeros = (text: string): string => text.replace(/(^|\D)0+(?=\d)/g, '$1');
+
+interface Entered {
+  item: BankBookItem;
+  /** What tells the payment from others: the number of its cheque, and those of the documents that it has settled. */
+  numbers: readonly string[];
+  parties: readonly string[];
+  documents: readonly string[];
+  /** What it was posted against. Payments for the same are as good as each other. */
+  against: string;
+}
+
+function enteredAs(item: BankBookItem): Entered {
+  const { entry } = item;
+  const paid = entry.src?.t === 'voucher' ? voucher(entry.src.id) : undefined;
+  const documents = (paid?.alloc ?? []).map(({ doc }) => doc);
+  const numbers = documents.flatMap((id) => [sale(id)?.no, bill(id)?.no, bill(id)?.supRef]);
+  return {
+    item,
+    numbers: [paid?.ref, entry.ref, entry.no, ...numbers]
+      .map((number) => withoutZeros(bNorm(number)))
+      .filter((number) => number.length >= 3 && /\d/.test(number)),
+    parties: [...new Set(entry.lines.flatMap(({ ct }) => ct || []))],
+    documents,
+    against: entry.lines.map(({ acc, ct }) => `${acc} ${ct}`).join(),
+  };
+}
+
+/** Why a line may be the payment of an entry; undefined when its text names somebody or something else. */
+function reasonFor({ text, parties, documents }: Named, entered: Entered): Reason | undefined {
+  if (entered.numbers.some((number) => isIn(text, number))) return BY_NUMBER;
+  // An open document that the entry hasn't settled is still to be paid. What is on account may be meant for it.
+  if (entered.documents.length && documents.size) return undefined;
+  if (!parties.size || !entered.parties.length) return BY_AMOUNT;
+  return entered.parties.some((party) => parties.has(party)) ? BY_PARTY : undefined;
+}
+
+const suggestionFor = ({ entry }: BankBookItem, days: number, isSure: boolean): BankSuggestion => ({
+  kind: 'match',
+  je: entry.id,
+  src: 'book',
+  conf: isSure ? (days ? 0.9 : 0.97) : UNSURE,
+  why: `قيد موجود بنفس المبلغ: ${entry.no} · ${entry.date}`,
+  whyEn: `Existing entry for the same amount: ${entry.no} · ${entry.date}`,
+});
+
+export interface EntryMatches {
+  found: Map<string, BankSuggestion>;
+  /** Lines that may have been the payment of an entry that another line got: nobody should enter them unseen. */
+  unsure: Set<string>;
+}
+
+/** Matches lines with entries of the same amount on the same account. */
+export function* matchEntries(
+  lines: readonly { line: Readonly<BankLine>; named: Named }[],
+  items: readonly BankBookItem[],
+  { found, unsure }: EntryMatches,
+): Generator<void, void> {
+  let left = items.map(enteredAs);
+  const daysTo = ({ date }: Readonly<BankLine>, { item }: Entered): number => Math.abs(daysBetween(item.entry.date, date));
+  for (const reason of [BY_NUMBER, BY_PARTY, BY_AMOUNT])
+    for (const { line, named } of lines) {
+      yield;
+      const fits = (one: (typeof lines)[number], entered: Entered): boolean =>
+        !found.has(one.line.id) && daysTo(one.line, entered) <= DAYS && reasonFor(one.named, entered) === reason;
+      const entries = left.filter((entered) => fits({ line, named }, entered));
+      const [nearest] = entries.toSorted((a, b) => daysTo(line, a) - daysTo(line, b));
+      if (!nearest) continue;
+
+      const rivals = lines.filter((one) => fits(one, nearest));
+      // As many payments of one kind as there are lines: it doesn't matter which is which.
+      const isClear =
+        !named.isAwaited && rivals.length === entries.length && entries.every(({ against }) => against === nearest.against);
+      const isSure = reason === BY_NUMBER || isClear;
+      if (!isSure) for (const rival of rivals) unsure.add(rival.line.id);
+      found.set(line.id, suggestionFor(nearest.item, daysTo(line, nearest), isSure));
+      left = left.filter((entered) => entered !== nearest);
+    }
+}
