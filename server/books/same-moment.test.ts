@@ -25,9 +25,9 @@ import { bal } from '../../src/ledger/balances/balances.ts';
 import { addMonths, todayISO } from '../../src/ledger/dates.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { setAgainst } from '../../src/ledger/documents/offsets.ts';
-import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
+import { issueSale, newCreditNoteFrom, saleBalance, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
-import { employee, role } from '../../src/ledger/lookups.ts';
+import { employee, role, sale } from '../../src/ledger/lookups.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { postDraft, postEntry } from '../../src/ledger/posting/posting.ts';
 import type { Contact, Employee, FixedAsset, Item, Project, Sale } from '../../src/ledger/records.ts';
@@ -249,6 +249,20 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   expect([checkBooks(first.books), first.books.leads, first.books.accounts.length]).toEqual([[], second.books.leads, second.books.accounts.length]);
   const names = [...first.books.contacts, ...first.books.items].map(({ ar }) => ar);
   expect(new Set(names).size).toBe(names.length);
+});
+
+test.each([100.1, 100.03])('two people credit the chairs of an invoice at %s each, and not a cent is left', async (price) => {
+  const lines = [{ desc: 'Chair', qty: 2, price, tax: 'S', acc: '4101' }];
+  const { id } = first.work(() => issueSale(saveSale({ ct: 'customer', date: todayISO(), lines }).id));
+  for (const page of [first, second]) await page.exchange();
+  const creditOne = () => {
+    const { lines: chairs, ...note } = newCreditNoteFrom(id);
+    issueSale(saveSale({ ...note, lines: chairs.map((chair) => ({ ...chair, qty: 1 })) }).id);
+  };
+  for (const page of [first, second]) page.work(creditOne);
+  for (const page of [first, second, first]) await page.exchange();
+  const left = (): unknown[] => [saleBalance(sale(id) as Sale), checkBooks(S)];
+  expect([second.lost, first.work(left), second.work(left)]).toEqual([[], [0, []], [0, []]]);
 });
 
 test('details that two people import after the trial balance are taken out of it once', async () => {

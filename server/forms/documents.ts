@@ -3,6 +3,7 @@ import type {
   AuditRecord,
   Bill,
   BillLine,
+  Cents,
   DocCurrency,
   EntrySource,
   JournalEntry,
@@ -20,7 +21,7 @@ import type {
   VoucherLine,
 } from '../../src/ledger/records.ts';
 import type { RecognisedRevenue } from '../../src/platform/billing/own-books.rules.ts';
-import { amount, blank, code, day, formOf, id, maybe, moment, month, notNegative, text, typed } from './form.ts';
+import { amount, blank, cents, code, day, formOf, id, maybe, moment, month, notNegative, text, typed } from './form.ts';
 import { paymentLink, tillPayment } from './trading.ts';
 import { handover, scanVerification } from './warehouse.ts';
 
@@ -105,7 +106,13 @@ export const sale = formOf<Sale>()({
   status: z.enum(['draft', 'issued']),
   orig: maybe.text,
   dn: maybe.text,
-  lines: z.array(formOf<SaleLine>()(line)),
+  lines: z.array(
+    formOf<SaleLine>()({
+      ...line,
+      of: maybe.count,
+      cents: formOf<Cents>()({ gross: cents, disc: cents, vat: cents }).nullish(),
+    }),
+  ),
   issuedAt: maybe.moment,
   icv: maybe.count,
   uuid: maybe.text,

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import {
   AMOUNT,
+  CENTS,
   CODE,
   COUNT,
   DAY,
@@ -55,6 +56,7 @@ export const typed = withMeaning<string | number>(z.union([text, number]), {
   ...NOT_NEGATIVE,
   fits: (value) => NOT_NEGATIVE.fits(Number(value)),
 });
+export const cents = withMeaning(number, CENTS);
 export const percentage = withMeaning(number, PERCENTAGE);
 export const months = withMeaning(number, MONTHS);
 export const days = withMeaning(number, DAYS);

@@ -11,6 +11,7 @@ import { saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { preparePayroll } from '../../src/ledger/payroll/payroll.ts';
+import { docTotals } from '../../src/ledger/posting/lines.ts';
 import { saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import type { Bill, Employee, JournalLine, Sale, StockKind } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
@@ -94,6 +95,7 @@ beforeAll(async () => {
   await does('admin', () => {
     S.contacts.push(
       { id: 'cust', kind: 'customer', code: 'C-1', ar: 'عميل', en: 'Customer' },
+      { id: 'seated', kind: 'customer', code: 'C-2', ar: 'مقهى', en: 'Café' },
       { id: 'sup', kind: 'supplier', code: 'S-1', ar: 'مورد', en: 'Supplier' },
     );
     for (const id of ['PIPE', 'BOLT', 'FRAME']) S.items.push({ id, code: id, ar: id, en: id, type: 'stock' });
@@ -106,6 +108,7 @@ beforeAll(async () => {
     for (const cost of [1, 19]) postStockDoc({ ...goods('grn', 10), lines: [{ item: 'BOLT', qty: 10, cost }] });
     postStockDoc({ ...goods('dn', 5), lines: [{ item: 'BOLT', qty: 5 }] });
     issueSale(saveSale({ ct: 'cust', date, lines }).id);
+    issueSale(saveSale({ ct: 'seated', date, lines: [{ ...line, desc: 'Chair', qty: 2, price: 100.1 }] }).id);
     const { id: dn } = postStockDoc(goods('dn', 5));
     const sold = issueSale(saveSale({ ct: 'cust', date, dn, lines: [{ ...line, item: 'PIPE', qty: 5 }] }).id);
     issueSale(saveSale(newCreditNoteFrom(sold.id)).id);
@@ -121,6 +124,23 @@ beforeAll(async () => {
 test.each(Object.keys(RTYPES) as ApprovalType[])('%s: the accountant asks, and whoever the rule names posts it', async (type) => {
   const { id } = await does('accountant', () => file(type));
   expect(await does('hr', () => approveRequest(id).result)).toBeTruthy();
+});
+
+test('of two credit notes that wait for one invoice, the second takes a cent less than its approver has seen', async () => {
+  const asked = await does('accountant', () => {
+    const invoice = S.sales.find(({ ct }) => ct === 'seated')?.id ?? '';
+    return [1, 2].map(() => {
+      const { lines: proposed, ...note } = newCreditNoteFrom(invoice);
+      const draft = saveSale({ ...note, lines: proposed.map((chair) => ({ ...chair, qty: 1 })) });
+      gate('sales', draft, 'x', () => expect.fail('It was posted without an approval'));
+      return S.requests.at(-1) as ApprovalRequest;
+    });
+  });
+  for (const { id } of asked) await does('hr', () => approveRequest(id));
+  await does('auditor', () => {
+    const notes = S.sales.filter(({ ct, kind }) => ct === 'seated' && kind === 'cn');
+    expect(notes.map((note) => docTotals(note).total)).toEqual([115.12, 115.11]);
+  });
 });
 
 test('goods come back with a credit note once that is approved', async () => {

@@ -3,8 +3,9 @@ import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined } from '../../src/ledger/books.ts';
 import { withheldTax } from '../../src/ledger/documents/bills.ts';
+import { mostCents } from '../../src/ledger/documents/credited-lines.ts';
 import { counterLine, REPLACED } from '../../src/ledger/documents/vouchers.ts';
-import { r2, r4, sum } from '../../src/ledger/money.ts';
+import { halfUnit, r2, r4, sum } from '../../src/ledger/money.ts';
 import { type Collection, collectionOf, isPosted } from '../../src/ledger/posting/collections.ts';
 import { docTotals, withRates } from '../../src/ledger/posting/lines.ts';
 import { journalLine } from '../../src/ledger/posting/posting.ts';
@@ -70,7 +71,11 @@ const SET_ON_ALL = ['id', 'no', 'status', 'je', 'pending', 'rejectNote', 'approv
 
 /** What posting works out anew. On a posted record, this changes nothing that posting hasn't done already. */
 const WORKED_OUT: Record<GatedList, (record: never) => object> = {
-  sales: keepRates,
+  // The cents of a credit note follow from what is credited and paid when it is issued.
+  sales(sale: Sale) {
+    const kept = keepRates(sale);
+    return { ...kept, lines: kept.lines.map(({ cents, ...line }) => line) };
+  },
   bills(bill: Bill) {
     const kept = keepRates(bill);
     return {
@@ -222,6 +227,9 @@ export const checkApproval: Check = (change, context) => {
 /** A request without its decision, as text. */
 const filed = ({ status, decidedBy, decidedAt, note, result, people, ...request }: ApprovalRequest): string => cjs(request);
 
+/** A credit note's cents may have changed since its request was filed. */
+const mayDiffer = ({ kind, lines }: Partial<Sale>): number => (kind === 'cn' ? mostCents(lines ?? []) : 0) + halfUnit();
+
 /** Whether a new request matches its document: the type, the amount and the roles that may approve it. */
 function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: Context): boolean {
   const { id, type, amount, ref, payload, roles, status } = request;
@@ -231,7 +239,7 @@ function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: 
   if (hasDrafts(type) && status === 'pending' && (record as AnyRecord)['pending'] !== id) return false;
   const movement = movementOf(list, record);
   // The value of a stock document is only known when it is posted.
-  const isTrue = movement?.type === type && (list === 'stockDocs' || r2(movement.amount) === amount);
+  const isTrue = movement?.type === type && (list === 'stockDocs' || Math.abs(movement.amount - amount) <= mayDiffer(record));
   const covering = ruleFor(list, record, booksAfter, rules);
   const known = covering ? [covering] : rules.filter((rule) => rule.type === type);
   return isTrue && (!roles || known.some((rule) => same(rule.roles, roles)));

@@ -29,8 +29,10 @@ export const roundTo = (value: unknown, factor: number): number => {
 /** Money in the company's currency. */
 export const r2 = (value: unknown): number => roundTo(value, curDP() === 3 ? 1000 : 100);
 
+export const smallestUnit = (): number => (curDP() === 3 ? 0.001 : 0.01);
+
 /** The tolerance for comparing amounts: half of the currency's smallest unit, and a little for floating-point errors. */
-export const halfUnit = (): number => (curDP() === 3 ? 0.0005 : 0.005) + 1e-6;
+export const halfUnit = (): number => smallestUnit() / 2 + 1e-6;
 
 /** Quantities and unit costs. */
 export const r4 = (value: unknown): number => roundTo(value, 10000);

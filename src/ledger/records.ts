@@ -386,7 +386,21 @@ export interface DocCurrency {
   lines: (KeptRate & { tax?: string })[];
 }
 
-export interface SaleLine extends KeptRate {
+/** What rounding adds to the amounts of a credit note's line, so that the notes of an invoice come to its amounts. */
+export interface Cents {
+  gross: number;
+  disc: number;
+  vat: number;
+}
+
+/** What a credit note's line has of the invoice. */
+export interface CreditedPart {
+  /** The place of the credited line among those of the invoice. Notes of earlier releases don't have it. */
+  of?: number;
+  cents?: Cents;
+}
+
+export interface SaleLine extends KeptRate, CreditedPart {
   item?: string;
   desc: string;
   descEn?: string;

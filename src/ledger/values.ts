@@ -74,6 +74,13 @@ export const NOT_NEGATIVE = meaning<number>(
   "This figure can't be negative or above 1,000,000,000,000",
 );
 
+/** What rounding adds to an amount, or takes from it. */
+export const CENTS = meaning<number>(
+  (amount) => Math.abs(amount) <= 0.1,
+  'فرق التقريب لا يزيد على 0.10',
+  'A rounding difference is 0.10 at most',
+);
+
 export const PERCENTAGE = meaning<number>(
   (rate) => rate >= 0 && rate <= 100,
   'النسبة بين 0 و100',

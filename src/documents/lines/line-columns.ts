@@ -6,7 +6,7 @@ import { inCurrency } from '../../ledger/documents/exchange.ts';
 import { stockLineValue } from '../../ledger/documents/line-totals.ts';
 import { fmt } from '../../ledger/money.ts';
 import { type CountedLine, docTotals, lineCalc } from '../../ledger/posting/lines.ts';
-import type { DocTotals, KeptRate } from '../../ledger/records.ts';
+import type { CreditedPart, DocTotals, KeptRate } from '../../ledger/records.ts';
 import { itemQty } from '../../ledger/stock/stock.ts';
 import { Q } from '../../shell/cells.ts';
 import { lazySel, taxLabel } from '../../shell/choices.ts';
@@ -18,7 +18,7 @@ import { inp } from '../../shell/fields.ts';
 export type Typed = number | '';
 
 /** A row of the grid. Its fields depend on the kind of line; modules add theirs. */
-export interface GridLine extends KeptRate {
+export interface GridLine extends KeptRate, CreditedPart {
   item?: string;
   desc?: string;
   descEn?: string;
@@ -65,7 +65,7 @@ export interface CellPlace {
 export const numberOf = (value: Typed | undefined): number => Number(value) || 0;
 
 /** The line as the ledger counts it. */
-const counted = (line: GridLine): CountedLine => ({
+export const counted = (line: GridLine): CountedLine => ({
   ...line,
   qty: numberOf(line.qty),
   price: numberOf(line.price),

@@ -5,13 +5,14 @@ import { slot } from '../../kernel/slot.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { stockLineValue } from '../../ledger/documents/line-totals.ts';
-import { assetCat, entry } from '../../ledger/lookups.ts';
+import { creditLines } from '../../ledger/documents/sales.ts';
+import { assetCat, entry, sale } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { AssetCategory } from '../../ledger/records.ts';
 import { figure, inCell } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, type Field, ON } from '../../shell/registries.ts';
-import { type GridLine, LH, lineCell, numberOf, shownTotal, type Typed } from './line-columns.ts';
+import { counted, type GridLine, LH, lineCell, numberOf, shownTotal, type Typed } from './line-columns.ts';
 import { blankLine, lineKind } from './line-kinds.ts';
 import { loadedChanged } from './load-lines.ts';
 import { isTyped, noteTyped, refill } from './refill.ts';
@@ -92,9 +93,17 @@ function headings(doc: EditedDocument): Html[] {
   });
 }
 
+/** The cents of a credit note's line depend on the others, and on earlier notes of the invoice. */
+function countCents(doc: EditedDocument): void {
+  if (!doc.orig) return;
+  const lines = creditLines(sale(doc.orig), doc.lines.map(counted));
+  for (const [n, line] of doc.lines.entries()) line.cents = lines[n]?.cents;
+}
+
 /** The grid of the edited document. */
 const linesHTML = operation('linesHTML', (): Html => {
   const doc = DOC as EditedDocument;
+  countCents(doc);
   const heads = headings(doc);
   return html`
     <div class="tw">
@@ -191,9 +200,9 @@ function showAmount(id: string, amount: string): void {
 
 /** Shows the figures that follow from the price and the quantity of a line. */
 export function showAmounts(doc: EditedDocument, index: number): void {
-  const line = doc.lines[index] as GridLine;
-  showAmount(`l_${index}_tot`, shownTotal(doc, line));
-  showAmount(`l_${index}_val`, fmt(stockLineValue(line)));
+  countCents(doc);
+  for (const [n, line] of doc.lines.entries()) if (n === index || doc.orig) showAmount(`l_${n}_tot`, shownTotal(doc, line));
+  showAmount(`l_${index}_val`, fmt(stockLineValue(doc.lines[index] as GridLine)));
   redrawTotals();
 }
 
@@ -206,8 +215,10 @@ function cellChanged(field: Field, argument: string, kind: 'input' | 'change'): 
   const take = (): void => {
     Object.assign(line, { [column]: cellValue(field, column) });
   };
-  if (column === 'item') refill(take, [line]);
-  else if (column === 'asset' || column === 'assetCat') chooseCategory(line, take);
+  if (column === 'item') {
+    refill(take, [line]);
+    delete line.of;
+  } else if (column === 'asset' || column === 'assetCat') chooseCategory(line, take);
   else {
     take();
     noteTyped(line, column);

@@ -220,7 +220,7 @@ describe('a billed month', () => {
     expect(isClosed()).toEqual(closed);
     credit(invoice, 0.5);
     expect(isClosed()).toEqual(closed);
-    credit(invoice, 0.5);
+    credit(invoice);
     bill();
     expect(isClosed()).toEqual(closed);
     expect(checkBooks(S)).toEqual([]);

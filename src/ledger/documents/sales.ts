@@ -12,13 +12,14 @@ import { contact, openBooks, role, sale, stockDoc } from '../lookups.ts';
 import { fmt, halfUnit, r2 } from '../money.ts';
 import { freeAfter, nextNo } from '../numbers.ts';
 import { itemAccs } from '../posting/item-accounts.ts';
-import { checkLines, docTotals, withRates } from '../posting/lines.ts';
+import { type CountedLine, checkLines, docTotals, withRates } from '../posting/lines.ts';
 import { cancelDate, checkDate, postEntry } from '../posting/posting.ts';
 import { saleLines } from '../posting/sale-entry.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Sale, SaleLine } from '../records.ts';
 import { goodsOf } from '../stock/awaited-goods.ts';
 import { tax } from '../taxes.ts';
+import { linesLeft, toTheCent } from './credited-lines.ts';
 import { offsetsOf, openState, paidFor, paymentsOf } from './settled.ts';
 
 export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: string; lines: SaleLine[] };
@@ -30,7 +31,7 @@ export const saveSale = operation('saveSale', (input: SaleInput): Sale => {
   if (!contact(input.ct)) fail('اختر العميل', 'Choose a customer');
   checkDate(input.date);
   if (input.due && input.due < input.date) fail('تاريخ الاستحقاق قبل تاريخ الفاتورة', 'Due date is before the invoice date');
-  const lines = input.lines.map((line) =>
+  let lines = input.lines.map((line) =>
     line.acc ? line : { ...line, acc: line.item ? itemAccs(line.item).rev : role('service_rev') },
   );
   checkLines(lines, true);
@@ -41,6 +42,7 @@ export const saveSale = operation('saveSale', (input: SaleInput): Sale => {
   const credited = sale(input.orig);
   if (input.kind === 'cn' && !(credited?.kind === 'inv' && credited.status === 'issued'))
     fail('الفاتورة الأصلية غير صالحة', 'The original invoice is not valid');
+  if (input.kind === 'cn') lines = creditLines(credited, lines);
   if (input.id) {
     const draft = sale(input.id);
     if (draft?.pending)
@@ -65,6 +67,8 @@ export const issueSale = operation(
       if (draft?.status !== 'draft') fail('المستند ليس مسودة', 'Document is not a draft');
       checkDate(draft.date);
       checkLines(draft.lines, true);
+      // Other notes may have been issued since it was saved.
+      if (draft.kind === 'cn') keep(draft).lines = creditLines(sale(draft.orig), draft.lines);
       if (!(docTotals(draft).total > 0))
         fail('إجمالي المستند يجب أن يكون أكبر من صفر', 'Document total must be greater than zero');
       return draft.kind === 'cn' ? issueCreditNote(draft) : issueInvoice(draft);
@@ -194,11 +198,16 @@ export function receiptsToCancel(invoice: Readonly<Sale> | undefined): readonly 
   ];
 }
 
-/** A new credit note with the lines of an invoice, for the editor. Nothing is stored. */
+/** The lines of a credit note with their amounts to the cent, after all earlier notes of the invoice. */
+export const creditLines = <T extends CountedLine>(invoice: Readonly<Sale> | undefined, lines: readonly T[]): T[] =>
+  invoice ? toTheCent(invoice, lines, saleBalance(invoice)) : [...lines];
+
+/** A new credit note with what is left of an invoice, for the editor. Nothing is stored. */
 export function newCreditNoteFrom(id: string): SaleInput {
   const invoice = sale(id);
   if (invoice?.kind !== 'inv' || invoice.status !== 'issued') fail('اختر فاتورة صادرة', 'Choose an issued invoice');
-  if (saleBalance(invoice) <= 0) {
+  const balance = saleBalance(invoice);
+  if (balance <= 0) {
     const [ar, en] = receiptsToCancel(invoice);
     fail(`لا يوجد رصيد متبقٍ على الفاتورة${ar && `. ${ar}`}`, `The invoice has no remaining balance${en && `. ${en}`}`);
   }
@@ -208,7 +217,7 @@ export function newCreditNoteFrom(id: string): SaleInput {
     ct: invoice.ct,
     proj: invoice.proj ?? '',
     date: cancelDate(invoice, todayISO()),
-    lines: invoice.lines.map((line) => ({ ...line })),
+    lines: creditLines(invoice, linesLeft(invoice, balance)),
     notes: `${L('إشعار دائن على الفاتورة ', 'Credit note for invoice ')}${invoice.no}`,
   };
 }

@@ -1,13 +1,13 @@
 import { fail } from '../../kernel/texts.ts';
 import { acc, accLabel, assetCat } from '../lookups.ts';
 import { r2 } from '../money.ts';
-import type { BillLine, DocTotals, Item, KeptRate, SaleLine } from '../records.ts';
+import type { BillLine, Cents, CreditedPart, DocTotals, Item, KeptRate, SaleLine } from '../records.ts';
 import { tax } from '../taxes.ts';
 import { faCatSub } from './asset-accounts.ts';
 
 /** Amounts of the lines of invoices and bills. Tax is computed and rounded line by line. */
 
-export interface CountedLine extends KeptRate {
+export interface CountedLine extends KeptRate, CreditedPart {
   qty: number;
   price: number;
   disc?: number;
@@ -28,9 +28,16 @@ export function lineCalc(line: CountedLine): DocTotals {
   const net = r2(gross - disc);
   const code = tax(line.tax);
   const due = r2((net * rateOf(line, code)) / 100);
+  if (line.cents) return withCents({ gross, disc, vat: due }, line.cents);
   return code.rc
     ? { gross, disc, net, vat: 0, rcv: due, total: net }
     : { gross, disc, net, vat: due, rcv: 0, total: r2(net + due) };
+}
+
+function withCents(amounts: Cents, cents: Cents): DocTotals {
+  const [gross, disc, vat] = [r2(amounts.gross + cents.gross), r2(amounts.disc + cents.disc), r2(amounts.vat + cents.vat)];
+  const net = r2(gross - disc);
+  return { gross, disc, net, vat, rcv: 0, total: r2(net + vat) };
 }
 
 export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {

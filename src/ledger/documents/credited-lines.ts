@@ -1,0 +1,107 @@
+import { L } from '../../kernel/texts.ts';
+import { creditedFor, creditNotesOf } from '../balances/credited.ts';
+import { halfUnit, r2, roundTo, smallestUnit } from '../money.ts';
+import { type CountedLine, docTotals, lineCalc } from '../posting/lines.ts';
+import type { Cents, Sale, SaleLine } from '../records.ts';
+
+/**
+ * The lines of credit notes. Amounts are rounded line by line, and parts that are rounded one by one seldom add up to the
+ * whole. So each part is all that is credited so far, less what was credited before.
+ */
+
+type CreditLine = CountedLine & Partial<Pick<SaleLine, 'item' | 'desc' | 'acc'>>;
+
+/** The place of the credited line in the invoice. Notes of earlier releases don't name it; -1 when it can't be found. */
+const placeIn = ({ lines }: Readonly<Sale>, { of, item, desc, acc }: CreditLine): number =>
+  of ?? lines.findIndex((line) => (line.item || '') === (item || '') && line.desc === desc && line.acc === acc);
+
+const worthOf = ({ qty, price }: CountedLine): number => qty * price;
+
+/** How many of the currency's smallest units rounding adds to an amount of a line, or takes from it. */
+const MOST = 5;
+
+/** The most that rounding changes the total of a credit note by. */
+export const mostCents = (lines: readonly unknown[]): number => MOST * smallestUnit() * lines.length;
+
+/** What was credited of a line: the exact value, and the amounts to which it was rounded. */
+type Credited = Cents & { value: number };
+
+const AMOUNTS = ['gross', 'disc', 'vat'] as const;
+
+/** Gives the lines of a credit note the cents that earlier notes have left. */
+function afterEarlier<T extends CreditLine>(invoice: Readonly<Sale>, lines: readonly T[]): T[] {
+  const credited = new Map<string, Credited>();
+  const keyOf = (line: CreditLine): string => [placeIn(invoice, line), line.disc || 0, line.tax].join();
+  const add = (line: CreditLine): void => {
+    const { value = 0, gross = 0, disc = 0, vat = 0 } = credited.get(keyOf(line)) ?? {};
+    const own = lineCalc(line);
+    credited.set(keyOf(line), {
+      value: value + worthOf(line),
+      gross: r2(gross + own.gross),
+      disc: r2(disc + own.disc),
+      vat: r2(vat + own.vat),
+    });
+  };
+  for (const note of creditNotesOf(invoice.id)) note.lines.forEach(add);
+  return lines.map((given) => {
+    const { cents: _, ...line } = given;
+    const before = credited.get(keyOf(line));
+    const own = lineCalc(line);
+    const all = before && lineCalc({ ...line, qty: 1, price: before.value + worthOf(line) });
+    const [gross = 0, disc = 0, vat = 0] = AMOUNTS.map((name) => {
+      const difference = all ? r2(all[name] - before[name] - own[name]) : 0;
+      return Math.abs(difference) <= MOST * smallestUnit() ? difference : 0;
+    });
+    const counted = (gross || disc || vat ? { ...line, cents: { gross, disc, vat } } : line) as T;
+    add(counted);
+    return counted;
+  });
+}
+
+/** Changes the VAT of a credit note by a few cents, so that it takes all that is open. */
+export function takeOpen<T extends CreditLine>(invoice: Readonly<Sale>, lines: readonly T[], open: number): T[] {
+  const unit = smallestUnit();
+  const units = Math.round((open - docTotals({ lines }).total) / unit);
+  // Each line of the invoice may be off by one unit, and a single one with a discount by two.
+  if (Math.abs(units) > invoice.lines.length + 1 || Math.abs(units) * unit > mostCents(lines)) return [...lines];
+  const taken = [...lines];
+  const byVat = lines.map((line, n) => ({ n, ...lineCalc(line) })).sort((a, b) => b.vat - a.vat || b.net - a.net);
+  for (let i = 0; i < Math.abs(units); i++) {
+    const { n = 0, vat = 0 } = byVat[i % byVat.length] ?? {};
+    const line = taken[n] as T;
+    const { cents = { gross: 0, disc: 0, vat: 0 } } = line;
+    const name = vat ? 'vat' : 'gross';
+    taken[n] = { ...line, cents: { ...cents, [name]: r2(cents[name] + Math.sign(units) * unit) } };
+  }
+  return taken;
+}
+
+/**
+ * The lines of a credit note with their amounts to the cent. Who has paid for what he keeps, at its own price, leaves a few
+ * cents more or less open than the note has.
+ */
+export function toTheCent<T extends CreditLine>(invoice: Readonly<Sale>, lines: readonly T[], open: number): T[] {
+  const counted = afterEarlier(invoice, lines);
+  const isPaid = docTotals(invoice).total - creditedFor(invoice.id) - open > halfUnit();
+  return open > 0 && (isPaid || docTotals({ lines: counted }).total > open) ? takeOpen(invoice, counted, open) : counted;
+}
+
+/** What is left of the lines of an invoice after earlier credit notes. Pieces that are left have their price. */
+export function linesLeft(invoice: Readonly<Sale>, open: number): SaleLine[] {
+  const credited = creditNotesOf(invoice.id).flatMap(({ lines }) =>
+    lines.map((line) => ({ ...line, of: placeIn(invoice, line) })),
+  );
+  const left = invoice.lines.flatMap((line, of) => {
+    const earlier = credited.filter((part) => part.of === of);
+    const [pieces, amounts] = [true, false].map((atPrice) => earlier.filter(({ price }) => (price === line.price) === atPrice));
+    const qty = roundTo(line.qty - (pieces ?? []).reduce((total, part) => total + part.qty, 0), 1e8);
+    const lowered = (amounts ?? []).reduce((total, part) => total + worthOf(part), 0);
+    const price = lowered ? roundTo(line.price - lowered / qty, 1e8) : line.price;
+    return qty > 0 && (price > 0 || !line.price) ? [{ ...line, of, qty, price }] : [];
+  });
+  if (left.length) return left;
+  // Notes of earlier releases have left some cents.
+  const { acc = '' } = invoice.lines[0] ?? {};
+  const rounding: SaleLine = { desc: L('فرق تقريب', 'Rounding'), qty: 1, price: open, tax: 'O', acc };
+  return open <= mostCents(invoice.lines) ? [rounding] : invoice.lines.map((line) => ({ ...line }));
+}
