@@ -345,8 +345,8 @@ async function showTimes(order?: DateOrder): Promise<void> {
           ? html`
             <p class="warn">
               ${L(
-                'لم يُقرأ أي يوم من الملف. يلزم فيه رقم كل موظف كما في ملفه هنا، والتاريخ، والوقت.',
-                'No day could be read from the file. It needs the number of each employee as in this system, dates and times.',
+                'لم يُقرأ أي يوم من الملف. يلزم فيه رقم كل موظف أو اسمه كما في ملفه هنا، والتاريخ، والوقت.',
+                'No day could be read from the file. It needs the number or name of each employee as in this system, dates and times.',
               )}
             </p>
           `

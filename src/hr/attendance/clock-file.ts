@@ -84,9 +84,13 @@ function columnsOf(rows: readonly Row[], titled: ColumnMap, { byCode, byName }: 
   const [codes = [], names = []] = [byCode, byName].map((find) => holding((cell) => find(String(cell))));
   const isCounted = ({ cells }: Column): boolean => cells.every((cell, i) => !i || Number(cell) === Number(cells[i - 1]) + 1);
   const numbers = all.find(({ at }) => at === titled['code']);
+  const isOfAnother = (row: Row): boolean => {
+    const [emp, named] = [byCode(String(row[numbers?.at ?? -1])), byName(String(row[names[0]?.at ?? -1]))];
+    return !!emp && !!named && emp !== named;
+  };
   // Devices have numbers of their own, for employees or for rows: then the names tell, or other numbers.
-  const isForeign = !!numbers && !codes.includes(numbers);
-  const employees = codes.length && (!isForeign || isCounted(numbers)) ? codes : names;
+  const isForeign = !!numbers && (!codes.includes(numbers) || 2 * sample.filter(isOfAnother).length > sample.length);
+  const employees = codes.length && (!isForeign || (!codes.includes(numbers) && isCounted(numbers))) ? codes : names;
   // "In/Out" may stand above words.
   const isRight = ([key, at]: [string, number]): boolean => (key === 'code' ? !isForeign || !employees.length : at !== ways);
   const named = Object.fromEntries(Object.entries(titled).filter(isRight));

@@ -1,4 +1,5 @@
 import { addDays } from '../../ledger/dates.ts';
+import { mins } from '../basics.rules.ts';
 
 /** Puts the single times of clock devices together to days of work. */
 
@@ -41,7 +42,8 @@ function shiftsIn(punches: readonly Punch[]): Punch[][] {
     let [pressed, found] = [0, { cost: Number.POSITIVE_INFINITY, start: last }];
     for (let start = last; start >= 0 && moment - (moments[start] ?? 0) < LONGEST_SHIFT; start--) {
       if (start < last && gap(start + 1) >= LONGEST_BREAK) break;
-      if (start === 0 || gap(start) > REPEATED) pressed++;
+      if (start > 0 && gap(start) <= REPEATED) continue;
+      pressed++;
       const isOvernight = punches[start]?.date !== punches[last]?.date;
       const isRestless =
         start > 0 && gap(start) < SHORTEST_REST && punches[best[start]?.start ?? 0]?.date !== punches[start]?.date;
@@ -55,20 +57,33 @@ function shiftsIn(punches: readonly Punch[]): Punch[][] {
   return shifts;
 }
 
-/** The first and the last time of a shift. A single one is a clock-in, unless the device says otherwise. */
-function dayOf(emp: string, shift: readonly Punch[]): ClockDay {
-  const [first, last] = [shift[0], shift.at(-1)] as [Punch, Punch];
-  const isSingle = momentOf(last) - momentOf(first) <= REPEATED;
-  if (isSingle) return { emp, date: first.date, in: '', out: '', [first.way ?? 'in']: first.time };
-  return { emp, date: first.date, in: first.time, out: last.time };
+const isSingle = (shift: readonly Punch[]): boolean => momentOf(shift.at(-1) as Punch) - momentOf(shift[0] as Punch) <= REPEATED;
+
+/** Tells whether a single time is rather that of coming or of leaving, by the other days of the employee. */
+function usualWay(shifts: readonly (readonly Punch[])[]): (time: string) => 'in' | 'out' {
+  const whole = shifts.filter((shift) => !isSingle(shift));
+  const usual = (at: number): number =>
+    whole.map((shift) => mins(shift.at(at)?.time) ?? 0).sort((a, b) => a - b)[whole.length >> 1] ?? 0;
+  const [start, end] = [usual(0), usual(-1)];
+  return (time) => {
+    const [toStart = 0, toEnd = 0] = [start, end].map((other) => {
+      const minutes = Math.abs((mins(time) ?? 0) - other);
+      return Math.min(minutes, 1440 - minutes);
+    });
+    return toEnd < toStart ? 'out' : 'in';
+  };
 }
 
 /** The days of an employee. A night belongs to the day on which it began. */
 export function daysFrom(emp: string, punches: readonly Punch[]): ClockDay[] {
   const sorted = punches.toSorted((a, b) => momentOf(a) - momentOf(b));
   const days = new Map<string, ClockDay>();
-  for (const shift of shiftsIn(sorted)) {
-    const day = dayOf(emp, shift);
+  const shifts = shiftsIn(sorted);
+  const wayOf = usualWay(shifts);
+  for (const shift of shifts) {
+    const [{ date = '', time = '', way = wayOf(time) } = {}] = shift;
+    const times = isSingle(shift) ? { in: '', out: '', [way]: time } : { in: time, out: shift.at(-1)?.time ?? '' };
+    const day = { emp, date, ...times };
     const earlier = days.get(day.date);
     const isNight = !!day.in && !!day.out && day.out < day.in;
     if (!earlier) days.set(day.date, day);
