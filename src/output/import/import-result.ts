@@ -6,6 +6,7 @@ import { postDraft } from '../../ledger/posting/posting.ts';
 import { kpis, M } from '../../shell/cells.ts';
 import { inSlices, tryInSlices } from '../../shell/slices.ts';
 import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
+import { BALANCE_COLUMNS } from './accounts/account-rows.ts';
 import { isClear } from './file/written-style.ts';
 import { type ImportRowResult, impRun, isValid, pendingImport, styleOf } from './import.ts';
 import { type PendingImport, warning } from './kinds/import-kind.ts';
@@ -17,6 +18,8 @@ import { takeoverFigures } from './takeover-figures.ts';
 async function importsOf(pending: PendingImport): Promise<PendingImport[]> {
   const { k, name, sheets, sheet, confirmed, written } = pending;
   if (k !== 'coa') return ['ob', 'openinv'].includes(k) ? [pending] : [];
+  // In a chart without balances, other figures could be taken for them, such as the codes of headers.
+  if (!BALANCE_COLUMNS.some(({ key }) => pending.map[key] !== undefined)) return [];
   const balances = { ...pendingImport('ob', name, sheets, sheet), confirmed, written };
   return balances.miss.length || !isClear(await inSlices(styleOf(balances))) ? [] : [pending, balances];
 }
