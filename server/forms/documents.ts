@@ -106,6 +106,7 @@ export const sale = formOf<Sale>()({
   status: z.enum(['draft', 'issued']),
   orig: maybe.text,
   dn: maybe.text,
+  part: maybe.flag,
   lines: z.array(
     formOf<SaleLine>()({
       ...line,

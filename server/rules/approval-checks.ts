@@ -60,7 +60,7 @@ function quantities(document: Readonly<StockDoc>): unknown {
 
 /** The fields that posting sets on each kind of record, whatever the approver saw. */
 const SET: Record<GatedList, readonly string[]> = {
-  sales: ['issuedAt', 'icv', 'uuid'],
+  sales: ['issuedAt', 'icv', 'uuid', 'part'],
   bills: [],
   vouchers: ['created', 'edited', 'editedBy', 'history'],
   stockDocs: ['created', 'total'],

@@ -95,11 +95,13 @@ export const checkReturned: Check = ({ list, before, after }, { booksAfter }) =>
   const isCredited = credited && isTakenBack(credited, booksAfter) && customerOf(credited) === ct;
   if (credited && credited !== before?.['credited'] && !isCredited) throw notYours();
   if (before) return;
-  for (const line of lines.filter(({ qty, dn }) => dn || (creditNote && qty > 0))) {
+  const note = booksAfter.find('sales', creditNote ?? '');
+  const isSound = (line: StockDocLine): boolean => {
     const delivery = booksAfter.find('stockDocs', line.dn ?? '');
-    const isOfOther = !creditNote || delivery?.ct !== customerOf(creditNote);
-    if (!delivery || isOfOther || line.qty < 0 || (status === 'posted' && !hadLeft(line, delivery, booksAfter))) throw notYours();
-  }
+    if (!note || delivery?.ct !== note.ct || delivery.created > (note.issuedAt ?? '9') || line.qty < 0) return false;
+    return status !== 'posted' || hadLeft(line, delivery, booksAfter);
+  };
+  if (lines.some((line) => (line.dn || (creditNote && line.qty > 0)) && !isSound(line))) throw notYours();
 };
 
 /**

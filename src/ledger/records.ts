@@ -435,6 +435,8 @@ export interface Sale extends Approvable {
   orig?: string;
   /** The earlier delivery that it invoices. Goods that leave after the invoice name it in `StockDoc.invoiced`. */
   dn?: string;
+  /** Whether it charges only a part of that delivery, of which others can invoice the rest. False once it was credited in full. */
+  part?: boolean;
   lines: SaleLine[];
   fc?: DocCurrency | null;
   je?: string;
@@ -655,7 +657,10 @@ export interface StockDoc extends Approvable {
   je?: string;
   /** The value of all lines, less what an adjustment takes out. */
   total: number;
-  /** The bill of a goods receipt and the invoice of a delivery, whichever of the two came first. */
+  /**
+   * The bill of a goods receipt and the invoice of a delivery, whichever of the two came first. Nothing of them is left to be billed
+   * or invoiced. Invoices that charge a part of a delivery name it in `Sale.part`.
+   */
   billed?: string;
   invoiced?: string;
   /** The invoice of a delivery that was credited in full since: its credit notes can still bring the goods back. */

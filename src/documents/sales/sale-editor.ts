@@ -9,7 +9,7 @@ import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, item, project, sale, stockDoc } from '../../ledger/lookups.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
-import { keptLines } from '../../ledger/stock/returned-goods.ts';
+import { uninvoicedLines } from '../../ledger/stock/returned-goods.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, follow, inp, type Option, opt, put, sel, v } from '../../shell/fields.ts';
@@ -175,9 +175,9 @@ export function dateChanged({ value }: Field, _argument: string, kind: 'input' |
   follow('s_due', saleDue(doc.ct, value));
 }
 
-/** What the customer has kept of a delivery, as an invoice bills it. */
+/** What is still to be invoiced of a delivery, as an invoice bills it. */
 export const linesOfDelivery = (note: Readonly<StockDoc>): SaleLine[] =>
-  keptLines(note).map((line) => {
+  uninvoicedLines(note).map((line) => {
     const delivered = item(line.item);
     return {
       item: line.item,

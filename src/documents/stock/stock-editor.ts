@@ -6,10 +6,11 @@ import { todayISO } from '../../ledger/dates.ts';
 import { bill, contact, project, role, sale, stockDoc } from '../../ledger/lookups.ts';
 import { r4 } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import type { Bill, Item, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import { goodsLines, goodsOf, undelivered, undeliveredInvoices, unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { RETURNED_WITH, returnable } from '../../ledger/stock/returned-goods.ts';
-import { itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { itemQty, postStockDoc, type StockInput, stockMap } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
@@ -85,13 +86,22 @@ const OWNERS = {
 const ownerField = (kind: 'dn' | 'grn'): Html =>
   loadField(kind === 'dn' ? L('من فاتورة مبيعات', 'From invoice') : L('من فاتورة مورد', 'From bill'), OWNERS[kind]);
 
-/** The goods of an invoice that are still to be delivered. */
-export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({
-  ct: invoice.ct,
-  proj: invoice.proj,
-  invoiced: invoice.id,
-  lines: undelivered(invoice).map((goods) => ({ ...blankLine('dn'), ...goods })),
-});
+/** The day of a document, as long as its period is open: the cost of goods belongs to the month of their sale. */
+const dayOf = (date: string): string => (openDate(date) === date ? date : todayISO());
+
+/** The goods of an invoice that are still to be delivered, on its day unless they came in later. */
+export function deliveryOf(invoice: Readonly<Sale>): StockSeed {
+  const goods = undelivered(invoice);
+  const stock = stockMap(invoice.date);
+  const wasThere = goods.every(({ item, qty }) => (stock.get(item)?.qty ?? 0) >= qty);
+  return {
+    ct: invoice.ct,
+    proj: invoice.proj,
+    date: wasThere ? dayOf(invoice.date) : todayISO(),
+    invoiced: invoice.id,
+    lines: goods.map((line) => ({ ...blankLine('dn'), ...line })),
+  };
+}
 
 /**
  * The goods of a credit note that come back into the warehouse that delivered them, out of the cost of its project. Of a part of
@@ -100,7 +110,9 @@ export const deliveryOf = (invoice: Readonly<Sale>): StockSeed => ({
 export const returnOf = (note: Readonly<Sale>): StockSeed => {
   const lines = returnable(note);
   const delivery = stockDoc(lines[0]?.dn);
+  const left = lines.map(({ dn }) => stockDoc(dn)?.date ?? '');
   return {
+    date: dayOf([note.date, ...left].sort().at(-1) ?? note.date),
     ...(delivery && { wh: delivery.wh, proj: delivery.proj }),
     creditNote: note.id,
     memo: L(...RETURNED_WITH) + note.no,
@@ -137,9 +149,10 @@ export function loadGoods(): void {
   const [invoice, billed] = [sale(id), bill(id)];
   const seed = invoice ? deliveryOf(invoice) : billed && receiptOfBill(billed);
   if (!seed) return;
-  const { ct = '', proj, ...goods } = seed;
+  const { ct = '', proj, date, ...goods } = seed;
   Object.assign(doc, goods);
   put('s_ct', ct);
+  if (date && v('s_date') === todayISO()) put('s_date', date);
   if (proj) put('s_proj', proj);
   chooseParty(ct);
   redrawLines();

@@ -3,8 +3,9 @@ import { L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
 import type { StockKind } from '../../ledger/records.ts';
-import { assignGoods } from '../../ledger/stock/awaited-goods.ts';
+import { assignGoods, closeDelivery } from '../../ledger/stock/awaited-goods.ts';
 import { cancelStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { confirmed } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { request } from '../../tenancy/approvals/approvals.ts';
@@ -113,6 +114,9 @@ export function install(): void {
   });
   ACT.add('sales.create', {
     dninv: (element) => invoiceDelivery(idOf(element)),
+    sdclose(element) {
+      if (confirmed(element, L('تأكيد', 'Confirm'))) finish(() => closeDelivery(idOf(element)), L('تم الحفظ', 'Saved'));
+    },
   });
   ACT.add('inv.cancel', {
     sdcancelask(element) {

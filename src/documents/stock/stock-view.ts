@@ -5,7 +5,7 @@ import { bill, contact, item, project, sale, stockDoc, wh } from '../../ledger/l
 import { countedValue } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { ownersOf } from '../../ledger/stock/awaited-goods.ts';
-import { keptLines } from '../../ledger/stock/returned-goods.ts';
+import { partialInvoices, uninvoicedLines } from '../../ledger/stock/returned-goods.ts';
 import { D, fact, M, ownOrder, Q, unitPrices } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables/tables.ts';
@@ -18,6 +18,10 @@ import { partyName, stockName } from './stock-names.ts';
 /** What modules show under the item of a line: lot, bins, serial numbers. */
 export const STOCK_LINE_NOTE = slot<[line: StockDocLine], Html>();
 
+const invoicesOf = ({ id, invoiced }: Readonly<StockDoc>): string[] => [
+  ...new Set([...partialInvoices(id), sale(invoiced)].flatMap((invoice) => invoice?.no ?? [])),
+];
+
 const facts = (document: Readonly<StockDoc>): Html => html`
   <dl class="facts">
     ${fact(L('التاريخ', 'Date'), D(document.date))}
@@ -26,7 +30,7 @@ const facts = (document: Readonly<StockDoc>): Html => html`
     ${fact(L('إلى', 'To'), nm(wh(document.wh2)))}
     ${fact(L('المشروع', 'Project'), nm(project(document.proj)))}
     ${fact(L('فاتورة المورد', 'Supplier bill'), bill(document.billed)?.no)}
-    ${fact(L('فاتورة المبيعات', 'Sales invoice'), sale(document.invoiced)?.no)}
+    ${fact(L('فاتورة المبيعات', 'Sales invoice'), invoicesOf(document).join(L('، ', ', ')))}
   </dl>
 `;
 
@@ -85,14 +89,30 @@ function ownerButtons(document: Readonly<StockDoc>): Html {
   `;
 }
 
+/** What partial invoices have left of a delivery. Samples and the like are not invoiced. */
+function leftToInvoice(document: Readonly<StockDoc>): Html | false {
+  const { id, status } = document;
+  if (status !== 'posted' || !partialInvoices(id).length) return false;
+  const left = uninvoicedLines(document).map((line) => html`${nm(item(line.item))} × ${Q(line.qty)}`);
+  return (
+    left.length > 0 &&
+    html`
+      <div class="note row">
+        <span>${L('بقي للفوترة: ', 'Left to invoice: ')}${html.join(left, L('، ', ', '))}</span>
+        <button class="btn sm" data-a="sdclose" data-id="${id}">${L('لن يُفوتر الباقي', "The rest won't be invoiced")}</button>
+      </div>
+    `
+  );
+}
+
 export function stockDocView(id: string): void {
   const document = stockDoc(id);
   if (!document) return;
-  const { kind, no, status, memo, billed, invoiced } = document;
+  const { kind, no, status, memo, billed } = document;
   const posted = status === 'posted';
   const followUps = html`
     ${posted && kind === 'grn' && !billed && billButton(id)}
-    ${posted && kind === 'dn' && !invoiced && keptLines(document).length > 0 && invoiceButton(id)}
+    ${posted && kind === 'dn' && uninvoicedLines(document).length > 0 && invoiceButton(id)}
   `;
   openModal({
     cls: 'mid',
@@ -104,6 +124,7 @@ export function stockDocView(id: string): void {
       ${memo && html`<p>${ownOrder(memo)}</p>`}
       ${linesTable(document)}
       ${ownerButtons(document)}
+      ${leftToInvoice(document)}
       ${askPlace}
     `,
     foot: viewFoot('stock', document, followUps, jeLink(document.je), posted && cancelButton(id)),

@@ -18,6 +18,7 @@ import { saleLines } from '../posting/sale-entry.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Sale, SaleLine } from '../records.ts';
 import { goodsOf } from '../stock/awaited-goods.ts';
+import { chargesPart } from '../stock/returned-goods.ts';
 import { tax } from '../taxes.ts';
 import { linesLeft, toTheCent } from './credited-lines.ts';
 import { offsetsOf, openState, paidFor, paymentsOf } from './settled.ts';
@@ -82,8 +83,12 @@ function issueInvoice(draft: Readonly<Sale>): Sale {
   if (delivery?.invoiced) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
   if (isOfOther(draft.ct, delivery)) fail('سند التسليم لعميل آخر', 'The delivery note belongs to another customer');
 
+  const isPart = !!delivery && chargesPart(draft, delivery);
+
   const invoice = postSale(draft, invoiceNo(draft), L('فاتورة مبيعات ', 'Sales invoice '));
-  if (delivery) keep(delivery).invoiced = invoice.id;
+  // Without a change to the delivery, two people can invoice a part each at the same moment.
+  if (isPart) invoice.part = true;
+  else if (delivery) keep(delivery).invoiced = invoice.id;
   return invoice;
 }
 
@@ -151,6 +156,7 @@ function taxIdentity({ uuid: own }: Readonly<Sale>): Pick<Sale, 'icv' | 'uuid'> 
 /** Allows the deliveries of an invoice to be invoiced again, or cancelled, after the invoice was credited in full. */
 function freeDeliveries(invoice: Readonly<Sale>): void {
   if (!isCreditedInFull(invoice)) return;
+  if (invoice.part) keep(invoice).part = false;
   for (const delivery of goodsOf(invoice.id)) {
     Object.assign(keep(delivery), { credited: invoice.id });
     delete keep(delivery).invoiced;

@@ -263,8 +263,12 @@ addBookRule('delivered', {
     // What had come back before the delivery was invoiced again has to leave once more.
     const back = books.sum('returned', joined(invoice.dn ?? '', itemId)) - books.sum('credited goods', key);
     // A delivery that was there before can have other quantities than its invoice.
-    const earlier = quantity(books.find('stockDocs', invoice.dn ?? '')?.lines);
-    const by = books.sum('delivered', key) - Math.max(quantity(invoice.lines) + Math.max(0, back), earlier);
+    const former = books.find('stockDocs', invoice.dn ?? '');
+    const earlier = quantity(former?.lines);
+    // What it charges of a delivery together with other invoices has left already.
+    const isShared = invoice.part && earlier > 0 && former?.invoiced !== invoiceId;
+    const most = isShared ? 0 : Math.max(quantity(invoice.lines) + Math.max(0, back), earlier);
+    const by = books.sum('delivered', key) - most;
     if (by <= SAME_QTY) return undefined;
     return {
       ar: `سُلّمت بضاعة الفاتورة ${invoice.no} من قبل`,
@@ -343,6 +347,38 @@ addSum('goods', {
   },
 });
 
+/** What invoices charge of a delivery that others can charge, too. */
+addSum('invoiced parts', {
+  *sales({ status, dn, part, lines }) {
+    if (status === 'issued' && dn && part) for (const { item, qty } of lines) if (item) yield [joined(dn, item), qty];
+  },
+});
+
+/** No goods are invoiced twice, also when two people invoice a part of one delivery each at the same moment. */
+addBookRule('invoiced parts', {
+  touches: {
+    sales: ({ dn, part, lines }) => (dn && part ? lines.flatMap(({ item }) => (item ? joined(dn, item) : [])) : []),
+    stockDocs: ({ id, kind, lines }) => (kind === 'dn' ? lines.map(({ item }) => joined(id, item)) : []),
+  },
+  check(key, books) {
+    const charged = books.sum('invoiced parts', key);
+    if (!charged) return undefined;
+    const [id = '', itemId] = parted(key);
+    const { no = '', status, invoiced, lines = [] } = books.find('stockDocs', id) ?? {};
+    const delivered = lines.filter(({ item }) => item === itemId);
+    const owner = books.find('sales', invoiced ?? '');
+    const isTaken = status !== 'posted' || (owner && !owner.part);
+    const by = charged - (isTaken ? 0 : sumQty(delivered));
+    // An invoice can also charge what the delivery doesn't hold.
+    if (by <= SAME_QTY || !delivered.length) return undefined;
+    return {
+      ar: `بضاعة سند التسليم ${no} مفوترة من قبل، أو أُلغي السند`,
+      en: `The goods of delivery ${no} are already invoiced, or it is cancelled`,
+      by,
+    };
+  },
+});
+
 /** Whether a bill was cancelled, or a whole invoice credited: the goods can be billed or invoiced again. */
 export function isTakenBack(id: string, books: Books): boolean {
   const invoice = books.find('sales', id);
@@ -358,8 +394,8 @@ addBookRule('goods', {
     stockDocs: ({ billed, invoiced }) => [billed, invoiced].filter((owner) => !!owner) as string[],
   },
   check(id, books) {
-    if (!books.sum('goods', id)) return undefined;
     const [bill, invoice] = [books.find('bills', id), books.find('sales', id)];
+    if (!invoice?.part && !books.sum('goods', id)) return undefined;
     if (bill?.status === 'void')
       return {
         ar: `فاتورة المورد ${bill.no} ملغاة وعليها سند استلام`,
@@ -374,7 +410,7 @@ addBookRule('goods', {
   },
 });
 
-/** A delivery can only be invoiced once, unless the invoice was credited in full. A goods receipt can only be billed once. */
+/** A delivery can only be invoiced once, or part by part, unless the invoice was credited in full. A goods receipt can only be billed once. */
 addBookRule('billing', {
   touches: {
     sales: ({ id, orig }) => [id, ...(orig ? [orig] : [])],
@@ -392,7 +428,7 @@ addBookRule('billing', {
       };
     if (!invoice?.dn || invoice.kind !== 'inv' || invoice.status !== 'issued') return undefined;
     const delivery = books.find('stockDocs', invoice.dn);
-    if (delivery?.status === 'posted' && delivery.invoiced === id) return undefined;
+    if (delivery?.status === 'posted' && (invoice.part || delivery.invoiced === id)) return undefined;
     if (books.sum('credited', id) >= docTotals(invoice).total - halfUnit()) return undefined;
     return {
       ar: `سند التسليم ${delivery?.no ?? ''} مفوتر من قبل أو ملغى`,

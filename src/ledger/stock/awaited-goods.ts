@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { counted, fail, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { bal } from '../balances/balances.ts';
-import { creditNotesOf } from '../balances/credited.ts';
+import { creditNotesOf, isCreditedInFull } from '../balances/credited.ts';
 import { addSum, type Books } from '../books.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, item, openBooks, role, sale, stockDoc } from '../lookups.ts';
@@ -13,9 +13,9 @@ import { invAccounts, isInventory } from '../posting/item-accounts.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { documentOf, isReversal } from '../posting/reversal.ts';
 import { isOfOther } from '../posting/same-party.ts';
-import type { Bill, BillLine, Sale, StockDoc } from '../records.ts';
+import type { Bill, BillLine, Sale, SaleLine, StockDoc } from '../records.ts';
 import { roundingIn } from '../rules/stock-rules.ts';
-import { returnedLines, returnsOf } from './returned-goods.ts';
+import { partialInvoices, returnedLines, returnsOf, uninvoicedLines } from './returned-goods.ts';
 
 /**
  * Goods that were invoiced before they left the warehouse, or billed before they came in. The delivery or goods receipt
@@ -59,11 +59,14 @@ export function undelivered(invoice: Stored<Sale>): Goods[] {
   };
   count(invoice.lines, 1);
   if (!left.size) return [];
-  const lowest = (id: string | undefined): number =>
-    Math.min(...invoice.lines.filter((line) => line.item === id).map(({ price }) => price));
+  /** The price of the credited line. Notes of earlier releases don't tell which of several lines they credit. */
+  const invoiced = ({ of, item }: Stored<SaleLine>): number =>
+    Math.min(
+      ...invoice.lines.filter((line, at) => (of === undefined ? line.item === item : at === of)).map(({ price }) => price),
+    );
   // Goods credited at a lower price than invoiced got cheaper, and are still to be delivered, except for those that came back.
   for (const note of creditNotesOf(invoice.id)) {
-    const credited = note.lines.filter((line) => line.price >= lowest(line.item));
+    const credited = note.lines.filter((line) => line.price >= invoiced(line));
     const back = goodsOf(note.id).flatMap(({ lines }) => lines);
     count(credited, -1);
     count(
@@ -75,7 +78,12 @@ export function undelivered(invoice: Stored<Sale>): Goods[] {
     count(delivery.lines, -1);
     count(returnedLines(delivery.id), 1);
   }
-  return [...left].map(([item, qty]) => ({ item, qty: r4(qty) })).filter(({ qty }) => qty > SAME_QTY);
+  if (invoice.part) {
+    const delivered = new Set(stockDoc(invoice.dn)?.lines.map(({ item }) => item));
+    for (const id of delivered) left.delete(id);
+  }
+  const open = [...left].map(([item, qty]) => ({ item, qty: r4(qty) })).filter(({ qty }) => qty > SAME_QTY);
+  return open.length && isCreditedInFull(invoice) ? [] : open;
 }
 
 /** The accounts of goods on a bill: those of the inventory, and the one for receipts without a bill. */
@@ -273,7 +281,7 @@ export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'date' | 'ct' | 'lines
 
 /** The invoices or bills to which a posted delivery or goods receipt can still belong. */
 export function ownersOf(d: Stored<StockDoc>): Stored<Sale | Bill>[] {
-  if (d.status !== 'posted' || d.invoiced || d.billed || returnsOf(d.id).length) return [];
+  if (d.status !== 'posted' || d.invoiced || d.billed || returnsOf(d.id).length || partialInvoices(d.id).length) return [];
   if (d.kind === 'grn')
     return S.bills.filter((document) => document.ct === d.ct && unreceived(document) > 0 && clears(d, document, openBooks));
   if (d.kind !== 'dn') return [];
@@ -297,4 +305,15 @@ export function assignGoods(id: string, owner: string): void {
     Object.assign(keep(d), link);
     audit('edit', `stock ${d.kind}`, `${d.no} · ${found.no}`);
   });
+}
+
+/** Says that what is left of a delivery, such as free samples, is not invoiced. */
+export function closeDelivery(id: string): void {
+  const delivery = stockDoc(id);
+  const invoice = partialInvoices(id).at(-1);
+  if (!delivery || !invoice || !uninvoicedLines(delivery).length)
+    fail('تغيّر المستند. افتحه من جديد', 'The document has changed. Open it again');
+
+  keep(delivery).invoiced = invoice.id;
+  audit('edit', 'stock dn', `${delivery.no} · ${invoice.no}`);
 }

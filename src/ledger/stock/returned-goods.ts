@@ -6,7 +6,10 @@ import { item, sale, stockDoc } from '../lookups.ts';
 import { fmtQ, r4, SAME_QTY, sumQty } from '../money.ts';
 import type { Sale, StockDoc, StockDocLine } from '../records.ts';
 
-/** Goods that come back with a credit note: an adjustment takes them from the deliveries with which they had left. */
+/**
+ * Goods that come back with a credit note: an adjustment takes them from the deliveries with which they had left. What customers have
+ * kept is what can be invoiced.
+ */
 
 type Stored<T> = Readonly<T>;
 type Goods = Pick<StockDocLine, 'qty' | 'lot' | 'sns' | 'dn'> & { item?: string };
@@ -36,8 +39,10 @@ function formerDeliveries(invoice: Stored<Sale>): Stored<StockDoc>[] {
 /** The deliveries whose goods an invoice charges, or charged until it was credited in full. */
 function deliveriesOf(invoice: Stored<Sale> | undefined): Stored<StockDoc>[] {
   if (!invoice) return [];
-  const named = deliveriesFor(S.stockDocs, invoice.id);
-  return (named.length ? named : formerDeliveries(invoice)).filter(({ status }) => status === 'posted');
+  const named = new Set(deliveriesFor(S.stockDocs, invoice.id));
+  const shared = invoice.part === undefined ? undefined : stockDoc(invoice.dn);
+  if (shared) named.add(shared);
+  return (named.size ? [...named] : formerDeliveries(invoice)).filter(({ status }) => status === 'posted');
 }
 
 const invoiceOf = (creditNote: string | undefined): Stored<Sale> | undefined => sale(sale(creditNote)?.orig);
@@ -56,9 +61,11 @@ const returnsFor = groupedBy((d: Stored<StockDoc>) =>
 /** The adjustments that have brought goods of a delivery back. */
 export const returnsOf = (delivery: string): readonly Stored<StockDoc>[] => returnsFor(S.stockDocs, delivery);
 
-/** What has come back of a delivery. */
-export const returnedLines = (delivery: string): Stored<StockDocLine>[] =>
-  returnsOf(delivery).flatMap(({ creditNote, lines }) => lines.filter((line) => originOf(line, creditNote) === delivery));
+/** What has come back of a delivery, except with credit notes for some of its invoices. */
+export const returnedLines = (delivery: string, except: readonly Stored<Sale>[] = []): Stored<StockDocLine>[] =>
+  returnsOf(delivery)
+    .filter(({ creditNote }) => !except.some(({ id }) => id === sale(creditNote)?.orig))
+    .flatMap(({ creditNote, lines }) => lines.filter((line) => originOf(line, creditNote) === delivery));
 
 /** Takes goods from lines that have them, as far as there are any: first those of the same delivery, lot and serial numbers. */
 function take<T extends Goods>(lines: readonly T[], { item, qty, lot, sns = [], dn }: Goods): T[] {
@@ -84,9 +91,50 @@ export function keptLines({ id, lines }: Stored<StockDoc>): StockDocLine[] {
   return kept.filter(({ qty }) => qty > SAME_QTY);
 }
 
-/** The goods that the customer has of the invoice of a credit note. */
-const keptWith = ({ status, orig }: Stored<Sale>): StockDocLine[] =>
-  status === 'issued' ? deliveriesOf(sale(orig)).flatMap(keptLines) : [];
+const partsFor = groupedBy(({ dn, part }: Stored<Sale>) => (dn && part ? [dn] : []));
+
+/** The invoices that charge a part of a delivery each. */
+export const partialInvoices = (delivery: string): readonly Stored<Sale>[] => partsFor(S.sales, delivery);
+
+/** The lines of a delivery that are still to be invoiced. */
+export function uninvoicedLines({ id, lines, invoiced }: Stored<StockDoc>): StockDocLine[] {
+  if (invoiced) return [];
+  const parts = partialInvoices(id);
+  const open = lines.map((line) => ({ ...line, dn: id }));
+  for (const { item, qty } of parts.flatMap((invoice) => invoice.lines)) take(open, { ...(item && { item }), qty });
+  // What came back of a part is among the goods that it has charged.
+  for (const line of returnedLines(id, parts)) take(open, line);
+  return open.filter(({ qty }) => qty > SAME_QTY);
+}
+
+/** Whether an invoice charges only a part of its delivery. Refuses more than others have left of it. */
+export function chargesPart(invoice: Stored<Sale>, delivery: Stored<StockDoc>): boolean {
+  const open = uninvoicedLines(delivery);
+  const isShared = partialInvoices(delivery.id).length > 0;
+  if (isShared && !open.length) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
+  const charged = invoice.lines.filter((line) => delivery.lines.some(({ item }) => item === line.item));
+  const taken = charged.map((line) => sumQty(take(open, { ...(line.item && { item: line.item }), qty: line.qty })));
+  // Without its items, an invoice charges a delivery as a whole.
+  if (!isShared && !(charged.length && open.some(({ qty }) => qty > SAME_QTY))) return false;
+  const tooMuch = charged.findIndex(({ qty }, i) => qty - (taken[i] ?? 0) > SAME_QTY);
+  if (tooMuch < 0) return true;
+  const [name, left] = [nm(item(charged[tooMuch]?.item)), fmtQ(taken[tooMuch] ?? 0)];
+  return fail(
+    `المتبقي للفوترة من ${name} في سند التسليم ${ltr(delivery.no)}: ${left}. ضع ما زاد في فاتورة بلا سند تسليم`,
+    `Delivery ${delivery.no} has ${left} of ${name} left to invoice. Put the others on an invoice without a delivery note`,
+  );
+}
+
+/**
+ * The goods that the customer has of the invoice of a credit note. What was credited in full may be invoiced again since, and what left
+ * after the credit note can't come back with it.
+ */
+function keptWith({ status, orig, issuedAt = '9' }: Stored<Sale>): StockDocLine[] {
+  const invoice = sale(orig);
+  if (!invoice || status !== 'issued') return [];
+  const deliveries = deliveriesOf(invoice).filter(({ created }) => created <= issuedAt);
+  return deliveries.flatMap(isCreditedInFull(invoice) ? (d) => uninvoicedLines(d) : keptLines);
+}
 
 /** The memo of an adjustment that brings goods back, before the number of the credit note. */
 export const RETURNED_WITH = ['بضاعة مرتجعة بالإشعار ', 'Goods returned with '] as const;

@@ -17,7 +17,7 @@ import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts'
 import { accountOfGoods, nextReceipt, roundingOf } from './awaited-goods.ts';
 import type { OnHand } from './fifo.ts';
 import { averageOf, issueValue } from './issue-value.ts';
-import { fromDeliveries, keptLines, returnsOf } from './returned-goods.ts';
+import { fromDeliveries, partialInvoices, returnsOf, uninvoicedLines } from './returned-goods.ts';
 
 /**
  * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued over all warehouses:
@@ -119,9 +119,12 @@ const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking 
   };
 };
 
-/** Posted goods receipts without a supplier bill, or posted deliveries without an invoice whose goods aren't all back. */
+/** Posted goods receipts without a supplier bill, or posted deliveries with goods that are still to be invoiced. */
 export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
-  S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && !d.invoiced && keptLines(d).length > 0);
+  S.stockDocs.filter(
+    (d) =>
+      d.kind === kind && d.status === 'posted' && !d.billed && !d.invoiced && (kind === 'grn' || uninvoicedLines(d).length > 0),
+  );
 
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
 
@@ -270,7 +273,9 @@ function checkReturnable(moves: readonly StockMove[]): void {
 /** Refuses to send returned goods out again when their delivery has another invoice by now, which doesn't charge them. */
 function checkInvoicedAgain({ lines, creditNote }: Readonly<StockDoc>): void {
   const former = sale(creditNote)?.orig;
-  const invoice = lines.map(({ dn }) => sale(stockDoc(dn)?.invoiced)).find((found) => found && found.id !== former);
+  const invoice = lines
+    .map(({ dn }) => sale(stockDoc(dn)?.invoiced))
+    .find((found) => found && !found.part && found.id !== former);
   if (invoice)
     fail(
       `صدرت بعد رجوع هذه البضاعة الفاتورة ${ltr(invoice.no)} لما بقي لدى العميل. أصدر أولاً إشعاراً دائناً بكاملها`,
@@ -318,8 +323,8 @@ export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: st
   // Goods that were invoiced or billed before can go back: the invoice or bill awaits them again.
   if (bill(d.billed)?.grn === id)
     fail('سند الاستلام مرتبط بفاتورة مورد. ألغِ الفاتورة أولاً', 'This receipt is billed. Cancel the bill first');
-  const invoice = sale(d.invoiced);
-  if (invoice?.dn === id)
+  const invoice = [sale(d.invoiced), ...partialInvoices(id)].find((found) => found?.dn === id);
+  if (invoice)
     fail(
       `سند التسليم مفوتر. أصدر أولاً إشعاراً دائناً بكامل الفاتورة ${ltr(invoice.no)}`,
       `This delivery is invoiced. First issue a credit note for the whole of invoice ${invoice.no}`,
