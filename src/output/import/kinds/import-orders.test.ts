@@ -200,7 +200,7 @@ test('orders of another store with the same numbers are asked about once', () =>
   expect(next('1003,2026-06-04,0550003404,46', '1002,2026-06-05,0550003405,92')).toEqual(['Already imported', '']);
   expect(next('1002,2026-06-02,0550003402,230', '1004,2026-06-05,0550003406,92')).toEqual(['Already imported', '']);
   expect(next('1002,2026-06-02,0550003402,345', '1004,2026-06-05,0550003406,92')).toEqual([
-    'Imported as INV-00002: it costs more since',
+    'Imported as INV-00002: its total has gone up',
     '',
   ]);
   expect(next('1003,2026-06-05,0550003406,92', '1005,2026-06-05,0550003406,92')).toEqual(['Which store?', '']);
@@ -223,7 +223,7 @@ test('orders from the API and from files know each other', () => {
 test('an order that costs more or less since its import is named until its invoices fit', () => {
   completed(impRun(file(`${ORDERS}1,2026-06-01,,115\n2,2026-06-01,,115`)));
   const next = file(`${ORDERS}1,2026-06-01,,172.5\n2,2026-06-01,,57.5`);
-  expect(outcomes(next)).toEqual(['Imported as INV-00001: it costs more since', 'Imported as INV-00002: credit it']);
+  expect(outcomes(next)).toEqual(['Imported as INV-00001: its total has gone up', 'Imported as INV-00002: credit it']);
   const { ct = '', lines = [] } = S.sales[0] ?? {};
   const half = lines.map((line) => ({ ...line, price: 50 }));
   issueSale(saveSale({ ct, date: '2026-06-02', ref: '1', lines: half }).id);

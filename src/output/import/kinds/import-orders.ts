@@ -65,7 +65,7 @@ function importedAs({ no }: Sale, { credit, added }: Pick<Order, 'credit' | 'add
   if (!no) return L('سبق استيراده كمسودة: احذفها', 'Imported as a draft: delete it');
   return credit
     ? L(`سبق استيراده بالفاتورة ${ltr(no)}: أصدر لها إشعاراً دائناً`, `Imported as ${no}: credit it`)
-    : L(`سبق استيراده بالفاتورة ${ltr(no)}: زاد مبلغه بعدها`, `Imported as ${no}: it costs more since`);
+    : L(`سبق استيراده بالفاتورة ${ltr(no)}: زاد مبلغه بعدها`, `Imported as ${no}: its total has gone up`);
 }
 
 /** What tells whether the orders of a file were imported before, and with which store. */

@@ -84,7 +84,7 @@ export const toCredit = (orders: readonly Order[]): Html | false =>
     L('فواتير تحتاج إلى إشعار دائن', 'Invoices to credit'),
     warning(
       'أُلغيت هذه الطلبات أو استُرد ثمنها أو نقص مبلغها بعد استيرادها. افتح كل فاتورة من «المبيعات» واختر «إشعار دائن»، واحذفها إن كانت مسودة. تبقى في هذه القائمة عند كل استيراد حتى تفعل ذلك.',
-      'These orders were cancelled or refunded after their import, or cost less since. Open each invoice under “Sales” and choose “Credit note”, or delete it if it is a draft. Every import lists them until that is done.',
+      'These orders were cancelled or refunded after their import, or their total has gone down. Open each invoice under “Sales” and choose “Credit note”, or delete it if it is a draft. Every import lists them until that is done.',
     ),
     orders.filter(({ credit }) => credit),
     ({ credit }) => credit,
