@@ -565,6 +565,11 @@ Total,,,240,20,220`,
     ['true  100', 'true  -30', '- Totals row'],
   ],
   [
+    'bills of one supplier and a larger payment in advance to another',
+    'Supplier,Bill No,Date,Open Amount\nNile Paper,N-1,20/05/2026,100\nOmar Foods,O-7,21/05/2026,-900',
+    ['true N-1 100', 'true O-7 -900'],
+  ],
+  [
     'balances of customers and suppliers in one list, with credits as negative',
     'Name,Type,Phone,Balance\nSara Trading,Customer,97310042,100\nOmar Foods,Customer,97310043,-5\nOmar Foods,Vendor,97310043,-70\nNile Paper,Vendor,97310044,30',
     ['false  100', 'false  -5', 'true  70', 'true  -30'],
