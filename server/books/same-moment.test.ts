@@ -265,7 +265,7 @@ test.each([100.1, 100.03])('two people credit the chairs of an invoice at %s eac
   expect([second.lost, first.work(left), second.work(left)]).toEqual([[], [0, []], [0, []]]);
 });
 
-test('details that two people import after the trial balance are taken out of it once', async () => {
+test('details that two people import after the trial balance divide it once', async () => {
   const invoices = (...rows: string[]) => importFile('openinv', ['party,invoice_no,date,amount', ...rows].join('\n'));
   first.work(importFile('ob', 'account,debit\n1103,900'));
   for (const page of [first, second]) await page.exchange();
@@ -280,10 +280,8 @@ test('details that two people import after the trial balance are taken out of it
   second.work(invoices('C-900,A-2,2026-06-01,150', 'C-901,B-2,2026-06-01,200'));
   for (const page of [first, second, first]) await page.exchange();
   expect(new Set(second.lost.splice(0).map(({ reason }) => reason?.en))).toEqual(new Set([BROUGHT]));
-  expect([first.work(() => bal('1103')), first.books.sales.map(({ ref }) => ref)]).toEqual([
-    receivable,
-    expect.not.arrayContaining(['B-2']),
-  ]);
+  const taken = ['A-2', 'B-2'].map((no) => first.books.sales.flatMap(({ ref, lines }) => (ref === no ? lines[0]?.price : [])));
+  expect([first.work(() => bal('1103')), taken]).toEqual([receivable, [[100], [200]]]);
 });
 
 test('assets that two people register after the trial balance stand once', async () => {

@@ -94,6 +94,7 @@ const document = {
   cc: maybe.text,
   notes: maybe.text,
   opening: maybe.flag,
+  divides: maybe.flag,
   fc: currency,
   je: maybe.text,
   ref: maybe.text,

@@ -30,6 +30,7 @@ export const approvalRequest = formOf<ApprovalRequest>()({
   amount,
   desc: text,
   ref: text.nullable(),
+  along: z.array(text).nullish(),
   payload: z.union([voucherInput, stockInput]).nullish() as z.ZodType<unknown>,
   editor: maybe.text,
   by: text,

@@ -12,7 +12,7 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documen
 import { cancelVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { docTotals } from '../../src/ledger/posting/lines.ts';
-import { saveJournalDraft } from '../../src/ledger/posting/posting.ts';
+import { postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import type { Bill, Employee, JournalLine, Sale, StockKind } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
@@ -271,6 +271,13 @@ function importFile(kind: string, ...rows: string[]): void {
   expect(completed(impRun({ ...pendingImport(kind, '', [sheet]), date }))).toBe(rows.length - 1);
 }
 
+function importAsBefore(): void {
+  const lines = [{ item: 'BOLT', qty: 5, cost: 10 }];
+  const { je } = postStockDoc({ kind: 'adj', date, wh: 'WH-02', lines, adjAcc: '3102', opening: true });
+  const taken = [journalLine('3102', 50, 0), journalLine('1108', 0, 50)];
+  postDraft(Object.assign(saveJournalDraft({ date, ref: 'OPEN', lines: taken }), { opening: true, along: [je] }).id);
+}
+
 // Every rule is switched on here, from an amount of 0.
 test.each<[role: string, what: string, work: () => unknown]>([
   ['sales', 'a sale at the till', () => posSell({ cart: [{ ...line, item: 'PIPE', disc: 0 }], ct: '', pay: 'cash', disc: 0 })],
@@ -287,6 +294,7 @@ test.each<[role: string, what: string, work: () => unknown]>([
     () => importFile('openinv', 'supplier,balance', 'S-1,900', 'S-1,-50.25'),
   ],
   ['cfo', 'opening balances', () => importFile('ob', 'account,debit,credit', '1102,500,', '3101,,400')],
+  ['cfo', 'goods that a page of an earlier release takes out of the trial balance again', importAsBefore],
   [
     'cfo',
     'the value that a cancelled receipt leaves',

@@ -12,9 +12,16 @@ import { journalLine } from '../../src/ledger/posting/posting.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
 import type { Bill, BillLine, JournalEntry, PayrollRun, Sale, SaleLine, StockDoc, Voucher } from '../../src/ledger/records.ts';
 import { BOOK_RULES, type Wrong } from '../../src/ledger/rules/book-rules.ts';
-import { type GatedList, movementOf, needsNewApproval, ruleFor } from '../../src/tenancy/approvals/needed-approval.rules.ts';
+import {
+  type GatedList,
+  movementOf,
+  needsNewApproval,
+  OPENING,
+  ruleFor,
+} from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import {
   type ApprovalRequest,
+  draftIds,
   hasDrafts,
   mayDecide,
   mayWithdraw,
@@ -27,8 +34,9 @@ import { isAccountant, mayCorrect, modulesOf } from './rights.ts';
 
 /** Checks approvals: a record that an approval rule covers can only be posted by approving a request for it. */
 
-/** The place of the record that a request posts, or has posted. */
-const placeOf = ({ type, ref, result = '' }: ApprovalRequest): string => joined(RTYPES[type].list, ref ?? result);
+/** The ids of the records that a request posts, or has posted. */
+const idsOf = (request: ApprovalRequest): string[] => (request.ref ? draftIds(request) : [request.result ?? '']);
+const placesOf = (request: ApprovalRequest): string[] => idsOf(request).map((id) => joined(RTYPES[request.type].list, id));
 
 const isNewly = (status: ApprovalRequest['status'], { before, after }: RecordChange): boolean =>
   after?.['status'] === status && before?.['status'] !== status;
@@ -40,7 +48,7 @@ export const approvedIn = (changes: readonly RecordChange[]): Context['approved'
       .filter((change) => change.list === 'requests' && isNewly('approved', change))
       .map(({ after }) => after as unknown as ApprovalRequest)
       .filter(({ type }) => Object.hasOwn(RTYPES, type))
-      .map((request) => [placeOf(request), request]),
+      .flatMap((request) => placesOf(request).map((place) => [place, request] as const)),
   );
 
 /** The approved request that posts this record. */
@@ -150,11 +158,21 @@ function isAsShown(list: GatedList, shown: object, posted: object): boolean {
 
 const isWaiting = (id: unknown, books: Books): boolean => books.find('requests', String(id))?.status === 'pending';
 
+const drafts = new WeakMap<object, ReadonlySet<string>>();
+
+/** Whether a request is for this draft. That of an import has thousands. */
+function isOf(request: Readonly<ApprovalRequest>, id: string): boolean {
+  const all = drafts.get(request) ?? new Set(draftIds(request));
+  drafts.set(request, all);
+  return all.has(id);
+}
+
 /** A draft can't be changed while its approval request is pending. It waits for its own request, not for that of another one. */
 export const checkWaiting: Check = ({ before, after }, { booksBefore, booksAfter }) => {
   const pending = before?.['pending'];
   const awaited = after?.['pending'];
-  if (awaited && awaited !== pending && booksAfter.find('requests', String(awaited))?.ref !== after['id']) throw notYours();
+  const request = awaited && awaited !== pending ? booksAfter.find('requests', String(awaited)) : undefined;
+  if (awaited && awaited !== pending && !(request && isOf(request, String(after['id'])))) throw notYours();
   if (pending && isWaiting(pending, booksBefore) && isWaiting(pending, booksAfter))
     fail('المستند بانتظار الاعتماد. اسحب الطلب أولاً', 'The document is awaiting approval. Withdraw the request first');
 };
@@ -203,19 +221,36 @@ function settlesDifference({ list, after }: RecordChange, { differences }: Conte
 const broughtTwice = ({ brings }: Partial<JournalEntry>, books: Books): Wrong | undefined =>
   brings?.map((key) => BOOK_RULES.get('brought')?.check(key, books)).find(Boolean);
 
+/**
+ * Whether a record belongs to an import by a page of an earlier release. It posts details as if they added to the trial balance,
+ * and takes them out of it with an entry in the same upload, so that no total changes.
+ */
+function isTakenOut({ list, after }: RecordChange, { booksBefore, booksAfter, writer }: Context): boolean {
+  const account = booksAfter.role('opening') ?? '';
+  const [earlier, later] = [booksBefore, booksAfter].map((books) => books.sum('credit balance', account)) as [number, number];
+  if (!after?.['opening'] || Math.abs(later - earlier) > halfUnit()) return false;
+  // They were posted as if no trial balance had come.
+  if (list !== 'entries') return !ruleFor(list, after, booksAfter, writer.rules, undefined, { sum: () => 0 });
+  const { ref, along = [], lines } = after as unknown as JournalEntry;
+  const accounts = [account, ...['ar', 'ap', 'inventory'].map((name) => booksAfter.role(name))];
+  return ref === OPENING && along.length > 0 && lines.every(({ acc, ct }) => !ct && accounts.includes(acc));
+}
+
 /** Refuses a record that is posted without the approval that a rule requires. */
 export const checkApproval: Check = (change, context) => {
   const { list, before, after } = change;
   const { booksBefore, booksAfter, writer } = context;
   if (!isPosted(list, after) || (writer.ownBooks && isBilling(after))) return;
   if (isPosted(list, before) && (list !== 'vouchers' || before['je'] === after['je'])) return;
-  const rule = settlesDifference(change, context) ? undefined : ruleFor(list, after, booksAfter, writer.rules);
+  const rule = settlesDifference(change, context)
+    ? undefined
+    : ruleFor(list, after, booksAfter, writer.rules, undefined, booksBefore);
   const request = approvalOf(change, context);
   const isCorrected = list === 'vouchers' && (!!before || wasCorrected(after as never, booksAfter));
   const approved = isCorrected && (before ?? request?.payload);
   if (approved && !needsNewApproval(approved as Voucher, after as never, rule, writer.role)) return;
   if (request) checkShown(change, request, booksBefore);
-  else if (rule && !ungatedOwners(change, context).length) {
+  else if (rule && !ungatedOwners(change, context).length && !isTakenOut(change, context)) {
     const { ar, en } = broughtTwice(after, booksAfter) ?? {
       ar: 'قواعد الاعتماد تشمل هذا المستند، فلا يُرحّل قبل اعتماده. أرسله للاعتماد',
       en: 'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval',
@@ -230,17 +265,23 @@ const filed = ({ status, decidedBy, decidedAt, note, result, people, ...request 
 /** A credit note's cents may have changed since its request was filed. */
 const mayDiffer = ({ kind, lines }: Partial<Sale>): number => (kind === 'cn' ? mostCents(lines ?? []) : 0) + halfUnit();
 
-/** Whether a new request matches its document: the type, the amount and the roles that may approve it. */
+/** Whether a new request matches its documents: the type, the amount and the roles that may approve it. */
 function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: Context): boolean {
-  const { id, type, amount, ref, payload, roles, status } = request;
+  const { id, type, amount, payload, roles, status } = request;
   const { list } = RTYPES[type];
-  const record = hasDrafts(type) ? booksAfter.find(list, ref ?? '') : (payload as object | null);
-  if (!record || !!payload === hasDrafts(type) || (payload && (payload as AnyRecord)['kind'] !== type)) return false;
-  if (hasDrafts(type) && status === 'pending' && (record as AnyRecord)['pending'] !== id) return false;
-  const movement = movementOf(list, record);
+  if (!!payload === hasDrafts(type) || (payload && (payload as AnyRecord)['kind'] !== type)) return false;
+  // Asks for all of them first, so that they are loaded together.
+  const found = payload ? [payload] : idsOf(request).map((draft) => booksAfter.find(list, draft));
+  const records = found.flatMap((record) => record ?? []);
+  if (records.length < found.length || new Set(records).size < records.length) return false;
+  if (hasDrafts(type) && status === 'pending' && records.some((record) => (record as AnyRecord)['pending'] !== id)) return false;
+  const movements = records.map((record) => movementOf(list, record));
   // The value of a stock document is only known when it is posted.
-  const isTrue = movement?.type === type && (list === 'stockDocs' || Math.abs(movement.amount - amount) <= mayDiffer(record));
-  const covering = ruleFor(list, record, booksAfter, rules);
+  const isTrue =
+    movements.every((movement) => movement?.type === type) &&
+    (list === 'stockDocs' ||
+      Math.abs(sum(movements, (movement) => movement?.amount) - amount) <= mayDiffer(records[0] as Partial<Sale>));
+  const covering = ruleFor(list, records[0] as object, booksAfter, rules);
   const known = covering ? [covering] : rules.filter((rule) => rule.type === type);
   return isTrue && (!roles || known.some((rule) => same(rule.roles, roles)));
 }
@@ -277,10 +318,14 @@ export const checkRequest: Check = ({ list, before, after }, context) => {
       'The request does not match its document or the present approval rules. Send the document again',
     );
   if (!isDecided) return;
-  const [earlier, record] = [booksBefore, booksAfter].map((books) => books.find(requested, request.ref ?? request.result ?? ''));
-  // Each approval posts a record of its own, or corrects one that it names.
-  const isOwn = context.approved.get(placeOf(request)) === request && !isPosted(requested, earlier);
-  const isDone = isPosted(requested, record) && (isOwn || !!(request.payload as AnyRecord | null)?.['id']);
+  const [earlier, posted] = [booksBefore, booksAfter].map((books) => idsOf(request).map((id) => books.find(requested, id)));
+  const record = posted?.[0];
+  // Each approval posts records of its own, or corrects one that it names.
+  const isOwn =
+    placesOf(request).every((place) => context.approved.get(place) === request) &&
+    !earlier?.some((document) => isPosted(requested, document));
+  const isDone =
+    !!posted?.every((document) => isPosted(requested, document)) && (isOwn || !!(request.payload as AnyRecord | null)?.['id']);
   if (request.status === 'approved' && !isDone) fail('الطلب غير متاح', 'Request is not available');
   // The setting that lets administrators decide their own requests may have changed in the same upload.
   const mayDecideOwn = !isAccountant(writer) && [booksBefore, booksAfter].some(({ settings }) => settings.allowAdminSelf);

@@ -1,12 +1,12 @@
 import { same } from '../../src/cloud/merging/hash.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
-import { joined, NOTHING } from '../../src/ledger/books.ts';
+import { type AnyRecord, type Books, joined, type ListName, NOTHING } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { r2 } from '../../src/ledger/money.ts';
-import { isManual } from '../../src/ledger/posting/collections.ts';
+import { isManual, sourceOf } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { checkBeside } from '../../src/ledger/posting/imported-balances.ts';
-import type { JournalEntry, JournalLine } from '../../src/ledger/records.ts';
+import type { JournalEntry, JournalLine, StockDoc } from '../../src/ledger/records.ts';
 import { badRequest, notYours } from '../refusals.ts';
 import type { Check } from './check.ts';
 
@@ -70,9 +70,36 @@ export const checkClosingMark: Check = ({ list, before, after }, { lock, rights:
   if (!can('gl.post') || (String(after['date']) <= lock && !can('setup.manage'))) throw notYours();
 };
 
+/** What an import of opening balances notes on its entries, so that each balance counts once. */
+const IMPORTED = ['found', 'brings', 'along'];
+
+/** Whether an entry brings balances of an earlier system, by itself or with its document. */
+function isOpening({ src, opening }: JournalEntry, books: Books): boolean {
+  const list = src && sourceOf(src)?.name;
+  const document = list && (books.find(list as ListName, src.id ?? '') as AnyRecord | undefined);
+  return !!opening || !!document?.['opening'] || document?.['funding'] === 'opening';
+}
+
 /** Opening balances are imported with the right to write in the ledger, as documents of their own or as manual entries. */
-export const checkOpening: Check = ({ list, before, after }, { rights: { can } }) => {
+export const checkOpening: Check = ({ list, before, after }, { booksBefore, booksAfter, rights: { can } }) => {
+  const isMarked = (name: string): boolean => (after?.[name] ?? null) !== null && !same(after?.[name], before?.[name]);
+  if (list === 'entries' && IMPORTED.some(isMarked) && !isOpening(after as never, booksAfter)) throw badRequest();
+  if (after?.['divides'] && !after['opening']) throw badRequest();
   if (!after?.['opening'] || before?.['opening']) return;
   const isImported = list === 'entries' ? ((after as unknown as JournalEntry).src?.t ?? 'manual') === 'manual' : can('gl.create');
   if (['sales', 'bills', 'entries'].includes(list) && !isImported) throw notYours();
+  if (list !== 'stockDocs') return;
+  const { wh, lines } = after as unknown as StockDoc;
+  const own = new Map<string, number>();
+  for (const { item } of lines) own.set(joined(item, wh), (own.get(joined(item, wh)) ?? 0) + 1);
+  const hasMoved = ([key, count]: readonly [string, number]): boolean =>
+    booksBefore.sum('moved', key) > 0 &&
+    booksAfter.sum('moved', key) > count &&
+    // Opening stock that came twice has a rule of its own.
+    booksAfter.sum('opening stock', key) < 2;
+  if ([...own].some(hasMoved))
+    fail(
+      'للصنف حركات بالفعل في هذا المستودع. أدخل الفرق في تسويات الجرد',
+      'The item already has movements in this warehouse. Enter the difference under Stock adjustments',
+    );
 };

@@ -428,6 +428,12 @@ const callOpening =
   (ref: string, ...brings: string[]) =>
   () =>
     postDraft(Object.assign(journal('5202', '1102', 900), { opening: true, ref, brings }).id);
+/** Takes a customer's name off 200, as if the trial balance had this without a name. */
+function takeNameOff(): void {
+  const draft = journal('1103', '1103', 200);
+  Object.assign(draft.lines[1] as JournalLine, { ct: 'cust' });
+  postDraft(Object.assign(draft, { opening: true }).id);
+}
 /** Writes 900 off a customer's debt in the name of an invoice: reversed twice, the entry counts again. */
 function reverseTwice(): void {
   const src = { t: 'sale', id: S.sales[0]?.id ?? '' };
@@ -694,6 +700,9 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],
   ['cfo', 'balances that somebody else has imported', callOpening(OPENING, '5202\t1'), 'Another import has brought some of these balances meanwhile. Import your file again: it shows what differs'],
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
+  ['store', 'opening stock of goods that have moved', () => postStockDoc(adjustment(9, { opening: true, adjAcc: '1108' })), 'The item already has movements in this warehouse'],
+  ['cfo', "a debt without its customer's name, called an opening balance", takeNameOff, UNAPPROVED],
+  ['sales', 'a receipt that counts as an import', () => { receipt(10); Object.assign(S.entries.at(-1) as object, { found: 0 }); }, INVALID],
   ['store', 'a write-off for no production order', () => postStockDoc(adjustment(-9, { mfg: 'x' })), UNAPPROVED],
   ['store', 'the value of goods in stock', writeOffValue, UNAPPROVED],
   ['store', 'value for goods that are on their way to another warehouse', revalueOnTheWay, UNAPPROVED],

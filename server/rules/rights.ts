@@ -157,6 +157,13 @@ function mayTakeBack({ list, before }: RecordChange, { can }: Rights): boolean {
 const hidesFirstSteps = ({ name, before, after }: MemberChange): boolean =>
   name === 'settings' && cjs({ ...(before as CompanySettings), onboardDone: true }) === cjs(after);
 
+/** Balances of an earlier system are deleted when they are rejected, or by those who import them again. */
+const dropsOpening = ({ before, after }: RecordChange, books: Books, { can }: Rights): boolean =>
+  !after &&
+  !!before?.['opening'] &&
+  before['status'] === 'draft' &&
+  (can('gl.create') || ['rejected', 'withdrawn'].includes(books.find('requests', String(before['pending'] ?? ''))?.status ?? ''));
+
 /** The changes that the rights don't cover. Entries and stock moves are covered with their document. */
 export function uncovered(
   { records, members }: Changeset,
@@ -173,6 +180,7 @@ export function uncovered(
     const collection = collectionOf(list);
     if (!collection) return false;
     const modules = modulesOf(change, collection);
+    if (dropsOpening(change, booksAfter, rights)) return true;
     // Customers don't become suppliers: reports find what they owe by their kind.
     if (typeof collection.modules === 'function' && before && after && before['kind'] !== after['kind']) return false;
     const takesBack = isCancellation(before, after) && !isUnposted(change);

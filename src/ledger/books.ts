@@ -15,6 +15,8 @@ export interface Books {
   sum(name: string, key: string): number;
 }
 
+export type Sums = Pick<Books, 'sum'>;
+
 /** The lists of a company document. */
 export type ListName = {
   [K in keyof CompanyData]-?: NonNullable<CompanyData[K]> extends object[] ? K : never;
@@ -179,6 +181,22 @@ export function withChanges(books: Books, changes: readonly Change[]): Books {
     },
     role: (name) => roles.get(name) ?? books.role(name),
     sum: (name, key) => books.sum(name, key) + differenceOf(changes, books.settings).sum(name, key),
+  };
+}
+
+/** The books as long as nothing changes: each sum is worked out once. */
+export function unchanging({ settings, find, role, sum }: Books): Books {
+  const sums = new Map<string, number>();
+  return {
+    settings,
+    find,
+    role,
+    sum(name, key) {
+      const place = joined(name, key);
+      const known = sums.get(place) ?? sum(name, key);
+      sums.set(place, known);
+      return known;
+    },
   };
 }
 

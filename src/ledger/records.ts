@@ -431,6 +431,8 @@ export interface Sale extends Approvable {
   ref?: string;
   /** Carries a balance of the system before. */
   opening?: boolean;
+  /** Names a part of what its trial balance has on the account of customers or suppliers, see `dividesBalance`. */
+  divides?: boolean;
   /** The invoice that a credit note credits. */
   orig?: string;
   /** The earlier delivery that it invoices. Goods that leave after the invoice name it in `StockDoc.invoiced`. */
@@ -487,6 +489,8 @@ export interface Bill extends Approvable {
   ref?: string;
   /** Carries a balance of the system before. */
   opening?: boolean;
+  /** Names a part of what its trial balance has on the account of customers or suppliers, see `dividesBalance`. */
+  divides?: boolean;
   lines: BillLine[];
   fc?: DocCurrency | null;
   je?: string;

@@ -5,6 +5,7 @@ import type { Bill, BillLine, LineInput } from '../records.ts';
 import { faAssetAcc } from './asset-accounts.ts';
 import { gather } from './entry-lines.ts';
 import { docTotals, lineCalc } from './lines.ts';
+import { postedTo } from './opening-documents.ts';
 
 /** The tax to withhold from a net amount at the rate of the bill. */
 export const withheldBy = ({ whtRate }: Pick<Bill, 'whtRate'>, net: number): number => r2((net * (Number(whtRate) || 0)) / 100);
@@ -21,8 +22,14 @@ function debitsOf(line: BillLine, books: Books): Pick<LineInput, 'acc' | 'dr'>[]
 export function billLines(bill: Readonly<Bill>, books: Books): LineInput[] {
   const { total, vat, rcv } = docTotals(bill);
   const { wht = 0 } = bill;
+  const accountOf = postedTo(bill, 'ap', books);
   const debits = bill.lines.flatMap((line) =>
-    debitsOf(line, books).map((debit) => ({ ...debit, proj: line.proj || bill.proj, cc: line.cc || bill.cc })),
+    debitsOf(line, books).map(({ acc, dr }) => ({
+      acc: accountOf(acc),
+      dr,
+      proj: line.proj || bill.proj,
+      cc: line.cc || bill.cc,
+    })),
   );
   return [
     ...gather(debits),

@@ -1,5 +1,5 @@
 import { type CompanyData, membersOf } from '../../kernel/state.ts';
-import type { Books } from '../books.ts';
+import type { Books, Sums } from '../books.ts';
 import { sum } from '../money.ts';
 import type { Bill, DepRun, EntrySource, FixedAsset, JournalEntry, LineInput, Offset, StockDoc } from '../records.ts';
 import type { DocumentModule, ModuleOrRight } from '../rights.ts';
@@ -351,8 +351,11 @@ export const OPEN_SETTINGS: Record<string, Modules> = {
  */
 export const UNGATED: ((list: string, id: string, booksBefore: Books, booksAfter: Books) => DocumentModule | undefined)[] = [];
 
-/** Tests for documents that no approval rule covers, as their module posts them. They still take the right to post. */
-export const EXEMPT: ((list: string, record: Readonly<Record<string, unknown>>, books: Books) => boolean)[] = [];
+/**
+ * Tests for documents that no approval rule covers, as their module posts them. They still take the right to post. `before` is
+ * the books without the document and what is posted together with it.
+ */
+export const EXEMPT: ((list: string, record: Readonly<Record<string, unknown>>, books: Books, before: Sums) => boolean)[] = [];
 
 /** Adds missing lists to a document, so that other code can rely on them. */
 export function ensureCollections(d: CompanyData): CompanyData {

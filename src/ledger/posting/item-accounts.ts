@@ -5,27 +5,34 @@ import { acc, openBooks, role } from '../lookups.ts';
 /** The accounts on which an item posts. */
 export type ItemAccounts = Readonly<Record<'inv' | 'cogs' | 'rev' | 'adj', string>>;
 
+const usable = (code: string | undefined, books: Books): string | undefined => {
+  const account = books.find('accounts', code ?? '');
+  return account?.postable && account.active !== false ? account.code : undefined;
+};
+
+const categoryOf = (id: string, books: Books) => books.find('itemCats', id) ?? books.find('itemCats', 'GEN');
+
+/** The account of the goods of a category. */
+export const inventoryOf = (category: string, books: Books = openBooks): string =>
+  usable(categoryOf(category, books)?.invAcc, books) ?? role('inventory', books);
+
 /** An item's own accounts, else its category's, else the system's. */
 export function itemAccs(itemId: string | undefined, books: Books = openBooks): ItemAccounts {
   const item = books.find('items', itemId ?? '');
-  const category = books.find('itemCats', item?.cat ?? '') ?? books.find('itemCats', 'GEN');
-  const usable = (code: string | undefined): string | undefined => {
-    const account = books.find('accounts', code ?? '');
-    return account?.postable && account.active !== false ? account.code : undefined;
-  };
+  const category = categoryOf(item?.cat ?? '', books);
   return {
     get inv() {
-      return usable(category?.invAcc) ?? role('inventory', books);
+      return inventoryOf(item?.cat ?? '', books);
     },
     get cogs() {
-      return usable(category?.cogsAcc) ?? role('cogs', books);
+      return usable(category?.cogsAcc, books) ?? role('cogs', books);
     },
     get rev() {
       const system = item?.type === 'service' ? 'service_rev' : 'sales_rev';
-      return usable(item?.revAcc) ?? usable(category?.revAcc) ?? role(system, books);
+      return usable(item?.revAcc, books) ?? usable(category?.revAcc, books) ?? role(system, books);
     },
     get adj() {
-      return usable(category?.adjAcc) ?? role('inv_adj', books);
+      return usable(category?.adjAcc, books) ?? role('inv_adj', books);
     },
   };
 }

@@ -1,4 +1,5 @@
-import { openBooks, sale } from '../lookups.ts';
+import type { Books } from '../books.ts';
+import { openBooks, role, sale } from '../lookups.ts';
 import type { Bill, Sale } from '../records.ts';
 
 /**
@@ -20,3 +21,22 @@ export const withoutOpening = <D extends Sale | Bill>(documents: readonly Readon
     if (lines.length === document.lines.length) return [document];
     return lines.length ? [{ ...document, lines }] : [];
   });
+
+/**
+ * Whether a document only puts a name to a part of what a trial balance has on the account of customers or suppliers, or is a
+ * credit note that takes some of it back.
+ */
+export function dividesBalance(document: Readonly<Sale | Bill> | undefined, books: Books): boolean {
+  const orig = document && 'orig' in document && document.orig;
+  return !!(orig ? books.find('sales', orig) : document)?.divides;
+}
+
+/**
+ * Returns the account to which a line of a document posts. Where the document divides a balance, its lines on the account for
+ * opening balances take their amount from `control`, the account of customers or suppliers.
+ */
+export function postedTo(document: Readonly<Sale | Bill>, control: 'ar' | 'ap', books: Books): (acc: string) => string {
+  if (!dividesBalance(document, books)) return (acc) => acc;
+  const opening = books.role('opening');
+  return (acc) => (acc === opening ? role(control, books) : acc);
+}

@@ -16,6 +16,7 @@ import {
 import type { FormerEntry } from '../posting/entry-lines.ts';
 import { BROUGHT } from '../posting/imported-balances.ts';
 import { type CountedLine, docTotals } from '../posting/lines.ts';
+import { dividesBalance } from '../posting/opening-documents.ts';
 import type { Bill, EntrySource, JournalEntry, JournalLine, Sale } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
 import { addUnique } from './unique-keys.ts';
@@ -96,7 +97,7 @@ addBookRule('money', {
   },
 });
 
-/** What customers owe and suppliers are owed is posted in their names. */
+/** What customers owe and suppliers are owed is posted in their names, except for what they divide of a trial balance. */
 addBookRule('name', {
   touches: { entries: ({ id }) => [id] },
   check(id, books) {
@@ -104,7 +105,8 @@ addBookRule('name', {
     if (status !== 'posted' || !src || !collectionPosting(src.t)) return undefined;
     const isNameless = ({ acc, ct }: JournalLine): boolean =>
       !ct && ['ar', 'ap'].includes(books.find('accounts', acc)?.role ?? '');
-    if (!lines.some(isNameless)) return undefined;
+    const document = books.find('sales', src.id ?? '') ?? books.find('bills', src.id ?? '');
+    if (!lines.some(isNameless) || dividesBalance(document, books)) return undefined;
     return { ar: `القيد ${no} على عميل أو مورد بلا اسم`, en: `Entry ${no} names no customer or supplier` };
   },
 });

@@ -67,8 +67,12 @@ offer({
 offer({
   in: ['stockDocs', 'adjAcc'],
   of: 'accounts',
-  // Production takes its materials from the goods and brings them back.
-  fits: ({ type, role }, { kind }) => kind !== 'adj' || !['asset', 'liability'].includes(type) || role === 'wip',
+  // Production takes its materials from the goods and brings them back. Opening stock may have come with a trial balance.
+  fits: (account, { kind, opening }) =>
+    kind !== 'adj' ||
+    !['asset', 'liability'].includes(account.type) ||
+    account.role === 'wip' ||
+    (!!opening && holdsGoods(account)),
 });
 // Within one warehouse, its moves would cancel out on any day.
 offer({ in: ['stockDocs', 'wh2'], of: 'warehouses', fits: ({ id }, { wh }) => id !== wh });

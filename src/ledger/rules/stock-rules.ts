@@ -15,6 +15,8 @@ export const VALUE_ROUNDING = 0.05;
 addSum('on hand', { moves: ({ item, wh, qty }) => [[joined(item, wh), qty]] });
 addSum('quantity', { moves: ({ item, qty }) => [[item, qty]] });
 addSum('value', { moves: ({ item, value }) => [[item, value]] });
+/** The moves of an item in a warehouse, without those of cancelled documents. */
+addSum('moved', { moves: ({ doc, item, wh }) => [[joined(item, wh), isReversal(doc) ? -1 : 1]] });
 
 addBookRule('on hand', {
   whilePosted: true,

@@ -1,16 +1,16 @@
 import { beforeEach, expect, test } from 'vitest';
-import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { deleteAsset } from '../../ledger/assets/assets.ts';
-import { bal } from '../../ledger/balances/balances.ts';
+import { bal, contactBal } from '../../ledger/balances/balances.ts';
+import { draftEntries } from '../../ledger/balances/journal.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { role } from '../../ledger/lookups.ts';
-import { postDraft, postEntry } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { as, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
+import { itemValue } from '../../ledger/stock/stock.ts';
+import { as, newUser, openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { financialPosition } from '../../reports/reports/position.ts';
-import { rejectRequest } from '../../tenancy/approvals/approvals.ts';
+import { approveRequest, rejectRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules, type Role } from '../../tenancy/roles.rules.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
@@ -956,36 +956,35 @@ test('a company moves in from a workbook and a trial balance without a correctio
   expect(checkBooks(S)).toEqual([]);
 });
 
-test('details whose balance has come with the trial balance are only imported by somebody who may post its change', () => {
+test('details divide the trial balance: they can wait, be rejected and come again, and no total changes', () => {
   completed(impRun(pendingImport('customers', '', WORKBOOK)));
   completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)], 0, TODAY)));
-  as('accountant');
-  const invoices = pendingImport('openinv', '', WORKBOOK);
-  const take = (): unknown => atomic(() => completed(impRun(invoices)));
-  expect(refusal(take)).toMatch('Would count twice: its balance is in opening entry JV-00001');
-  // The balance can also be moved out of the account.
-  const lines = [
-    { acc: role('opening'), dr: 2400.25 },
-    { acc: '1103', cr: 2400.25 },
-  ];
-  postEntry({ date: TODAY, memo: '', ref: '', src: { t: 'manual' }, lines });
-  take();
-  expect(bal('1103')).toBe(2500.5);
-});
-
-test.each([
-  ['openinv', 'Customer,Balance\nC-1,100'],
-  ['openinv', 'Customer,Balance\nC-1,-100'],
-  ['items', 'Name,Quantity,Cost\nCement,10,1420'],
-])('nor are %s sent for approval when their balance is in the trial balance: %s', (kind, text) => {
-  completed(impRun(pendingImport('customers', '', WORKBOOK)));
-  completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)], 0, TODAY)));
+  const totals = (): number[] => ['1103', '1108', role('opening')].map((code) => bal(code));
   const clerk = S.roles.find(({ id }) => id === 'accountant') as Role;
   clerk.perms = clerk.perms.filter((right) => !right.endsWith('.post'));
-  as('accountant');
-  const file = pendingImport(kind, '', [sheet('', text)], 0, TODAY);
-  expect(refusal(() => atomic(() => completed(impRun(file))))).toMatch('Would count twice');
-  expect(S.requests).toEqual([]);
+  const rest = 'Customer,Balance\nC-1,"2,600.50"\nC-2,10\nC-3,(100.25)';
+  const files = [pendingImport('openinv', '', WORKBOOK), pendingImport('items', '', WORKBOOK, undefined, TODAY)];
+  const last = pendingImport('openinv', '', [sheet('', rest)]);
+  for (const [file, decision] of [
+    ...files.map((file) => [file, rejectRequest] as const),
+    ...files.map((file) => [file, approveRequest] as const),
+    [last, approveRequest] as const,
+  ]) {
+    as('accountant');
+    const { length } = S.requests;
+    completed(impRun(file));
+    const waiting = S.requests.slice(length);
+    // Invoices, credits and goods have one request each, however many they are.
+    expect([waiting.map(({ type }) => type), totals()]).toEqual([
+      file === files[0] ? ['sale', 'jv'] : file === last ? ['sale'] : ['adj'],
+      [2400.25, 14_200, 0],
+    ]);
+    as('admin');
+    for (const { id } of waiting.reverse()) decision(id, 'x');
+    expect([totals(), draftEntries()]).toEqual([[2400.25, 14_200, 0], []]);
+  }
+  expect(S.contacts.map(({ id }) => contactBal(id))).toEqual([2600.5, 10, -100.25]);
+  expect([itemValue(S.items[0]?.id ?? ''), checkBooks(S)]).toEqual([14_100, []]);
 });
 
 test('no details come while a trial balance waits for its approval, as both would count', () => {
@@ -998,8 +997,7 @@ test('no details come while a trial balance waits for its approval, as both woul
   as('admin');
   rejectRequest(S.requests[0]?.id ?? '', 'Without the van');
   for (const file of files) expect(outcomes(file)[0]).toBe('');
-  completed(impRun(assets));
-  expect(refusal(() => postDraft(S.entries[0]?.id ?? ''))).toMatch('Import your file again');
+  expect(S.entries).toEqual([]);
 });
 
 test.each([

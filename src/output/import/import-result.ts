@@ -2,14 +2,14 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, TErr } from '../../kernel/texts.ts';
 import { addDays, fyStartFor, todayISO } from '../../ledger/dates.ts';
-import { postDraft } from '../../ledger/posting/posting.ts';
 import { kpis, M } from '../../shell/cells.ts';
 import { inSlices, tryInSlices } from '../../shell/slices.ts';
+import { postRequested } from '../../tenancy/approvals/approvals.ts';
 import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { BALANCE_COLUMNS } from './accounts/account-rows.ts';
 import { isClear } from './file/written-style.ts';
 import { type ImportRowResult, impRun, isValid, pendingImport, styleOf } from './import.ts';
-import { type PendingImport, warning } from './kinds/import-kind.ts';
+import { type PendingImport, warning, willWait } from './kinds/import-kind.ts';
 import { takeoverFigures } from './takeover-figures.ts';
 
 /** What the books will say after an import, before anything is posted. */
@@ -24,18 +24,21 @@ async function importsOf(pending: PendingImport): Promise<PendingImport[]> {
   return balances.miss.length || !isClear(await inSlices(styleOf(balances))) ? [] : [pending, balances];
 }
 
-function* figuresAfter(imports: readonly PendingImport[]): Generator<void, ReturnType<typeof takeoverFigures>> {
-  const known = S.entries.length;
+function* figuresAfter(imports: readonly PendingImport[]) {
+  const [known, asked] = [S.entries.length, S.requests.length];
   // Until somebody enters the date of the balances, the figures are those of today.
   const date = imports.at(-1)?.date || todayISO();
   for (const pending of imports) yield* impRun({ ...pending, date });
+  // What has to wait is shown as it will be after its approval.
+  const waiting = S.requests.slice(asked);
+  for (const request of waiting) {
+    yield;
+    postRequested(request);
+  }
   const posted = S.entries.slice(known);
-  // Balances of users who may not post them await their approval.
-  for (const { id, status } of posted) if (status === 'draft') postDraft(id);
-  yield;
   // Before the trial balance has come, the figures include all that is imported, whatever its date.
   const last = posted.reduce((latest, entry) => (entry.date > latest ? entry.date : latest), date);
-  return takeoverFigures(S.entries.some(isTrialBalance) ? date : last);
+  return { ...takeoverFigures(S.entries.some(isTrialBalance) ? date : last), isWaiting: waiting.length > 0 };
 }
 
 /** Whether a day is the last or the first of a financial year, when accounts of profit or loss have no balances. */
@@ -65,6 +68,7 @@ export async function resultPanel(
           </h2>
           <small>${isOpen ? L('دون ما ينتظر اختيارك', 'Without what waits for your choice') : books.advice}</small>
         </header>
+        ${books.isWaiting && willWait()}
         ${kpis(books.figures.map(([name, amount]) => [name, M(amount)]))}
         ${
           !isOpen &&

@@ -203,12 +203,16 @@ export function* impRun(pending: PendingImport): Generator<void, number> {
   const template = templateOf(pending.k);
   if (!can(template.right)) fail(...withoutRight());
   const valid = (yield* impCheck(pending)).filter(isValid);
-  const earlier = S.entries.length;
+  const [earlier, asked] = [S.entries.length, S.requests.length];
   yield* template.post(
     valid.flatMap(({ x }) => x ?? []),
     pending,
   );
-  if (pending.k !== 'orders') yield* markBrought(S.entries.slice(earlier));
+  if (pending.k !== 'orders') {
+    yield* markBrought(S.entries.slice(earlier));
+    const waiting = S.requests.slice(asked).map(({ no }) => no);
+    if (waiting.length) pending.result = L('بانتظار الاعتماد: ', 'awaiting approval: ') + waiting.join(L('، ', ', '));
+  }
   audit('import', template.en, `${valid.length} rows`);
   return valid.length;
 }

@@ -24,6 +24,8 @@ import {
   approveRequest,
   canApprove,
   canWithdraw,
+  type Draft,
+  draftsOf,
   hasDecider,
   maySeeSalaries,
   myQueue,
@@ -37,6 +39,7 @@ import {
   userName,
   withdrawRequest,
 } from './approvals.ts';
+import { movementOf } from './needed-approval.rules.ts';
 import { type ApprovalRequest, isPrivate, RTYPES } from './requests.rules.ts';
 
 /** The inbox of approval requests. */
@@ -176,6 +179,7 @@ function openButton(request: ApprovalRequest): Html | false {
   const opens = OPENS[request.type];
   return (
     !!opens &&
+    !request.along &&
     !!refDoc(request.type, request.ref) &&
     (request.type !== 'payroll' || maySeeSalaries(request)) &&
     html`<button class="btn sm" data-a="${opens[0]}" data-id="${request.ref}">${L(opens[1], opens[2])}</button>`
@@ -193,11 +197,32 @@ function postingOf({ date, lines, closes, reversedOn, alloc = [] }: Posting, tit
   `;
 }
 
+/** The documents of an import. */
+function documentsOf(request: ApprovalRequest): Html | false {
+  const { list } = RTYPES[request.type];
+  const documents = draftsOf(request);
+  const partyOf = ({ ct, lines = [] }: Draft): string => nm(contact(ct ?? lines.find((line) => line.ct)?.ct));
+  return (
+    documents.length > 0 &&
+    tbl<Draft>(
+      [
+        { h: L('العميل أو المورد', 'Customer or supplier'), f: partyOf },
+        { h: L('المرجع', 'Reference'), f: ({ ref }) => html`<span class="num">${ref}</span>` },
+        { h: L('التاريخ', 'Date'), f: ({ date }) => D(date) },
+        { h: L('المبلغ', 'Amount'), n: true, f: (document) => M(movementOf(list, document)?.amount) },
+      ],
+      documents,
+      { click: OPENS[request.type]?.[0] },
+    )
+  );
+}
+
 /** What a request posts, for those who decide it or may see such documents. */
 function postingPart(request: ApprovalRequest): Html | false {
   const { type, status } = request;
   const isSeen = type === 'payroll' ? maySeeSalaries(request) : canApprove(request) || can(`${RTYPES[type].module}.view`);
   if (!isSeen || isPrivate(request) || !['pending', 'approved'].includes(status)) return false;
+  if (request.along) return documentsOf(request);
   const title =
     status === 'pending' ? L('القيد الذي سيُرحّل', 'The entry that will be posted') : L('القيد المرحّل', 'The posted entry');
   try {
@@ -309,6 +334,12 @@ function allowOwnApproval(id: string): void {
   requestView(id);
 }
 
+/** Whether a request posts balances of an earlier system: without it, nothing is left of them. */
+function bringsBalances(id: string): boolean {
+  const asked = request(id);
+  return !!asked && !!((refDoc(asked.type, asked.ref) ?? asked.payload) as Partial<Draft> | null)?.opening;
+}
+
 export function install(): void {
   NAV_COUNTS.add('approvals', () => ({ approvals: myQueue().length }));
   VIEWS.add({ approvals: inbox });
@@ -325,14 +356,18 @@ export function install(): void {
     aprno: (element) =>
       finish(
         () => rejectRequest(idOf(element), v('ap_note')),
-        L('تم رفض الطلب وإعادته للمُنشئ', 'Rejected and returned to the requester'),
+        bringsBalances(idOf(element))
+          ? L('تم رفض الطلب. يمكن استيراد الملف من جديد', 'Rejected. The file can be imported again')
+          : L('تم رفض الطلب وإعادته للمُنشئ', 'Rejected and returned to the requester'),
       ),
     aprwithdraw: (element) =>
       finish(
         () => withdrawRequest(idOf(element)),
-        request(idOf(element))?.ref
-          ? L('تم سحب الطلب وأصبح المستند مسودة', 'Request withdrawn; the document is a draft again')
-          : L('تم سحب الطلب', 'Request withdrawn'),
+        bringsBalances(idOf(element))
+          ? L('تم سحب الطلب. يمكن استيراد الملف من جديد', 'Request withdrawn. The file can be imported again')
+          : request(idOf(element))?.ref
+            ? L('تم سحب الطلب وأصبح المستند مسودة', 'Request withdrawn; the document is a draft again')
+            : L('تم سحب الطلب', 'Request withdrawn'),
       ),
     aprrules() {
       UI.tab['usr'] = 'rules';

@@ -1,11 +1,12 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { GATE, S } from '../../kernel/state.ts';
 import { ensureAllEmpAccounts } from '../../ledger/chart.ts';
+import { ymAdd, ymOf } from '../../ledger/dates.ts';
 import { saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import type { VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { preparePayroll } from '../../ledger/payroll/payroll.ts';
-import { saveJournalDraft } from '../../ledger/posting/posting.ts';
+import { normLines, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalLine, StockKind } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { itemInUse } from '../../ledger/rules/references.ts';
@@ -28,7 +29,7 @@ import {
   request,
   withdrawRequest,
 } from './approvals.ts';
-import { type GatedList, type GatedRecords, needsNewApproval } from './needed-approval.rules.ts';
+import { type GatedList, type GatedRecords, needsNewApproval, OPENING } from './needed-approval.rules.ts';
 import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
 
 beforeEach(() => {
@@ -115,6 +116,21 @@ describe('the gate', () => {
   ])('%s', (_, list, record, outcome) => {
     const { pendingRequest, id } = submit('accountant', list, record() as never) as Filed & { id: string };
     expect(pendingRequest?.reason ?? id).toBe(outcome);
+  });
+
+  test.each([
+    [2, 'posted'],
+    [11, 'filed'],
+  ])('a first trial balance, %d months after the first entry: %s', (months, outcome) => {
+    as('cfo');
+    const lines = normLines([
+      { acc: '5202', dr: 900 },
+      { acc: '1102', cr: 900 },
+    ]);
+    const at = `${ymAdd(ymOf(TODAY), -months)}-10T09:00:00.000Z`;
+    Object.assign(postEntry({ date: TODAY, lines }), { at });
+    const trial = Object.assign(saveJournalDraft({ date: TODAY, ref: OPENING, lines }), { opening: true });
+    expect('pendingRequest' in gate('entries', trial, 'x', () => trial) ? 'filed' : 'posted').toBe(outcome);
   });
 
   test('a switched-off rule asks for nothing, one from 0 for everything', () => {

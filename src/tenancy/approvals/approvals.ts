@@ -6,16 +6,17 @@ import { uid } from '../../kernel/random.ts';
 import { CURU, GATE, S, STAFF, type User } from '../../kernel/state.ts';
 import { fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { approveBill } from '../../ledger/documents/bills.ts';
-import { issueSale } from '../../ledger/documents/sales.ts';
+import { type Change, unchanging, withChanges } from '../../ledger/books.ts';
+import { approveBill, deleteBill } from '../../ledger/documents/bills.ts';
+import { deleteSale, issueSale } from '../../ledger/documents/sales.ts';
 import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { acc, entry, openBooks, voucher } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { postPayroll } from '../../ledger/payroll/payroll.ts';
 import { gateOf } from '../../ledger/posting/collections.ts';
 import { counterLinesOf, linksOf } from '../../ledger/posting/dues.ts';
-import { postDraft } from '../../ledger/posting/posting.ts';
+import { deleteDraft, postDraft } from '../../ledger/posting/posting.ts';
 import type { Approvable, JournalEntry, JournalLine, Voucher, VoucherAlloc } from '../../ledger/records.ts';
 import { checkStockInput, expectedLines, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { checkAmount } from '../../ledger/values.ts';
@@ -29,7 +30,7 @@ import {
   needsNewApproval,
   ruleFor,
 } from './needed-approval.rules.ts';
-import { type ApprovalRequest, hasDrafts, mayDecide, mayWithdraw, RTYPES } from './requests.rules.ts';
+import { type ApprovalRequest, draftIds, hasDrafts, mayDecide, mayWithdraw, RTYPES } from './requests.rules.ts';
 
 /** The approval gate: every posting passes it and either runs or waits as a request. */
 
@@ -39,7 +40,16 @@ export const request = (id: string | undefined): ApprovalRequest | undefined => 
 export const refDoc = (type: ApprovalType, id: string | null | undefined): Draft | undefined =>
   id && hasDrafts(type) ? (openBooks.find(RTYPES[type].list, id) as Draft | undefined) : undefined;
 
-type Draft = Approvable & { id: string; status: string };
+export type Draft = Approvable &
+  Pick<JournalEntry, 'id' | 'date' | 'opening'> & {
+    status: string;
+    ref?: string;
+    ct?: string;
+    lines?: readonly { ct?: string }[];
+  };
+
+/** All drafts behind a request: an import has several. */
+export const draftsOf = (request: ApprovalRequest): Draft[] => draftIds(request).flatMap((id) => refDoc(request.type, id) ?? []);
 
 export interface Filed {
   pendingRequest: ApprovalRequest;
@@ -61,6 +71,61 @@ export const paysEmployee = (record: object): boolean =>
   (record as Voucher).kind === 'pay' && counterLinesOf(record as Voucher).some(({ acc: code }) => acc(code)?.emp);
 
 /**
+ * Whether the user may post a record at once, or why not: a rule covers it, or the right is missing. Refuses what the user may
+ * not create. `after` and `before` are the books with what is posted together and without it.
+ */
+function judged<L extends GatedList>(list: L, record: Readonly<GatedRecords[L]>, after = openBooks, before = after) {
+  const posting = valued(list, record);
+  const { type, amount } = movementOf(list, posting) as Movement;
+  checkAmount(amount);
+  const module = gateOf(list, record) ?? RTYPES[type].module;
+  if (!can(`${module}.create`))
+    fail(...withoutRight('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document'));
+  const draft = refDoc(type, (record as { id?: string }).id);
+  if (request(draft?.pending)?.status === 'pending')
+    fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
+  const rule = ruleFor(list, posting, after, S.approvalRules, undefined, before);
+  return { list, record, posting, type, amount, draft, rule, isFree: !rule && can(`${module}.post`) };
+}
+
+/** Files a request for a record, or for several drafts that are decided together. A rule that covers one of them decides. */
+function fileRequest(records: readonly ReturnType<typeof judged>[], desc: string, editor = ''): Filed {
+  const first = (records.find(({ rule }) => rule) ?? records[0]) as ReturnType<typeof judged>;
+  const { list, record, posting, type, draft, rule } = first;
+  const drafts = records.flatMap(({ draft }) => draft ?? []);
+  const others = drafts.flatMap(({ id }) => (id === draft?.id ? [] : id));
+  // What is in stock is checked when it is approved: goods may still come in until then.
+  if (list === 'stockDocs') checkStockInput(posting as StockInput);
+  const filed: ApprovalRequest = {
+    id: uid(),
+    no: nextNo('apr'),
+    type,
+    amount: sum(records, ({ amount }) => amount),
+    desc: desc || '',
+    ref: draft?.id ?? null,
+    ...(others.length && { along: others }),
+    payload: draft ? null : structuredClone(record),
+    ...(editor && { editor }),
+    by: ownId(),
+    at: nowISO(),
+    status: 'pending',
+    roles: rule ? [...rule.roles] : null,
+    reason: rule ? 'rule' : 'perm',
+    ...(paysEmployee(record) && { staff: true }),
+    ...signed({}),
+  };
+  // Nobody could approve a payment that lacks an account, say.
+  if (list === 'vouchers') postedBy(filed);
+  keep(S.requests).push(filed);
+  for (const waiting of drafts) Object.assign(keep(waiting), { pending: filed.id, rejectNote: '' });
+  audit('submit', `approval ${type}`, filed.no);
+  GATE.msg = L('أُرسل للاعتماد برقم ', 'Sent for approval as ') + filed.no;
+  if (!hasDecider(filed)) GATE.msg += L('، ولا يوجد من يعتمده غيرك', '. Nobody else can approve it');
+  GATE.button = nextStep(filed);
+  return { pendingRequest: filed };
+}
+
+/**
  * Posts a record, or files a request when a rule or a missing right requires an approval. A request for a voucher or a
  * stock document holds the record itself; `editor` opens it again after a rejection.
  */
@@ -74,47 +139,34 @@ export const gate = operation(
     editor = '',
   ): { id: string } | Filed =>
     atomic(() => {
-      const posting = valued(list, record);
-      const { type, amount } = movementOf(list, posting) as Movement;
-      checkAmount(amount);
-      const module = gateOf(list, record) ?? RTYPES[type].module;
-      if (!can(`${module}.create`))
-        fail(...withoutRight('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document'));
-      const draft = refDoc(type, (record as { id?: string }).id);
-      if (request(draft?.pending)?.status === 'pending')
-        fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
-      const rule = ruleFor(list, posting, openBooks, S.approvalRules);
-      if (!rule && can(`${module}.post`)) return post();
-      // What is in stock is checked when it is approved: goods may still come in until then.
-      if (list === 'stockDocs') checkStockInput(posting as StockInput);
-      const filed: ApprovalRequest = {
-        id: uid(),
-        no: nextNo('apr'),
-        type,
-        amount: r2(amount),
-        desc: desc || '',
-        ref: draft?.id ?? null,
-        payload: draft ? null : structuredClone(record),
-        ...(editor && { editor }),
-        by: ownId(),
-        at: nowISO(),
-        status: 'pending',
-        roles: rule ? [...rule.roles] : null,
-        reason: rule ? 'rule' : 'perm',
-        ...(paysEmployee(record) && { staff: true }),
-        ...signed({}),
-      };
-      // Nobody could approve a payment that lacks an account, say.
-      if (list === 'vouchers') postedBy(filed);
-      keep(S.requests).push(filed);
-      if (draft) Object.assign(keep(draft), { pending: filed.id, rejectNote: '' });
-      audit('submit', `approval ${type}`, filed.no);
-      GATE.msg = L('أُرسل للاعتماد برقم ', 'Sent for approval as ') + filed.no;
-      if (!hasDecider(filed)) GATE.msg += L('، ولا يوجد من يعتمده غيرك', '. Nobody else can approve it');
-      GATE.button = nextStep(filed);
-      return { pendingRequest: filed } satisfies Filed;
+      const posting = judged(list, record);
+      return posting.isFree ? post() : fileRequest([posting], desc, editor);
     }),
 );
+
+/** Whether a record that the user may create has to wait for an approval. */
+export const needsApproval = <L extends GatedList>(list: L, record: Readonly<GatedRecords[L]>): boolean =>
+  !judged(list, record).isFree;
+
+/** Posts the drafts of an import. Files one request for all that need an approval. It can be interrupted after each draft. */
+export function* gateAll<L extends GatedList>(
+  list: L,
+  drafts: readonly Readonly<GatedRecords[L] & { id: string }>[],
+  desc: string,
+  post: (id: string) => unknown,
+): Generator<void, void> {
+  const before = unchanging(openBooks);
+  const posted = drafts.map((draft) => ({ list, before: draft, after: { ...draft, status: 'posted' } }) as unknown as Change);
+  const after = withChanges(before, posted);
+  const all = drafts.map((draft) => judged(list, draft, after, before));
+  for (const { draft, isFree } of all) {
+    if (!isFree) continue;
+    yield;
+    post(draft?.id ?? '');
+  }
+  const waiting = all.filter(({ isFree }) => !isFree);
+  if (waiting.length) fileRequest(waiting, desc);
+}
 
 /**
  * Why a receipt or payment can't be corrected while another correction of it waits, in the user's language: approved later,
@@ -189,9 +241,8 @@ const nextStep = (request: ApprovalRequest): Html | undefined =>
 export const maySeeSalaries = (request: ApprovalRequest | undefined): boolean =>
   can('hr.view') || (!!request && canApprove(request));
 
-/** Posts what was requested. */
-function execRequest(request: ApprovalRequest): { id: string } {
-  const id = request.ref ?? '';
+/** Posts what was requested, or one of several drafts. */
+function execRequest(request: ApprovalRequest, id = request.ref ?? ''): { id: string } {
   switch (request.type) {
     case 'sale':
     case 'cn':
@@ -210,6 +261,13 @@ function execRequest(request: ApprovalRequest): { id: string } {
     default:
       return postStockDoc(structuredClone(request.payload) as StockInput);
   }
+}
+
+/** Posts all that was requested, and returns the first record. */
+export function postRequested(request: ApprovalRequest): { id: string } {
+  const first = execRequest(request);
+  for (const other of request.along ?? []) execRequest(request, other);
+  return first;
 }
 
 /** What a request posts. */
@@ -261,15 +319,29 @@ export const approveRequest = operation(
           fail('لا يمكن اعتماد طلب أنشأته بنفسك (فصل المهام)', 'You cannot approve your own request (segregation of duties)');
         fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
       }
-      const draft = refDoc(request.type, request.ref);
-      if (draft) delete keep(draft).pending;
-      const result = execRequest(request);
-      decide(request, 'approved', { note, result: result.id });
-      if (draft) keep(draft).approvedBy = ownId();
+      const drafts = draftsOf(request);
+      for (const draft of drafts) delete keep(draft).pending;
+      const { id: result } = postRequested(request);
+      decide(request, 'approved', { note, result });
+      for (const draft of drafts) keep(draft).approvedBy = ownId();
       audit('approve', `approval ${request.type}`, request.no);
       return request;
     }),
 );
+
+const DELETE: Partial<Record<GatedList, (id: string) => void>> = { sales: deleteSale, bills: deleteBill, entries: deleteDraft };
+
+/**
+ * Makes what was waiting a draft again, with the reason for its rejection. Balances of an earlier system are deleted, so that
+ * their file can be imported again.
+ */
+function release(request: ApprovalRequest, rejectNote?: string): void {
+  for (const draft of draftsOf(request)) {
+    delete keep(draft).pending;
+    if (draft.opening) DELETE[RTYPES[request.type].list]?.(draft.id);
+    else if (rejectNote) draft.rejectNote = rejectNote;
+  }
+}
 
 export const rejectRequest = operation(
   'rejectRequest',
@@ -279,11 +351,7 @@ export const rejectRequest = operation(
       if (!canApprove(request)) fail('لا تملك صلاحية رفض هذا الطلب', 'You are not authorised to reject this request');
       if (!note) fail('اكتب سبب الرفض', 'Enter the reason for rejection');
       decide(request, 'rejected', { note });
-      const draft = refDoc(request.type, request.ref);
-      if (draft) {
-        delete keep(draft).pending;
-        draft.rejectNote = note;
-      }
+      release(request, note);
       audit('reject', `approval ${request.type}`, request.no);
       return request;
     }),
@@ -296,8 +364,7 @@ export const withdrawRequest = operation(
       const request = open(id);
       if (!canWithdraw(request)) fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
       decide(request, 'withdrawn');
-      const draft = refDoc(request.type, request.ref);
-      if (draft) delete keep(draft).pending;
+      release(request);
       audit('withdraw', `approval ${request.type}`, request.no);
       return request;
     }),

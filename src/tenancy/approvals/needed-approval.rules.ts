@@ -1,9 +1,11 @@
 import { fail } from '../../kernel/texts.ts';
-import { type AnyRecord, addSum, type Books } from '../../ledger/books.ts';
+import { type AnyRecord, addSum, type Books, joined, type Sums } from '../../ledger/books.ts';
+import { monthsBetween, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { isRevaluation } from '../../ledger/documents/exchange.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { EXEMPT } from '../../ledger/posting/collections.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
+import { isInventory } from '../../ledger/posting/item-accounts.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { payable } from '../../ledger/posting/payroll-entry.ts';
 import type { Bill, JournalEntry, JournalLine, LineInput, PayrollRun, Sale, StockDoc, Voucher } from '../../ledger/records.ts';
@@ -53,7 +55,7 @@ export const movementOf = (list: string, record: object): Movement | undefined =
 /** The reference of the entry with a trial balance brought from another system. */
 export const OPENING = 'OPEN';
 
-/** Nothing but its reference tells a trial balance from other entries. Only the first one needs no approval. */
+/** Nothing but its reference tells a trial balance from other entries. */
 export const isTrialBalance = ({ opening, status, reversedBy, reversalOf, ref }: JournalEntry): boolean =>
   !!opening && ref === OPENING && status === 'posted' && !reversedBy && !reversalOf;
 
@@ -70,30 +72,71 @@ function isBalance(document: Readonly<Sale | Bill>, account: string): boolean {
   return kind !== 'cn' && !orig && !dn && !grn && !wht && !vat && !rcv && document.lines.every(({ acc }) => acc === account);
 }
 
-/** Balances brought from another system were approved there. They are offset by the account for opening balances. */
-function isOpening(list: string, record: AnyRecord, books: Books): boolean {
+/** For how many months after its first postings a company can still move in. */
+const MOVING_IN = 3;
+
+addSum('business', {
+  entries: ({ status, opening, brings, at }) => (status === 'posted' && !opening && !brings ? [[ymOf(at), 1]] : []),
+});
+
+/** Whether a company has only begun to work here, so that balances of its earlier system are still to come. */
+function isMovingIn(books: Sums): boolean {
+  const [from, to] = [-12 - MOVING_IN, -MOVING_IN].map((months) => ymAdd(ymOf(todayISO()), months)) as [string, string];
+  return !monthsBetween(from, to).some((month) => books.sum('business', month));
+}
+
+/** What customers and suppliers have on an account: all of them, and each. */
+addSum('in names', {
+  *entries({ status, lines }) {
+    if (status !== 'posted') return;
+    for (const { acc, ct, dr, cr } of lines) if (ct) for (const key of [acc, joined(acc, ct)]) yield [key, cr - dr];
+  },
+});
+
+/**
+ * Whether an entry puts the name of a party that was credited to a part of what a trial balance has without names. It must not
+ * take a name off a debt: less is without a name than before, or the party owes nothing.
+ */
+function isCreditNamed({ lines }: JournalEntry, books: Books, before: Sums): boolean {
+  const [named, other] = lines[0]?.ct ? lines : lines.toReversed();
+  if (lines.length !== 2 || !named?.ct || other?.ct || named.acc !== other?.acc) return false;
+  const { acc, ct, dr, cr } = named;
+  const nameless = (stored: Sums): number => Math.abs(stored.sum('credit balance', acc) - stored.sum('in names', acc));
+  if (nameless(books) <= nameless(before) + halfUnit()) return true;
+  const left = books.sum('in names', joined(acc, ct)) * Math.sign(cr - dr);
+  return left >= dr + cr - halfUnit() && isMovingIn(before);
+}
+
+/**
+ * Balances brought from another system were approved there. They need no approval until its first trial balance has come. Later
+ * ones don't if they only divide what a trial balance has brought, so that no total changes.
+ */
+function isOpening(list: string, record: AnyRecord, books: Books, before: Sums): boolean {
   const account = books.role('opening');
   if (!record['opening'] || !account) return false;
-  if (list === 'sales' || list === 'bills') return isBalance(record as unknown as Sale | Bill, account);
+  const isFirst = (): boolean => !before.sum('trial balances', '') && isMovingIn(before);
+  if (list === 'sales' || list === 'bills') {
+    const document = record as unknown as Sale | Bill;
+    return isBalance(document, account) && (!!document.divides || isFirst());
+  }
   if (list === 'stockDocs') {
-    const { adjAcc, countId, mfg, lines } = record as unknown as StockDoc;
-    return adjAcc === account && !countId && !mfg && lines.every(({ qty }) => qty > 0);
+    const { adjAcc = '', countId, mfg, lines } = record as unknown as StockDoc;
+    const isStock = !countId && !mfg && lines.every(({ qty }) => qty > 0);
+    return isStock && (isInventory(adjAcc, books) || (adjAcc === account && isFirst()));
   }
   if (list !== 'entries') return false;
   const entry = record as unknown as JournalEntry;
-  const { lines } = entry;
+  const { lines, ref } = entry;
   const parties = [books.role('ar'), books.role('ap')];
+  if (lines.every(({ acc }) => parties.includes(acc))) return isCreditNamed(entry, books, before);
   const isOfParty =
     lines.length === 2 && lines.some(({ acc }) => acc === account) && lines.some(({ acc, ct }) => ct && parties.includes(acc));
-  // What a trial balance has brought without the details that have come now.
-  const control = [account, ...parties, books.role('inventory')];
-  const isReplaced = entry.ref === OPENING && lines.every(({ acc }) => control.includes(acc));
-  return isOfParty || isReplaced || (entry.ref === OPENING && books.sum('trial balances', '') === Number(isTrialBalance(entry)));
+  return (isOfParty || ref === OPENING) && isFirst();
 }
 EXEMPT.push(isOpening);
 
-const isExempt = (list: string, record: object, books: Books): boolean =>
-  EXEMPT.some((test) => test(list, record as AnyRecord, books)) ||
+const isExempt = (list: string, record: object, books: Books, before: Sums): boolean =>
+  EXEMPT.some((test) => test(list, record as AnyRecord, books, before)) ||
   (list === 'entries' && isRevaluation(record as JournalEntry, books));
 
 /**
@@ -110,7 +153,8 @@ function otherSide(voucher: GatedRecords['vouchers'], books: Books): Movement | 
 
 /**
  * The rule that requires an approval for this record, if any. Money moved between bank and cash is a receipt and a payment:
- * if both rules cover it, those decide whom both name.
+ * if both rules cover it, those decide whom both name. `before` is the books without the record, and without what is posted
+ * together with it.
  */
 export function ruleFor(
   list: string,
@@ -118,13 +162,14 @@ export function ruleFor(
   books: Books,
   rules: readonly ApprovalRule[],
   movement = movementOf(list, record),
+  before: Sums = books,
 ): ApprovalRule | undefined {
   const sides = [movement, list === 'vouchers' ? otherSide(record as GatedRecords['vouchers'], books) : undefined];
   const [rule, other] = sides.flatMap((side) => {
     const own = rules.find(({ type }) => type === side?.type);
     return side && own?.enabled && side.amount >= (own.min ?? 0) ? [own] : [];
   });
-  if (!rule || isExempt(list, record, books)) return undefined;
+  if (!rule || isExempt(list, record, books, before)) return undefined;
   return other ? { ...rule, roles: rule.roles.filter((role) => other.roles.includes(role)) } : rule;
 }
 

@@ -17,6 +17,8 @@ export interface ApprovalRequest {
   desc: string;
   /** The id of the draft to post, if there is one. */
   ref: string | null;
+  /** The ids of further drafts of an import, which are decided together with the first. */
+  along?: string[];
   /** Otherwise the input of the posting. */
   payload: unknown;
   /** The action that opens the payload in its editor again after a rejection. */
@@ -80,6 +82,9 @@ export const RTYPES: Record<ApprovalType, RequestType> = {
 
 /** Vouchers and stock documents have no draft: a request holds what it will post. */
 export const hasDrafts = (type: ApprovalType): boolean => !['vouchers', 'stockDocs'].includes(RTYPES[type].list);
+
+/** The ids of the drafts that a request posts. */
+export const draftIds = ({ ref, along = [] }: Pick<ApprovalRequest, 'ref' | 'along'>): string[] => (ref ? [ref, ...along] : []);
 
 /** The names under which one of the operator's people works in a company. */
 export function serviceNames({ username, ar = '', en = '' }: { username: string } & Named): Required<Named> {

@@ -2,12 +2,14 @@ import { type Html, html } from '../../../kernel/html.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr } from '../../../kernel/texts.ts';
 import { bal, signed } from '../../../ledger/balances/balances.ts';
-import { acc, accLabel, entry, role } from '../../../ledger/lookups.ts';
+import { acc, accLabel, role } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
-import { checkDate } from '../../../ledger/posting/posting.ts';
+import { checkDate, postDraft } from '../../../ledger/posting/posting.ts';
 import { M } from '../../../shell/cells.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
+import { gate } from '../../../tenancy/approvals/approvals.ts';
+import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
 import { pfDate } from '../../forms/form.ts';
 import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
 import { BALANCE_COLUMNS, balanceOf, TYPE_COLUMN } from '../accounts/account-rows.ts';
@@ -16,7 +18,7 @@ import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { invoicesImport } from './import-invoices.ts';
 import { itemsImport } from './import-items.ts';
 import { type ImportedRow, type ImportTemplate, importTemplate, type PendingImport, warning } from './import-kind.ts';
-import { add, type Brought, broughtFor, checkAwaited, postTrial, sidesOf, trialBalance } from './opening-details.ts';
+import { add, type Brought, broughtFor, checkAwaited, openingDraft, sidesOf, trialBalance } from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {
   /** The account, or the header and row of a new one, as "12 7". */
@@ -227,10 +229,12 @@ export const balancesImport = importTemplate<OpeningBalance>({
     if (!amounts.size) return;
     const { date } = choices;
     checkDate(date);
-    const done = postTrial(amounts, { date, memo: L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)') });
-    choices.result =
-      'pendingRequest' in done
-        ? L(`بانتظار الاعتماد برقم ${done.pendingRequest.no}`, `awaiting approval as ${done.pendingRequest.no}`)
-        : (entry(done.id)?.no ?? '');
+    // What is left over goes to the account for opening balances.
+    add(amounts, role('opening'), -sum([...amounts.values()]));
+    const lines = [...amounts].map(([acc, amount]) => ({ acc, ...sidesOf(amount) }));
+    const memo = L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)');
+    const draft = openingDraft({ date, memo, ref: OPENING, lines });
+    gate('entries', draft, memo, () => postDraft(draft.id));
+    choices.result = draft.no;
   },
 });

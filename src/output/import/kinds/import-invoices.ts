@@ -1,18 +1,19 @@
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../../kernel/texts.ts';
 import { joined } from '../../../ledger/books.ts';
-import { approveBill, saveBill } from '../../../ledger/documents/bills.ts';
+import { approveBill, deleteBill, saveBill } from '../../../ledger/documents/bills.ts';
 import { bookedAmount, inCurrency } from '../../../ledger/documents/exchange.ts';
-import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
+import { deleteSale, issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { groupedBy } from '../../../ledger/groups.ts';
 import { acc, contact, role } from '../../../ledger/lookups.ts';
 import { fmt, fmtRate, r2, sum } from '../../../ledger/money.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
-import type { Contact } from '../../../ledger/records.ts';
+import { deleteDraft, postDraft } from '../../../ledger/posting/posting.ts';
+import type { Bill, Contact, JournalEntry, Sale } from '../../../ledger/records.ts';
 import { cur } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
-import { gate } from '../../../tenancy/approvals/approvals.ts';
+import { gateAll } from '../../../tenancy/approvals/approvals.ts';
 import { pfDate } from '../../forms/form.ts';
 import { BALANCE_COLUMNS, sidedBalance } from '../accounts/account-rows.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
@@ -21,7 +22,7 @@ import type { FileRow } from '../file/import-rows.ts';
 import { currencyBeside, currencyCalled, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { isParty, onlySide, PARTIES, partiesCalled, type Side } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate, type PendingImport } from './import-kind.ts';
-import { checkAwaited, postOpening, sidesOf, withDetails } from './opening-details.ts';
+import { checkAwaited, dividedBy, isRejected, openingDraft, sidesOf, trialBalance } from './opening-details.ts';
 
 interface OpenInvoice extends ImportedRow {
   supplier: boolean;
@@ -46,10 +47,10 @@ interface Imported extends Pick<OpenInvoice, 'ct' | 'no' | 'amt'> {
 /** What was imported before. Cancelled documents can be imported again. */
 const importedBefore = (): Imported[] => [
   ...[...S.sales, ...S.bills]
-    .filter(({ opening, status }) => opening && status !== 'void')
+    .filter((document) => document.opening && document.status !== 'void' && !isRejected(document))
     .map((document) => ({ ct: document.ct, no: document.ref ?? '', amt: docTotals(document).total })),
   ...S.entries
-    .filter(({ opening, reversedBy, reversalOf }) => opening && !reversedBy && !reversalOf)
+    .filter((entry) => entry.opening && !entry.reversedBy && !entry.reversalOf && !isRejected(entry))
     .flatMap(({ ref: no, lines, deposit }) =>
       lines.flatMap(({ ct, dr, cr }) => {
         const [party, amt] = contact(ct)?.kind === 'supplier' ? (['ap', cr - dr] as const) : (['ar', dr - cr] as const);
@@ -160,30 +161,60 @@ const keepsApart = (party: 'ar' | 'ap'): boolean | undefined =>
   acc(role(party))?.former?.some((name) => IN_ADVANCE.test(name)) ??
   (S.accounts.some(({ former }) => former?.length) ? false : undefined);
 
-function* postInvoices(rows: readonly OpenInvoice[]): Generator<void, void> {
+/** Deletes the drafts that earlier releases have kept of rejected balances, when the file brings them again. */
+function dropRejected(rows: readonly OpenInvoice[]): void {
+  const again = new Set(rows.map(({ ct, no }) => joined(ct, no)));
+  const lists = [[S.sales, deleteSale] as const, [S.bills, deleteBill] as const, [S.entries, deleteDraft] as const];
+  for (const [list, remove] of lists)
+    for (const draft of list.filter(isRejected)) {
+      const ct = 'ct' in draft ? draft.ct : draft.lines.find((line) => line.ct)?.ct;
+      if (again.has(joined(ct ?? '', draft.ref ?? ''))) remove(draft.id);
+    }
+}
+
+/** The account that has the balances of all customers, or of all suppliers. */
+const controlOf = ({ supplier }: OpenInvoice): string => role(supplier ? 'ap' : 'ar');
+
+function* postInvoices(rows: readonly OpenInvoice[], { name }: PendingImport): Generator<void, void> {
+  dropRejected(rows);
   const opening = { acc: role('opening') };
-  yield* eachRow(rows, ({ supplier, ct, no, date, due, amt, deposit, foreign }) => {
+  const trial = trialBalance();
+  const divided = dividedBy(new Map(rows.map((row) => [controlOf(row), 0])));
+  const [sales, bills, credits]: [Sale[], Bill[], JournalEntry[]] = [[], [], []];
+  yield* eachRow(rows, (row) => {
+    const { supplier, ct, no, date, due, amt, deposit, foreign } = row;
     const desc = no ? L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`) : L('رصيد افتتاحي', 'Opening balance');
+    // Invoices of a later day are business since.
+    const divides = divided.has(controlOf(row)) && (!no || date <= (trial?.date ?? ''));
     if (amt < 0) {
       const balance = supplier ? -amt : amt;
       const lines = [
-        { ...opening, ...sidesOf(-balance) },
-        { acc: role(supplier ? 'ap' : 'ar'), ct, ...sidesOf(balance) },
-      ];
-      postOpening({ date, memo: `${desc} · ${nm(contact(ct))}`, ref: no, lines: lines.sort((a, b) => b.dr - a.dr), deposit });
+        { acc: divides ? controlOf(row) : opening.acc, ...sidesOf(-balance) },
+        { acc: controlOf(row), ct, ...sidesOf(balance) },
+      ].sort((a, b) => b.dr - a.dr);
+      credits.push(openingDraft({ date, memo: `${desc} · ${nm(contact(ct))}`, ref: no, lines, deposit }));
       return;
     }
     const linesOf = (price: number) => [{ desc, qty: 1, price, tax: 'O', ...opening }];
     const fc = foreign && { cur: foreign.cur, rate: foreign.rate, lines: linesOf(foreign.amount) };
-    const document = { ct, date, due, ref: no, opening: true, lines: linesOf(amt), ...(fc && { fc }) };
-    if (supplier) {
-      const bill = saveBill({ ...document, supRef: no });
-      gate('bills', bill, desc, () => approveBill(bill.id));
-    } else {
-      const sale = saveSale({ ...document, notes: L('رصيد افتتاحي', 'Opening balance') });
-      gate('sales', sale, desc, () => issueSale(sale.id));
-    }
+    const document = {
+      ct,
+      date,
+      due,
+      ref: no,
+      opening: true,
+      ...(divides && { divides }),
+      lines: linesOf(amt),
+      ...(fc && { fc }),
+    };
+    if (supplier) bills.push(saveBill({ ...document, supRef: no }));
+    else sales.push(saveSale({ ...document, notes: L('رصيد افتتاحي', 'Opening balance') }));
   });
+  const desc = `${nm(invoicesImport)} · ${name}`;
+  yield* gateAll('sales', sales, desc, issueSale);
+  yield* gateAll('bills', bills, desc, approveBill);
+  // After the invoices: these have taken their part of what the trial balance has.
+  yield* gateAll('entries', credits, desc, postDraft);
 }
 
 export const invoicesImport = importTemplate<OpenInvoice>({
@@ -335,8 +366,5 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       };
     };
   },
-  post(rows) {
-    const roles = rows.map(({ supplier }) => (supplier ? 'ap' : 'ar'));
-    return withDetails(postInvoices(rows), roles);
-  },
+  post: postInvoices,
 });

@@ -7,23 +7,24 @@ import { joined } from '../../../ledger/books.ts';
 import { item, role, stockDoc, wh } from '../../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, r4, sum } from '../../../ledger/money.ts';
 import { nextCode } from '../../../ledger/numbers.ts';
+import { inventoryOf } from '../../../ledger/posting/item-accounts.ts';
 import { checkDate } from '../../../ledger/posting/posting.ts';
 import { documentOf } from '../../../ledger/posting/reversal.ts';
-import type { Item, StockDoc, StockDocLine, StockMove, Warehouse } from '../../../ledger/records.ts';
+import type { Item, StockDoc, StockMove, Warehouse } from '../../../ledger/records.ts';
 import { whInUse } from '../../../ledger/rules/references.ts';
 import { itemQty, movesOf, postStockDoc, type StockInput } from '../../../ledger/stock/stock.ts';
 import { tax } from '../../../ledger/taxes.ts';
 import { M } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import { OPT } from '../../../shell/options.ts';
-import { gate } from '../../../tenancy/approvals/approvals.ts';
+import { gate, needsApproval } from '../../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, codesOf } from '../../item-barcodes.rules.ts';
 import type { FileSheet } from '../../workbooks/file-sheet.ts';
 import { PLACE } from '../file/grouped-rows.ts';
 import { byCodeOrName, type FileRow, importedId, once } from '../file/import-rows.ts';
 import { codeAndName } from '../file/written-values.rules.ts';
-import { type ImportedRow, importTemplate, numbering, type PendingImport, warning } from './import-kind.ts';
-import { checkAwaited, withDetails } from './opening-details.ts';
+import { type ImportedRow, importTemplate, numbering, type PendingImport, warning, willWait } from './import-kind.ts';
+import { add, checkAwaited, dividedBy } from './opening-details.ts';
 
 interface NewItem
   extends ImportedRow,
@@ -126,6 +127,32 @@ function createItem({ id, code, ar, en, type, unit, price, cost, cat }: NewItem,
   return item;
 }
 
+/**
+ * The stock documents that bring the goods: one for each warehouse, and for each account on which a trial balance already has
+ * their value.
+ */
+function stockOf(all: readonly NewItem[], date: string): StockInput[] {
+  const rows = all.filter(({ qty }) => qty);
+  const categoryOf = ({ id, cat }: NewItem): string => item(id)?.cat ?? cat;
+  const accounts = new Map(rows.map((row) => [categoryOf(row), inventoryOf(categoryOf(row))]));
+  const accountOf = (row: NewItem): string => accounts.get(categoryOf(row)) ?? '';
+  const values = new Map<string, number>();
+  for (const row of rows) add(values, accountOf(row), r2(row.qty * row.ucost));
+  const divided = dividedBy(values);
+  const documents = new Map<string, StockInput>();
+  for (const row of rows) {
+    const { id, qty, ucost, lot, exp, warehouse } = row;
+    const wh = warehouse?.id ?? '';
+    const adjAcc = divided.get(accountOf(row)) ?? role('opening');
+    const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
+    const stock = documents.get(joined(wh, adjAcc)) ?? { kind: 'adj', date, wh, lines: [], adjAcc, memo, opening: true };
+    documents.set(joined(wh, adjAcc), stock);
+    const isTracked = item(id)?.track === 'lot';
+    stock.lines.push({ item: id, qty, cost: ucost, ...(isTracked && { lot: lot || 'OPEN' }), ...(exp && { exp }) });
+  }
+  return [...documents.values()];
+}
+
 function* postItems(rows: readonly NewItem[], date: string): Generator<void, void> {
   const nextBarcode = numbering([...S.items, ...rows], bcNextItemCode);
   const automatic = S.settings.bc?.auto !== false;
@@ -136,9 +163,7 @@ function* postItems(rows: readonly NewItem[], date: string): Generator<void, voi
     if (!known.price && row.price) keep(known).price = row.price;
     if (!known.track && row.lot && !itemQty(known.id)) keep(known).track = 'lot';
   }
-  const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
-  const stocked = rows.filter(({ qty }) => qty);
-  for (const warehouse of new Set(stocked.flatMap((row) => row.warehouse ?? []))) {
+  for (const warehouse of new Set(rows.flatMap((row) => (row.qty && row.warehouse) || []))) {
     yield;
     checkDate(date);
     const known = wh(warehouse.id);
@@ -147,13 +172,10 @@ function* postItems(rows: readonly NewItem[], date: string): Generator<void, voi
       else append(S.warehouses, warehouse);
       audit(known ? 'edit' : 'create', 'warehouse', warehouse.code);
     }
-    const lines = stocked.flatMap(({ id, qty, ucost, lot, exp, ...row }): StockDocLine[] =>
-      row.warehouse === warehouse
-        ? [{ item: id, qty, cost: ucost, ...(item(id)?.track === 'lot' && { lot: lot || 'OPEN' }), ...(exp && { exp }) }]
-        : [],
-    );
-    const stock: StockInput = { kind: 'adj', date, wh: warehouse.id, lines, adjAcc: role('opening'), memo, opening: true };
-    gate('stockDocs', stock, memo, () => postStockDoc(stock));
+  }
+  for (const stock of stockOf(rows, date)) {
+    yield;
+    gate('stockDocs', stock, stock.memo ?? '', () => postStockDoc(stock));
   }
 }
 
@@ -314,6 +336,7 @@ export const itemsImport = importTemplate<NewItem>({
     };
   },
   totals: (rows) => html`
+    ${stockOf(rows, '').some((stock) => needsApproval('stockDocs', stock)) && willWait()}
     <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => r2(row.qty * row.ucost)))}</div>
     ${
       rows.some(({ qty, ucost }) => qty && !ucost) &&
@@ -323,5 +346,5 @@ export const itemsImport = importTemplate<NewItem>({
       )
     }
   `,
-  post: (rows, { date }) => withDetails(postItems(rows, date), ['inventory']),
+  post: (rows, { date }) => postItems(rows, date),
 });

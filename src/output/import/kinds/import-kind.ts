@@ -96,6 +96,12 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
 
 export const warning = (ar: string, en: string): Html => html`<p class="warn" role="alert">${L(ar, en)}</p>`;
 
+export const willWait = (): Html =>
+  warning(
+    'سيُرسل هذا الاستيراد للاعتماد، ويدخل الدفاتر بعد اعتماده.',
+    'This import will be sent for approval. It enters the books once it is approved.',
+  );
+
 /** Calls `write` for each row. Errors are reported with the row number in the file. */
 export function* eachRow<Row extends ImportedRow>(rows: readonly Row[], write: (row: Row) => void): Generator<void, void> {
   for (const row of rows) {

@@ -1,23 +1,23 @@
 import { keep } from '../../../kernel/atomic.ts';
 import { S } from '../../../kernel/state.ts';
-import { fail, L } from '../../../kernel/texts.ts';
+import { fail } from '../../../kernel/texts.ts';
 import { eachLine } from '../../../ledger/balances/balances.ts';
 import { joined } from '../../../ledger/books.ts';
 import { acc, asset, bill, entry, openBooks, role, sale } from '../../../ledger/lookups.ts';
-import { r2, sum } from '../../../ledger/money.ts';
+import { r2 } from '../../../ledger/money.ts';
 import { freeAfter } from '../../../ledger/numbers.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import { importedBeside } from '../../../ledger/posting/imported-balances.ts';
-import { normLines, openDate, postDraft, saveJournalDraft } from '../../../ledger/posting/posting.ts';
-import type { JournalEntry, JournalLine } from '../../../ledger/records.ts';
+import { normLines, saveJournalDraft } from '../../../ledger/posting/posting.ts';
+import type { Bill, JournalEntry, JournalLine, Sale } from '../../../ledger/records.ts';
 import { accCat, lineage } from '../../../shell/accounts/account-categories.ts';
-import { gate, refDoc } from '../../../tenancy/approvals/approvals.ts';
+import { refDoc, request } from '../../../tenancy/approvals/approvals.ts';
 import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
-import { can } from '../../../tenancy/rights.ts';
 
 /**
  * Balances of the earlier program come with their details (open invoices, goods, fixed assets) and with its trial balance.
- * They count once: the trial balance brings what no detail has brought.
+ * They count once: the trial balance brings what no detail has brought, and later details are posted against the balance that
+ * they divide. No total changes with them, so each can wait for its approval, or be rejected.
  */
 
 /**
@@ -43,22 +43,12 @@ export const sidesOf = (amount: number): Pick<JournalLine, 'dr' | 'cr'> => ({
   cr: Math.max(0, -amount),
 });
 
-type OpeningEntry = Pick<JournalEntry, 'date' | 'memo' | 'ref' | 'deposit' | 'along'> & {
-  lines: readonly Partial<JournalLine>[];
-};
+type OpeningEntry = Pick<JournalEntry, 'date' | 'memo' | 'ref' | 'deposit'> & { lines: readonly Partial<JournalLine>[] };
 
-/** Posts balances of the earlier program, or files the request for their approval. */
-export function postOpening({ deposit, along, ...entry }: OpeningEntry) {
+/** Saves the draft of an entry with balances of the earlier program. */
+export function openingDraft({ deposit, ...entry }: OpeningEntry): JournalEntry {
   const draft = saveJournalDraft({ ...entry, lines: normLines(entry.lines) });
-  Object.assign(keep(draft), { opening: true, ...(deposit !== undefined && { deposit }), ...(along && { along }) });
-  return gate('entries', draft, entry.memo, () => postDraft(draft.id));
-}
-
-/** Posts balances of a trial balance, credits as negative. What is left over goes to the account for opening balances. */
-export function postTrial(balances: ReadonlyMap<string, number>, entry: Pick<OpeningEntry, 'date' | 'memo' | 'along'>) {
-  const rest = [role('opening'), -sum([...balances.values()])] as const;
-  const lines = [...balances, rest].map(([acc, amount]) => ({ acc, ...sidesOf(amount) }));
-  return postOpening({ ...entry, ref: OPENING, lines });
+  return Object.assign(keep(draft), { opening: true, ...(deposit !== undefined && { deposit }) });
 }
 
 export const add = (balances: Map<string, number>, key: string, amount: number): unknown =>
@@ -70,6 +60,27 @@ function groupOf(code: string): string {
   if (accCat(code) !== 'fix') return code;
   const depreciation = [accumulatedHeader(), ...S.assetCats.map(({ accAcc }) => accAcc)];
   return lineage(acc(code)).some((account) => depreciation.includes(account.code)) ? 'depreciation' : 'cost';
+}
+
+/**
+ * Finds the balance of a trial balance that has the details of another account, from what is left of each: the same amount, or
+ * else the largest of its group.
+ */
+function placesOf(details: ReadonlyMap<string, number>, balances: ReadonlyMap<string, number>): Map<string, string> {
+  const left = new Map(balances);
+  const groups = [...left.keys()].map((key) => [key, groupOf(key.split(' ')[0] ?? '')] as const);
+  const places = new Map<string, string>();
+  for (const isSame of [true, false])
+    for (const [code, amount] of details) {
+      const group = groupOf(code);
+      const [[key] = []] = groups
+        .filter(([key, own]) => (isSame ? left.get(key) === amount && (amount % 100 || own === group) : own === group))
+        .sort(([a], [b]) => Math.abs(left.get(b) ?? 0) - Math.abs(left.get(a) ?? 0));
+      if (!key || places.has(code)) continue;
+      places.set(code, key);
+      add(left, key, -amount);
+    }
+  return places;
 }
 
 /** An account whose balance has come before, beside that of a trial balance. Credits are negative. */
@@ -104,31 +115,37 @@ export function broughtFor(
       add(own || posted.ref === OPENING ? brought : details, own ?? place, dr - cr);
     }
   }
-  const groups = [...file.keys()].map((key) => [key, groupOf(key.split(' ')[0] ?? '')] as const);
-  const left = (key: string): number => r2((file.get(key) ?? 0) - (brought.get(key) ?? 0));
-  for (const isSame of [true, false])
-    for (const [code, amount] of details) {
-      const group = groupOf(code);
-      const [[key] = []] = groups
-        .filter(([key, own]) => (isSame ? left(key) === amount && (amount % 100 || own === group) : own === group))
-        .sort(([a], [b]) => Math.abs(left(b)) - Math.abs(left(a)));
-      if (!key && isSame) continue;
-      add(brought, key ?? code, amount);
-      details.delete(code);
-    }
+  const left = new Map([...file].map(([key, amount]) => [key, r2(amount - (brought.get(key) ?? 0))]));
+  const places = placesOf(details, left);
+  for (const [code, amount] of details) add(brought, places.get(code) ?? code, amount);
   const came = [...brought].filter(([, amount]) => amount);
-  return new Map(came.map(([code, came]) => [code, { code, came, file: file.get(code), difference: left(code) }]));
+  return new Map(
+    came.map(([code, came]) => [code, { code, came, file: file.get(code), difference: r2((file.get(code) ?? 0) - came) }]),
+  );
+}
+
+/** What a request posts, as far as it tells whether and how it brings balances. */
+type Awaited = Pick<Partial<Sale>, 'opening' | 'divides' | 'ref'> & { adjAcc?: string; lines?: readonly { acc?: string }[] };
+
+/** Whether balances only wait as a draft because earlier releases kept it when they were rejected. */
+export const isRejected = ({ opening, status, pending }: Pick<Sale | Bill | JournalEntry, 'opening' | 'status' | 'pending'>) =>
+  !!opening && status === 'draft' && request(pending)?.status !== 'pending';
+
+/** Whether what a request posts only divides balances that have come, whatever happens meanwhile. */
+function isDividing({ divides, adjAcc, lines = [] }: Awaited): boolean {
+  const opening = role('opening');
+  return !!divides || ![adjAcc, ...lines.map(({ acc }) => acc)].includes(opening);
 }
 
 /**
- * Refuses details while a trial balance waits for its approval, and a trial balance while any imported balances do. What they
- * will post isn't in the books yet, and would count twice.
+ * Refuses details while a trial balance waits for its approval, and a trial balance while details wait that don't divide an
+ * earlier one. What they will post isn't in the books yet, and would count twice.
  */
 export function checkAwaited(what: 'trial balance' | 'all'): void {
   const isAwaited = S.requests.some(({ status, type, ref, payload }) => {
     if (status !== 'pending') return false;
-    const record = (refDoc(type, ref) ?? payload) as Partial<JournalEntry> | null;
-    return record?.opening && (what === 'all' || record.ref === OPENING);
+    const record = (refDoc(type, ref) ?? payload) as Awaited | null;
+    return !!record?.opening && (record.ref === OPENING || (what === 'all' && !isDividing(record)));
   });
   if (isAwaited)
     fail(
@@ -145,50 +162,39 @@ export const trialBalance = (): Readonly<JournalEntry> | undefined =>
 export const openingDay = (): string | undefined =>
   (S.stockDocs.findLast(({ opening, status }) => opening && status !== 'cancelled') ?? trialBalance())?.date;
 
-/** What trial balances have left on each account without a name. */
-function withoutDetails(): Balance[] {
+/** What trial balances have brought to their accounts without a name, and nobody has moved away by hand. */
+function undivided(): Map<string, number> {
   const left = new Map<string, number>();
-  eachLine(({ acc, ct, dr, cr }, { src, reversedBy }) => {
-    // Somebody may have moved the balance away by hand.
+  const brought = new Set<string>();
+  eachLine(({ acc, ct, dr, cr }, { src, reversedBy, opening, ref, lines }) => {
     const isManual = !reversedBy && (src?.t ?? 'manual') === 'manual';
-    if (isManual && !ct && acc !== role('opening')) add(left, acc, dr - cr);
+    const isDetail = opening && lines.some((line) => line.ct);
+    if (!isManual || isDetail || ct || acc === role('opening')) return;
+    if (ref === OPENING) brought.add(acc);
+    add(left, acc, dr - cr);
   });
-  return [...left].flatMap(([acc, amount]) => (amount ? { acc, ...sidesOf(amount) } : []));
+  return new Map([...left].filter(([acc, amount]) => amount && brought.has(acc)));
 }
 
 /**
- * Imports details of the accounts with these roles. When the trial balance came first, what they bring to its accounts is taken
- * out of it again, so that the balance sheet stays the same.
+ * The accounts of a trial balance that details divide, by those on which they are posted with these amounts. What it doesn't
+ * have is offset by the account for opening balances.
  */
-export function* withDetails(post: Generator<void, void>, roles: readonly string[]): Generator<void, void> {
-  const trial = trialBalance();
-  const left = withoutDetails();
-  const [known, asked] = [S.entries.length, S.requests.length];
-  yield* post;
-  if (!trial) return;
-
-  const details = S.entries.slice(known);
-  const came = [...broughtFor(left, trial.date, details).values()].filter(({ file }) => file);
-  // Nothing is taken out for details that wait for their approval.
-  const isAwaited = S.requests.length > asked && left.some((balance) => roles.includes(acc(balance.acc)?.role ?? ''));
-  if (!can('gl.post') && (came.length || isAwaited))
-    fail(
-      `سيُحسب مرتين: رصيده في القيد الافتتاحي ${trial.no}. يستورده من يملك صلاحية ترحيل القيود`,
-      `Would count twice: its balance is in opening entry ${trial.no}. Somebody who may post journal entries can import it`,
-    );
-  if (!came.length) return;
-  postTrial(new Map(came.map(({ code, came }) => [code, -came])), {
-    along: details.map(({ id }) => id),
-    date: openDate(trial.date),
-    memo: L('أرصدة من ميزان المراجعة جاءت بتفاصيلها', 'Balances of the trial balance that came with their details'),
-  });
+export function dividedBy(details: ReadonlyMap<string, number>): Map<string, string> {
+  if (!trialBalance()) return new Map();
+  const left = undivided();
+  const own = [...details.keys()].filter((code) => left.has(code));
+  const others = new Map([...details].filter(([code]) => !left.has(code)));
+  return new Map([...placesOf(others, left), ...own.map((code) => [code, code] as const)]);
 }
 
 /** What an entry brings balances of. Goods have a rule of their own. */
 function broughtBy({ src, lines }: Readonly<JournalEntry>): string[] {
   const owned = asset(src?.id);
   if (owned) return [joined(owned.ar, owned.date)];
-  return src?.t === 'stock' ? [] : lines.flatMap(({ acc, ct }) => (acc === role('opening') ? [] : ct || acc));
+  if (src?.t === 'stock') return [];
+  const parties = lines.flatMap(({ ct }) => ct || []);
+  return parties.length ? parties : lines.flatMap(({ acc }) => (acc === role('opening') ? [] : acc));
 }
 
 /** Marks what imported entries bring: when two users import the same at the same moment, it counts once. */
@@ -198,12 +204,13 @@ export function* markBrought(entries: readonly Readonly<JournalEntry>[]): Genera
   const found = entries[0] ? importedBeside(entries[0], openBooks) : 0;
   for (const entry of entries) {
     yield;
-    if (entry.along) continue;
     const what = broughtBy(entry);
     const along = what.flatMap((own) => firsts.get(own) ?? []);
     const brings = what.filter((own) => !firsts.has(own));
     for (const own of brings) firsts.set(own, entry.id);
     const nthOf = (own: string) => joined(own, String(freeAfter(0, (nth) => !taken.has(joined(own, String(nth))))));
-    Object.assign(keep(entry), { found, brings: brings.map(nthOf) }, along.length > 0 && { along });
+    // What only divides a trial balance agrees with any other.
+    const marks = { ...(isOpening(entry, '') && { found }), brings: brings.map(nthOf), ...(along.length > 0 && { along }) };
+    Object.assign(keep(entry), marks);
   }
 }
