@@ -47,6 +47,7 @@ export const journalEntry = formOf<JournalEntry>()({
   reversedBy: maybe.text,
   reversalOf: maybe.text,
   closes: z.union([blank.day, z.literal(false)]).nullish(),
+  paysVat: z.union([day, z.literal(false)]).nullish(),
   payrollMonth: maybe.month,
   revenueOf: maybe.text,
   autoRev: maybe.flag,
@@ -282,6 +283,7 @@ export const vatSettlement = formOf<VatSettlement>()({
   status: z.literal('posted'),
   after: maybe.text,
   filed: maybe.amount,
+  moved: z.array(text).nullish(),
 });
 
 export const auditRecord = formOf<AuditRecord>()({ at: text, user: text, act: text, what: text, ref: text });

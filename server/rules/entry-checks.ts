@@ -5,6 +5,7 @@ import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { r2 } from '../../src/ledger/money.ts';
 import { isManual, sourceOf } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
+import { changedMarks } from '../../src/ledger/posting/entry-marks.ts';
 import { checkBeside } from '../../src/ledger/posting/imported-balances.ts';
 import type { JournalEntry, JournalLine, StockDoc } from '../../src/ledger/records.ts';
 import { badRequest, notYours } from '../refusals.ts';
@@ -14,7 +15,7 @@ import type { Check } from './check.ts';
 
 /** What the entry of a document has. The journal gives entries further fields, which say what they are for. */
 const PLAIN: readonly string[] =
-  'id no date memo ref src status lines at reversedBy reversalOf once closes brings along found'.split(' ');
+  'id no date memo ref src status lines at reversedBy reversalOf once closes paysVat brings along found'.split(' ');
 
 /** Marks of entries that are prepared as drafts. */
 const DRAFTED = ['recur', 'revenue'];
@@ -63,10 +64,9 @@ export const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { c
   if (origin === 'manual' && !mayWrite) throw notYours();
 };
 
-/** The mark of an entry that closes a year moves no money, but reports change with it, also those of the locked period. */
-export const checkClosingMark: Check = ({ list, before, after }, { lock, rights: { can } }) => {
-  if (list !== 'entries' || !after || before?.['status'] !== 'posted' || (before['closes'] || '') === (after['closes'] || ''))
-    return;
+/** What an entry is for moves no money, but reports change with it, also those of the locked period. */
+export const checkMarks: Check = ({ list, before, after }, { lock, rights: { can } }) => {
+  if (list !== 'entries' || !after || before?.['status'] !== 'posted' || !changedMarks(before, after).length) return;
   if (!can('gl.post') || (String(after['date']) <= lock && !can('setup.manage'))) throw notYours();
 };
 

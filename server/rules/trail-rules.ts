@@ -2,7 +2,7 @@ import type { Changeset, MemberChange } from '../../src/cloud/merging/changesets
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
 import { type AuditAction, shortened } from '../../src/ledger/audit.ts';
 import { type Books, joined } from '../../src/ledger/books.ts';
-import { CLOSING_MARK } from '../../src/ledger/posting/closings.ts';
+import { changedMarks, MARKS, markRef } from '../../src/ledger/posting/entry-marks.ts';
 import type { AuditRecord, CompanySettings, JournalEntry } from '../../src/ledger/records.ts';
 import { Refusal } from '../refusals.ts';
 import { rightsOf, type Writer } from './rights.ts';
@@ -51,19 +51,19 @@ const changesOwnApproval = ({ name, before, after }: MemberChange): boolean =>
 const POSTING: readonly unknown[] = ['post', 'reverse'] satisfies AuditAction[];
 
 /**
- * What an upload does and its trail leaves out: posted entries, and those that close a year or no longer do. Pages record
+ * What an upload does and its trail leaves out: posted entries, and new answers to what they are for. Pages record
  * each one, a reversal by the entry that it reverses.
  */
 function untold({ records, members, audit }: Changeset): Pick<AuditRecord, 'act' | 'what' | 'ref'>[] {
   const told = new Set(audit.flatMap(({ act, what, ref }) => (what === 'journal' && POSTING.includes(act) ? [ref] : [])));
   const posted = records.flatMap(({ list, before, after }) => {
     if (list !== 'entries' || after?.['status'] !== 'posted') return [];
-    const { no, ref, reversalOf, closes } = after as unknown as JournalEntry;
-    if (before?.['status'] === 'posted') {
-      const mark = `${no} ${closes || '—'}`;
-      const isTold = (before['closes'] || '') === (closes || '') || audit.some((record) => record.ref === mark);
-      return isTold ? [] : [{ act: 'edit', what: CLOSING_MARK, ref: mark }];
-    }
+    const entry = after as unknown as JournalEntry;
+    const { no, ref, reversalOf } = entry;
+    if (before?.['status'] === 'posted')
+      return changedMarks(before, entry)
+        .map((mark) => ({ act: 'edit' as const, what: MARKS[mark], ref: markRef(entry, entry[mark]) }))
+        .filter((told) => !audit.some(({ what, ref }) => what === told.what && ref === told.ref));
     if (told.has(no) || (reversalOf && told.has(ref))) return [];
     return [{ act: reversalOf ? 'reverse' : 'post', what: 'journal', ref: reversalOf ? ref : no }];
   });

@@ -11,7 +11,7 @@ import { checkCash, checkPaid } from './cash-checks.ts';
 import type { Check, Context } from './check.ts';
 import { checkMembership } from './club-checks.ts';
 import { checkCancelDay, checkLock, checkOffset, lowestLock } from './day-checks.ts';
-import { checkClosingMark, checkEntry, checkOpening } from './entry-checks.ts';
+import { checkEntry, checkMarks, checkOpening } from './entry-checks.ts';
 import { checkId, checkNumber } from './number-checks.ts';
 import { checkDocument, checkPosting, checkProgress } from './posting-checks.ts';
 import { rightsOf, uncovered, type Writer } from './rights.ts';
@@ -42,7 +42,7 @@ const CHECKS: readonly Check[] = [
   checkDocument,
   checkEntry,
   checkLock,
-  checkClosingMark,
+  checkMarks,
   checkAccount,
   checkOwnAccounts,
   checkOpening,

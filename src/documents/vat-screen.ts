@@ -1,62 +1,83 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
+import { readingOnce } from '../kernel/read-once.ts';
 import { S } from '../kernel/state.ts';
-import { L, ltr } from '../kernel/texts.ts';
+import { fail, L, ltr } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances/balances.ts';
 import { CC, ctyP, taxOffice } from '../ledger/countries.ts';
-import { addDays, NO_END, todayISO } from '../ledger/dates.ts';
+import { addDays, todayISO } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
+import { mayPayVat } from '../ledger/posting/entry-marks.ts';
 import type { VatSettlement } from '../ledger/records.ts';
-import { settleVat, type VatBalances, type VatPeriod, type VatReturnBoxes, vatReturn, vatReturns } from '../ledger/vat/vat.ts';
+import {
+  settleVat,
+  type VatBalances,
+  type VatPeriod,
+  type VatReturnBoxes,
+  vatReturn,
+  vatReturns,
+  vatToSettle,
+} from '../ledger/vat/vat.ts';
 import {
   bookedPeriods,
   changeSince,
-  type DuePeriod,
+  type EntryByHand,
   monthsOf,
+  owedOn,
   periodsDue,
   settlementWith,
+  vatByHand,
   vatOwed,
-  vatPaid,
   vatPeriodOn,
+  vatPeriods,
   vatReturnDue,
-  vatSettlementOf,
 } from '../ledger/vat/vat-periods.ts';
-import { D, dateRange, fact, M, pill } from '../shell/cells.ts';
+import { D, dateRange, fact, M, ownOrder, pill } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
-import { finish } from '../shell/guard.ts';
-import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { sel } from '../shell/fields.ts';
+import { refresh } from '../shell/frame.ts';
+import { finish, succeeded } from '../shell/guard.ts';
+import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tbl } from '../shell/tables/tables.ts';
 import { isTrialBalance } from '../tenancy/approvals/needed-approval.rules.ts';
+import { can } from '../tenancy/rights.ts';
+import { markEntry } from './entry-mark.ts';
 import { jeLink } from './lines/lines.ts';
 
 /** The VAT return: its periods, the boxes of each, the settlement and its payment. */
 
-interface PeriodStates {
-  /** What is still owed on each settlement, by its id. */
-  owed: ReadonlyMap<string, number>;
-  /** The periods that have VAT to settle, also the one in progress, by their first day. */
-  due: ReadonlyMap<string, DuePeriod>;
+/** A period in the list of returns. */
+interface PeriodRow extends VatPeriod {
+  boxes: VatReturnBoxes;
+  /** Its own settlement, or the later one that includes it. */
+  settlement: VatSettlement | undefined;
+  /** Whether it has VAT that is still to be settled. */
+  isDue: boolean;
+  /** What is still to be paid for it, or for its settlement; negative for a refund. */
+  owed: number;
 }
 
-/** Whether a settlement is paid. A refund is, once it was received or has lowered later payments. */
-function settledPill(owed = 0): Html {
-  if (Math.abs(owed) <= halfUnit()) return pill('paid');
-  return owed < 0 ? pill('partial', L('بانتظار الاسترداد', 'Refund due')) : pill('posted');
-}
+const isOwn = ({ from, to }: VatPeriod, settlement: VatSettlement | undefined): settlement is VatSettlement =>
+  settlement?.from === from && settlement.to === to;
 
-function stateCell(period: VatPeriod, net: number, { owed, due }: PeriodStates): Html {
-  const settlement = vatSettlementOf(period);
-  const later = settlementWith(period);
-  if (settlement)
-    return html`
-      ${settledPill(owed.get(settlement.id))}
-      ${changeSince(settlement, net) && html`<span class="s">${L('تغيّر بعد التسوية', 'Changed since its settlement')}</span>`}
-    `;
-  if (later) return pill('posted', settledLater(later));
+function stateCell(period: PeriodRow): Html {
+  const { settlement, isDue, owed, boxes } = period;
   if (period.to >= todayISO()) return pill('draft', L('فترة جارية', 'Open period'));
-  return due.has(period.from)
-    ? pill('partial', L('غير مسوّى', 'Not settled'))
-    : pill('draft', L('لم يبقَ ما يُسوّى', 'Nothing left to settle'));
+  if (isDue) return pill('partial', L('غير مسوّى', 'Not settled'));
+  if (settlement && !isOwn(period, settlement)) return pill('posted', settledLater(settlement));
+  const isChanged = settlement && changeSince(settlement, boxes.net);
+  return html`
+    ${
+      Math.abs(owed) > halfUnit()
+        ? owed < 0
+          ? pill('partial', L('بانتظار الاسترداد', 'Refund due'))
+          : pill('posted')
+        : settlement || boxes.net
+          ? pill('paid')
+          : pill('draft', L('لم يبقَ ما يُسوّى', 'Nothing left to settle'))
+    }
+    ${isChanged && html`<span class="s">${L('تغيّر بعد التسوية', 'Changed since its settlement')}</span>`}
+  `;
 }
 
 /** Which later settlement has included a period. */
@@ -66,29 +87,28 @@ const datesOf = ({ from, to }: VatPeriod): Html => dateRange(from, to);
 
 const periodCell = (period: VatPeriod): Html => html`${monthsOf(period)}<span class="s">${datesOf(period)}</span>`;
 
-/** The net of the return, and what is settled with it when that includes amounts of earlier periods. */
-function netCell(period: VatPeriod, net: number, due: PeriodStates['due']): Html {
-  const settled = (vatSettlementOf(period) ?? due.get(period.from))?.net ?? net;
-  const [first] = due.keys();
-  const isWithEarlier = due.has(period.from) && period.from !== first;
-  return html`
-    <b>${M(net)}</b>
-    ${
-      settled !== net &&
-      html`
-        <span class="s">
-          ${isWithEarlier ? L('مع الفترات السابقة', 'With earlier periods') : L('التسوية', 'Settlement')} ${M(settled)}
-        </span>
-      `
-    }
-  `;
-}
+/** The net of the return, and what is left of it after payments. */
+const netCell = ({ boxes: { net }, owed }: PeriodRow): Html => html`
+  <b>${M(net)}</b>
+  ${Math.abs(owed) > halfUnit() && owed !== net && html`<span class="s">${L('المتبقي', 'Outstanding')} ${M(owed)}</span>`}
+`;
 
-function periodTable(payable: number): Html {
-  const states = { owed: vatOwed(payable), due: new Map(periodsDue(NO_END).map((period) => [period.from, period])) };
+function periodTable(): Html {
   const periods = bookedPeriods();
   const returns = vatReturns(periods);
-  const rows = periods.map((period, at) => ({ ...period, id: period.from, boxes: returns[at] as VatReturnBoxes }));
+  const owed = vatOwed();
+  const due = new Set(periodsDue().map(({ from }) => from));
+  const rows = periods.map((period, at): PeriodRow & { id: string } => {
+    const settlement = settlementWith(period);
+    return {
+      ...period,
+      id: period.from,
+      boxes: returns[at] as VatReturnBoxes,
+      settlement,
+      isDue: due.has(period.from),
+      owed: isOwn(period, settlement) ? owedOn(settlement) : settlement ? 0 : (owed.get(period.from) ?? 0),
+    };
+  });
   // An asset that was taken over has its entry years before the first sale.
   const oldest = rows.findLastIndex(({ boxes }) => Object.values(boxes).some((box) => Object.values(Object(box)).some(Boolean)));
   const yearAgo = addDays(todayISO(), -365);
@@ -100,11 +120,11 @@ function periodTable(payable: number): Html {
       {
         h: L('الصافي', 'Net'),
         n: true,
-        f: (row) => netCell(row, row.boxes.net, states.due),
+        f: netCell,
         value: (row) => row.boxes.net,
       },
       ...(ctyP().vatDue ? [{ h: L('آخر موعد', 'Due by'), f: (row: VatPeriod) => D(vatReturnDue(row.to)) }] : []),
-      { h: L('الحالة', 'Status'), f: (row) => stateCell(row, row.boxes.net, states) },
+      { h: L('الحالة', 'Status'), f: stateCell },
     ],
     rows.filter(({ to }, at) => at <= oldest || to > yearAgo),
     { click: 'vatview' },
@@ -130,7 +150,7 @@ function periodList(): ViewResult {
             ${L(`الرصيد الحالي المستحق ${taxOffice()}: `, `Current balance with ${taxOffice()}: `)}${M(payable)}
           </small>
         </header>
-        ${periodTable(payable)}
+        ${periodTable()}
         <p class="hint">${hint} ${ctyP().vatCycles.length > 1 && where}</p>
       </section>
     `,
@@ -234,10 +254,10 @@ const postedFacts = ({ out, inn, net }: VatBalances): Html => html`
 `;
 
 /** What would be posted, with a word on the amounts that are not from this period. */
-function settlementPreview(due: DuePeriod, net: number): Html {
-  const earlier = r2(due.net - net);
+function settlementPreview(balances: VatBalances, net: number): Html {
+  const earlier = r2(balances.net - net);
   return html`
-    ${postedFacts(due)}
+    ${postedFacts(balances)}
     ${
       earlier !== 0 &&
       html`
@@ -258,9 +278,9 @@ const settlementHint = (): Html => html`
   </p>
 `;
 
-function settledNote(settlement: Readonly<VatSettlement>): Html {
+function settledNote(settlement: Readonly<VatSettlement>, owed: number): Html {
   const entryNo = html`<span class="num">${entry(settlement.je)?.no}</span>`;
-  const paid = html` · ${L('المسدد', 'Paid')}: ${M(vatPaid(settlement))}`;
+  const paid = html` · ${L('المسدد', 'Paid')}: ${M(Math.max(0, r2(settlement.net - owed)))}`;
   return html`
     ${postedFacts(settlement)}
     <p class="note">${L('تمت التسوية بالقيد ', 'Settled with entry ')}${entryNo}${settlement.net >= 0 && paid}</p>
@@ -294,8 +314,8 @@ function openingNote({ from, to }: VatPeriod): Html | false {
   return html`
     <p class="warn">
       ${L(
-        `الضريبة حتى ${ltr(opening.date)} جاءت مع الأرصدة الافتتاحية، دون مبيعاتها ومشترياتها. أضف مبالغها من برنامجك السابق إلى بنود الإقرار قبل تقديمه.`,
-        `The VAT up to ${opening.date} came with the opening balances, without its sales and purchases. Add their amounts from your previous program to the boxes before you file the return.`,
+        `الضريبة حتى ${ltr(opening.date)} جاءت مع الأرصدة الافتتاحية، دون مبيعاتها ومشترياتها. أضف مبالغها من برنامجك السابق عند تعبئة الإقرار في موقع الهيئة.`,
+        `The VAT up to ${opening.date} came with the opening balances, without its sales and purchases. Add their amounts from your previous program when you fill in the return on the authority's website.`,
       )}
     </p>
   `;
@@ -305,9 +325,8 @@ const settleButton = ({ from, to }: VatPeriod): Html => html`
   <button class="btn primary" data-a="vatsettle" data-id="${from}" data-to="${to}">${L('ترحيل التسوية', 'Post settlement')}</button>
 `;
 
-/** Opens the payment of what is still owed on a settlement, or the receipt of what is still refunded. */
-function payButton(settlement: Readonly<VatSettlement>): Html | false {
-  const owed = vatOwed().get(settlement.id) ?? 0;
+/** Opens the payment of what is still owed for a period, or the receipt of what is still refunded. */
+function payButton(period: VatPeriod, settlement: Readonly<VatSettlement> | undefined, owed: number): Html | false {
   if (Math.abs(owed) <= halfUnit()) return false;
   const isRefund = owed < 0;
   const memo = isRefund ? L('استرداد ضريبة القيمة المضافة', 'VAT refund') : L('سداد ضريبة القيمة المضافة', 'VAT payment');
@@ -318,33 +337,77 @@ function payButton(settlement: Readonly<VatSettlement>): Html | false {
       data-k="${isRefund ? 'rcpt' : 'pay'}"
       data-acc="${role('vat_pay')}"
       data-amt="${Math.abs(owed)}"
-      ${!isRefund && html`data-vat="${settlement.id}"`}
-      data-memo="${`${memo} ${settlement.no}`}"
+      ${!isRefund && settlement && html`data-vat="${settlement.id}"`}
+      data-memo="${`${memo} ${settlement?.no ?? monthsOf(period)}`}"
     >${isRefund ? L('تسجيل الاسترداد', 'Record refund') : L(`سداد ${taxOffice()}`, `Pay ${taxOffice()}`)}</button>
   `;
 }
 
-function returnView(from: string): void {
+/** The answer that an entry pays no VAT. */
+const NONE = 'none';
+
+/** What an entry by hand is taken for. Who may post can correct that. */
+function purposeField({ entry, pays }: EntryByHand, shown: VatPeriod): Html | string {
+  const paid = (period: VatPeriod): string => L(`يسدد ضريبة ${monthsOf(period)}`, `Pays the VAT of ${monthsOf(period)}`);
+  const none = L('لا يسدد الضريبة، ويدخل في إقرار فترته', 'Pays no VAT: it is in the return of its period');
+  if (!can('gl.post')) return pays ? paid(pays) : none;
+  const offered = vatPeriods(addDays(entry.date, -400), entry.date).reverse();
+  const periods = pays && !offered.some(({ from }) => from === pays.from) ? [pays, ...offered] : offered;
+  const taxes = [role('vat_out'), role('vat_in')];
+  const isOnTax = entry.lines.some(({ acc }) => taxes.includes(acc));
+  const options = [...(isOnTax ? [[NONE, none] as const] : []), ...periods.map((period) => [period.to, paid(period)] as const)];
+  return sel('', options, pays?.to ?? NONE, { on: `vatpays:${entry.id} ${shown.from}` });
+}
+
+/** The entries by hand that lower what is on the accounts of VAT. */
+function byHandTable(period: VatPeriod): Html | false {
+  const entries = vatByHand(period);
+  return (
+    entries.length > 0 &&
+    html`
+      <div class="sec"><b>${L('قيود وسندات على حسابات الضريبة', 'Entries and vouchers on the VAT accounts')}</b></div>
+      ${tbl<EntryByHand>(
+        [
+          { h: L('التاريخ', 'Date'), f: ({ entry }) => D(entry.date) },
+          {
+            h: L('القيد', 'Entry'),
+            f: ({ entry: { id, no } }) => html`<button class="link num" data-a="jeview" data-id="${id}">${no}</button>`,
+          },
+          { h: L('البيان', 'Memo'), f: ({ entry }) => ownOrder(entry.memo) },
+          { h: L('المبلغ', 'Amount'), n: true, f: ({ amount }) => M(amount) },
+          { h: L('الغرض', 'Purpose'), f: (row) => purposeField(row, period) },
+        ],
+        entries,
+      )}
+    `
+  );
+}
+
+function openReturn(from: string): void {
   const period = vatPeriodOn(from);
-  const settlement = vatSettlementOf(period);
-  const later = settlement ? undefined : settlementWith(period);
-  const due = periodsDue().find(({ from }) => from === period.from);
+  const included = settlementWith(period);
+  const settlement = isOwn(period, included) ? included : undefined;
+  const later = settlement ? undefined : included;
+  const isDue = periodsDue().some(({ from }) => from === period.from);
+  const balances = isDue && vatToSettle(period.to);
+  const owed = settlement ? owedOn(settlement) : (vatOwed().get(period.from) ?? 0);
   const boxes = vatReturn(period.from, period.to);
   openModal({
     cls: 'mid',
     title: html`${L('إقرار ضريبة القيمة المضافة', 'VAT return')} <small>${datesOf(period)}</small>`,
     body: html`
-      ${settlement && settledNote(settlement)}
+      ${settlement && settledNote(settlement, owed)}
       ${settlement && changeNote(settlement)}
       ${later && html`<p class="note">${settledLater(later)} · ${dateRange(later.from, later.to)}</p>`}
-      ${due && settlementPreview(due, boxes.net)}
+      ${balances && settlementPreview(balances, boxes.net)}
       ${openingNote(period)}
       ${boxesTable(boxes)}
-      ${due && settlementHint()}
+      ${balances && settlementHint()}
+      ${byHandTable(period)}
     `,
     foot: html`
-      ${due && settleButton(period)}
-      ${settlement && payButton(settlement)}
+      ${balances && settleButton(period)}
+      ${!balances && !later && payButton(period, settlement, owed)}
       ${jeLink(settlement?.je)}
       <span class="sp"></span>
       ${closeButton(L('إغلاق', 'Close'))}
@@ -352,10 +415,28 @@ function returnView(from: string): void {
   });
 }
 
+const returnView = (from: string): void => readingOnce(() => openReturn(from));
+
+/** Says which period an entry by hand pays, if any. */
+export function markVatPayment(id: string, paysVat: string | false): void {
+  const marked = entry(id);
+  if (marked?.status !== 'posted' || !mayPayVat(marked)) fail('القيد غير موجود', 'Entry not found');
+  markEntry(marked, 'paysVat', paysVat);
+}
+
 export function install(): void {
   VIEWS.add({ vat: periodList });
   ACT.add('gl.view', {
     vatview: (element) => returnView(idOf(element)),
+  });
+  ON.add({
+    vatpays({ value }, argument, kind) {
+      const [id = '', from = ''] = argument.split(' ');
+      if (kind !== 'change') return;
+      if (succeeded(() => markVatPayment(id, value !== NONE && value), L('تم الحفظ', 'Saved'))) refresh();
+      returnView(from);
+      document.querySelector<HTMLElement>(`[data-on="vatpays:${argument}"]`)?.focus();
+    },
   });
   ACT.add('gl.post', {
     // The period as it is shown: the company may have changed its periods at this moment.

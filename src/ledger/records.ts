@@ -353,6 +353,11 @@ export interface JournalEntry extends Approvable {
    */
   closes?: string | false;
   /**
+   * The last day of the period whose VAT the entry pays; false when somebody has said that it pays none. Without an answer,
+   * its lines tell.
+   */
+  paysVat?: string | false;
+  /**
    * Identifies the reason of the entry, such as a month of a schedule. There can be only one posted entry for each,
    * even if two people post at the same time.
    */
@@ -836,4 +841,6 @@ export interface VatSettlement {
   filed?: number;
   /** The settlement before this one. */
   after?: string;
+  /** The entries after the period that have taken its VAT back to the tax accounts, or settled it. */
+  moved?: string[];
 }

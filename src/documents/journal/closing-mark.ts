@@ -1,17 +1,14 @@
-import { keep } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
-import { S } from '../../kernel/state.ts';
 import { fail, L, ltr } from '../../kernel/texts.ts';
-import { audit } from '../../ledger/audit.ts';
 import { closableYears, mayCloseYear } from '../../ledger/balances/open-results.ts';
 import { entry, openBooks } from '../../ledger/lookups.ts';
-import { CLOSING_MARK, canClose, closesText, hasClosingAccounts, isAnswered } from '../../ledger/posting/closings.ts';
+import { canClose, closesText, hasClosingAccounts, isAnswered } from '../../ledger/posting/closings.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
 import { checkClosing } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { askWith } from '../../shell/dialog.ts';
 import { fld, type Option, sel, v } from '../../shell/fields.ts';
-import { can } from '../../tenancy/rights.ts';
+import { markEntry } from '../entry-mark.ts';
 
 /** The question whether an entry closes a year, in the editor and on posted entries, and its answer. */
 
@@ -110,15 +107,5 @@ export function markClosing(id: string, closes: JournalEntry['closes']): void {
   const marked = entry(id);
   if (marked?.status !== 'posted' || marked.reversalOf || !isManual(marked)) fail('القيد غير موجود', 'Entry not found');
   if (closes) checkClosing(marked);
-  const lock = S.settings.lockDate;
-  if (marked.date <= (lock || '') && !can('setup.manage'))
-    fail(
-      `الفترة مقفلة حتى ${ltr(lock)}. يغيّر ذلك من يملك فتح الفترات`,
-      `The period is locked through ${lock}. Only those who may unlock it can change this`,
-    );
-
-  // Cached balances are read again only when the list has changed.
-  keep(S.entries);
-  Object.assign(keep(marked), { closes });
-  audit('edit', CLOSING_MARK, `${marked.no} ${closes || '—'}`);
+  markEntry(marked, 'closes', closes);
 }

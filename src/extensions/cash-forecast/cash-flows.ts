@@ -1,13 +1,14 @@
 import { afterBilling, conTotal, nextBilling, type ServiceContract } from '../../industries/contracts/contracts.rules.ts';
 import { S } from '../../kernel/state.ts';
-import { type BalanceMap, balMap, signed } from '../../ledger/balances/balances.ts';
+import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
 import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { addDays, addMonths, monthEnd, ymAdd } from '../../ledger/dates.ts';
-import { contact, openBooks, role } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { contact, openBooks } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
-import { vatPeriodOn, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
+import { vatIn } from '../../ledger/vat/vat.ts';
+import { vatOwed, vatPeriodOn, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import type { CashForecastItem } from './cash-forecast.rules.ts';
 
 /** What the books say will come in and go out, source by source. */
@@ -99,14 +100,11 @@ export function* salaries(): Generator<CashFlow> {
 /** The VAT owed so far: that of earlier periods is paid when the last of them is due, the rest with the present one. */
 export function* vat({ today }: Horizon, balances: BalanceMap): Generator<CashFlow> {
   const { from, to } = vatPeriodOn(today);
-  const lastEnd = addDays(from, -1);
-  const collected = (map: BalanceMap): number =>
-    signed(role('vat_out'), map.get(role('vat_out'))) - signed(role('vat_in'), map.get(role('vat_in')));
   const payable = openBooks.role('vat_pay') ?? '';
-  const settled = signed(payable, balances.get(payable));
-  const earlier = Math.max(0, r2(settled + collected(balMap({ to: lastEnd }))));
-  const present = r2(settled + collected(balances) - earlier);
-  if (earlier) yield { source: 'vat', date: vatReturnDue(lastEnd), amount: -earlier };
+  const total = signed(payable, balances.get(payable)) + vatIn(balances).net;
+  const earlier = Math.max(0, sum([...vatOwed(from).values()]));
+  const present = r2(total - earlier);
+  if (earlier) yield { source: 'vat', date: vatReturnDue(addDays(from, -1)), amount: -earlier };
   if (present > 0) yield { source: 'vat', date: vatReturnDue(to), amount: -present };
 }
 

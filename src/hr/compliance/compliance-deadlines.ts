@@ -59,6 +59,7 @@ const buttonsCell = (obligation: ComplianceObligation): Html => html`
     ${openButton(obligation)}
     ${
       !obligation.auto &&
+      !obligation.booked &&
       obligation.kind !== 'doc' &&
       html`
         <button class="btn sm" data-a="gvdone" data-id="${obligation.id}">

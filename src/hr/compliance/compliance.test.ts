@@ -165,6 +165,17 @@ describe('obligations', () => {
     expect(listed('wps')).toEqual([]);
   });
 
+  test('payroll tax is late until it is paid, whatever has been marked', () => {
+    open('EG', {});
+    postPayroll(preparePayroll('2026-04').id);
+    const tax = () => gvObligations('2026-06-01', 90).find(({ id }) => id === 'itax-2026-04');
+    const { id = '', amt = 0 } = tax() ?? {};
+    toggleDone(id);
+    expect(tax()).toMatchObject({ done: false, left: -17 });
+    postVoucher({ kind: 'pay', date: '2026-05-10', method: '1102', amount: amt, counterAcc: role('itax_pay') });
+    expect(tax()).toMatchObject({ done: true, auto: true });
+  });
+
   test("a company's own obligation comes again once it is done", () => {
     const input = { ar: ' رخصة ', en: '', due: '2026-01-31', repeat: 'm' } as const;
     expect(refusal(() => addObligation({ ...input, ar: ' ' }))).toBe('Enter a description');

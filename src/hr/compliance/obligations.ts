@@ -22,7 +22,7 @@ import { halfUnit, r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { ComplianceSettings, PayrollRun } from '../../ledger/records.ts';
-import { monthsIn, settlementWith, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
+import { isVatPaid, monthsIn, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { isDate } from '../basics.rules.ts';
 import { documentName, hrAlerts } from '../module-kit.ts';
 import { own } from '../tables.rules.ts';
@@ -48,6 +48,8 @@ export interface ComplianceObligation {
   done: boolean;
   /** Done according to the books. */
   auto: boolean;
+  /** Whether only the books tell if it is done. */
+  booked?: true;
   /** Days until it is due; negative when overdue. */
   left: number;
   amt?: number;
@@ -83,7 +85,7 @@ function vatReturns(today: string): Candidate[] {
       t: L(`إقرار ضريبة القيمة المضافة ${ar}`, `VAT return ${en}`),
       due: vatReturnDue(to),
       go: 'vat',
-      auto: !!settlementWith(period),
+      auto: isVatPaid(period),
     };
   });
 }
@@ -116,6 +118,8 @@ function payrollDuties(run: Readonly<PayrollRun>, owed: PayrollOwed | undefined,
       due,
       go: '',
       amt: total.itax,
+      auto: !owed || owed.tax <= halfUnit(),
+      booked: true,
     });
   if (wps)
     duties.push({
@@ -205,8 +209,8 @@ export function gvObligations(today: string, horizon: number): ComplianceObligat
     ...ownObligations(end),
   ];
   const listed = candidates.flatMap((candidate): ComplianceObligation[] => {
-    const { id, due, auto = false } = candidate;
-    const isMarked = !!own(marks, id);
+    const { id, due, auto = false, booked } = candidate;
+    const isMarked = !booked && !!own(marks, id);
     if (due > end || (isMarked && due < addDays(today, -SHOWN_DONE))) return [];
     return [{ ...candidate, auto, done: isMarked || auto, left: daysBetween(today, due) }];
   });

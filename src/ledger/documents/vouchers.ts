@@ -13,12 +13,15 @@ import { DUES, duesOf, linksOf, paidOf, paidParts } from '../posting/dues.ts';
 import { dropOffsets, leftOnAccount, usedOf } from '../posting/on-account.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT, voucherLines } from '../posting/voucher-entry.ts';
-import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from '../records.ts';
+import type { Bill, JournalEntry, Sale, Voucher, VoucherAlloc, VoucherLine } from '../records.ts';
 import { billBalance } from './bills.ts';
 import { fxEnsureAcc, realisedOn } from './exchange.ts';
 import { saleBalance } from './sales.ts';
 
-export type VoucherInput = Partial<Voucher> & Pick<Voucher, 'kind' | 'date' | 'method' | 'amount'>;
+/** `paysVat` is stored with the entry. */
+export type VoucherInput = Partial<Voucher> &
+  Pick<Voucher, 'kind' | 'date' | 'method' | 'amount'> &
+  Pick<JournalEntry, 'paysVat'>;
 
 const isReceipt = (kind: Voucher['kind']): boolean => kind === 'rcpt';
 const noun = (kind: Voucher['kind']): string => (isReceipt(kind) ? 'receipt' : 'payment');
@@ -118,7 +121,7 @@ export function differenceOf({ id, ct, date, amount, alloc = [], fxAdj }: Settli
 /** Posts a receipt or a payment. Unknown fields are stored with it. */
 export const postVoucher = operation(
   'postVoucher',
-  (voucher: VoucherInput): Voucher =>
+  ({ paysVat, ...voucher }: VoucherInput): Voucher =>
     atomic(() => {
       checkDate(voucher.date);
       const receipt = isReceipt(voucher.kind);
@@ -163,6 +166,7 @@ export const postVoucher = operation(
         memo: `${receipt ? L('سند قبض ', 'Receipt ') : L('سند صرف ', 'Payment ')}${no} · ${who}`,
         ref: no,
         src: { t: 'voucher', id: stored.id },
+        paysVat,
         lines: voucherLines(stored, openBooks),
       }).id;
       if (edited) return replaceVoucher(edited, stored);

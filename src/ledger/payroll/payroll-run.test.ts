@@ -26,8 +26,8 @@ test('a posted run is owed until it is paid, and the next month waits for its ru
   const { salaries, insurance } = payrollOwed(run);
   expect([salaries > 0, insurance > 0]).toEqual([true, true]);
   postVoucher({ kind: 'pay', date: '2026-07-31', method: '1102', amount: 100, counterAcc: '2104', payroll: run.id });
-  expect(payrollOwed(run)).toEqual({ salaries: salaries - 100, insurance });
+  expect(payrollOwed(run)).toEqual({ salaries: salaries - 100, insurance, tax: 0 });
   // A payment from a bank statement isn't linked to the run.
   postVoucher({ kind: 'pay', date: '2026-07-31', method: '1102', amount: salaries - 150, counterAcc: '2104' });
-  expect(payrollOwed(run)).toEqual({ salaries: 50, insurance });
+  expect(payrollOwed(run)).toEqual({ salaries: 50, insurance, tax: 0 });
 });

@@ -10,7 +10,7 @@ import { payrollRun } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { DUES, type Due, paidOf } from '../posting/dues.ts';
 import type { PayLine, PayrollRun } from '../records.ts';
-import { netPay } from './payroll.ts';
+import { netPay, payrollTotals } from './payroll.ts';
 
 /** Changes to a payroll run before it is posted, and payments of it afterwards. */
 
@@ -52,9 +52,11 @@ export const prPaid = (run: Readonly<PayrollRun>): number => paidOf('payroll', r
 export interface PayrollOwed {
   salaries: number;
   insurance: number;
+  /** Income tax that was withheld from pay. */
+  tax: number;
 }
 
-const OWED_AS = { salaries: 'payroll', insurance: 'gosiFor' } as const satisfies Record<keyof PayrollOwed, Due>;
+const OWED_AS = { salaries: 'payroll', insurance: 'gosiFor' } as const satisfies Partial<Record<keyof PayrollOwed, Due>>;
 
 /**
  * The amounts still to be paid for all runs, by their ids. They never add up to more than the balance of the liability
@@ -63,21 +65,25 @@ const OWED_AS = { salaries: 'payroll', insurance: 'gosiFor' } as const satisfies
 export const payrollsOwed = readOnce((): ReadonlyMap<string, Readonly<PayrollOwed>> => {
   const books = booksOf(S);
   const balances = balMap();
-  const owed = new Map(S.payrolls.map(({ id }): [string, PayrollOwed] => [id, { salaries: 0, insurance: 0 }]));
+  const owed = new Map(S.payrolls.map(({ id }): [string, PayrollOwed] => [id, { salaries: 0, insurance: 0, tax: 0 }]));
   const latestFirst = S.payrolls.toSorted((a, b) => (a.period < b.period ? 1 : -1));
+  const share = (name: keyof PayrollOwed, account: string, openOf: (run: PayrollRun) => number): void => {
+    let left = signed(account, balances.get(account));
+    for (const run of latestFirst) {
+      const amount = Math.max(0, r2(Math.min(openOf(run), left)));
+      (owed.get(run.id) as PayrollOwed)[name] = amount;
+      left = r2(left - amount);
+    }
+  };
   for (const name of ['salaries', 'insurance'] as const) {
     const due = OWED_AS[name];
     const account = DUES[due].account('', books);
-    let left = signed(account, balances.get(account));
-    for (const { id } of latestFirst) {
-      const open = DUES[due].owed(id, books) - books.sum('paid', joined(due, id, account));
-      const amount = Math.max(0, r2(Math.min(open, left)));
-      (owed.get(id) as PayrollOwed)[name] = amount;
-      left = r2(left - amount);
-    }
+    share(name, account, ({ id }) => DUES[due].owed(id, books) - books.sum('paid', joined(due, id, account)));
   }
+  share('tax', books.role('itax_pay') ?? '', (run) => (run.status === 'posted' ? payrollTotals(run).itax : 0));
   return owed;
 });
 
 /** The amounts still to be paid for one run. For many runs, call `payrollsOwed` once. */
-export const payrollOwed = ({ id }: Readonly<PayrollRun>): PayrollOwed => payrollsOwed().get(id) ?? { salaries: 0, insurance: 0 };
+export const payrollOwed = ({ id }: Readonly<PayrollRun>): PayrollOwed =>
+  payrollsOwed().get(id) ?? { salaries: 0, insurance: 0, tax: 0 };

@@ -158,7 +158,7 @@ export const COLLECTIONS: Collection[] = [
     counters: ['jv'],
     modules: ['gl'],
     gate: 'gl',
-    lasting: { changes: ['closes'], additions: ['reversedBy'] },
+    lasting: { changes: ['closes', 'paysVat'], additions: ['reversedBy'] },
   },
   {
     name: 'sales',

@@ -40,11 +40,21 @@ function spentBy(id: string, books: Books): number {
   return books.sum('credit balance', account) + books.sum('paid', joined('spentBy', id, account));
 }
 
+/**
+ * The net of a VAT settlement; or the balance of the account before its payments, which is higher when the periods before were
+ * paid by hand on the tax accounts, or not at all.
+ */
+function settledVat(id: string, books: Books): number {
+  const account = books.role('vat_pay') ?? '';
+  const { net = 0 } = books.find('vatReturns', id) ?? {};
+  return Math.max(0, net, books.sum('credit balance', account) + books.sum('paid', joined('vatFor', id, account)));
+}
+
 /** For each due: the account on which it is owed, and the amount. */
 export const DUES: Readonly<Record<Due, { account: Read<string>; owed: Read<number> }>> = {
   payroll: { account: ofRole('sal_pay'), owed: ofPayroll(payable) },
   gosiFor: { account: ofRole('gosi_pay'), owed: ofPayroll((line) => line.gosiEe + line.gosiEr) },
-  vatFor: { account: ofRole('vat_pay'), owed: (id, books) => Math.max(0, books.find('vatReturns', id)?.net ?? 0) },
+  vatFor: { account: ofRole('vat_pay'), owed: settledVat },
   spentBy: { account: currentAccount, owed: spentBy },
 };
 

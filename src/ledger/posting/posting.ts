@@ -101,6 +101,7 @@ export interface EntryInput {
   ref?: string;
   src?: EntrySource;
   closes?: string;
+  paysVat?: JournalEntry['paysVat'];
   lines: readonly LineInput[];
 }
 
@@ -118,6 +119,7 @@ export const postEntry = operation('postEntry', (input: EntryInput): JournalEntr
     ref: input.ref ?? '',
     ...(input.src && { src: input.src }),
     ...(input.closes && { closes: input.closes }),
+    ...(input.paysVat !== undefined && { paysVat: input.paysVat }),
     status: 'posted',
     lines,
     at: nowISO(),

@@ -14,6 +14,7 @@ import {
   sourceOf,
 } from '../posting/collections.ts';
 import type { FormerEntry } from '../posting/entry-lines.ts';
+import { mayPayVat } from '../posting/entry-marks.ts';
 import { BROUGHT } from '../posting/imported-balances.ts';
 import { type CountedLine, docTotals } from '../posting/lines.ts';
 import { dividesBalance } from '../posting/opening-documents.ts';
@@ -148,6 +149,19 @@ addBookRule('closing', {
     if (isManual(entry) && !entry.reversalOf && canClose(entry, books)) return undefined;
     const [ar, en] = cannotClose(entry, books);
     return { ar: `${entry.no}: ${ar}`, en: `${entry.no}: ${en}` };
+  },
+});
+
+addBookRule('VAT payment', {
+  touches: { entries: ({ id, paysVat }) => (paysVat ? [id] : []) },
+  check(id, books) {
+    const entry = books.find('entries', id);
+    return !entry?.paysVat || mayPayVat(entry)
+      ? undefined
+      : {
+          ar: `القيد ${entry.no} لا يسدد ضريبة: مستنده يحدد أثره`,
+          en: `Entry ${entry.no} pays no VAT: its document says what it is for`,
+        };
   },
 });
 

@@ -11,7 +11,8 @@ import { lineCalc } from '../posting/lines.ts';
 import { isInForce } from '../posting/on-account.ts';
 import { inTransit } from '../stock/awaited-goods.ts';
 import { stockMap } from '../stock/stock.ts';
-import { vatReturn, vatSettled } from '../vat/vat.ts';
+import { vatReturn } from '../vat/vat.ts';
+import { vatEntries } from '../vat/vat-entries.ts';
 
 /** For tests: compares the accounts with the documents, as an accountant does at the end of a month. */
 
@@ -96,7 +97,11 @@ export function reconcile(asOf: string): Record<string, number> {
     stock: sum([...stockMap().values()], (stock) => stock.value) - invGL() + inTransit(AFTER_ALL),
     'received, not billed': of(role('grni')) - received + billed,
     assets: sum([...assetAccounts()].filter(own), of) - registered(),
-    VAT: vatReturn('1900-01-01', AFTER_ALL).net - sum(vatSettled(), ({ net }) => net) - of(role('vat_out')) + of(role('vat_in')),
+    VAT: sum([
+      vatReturn('1900-01-01', AFTER_ALL).net,
+      ...vatEntries().map(({ paid }) => -paid),
+      of(role('vat_in')) - of(role('vat_out')) - of(role('vat_pay')),
+    ]),
   };
   return Object.fromEntries(Object.entries(found).filter(([, difference]) => r2(difference) !== 0));
 }

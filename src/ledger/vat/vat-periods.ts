@@ -1,15 +1,17 @@
+import { readOnce } from '../../kernel/read-once.ts';
 import { type CompanyData, listOf, S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
-import { type BalanceMap, bal, balMaps } from '../balances/balances.ts';
+import { balMap } from '../balances/balances.ts';
 import { firstDate } from '../balances/journal.ts';
 import { ctyP } from '../countries.ts';
-import { addDays, monLabel, monthEnd, todayISO, ymAdd, ymIdx, ymOf } from '../dates.ts';
-import { entry, role } from '../lookups.ts';
-import { r2, sum } from '../money.ts';
-import { paidOf } from '../posting/dues.ts';
-import type { VatCycleChange, VatSettlement } from '../records.ts';
-import { settlesVat, type VatBalances, type VatPeriod, vatIn, vatReturn, vatSettled } from './vat.ts';
+import { addDays, monLabel, monthEnd, NO_END, todayISO, ymAdd, ymIdx, ymOf } from '../dates.ts';
+import { byId, entry, voucher } from '../lookups.ts';
+import { halfUnit, r2, sum } from '../money.ts';
+import { mayPayVat } from '../posting/entry-marks.ts';
+import type { JournalEntry, VatCycleChange, VatSettlement } from '../records.ts';
+import { periodFinder, settlementsInForce, type VatPeriod, vatIn, vatReturn } from './vat.ts';
 import { calendarPeriod, vatCycles } from './vat-cycles.ts';
+import { type VatEntry, vatEntries } from './vat-entries.ts';
 
 /** The periods of the VAT return, their settlements and the amounts still to be paid. */
 
@@ -47,7 +49,7 @@ export const filedPeriods = (d: Readonly<CompanyData>): VatPeriod[] => [
 ];
 
 /** Returns a function that finds the period of a day. Filed periods keep their dates; the others end where these begin. */
-function periodFinder(d: Readonly<CompanyData>): (day: string) => VatPeriod {
+function ownPeriods(d: Readonly<CompanyData>): (day: string) => VatPeriod {
   const cycles = vatCycles(d);
   const filed = filedPeriods(d);
   return (day) => {
@@ -69,7 +71,7 @@ function periodFinder(d: Readonly<CompanyData>): (day: string) => VatPeriod {
 
 /** The company's periods from the one that holds the first day to the one that holds the last. */
 export function vatPeriods(first: string, last: string, d: Readonly<CompanyData> = S): VatPeriod[] {
-  const periodOn = periodFinder(d);
+  const periodOn = ownPeriods(d);
   const periods: VatPeriod[] = [];
   let day = first < EARLIEST ? EARLIEST : first;
   while (day <= last) {
@@ -81,7 +83,7 @@ export function vatPeriods(first: string, last: string, d: Readonly<CompanyData>
 }
 
 /** The period that holds a day. */
-export const vatPeriodOn = (day: string): VatPeriod => periodFinder(S)(day);
+export const vatPeriodOn = (day: string): VatPeriod => ownPeriods(S)(day);
 
 /** The periods of the books, the one in progress first. */
 export function bookedPeriods(): VatPeriod[] {
@@ -90,35 +92,180 @@ export function bookedPeriods(): VatPeriod[] {
   return vatPeriods(earliest < today ? earliest : today, today).reverse();
 }
 
+/** The settlement of a period by itself. */
 export const vatSettlementOf = (period: VatPeriod): VatSettlement | undefined =>
-  S.vatReturns.find(
-    (settlement) => settlement.status === 'posted' && settlement.from === period.from && settlement.to === period.to,
-  );
+  settlementsInForce().find(({ from, to }) => from === period.from && to === period.to);
 
 /** The settlement that includes the VAT of a period: its own, or the first later one. */
-export const settlementWith = ({ to }: VatPeriod): VatSettlement | undefined =>
-  S.vatReturns
-    .filter((settlement) => settlement.status === 'posted' && settlement.to >= to)
+export const settlementWith = (period: VatPeriod): VatSettlement | undefined =>
+  settlementsInForce()
+    .filter(({ to }) => to >= period.to)
     .reduce<VatSettlement | undefined>((first, next) => (first && first.to <= next.to ? first : next), undefined);
 
-/** A period with what its settlement would post: the whole balances, including those of earlier periods. */
-export type DuePeriod = VatPeriod & VatBalances;
+/** A period with its VAT and with what was paid for it. */
+interface PaidPeriod extends VatPeriod {
+  vat: number;
+  paid: number;
+}
+
+interface Payments {
+  /** The periods of the books, and one for all days after today's. */
+  periods: readonly Readonly<PaidPeriod>[];
+  /** For which of them an entry pays. */
+  periodOf: ReadonlyMap<Readonly<JournalEntry>, Readonly<PaidPeriod>>;
+}
+
+/** Finds the period with which tax is due. What is posted after the settlement of its period is due with the next one. */
+function taxPeriods(periods: readonly VatPeriod[]): (entry: Readonly<JournalEntry>) => number {
+  const periodOn = periodFinder(periods);
+  // Of a settlement that was taken back and posted again, the last one counts.
+  const settledAt = new Map(S.vatReturns.map(({ to, je }) => [to, entry(je)?.at ?? NO_END]));
+  const settlements = [...settledAt].sort(([a], [b]) => (a > b ? -1 : 1));
+  const closedAt = periods.map(({ to }) => settlements.findLast(([end]) => end >= to)?.[1] ?? NO_END);
+  return ({ date, at }) => {
+    const index = periodOn(date);
+    if (at <= (closedAt[index] ?? NO_END)) return index;
+    const [last = ''] = settlements.find(([, settled]) => settled < at) ?? [];
+    return last < date ? index : Math.max(index, periodOn(addDays(last, 1)));
+  };
+}
+
+/** The settlement that a payment names. */
+const linkedTo = ({ src }: Readonly<JournalEntry>): VatSettlement | undefined =>
+  src?.t === 'voucher' ? byId(S.vatReturns, voucher(src.id)?.vatFor) : undefined;
+
+/**
+ * Which period each payment is for: the one that it names, else the last that owes exactly this amount, else the last that had
+ * ended.
+ */
+const vatPayments = readOnce((): Payments => {
+  const booked = bookedPeriods().reverse();
+  const after = { from: addDays(booked.at(-1)?.to ?? '', 1), to: NO_END };
+  const periods = [...booked, after].map((period): PaidPeriod => ({ ...period, vat: 0, paid: 0 }));
+  const periodOn = periodFinder(periods);
+  const taxPeriodOf = taxPeriods(periods);
+  const periodOf = new Map<Readonly<JournalEntry>, PaidPeriod>();
+
+  function paidPeriod({ entry, paid, undoes }: VatEntry): PaidPeriod | undefined {
+    const named = entry.paysVat || linkedTo(entry)?.to;
+    if (named) return periods[periodOn(named)];
+    const undone = undoes && periodOf.get(undoes.entry);
+    if (undone) return undone;
+    const present = periodOn(entry.date);
+    const exact = periods.findLastIndex((period, index) => index <= present && r2(period.vat - period.paid) === paid);
+    return periods[exact < 0 ? Math.max(0, present - 1) : exact];
+  }
+
+  for (const posted of vatEntries()) {
+    const { entry, out, inn, paid } = posted;
+    if (out !== inn) {
+      const period = periods[taxPeriodOf(entry)];
+      if (period) period.vat += out - inn;
+    }
+    const period = paid ? paidPeriod(posted) : undefined;
+    if (!period) continue;
+    period.paid += paid;
+    periodOf.set(entry, period);
+  }
+  return { periods, periodOf };
+});
+
+interface Balanced extends Readonly<PaidPeriod> {
+  /** What is still owed; negative while a refund is outstanding. */
+  owed: number;
+  /** The periods that have lowered it, or that it has lowered. */
+  setOff: Balanced[];
+}
+
+/**
+ * The periods that ended before a day, with what is owed for them. What was paid too much, and refunds, lower what is owed for
+ * the periods before, then for those after.
+ */
+function balancedPeriods(before: string): Balanced[] {
+  const ended = vatPayments()
+    .periods.filter(({ to }) => to < before)
+    .map((period): Balanced => ({ ...period, owed: r2(period.vat - period.paid), setOff: [] }));
+  for (const [index, period] of ended.entries())
+    for (const other of [...ended.slice(0, index).reverse(), ...ended.slice(index + 1)]) {
+      const part = Math.min(-period.owed, other.owed);
+      if (part <= 0) continue;
+      period.owed = r2(period.owed + part);
+      other.owed = r2(other.owed - part);
+      period.setOff.push(other);
+      other.setOff.push(period);
+    }
+  return ended;
+}
+
+/** What is still owed for each period that ended before a day, by its first day; negative while a refund is outstanding. */
+export const vatOwed = (before = todayISO()): Map<string, number> =>
+  new Map(balancedPeriods(before).map(({ from, owed }) => [from, owed]));
+
+/** What is still owed on a settlement: for its period, and for those before it that it includes. */
+export function owedOn(settlement: Readonly<VatSettlement>): number {
+  const owed = vatOwed();
+  return sum(vatPayments().periods, (period) => settlementWith(period)?.id === settlement.id && (owed.get(period.from) ?? 0));
+}
+
+/** An entry by hand that lowers what is on the accounts of VAT. */
+export interface EntryByHand {
+  entry: Readonly<JournalEntry>;
+  amount: number;
+  /** The period that it pays; none when it records tax, which is in the return. */
+  pays: VatPeriod | undefined;
+}
+
+/** The entries by hand in a period, and those that pay it, but for payments of a settlement. */
+export function vatByHand({ from, to }: VatPeriod): EntryByHand[] {
+  const { periodOf } = vatPayments();
+  return vatEntries().flatMap(({ entry, purpose, out, inn, paid }) => {
+    const pays = periodOf.get(entry);
+    const amount = r2(pays ? paid : inn - out);
+    const isShown = pays?.from === from || (entry.date >= from && entry.date <= to);
+    const isOpen = purpose !== 'transfer' && mayPayVat(entry) && !entry.reversedBy && !linkedTo(entry);
+    return isShown && isOpen && (pays || amount > 0) ? { entry, amount, pays } : [];
+  });
+}
+
+const isOpen = (amount: number): boolean => Math.abs(amount) > halfUnit();
+
+/** A period for which something is still owed, to be refunded or to be settled. */
+export interface OpenPeriod extends VatPeriod {
+  owed: number;
+  /** Whether the amount is on the account for VAT payable, or still on the tax accounts. */
+  isSettled: boolean;
+}
+
+/** The periods that ended before a day and are still open, the first one first. */
+export function openPeriods(before = todayISO()): OpenPeriod[] {
+  const ended = balancedPeriods(before);
+  const present = sum(vatPayments().periods, ({ to, vat }) => to >= before && vat);
+  // What is on the account for VAT payable is that of the first periods.
+  let left = r2(vatIn(balMap()).net - present);
+  const unsettled = new Set<Balanced>();
+  for (const period of ended.toReversed()) {
+    const { owed } = period;
+    const part = owed < 0 ? Math.min(0, Math.max(owed, left)) : Math.max(0, Math.min(owed, left));
+    left = r2(left - part);
+    if (isOpen(part)) unsettled.add(period);
+  }
+  return ended.flatMap((period) => {
+    const { from, to, owed, setOff } = period;
+    // A refund is settled together with the period that uses it.
+    const isSettled = !unsettled.has(period) && (isOpen(owed) || !setOff.some((other) => unsettled.has(other)));
+    return isOpen(owed) || (!isSettled && !settlementWith(period)) ? { from, to, owed, isSettled } : [];
+  });
+}
 
 /** The periods that ended before a day and have VAT to settle, the first one first. */
-export function periodsDue(before = todayISO()): DuePeriod[] {
-  const open = bookedPeriods().filter((period) => period.to < before && !settlementWith(period));
-  const balances = balMaps(open.map(({ to }) => ({ to })));
-  const due = open.map((period, at) => ({ ...period, ...vatIn(balances[at] as BalanceMap) }));
-  const settled = vatSettled();
-  // Who settles or pays by hand often does so after the period. The balances include those of earlier periods.
-  const last = due.findIndex(({ to, net }) => {
-    const later = sum(settled, (one) => one.date > to && one.isRefund === net < 0 && one.net);
-    return net !== 0 && later / net >= 1;
-  });
-  return due
-    .slice(0, last < 0 ? undefined : last)
-    .filter(({ out, inn }) => out || inn)
-    .reverse();
+export const periodsDue = (before?: string): OpenPeriod[] => openPeriods(before).filter(({ isSettled }) => !isSettled);
+
+/** Whether the VAT of a period was settled or paid, and nothing is owed for it. A return without VAT has to be filed as well. */
+export function isVatPaid(period: VatPeriod): boolean {
+  const owed = vatOwed().get(period.from);
+  if (owed && owed > halfUnit()) return false;
+  const isPaid = ({ to, paid }: PaidPeriod): boolean => to >= period.to && isOpen(paid);
+  return !!settlementWith(period) || (owed !== undefined && vatPayments().periods.some(isPaid));
 }
 
 interface LaterChange {
@@ -138,35 +285,14 @@ export function changeSince(
   const postedAt = (id: string): string => entry(id)?.at ?? '';
   const settlements = S.vatReturns.toSorted((a, b) => (a.to < b.to ? -1 : 1));
   const next = vatPeriodOn(addDays(settlements.at(-1)?.to ?? to, 1));
-  const [output, input] = [role('vat_out'), role('vat_in')];
   const settledAt = postedAt(je);
   const paid = new Map<VatPeriod, number>();
-  for (const posted of S.entries) {
-    const { status, date, at, lines } = posted;
-    if (status !== 'posted' || date < from || date > to || at <= settledAt || settlesVat(posted)) continue;
+  for (const { entry, out, inn } of vatEntries()) {
+    const { date, at } = entry;
+    if (date < from || date > to || at <= settledAt) continue;
     // An entry is in the first settlement that was posted after it.
     const period = settlements.find((later) => later.to > to && postedAt(later.je) >= at) ?? next;
-    const vat = sum(lines, ({ acc, dr, cr }) => (acc === output || acc === input ? cr - dr : 0));
-    paid.set(period, r2((paid.get(period) ?? 0) + vat));
+    paid.set(period, r2((paid.get(period) ?? 0) + out - inn));
   }
   return { difference, paidWith: [...paid].flatMap(([period, amount]) => (amount ? period : [])) };
-}
-
-/** The amount paid for a settlement. */
-export const vatPaid = (settlement: Readonly<VatSettlement>): number => paidOf('vatFor', settlement.id);
-
-/**
- * The unpaid amount of each settlement, by its id; negative while a refund is outstanding. The balance of VAT payable belongs
- * to the latest settlements, so refunds and payments that aren't linked to a settlement count for the oldest ones.
- */
-export function vatOwed(payable: number = bal(role('vat_pay'))): Map<string, number> {
-  const owed = new Map<string, number>();
-  let left = payable;
-  for (const settlement of S.vatReturns.toSorted((a, b) => (a.to < b.to ? 1 : -1))) {
-    const { net } = settlement;
-    const amount = net < 0 ? Math.min(0, Math.max(net, left)) : Math.max(0, Math.min(net - vatPaid(settlement), left));
-    owed.set(settlement.id, r2(amount));
-    left -= amount;
-  }
-  return owed;
 }

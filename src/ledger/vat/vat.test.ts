@@ -7,8 +7,9 @@ import { ctyApply } from '../countries.ts';
 import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { postVoucher } from '../documents/vouchers.ts';
+import { entry } from '../lookups.ts';
 import { postEntry, reverseEntry } from '../posting/posting.ts';
-import type { Account, Bill, Sale, VatCycle, VatSettlement } from '../records.ts';
+import type { Account, Bill, JournalEntry, Sale, VatCycle, VatSettlement } from '../records.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { ledgerOf, openCompany, post, refusal, TODAY } from '../testing/testing.ts';
 import { settleVat, vatReturn } from './vat.ts';
@@ -17,6 +18,7 @@ import { vatCycles } from './vat-cycles.ts';
 import {
   bookedPeriods,
   changeSince,
+  owedOn,
   periodsDue,
   settlementWith,
   vatOwed,
@@ -180,7 +182,7 @@ test('the first quarter with VAT is due, and a later settlement includes it', ()
   post('2025-11-01', '1102', '4101', 50);
   expect(due()).toEqual([]);
   sell('2026-02-01', { S: 1000 });
-  expect([due(), periodsDue()[1]?.net, vatReturn(...Q2).net]).toEqual([[Q1[0], Q2[0]], 150, 0]);
+  expect([due(), periodsDue()[0]?.owed]).toEqual([[Q1[0]], 150]);
   const settlement = settleVat(...Q2);
   const [first, second, third] = [Q1[0], Q2[0], '2026-07-01'].map((from) => settlementWith(vatPeriodOn(from)));
   expect([due(), first, second, third]).toEqual([[], settlement, settlement, undefined]);
@@ -189,14 +191,14 @@ test('the first quarter with VAT is due, and a later settlement includes it', ()
 test.each([
   [{ 2102: 150, 1104: -60, 1102: -90 }, 300],
   [{ 2102: 90, 1102: -90 }, 300],
-  // Not everything: the rest is still to be settled.
-  [{ 2102: 80, 1102: -80 }, 90, 310],
+  // Not everything: the rest is still owed.
+  [{ 2102: 80, 1102: -80 }, 10, 300],
 ])('a quarter that is paid by hand after its end is no longer due: %j', (amounts, ...due) => {
   sell('2026-02-01', { S: 1000 });
   buy('2026-02-01', { S: 400 });
   sell('2026-05-01', { S: 2000 });
   enter('2026-04-20', amounts);
-  expect(periodsDue().map(({ net }) => net)).toEqual(due);
+  expect(periodsDue().map(({ owed }) => owed)).toEqual(due);
 });
 
 test('a quarter that was settled by hand is due again when an opposite entry takes that back, but not when the next is a refund', () => {
@@ -207,7 +209,40 @@ test('a quarter that was settled by hand is due again when an opposite entry tak
   expect(periodsDue()).toEqual([]);
   enter('2026-07-01', { 2103: 150, 2102: -150 });
   const nets = [vatReturn(...Q1).net, vatReturn(...Q2).net, vatReturn('2026-07-01', '2026-09-30').net];
-  expect([nets, periodsDue().map(({ from, net }) => [from, net])]).toEqual([[150, -60, 0], [[Q1[0], 150]]]);
+  expect([nets, periodsDue()[0]]).toMatchObject([[150, -60, 0], { from: Q1[0], owed: 90 }]);
+});
+
+test.each([Q1[1], '2026-04-20'])('a settlement that is taken back by hand on %s owes again, and is posted again', (date) => {
+  sell('2026-02-01', { S: 1000 });
+  buy('2026-02-01', { S: 400 });
+  const first = settleVat(...Q1);
+  enter(date, { 2102: -150, 1104: 60, 2103: 90 });
+  expect([periodsDue(), settlementWith(vatPeriodOn(Q1[0]))]).toMatchObject([[{ from: Q1[0], owed: 90 }], undefined]);
+  const again = settleVat(...Q1);
+  expect(again).toMatchObject({ date, out: 150, inn: 60, net: 90, after: first.id });
+  expect([periodsDue(), owedOn(again), bal('2102'), bal('1104'), bal('2103')]).toEqual([[], 90, 0, 0, 90]);
+});
+
+test('what an entry pays follows from its amounts unless somebody has said it, and each payment counts for the right period', () => {
+  const owed = () => [...vatOwed('2026-10-01').values()];
+  const change = (id: string, paysVat: string | false) => Object.assign(entry(id) as JournalEntry, { paysVat });
+  sell('2026-02-01', { S: 1000 });
+  sell('2026-05-01', { S: 2000 });
+  sell('2026-08-01', { S: 4000 });
+  // The exact amount tells the period, else it is the last that had ended; what is too much pays earlier ones.
+  const second = enter('2026-08-10', { 2102: 300, 2106: 700, 1102: -1000 });
+  expect(owed()).toEqual([150, 0, 600]);
+  const part = postVoucher({ kind: 'pay', date: '2026-09-30', method: '1102', amount: 100, counterAcc: '2102' });
+  expect(owed()).toEqual([50, 0, 600]);
+  change(part.je, '2026-09-30');
+  expect(owed()).toEqual([150, 0, 500]);
+  change(second.id, false);
+  expect([owed(), vatReturn('2026-07-01', '2026-09-30').net]).toEqual([[150, 300, 200], 300]);
+  // A purchase beside the payment still counts.
+  const third = enter('2026-09-30', { 2102: 150, 5203: 100, 1104: 15, 5202: 8000, 1102: -8265 });
+  expect(owed()).toEqual([0, 300, 185]);
+  change(third.id, false);
+  expect(owed()).toEqual([150, 300, 35]);
 });
 
 test.each([
@@ -250,7 +285,7 @@ test('settled periods stay as they were when the company returns its VAT in othe
   ]);
   expect(periodsDue()).toEqual([]);
   sell('2026-04-01', { S: 100 });
-  expect(periodsDue()).toEqual([{ from: '2026-04-01', to: '2026-04-30', out: 15, inn: 0, net: 15 }]);
+  expect(periodsDue()).toMatchObject([{ from: '2026-04-01', to: '2026-04-30', owed: 15 }]);
 });
 
 const listed = () => bookedPeriods().map(({ from, to }) => `${from} ${to}`);
@@ -315,14 +350,15 @@ test('new companies in Jordan return two months; earlier ones go on with quarter
 
 test('a refund is outstanding until it is received', () => {
   buy('2026-02-01', { S: 200 });
-  const { id } = settleVat(...Q1);
-  expect(vatOwed().get(id)).toBe(-30);
+  const settlement = settleVat(...Q1);
+  expect(owedOn(settlement)).toBe(-30);
   postVoucher({ kind: 'rcpt', date: '2026-05-01', method: '1102', amount: 20, counterAcc: '2103' });
-  expect(vatOwed().get(id)).toBe(-10);
+  expect(owedOn(settlement)).toBe(-10);
 });
 
 test('a refund lowers the next payment, and later settlements change nothing in that', () => {
-  const owed = () => S.vatReturns.map(({ id }) => vatOwed().get(id));
+  setClock(() => Date.parse('2026-10-02T12:00:00Z'));
+  const owed = () => S.vatReturns.map(owedOn);
   const pay = (vatFor: string, amount: number) =>
     postVoucher({ kind: 'pay', date: '2026-07-10', method: '1102', amount, counterAcc: '2103', vatFor });
   buy('2026-02-01', { S: 200 });

@@ -1,21 +1,22 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, periodText } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
-import { type BalanceMap, balMap, eachLine, signed } from '../balances/balances.ts';
+import { type BalanceMap, balMap, signed } from '../balances/balances.ts';
 import { countedOn } from '../balances/period-count.ts';
-import { acc, entry, openBooks, role } from '../lookups.ts';
-import { r2, sum } from '../money.ts';
+import { NO_END } from '../dates.ts';
+import { openBooks } from '../lookups.ts';
+import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
-import { isResult } from '../posting/closings.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { openingTest } from '../posting/opening-documents.ts';
-import { oppositeEntries } from '../posting/opposite-entries.ts';
 import { postEntry } from '../posting/posting.ts';
-import { settlementLines } from '../posting/vat-entry.ts';
-import type { JournalEntry, JournalLine, VatSettlement } from '../records.ts';
+import { onTaxAccounts, settlementLines } from '../posting/vat-entry.ts';
+import type { VatSettlement } from '../records.ts';
+import { type VatEntry, vatEntries } from './vat-entries.ts';
 
 interface Taxed {
   net: number;
@@ -48,73 +49,6 @@ const PURCHASES = new Map<string, 'pstd' | 'imp' | 'rc' | 'pzero'>(
   Object.entries({ S: 'pstd', IM: 'imp', RC: 'rc', Z: 'pzero' }),
 );
 
-/** The entry itself, or the one that it undoes. */
-const undone = (posted: Readonly<JournalEntry>): Readonly<JournalEntry> => entry(posted.reversalOf) ?? posted;
-
-/** Whether an entry is of an invoice or a bill: the return counts the document. */
-const isOfDocument = (posted: Readonly<JournalEntry>): boolean => ['sale', 'bill'].includes(undone(posted).src?.t ?? '');
-
-/**
- * Whether lines only clear the tax accounts. Some do this by hand: from both accounts at the end of a period, or from one when
- * they pay. Charges and rounding in it are less than the tax, while goods and services cost more than theirs.
- */
-function clearsVat(lines: readonly JournalLine[]): boolean {
-  const [output, input, payable] = [role('vat_out'), role('vat_in'), role('vat_pay')];
-  const taxes = lines.filter(({ acc }) => acc === output || acc === input);
-  const others = lines.filter((line) => !taxes.includes(line));
-  const isBoth = new Set(taxes.map(({ acc }) => acc)).size === 2;
-  // Also the other way round, when a balance is negative.
-  if (isBoth && others.length && others.every(({ acc }) => acc === payable)) return true;
-  if (taxes.some(({ acc, dr, cr }) => (acc === output ? cr : dr) > 0)) return false;
-  const amount = ({ dr, cr }: JournalLine): number => dr + cr;
-  const hasOutput = taxes.some(({ acc }) => acc === output);
-  const results = others.filter((line) => {
-    const account = acc(line.acc);
-    return !!account && isResult(account);
-  });
-  const tax = sum(taxes, amount);
-  // Costs beside output tax are fines, which may be higher than it, unless it is their own tax. Government fees have none.
-  const costs = results.filter((line) => hasOutput && line.dr > 0 && acc(line.acc)?.type === 'expense');
-  const taxable = sum(costs, (line) => acc(line.acc)?.role !== 'fees' && line.dr);
-  const isTaxed = S.settings.taxes.some(({ rate }) => r2((taxable * rate) / 100) === tax);
-  if (sum(results, (line) => (isTaxed || !costs.includes(line)) && amount(line)) >= tax) return false;
-  /** Money, or a partner who pays the tax. */
-  const isPayer = (line: JournalLine): boolean => {
-    const { cash, role, type } = acc(line.acc) ?? {};
-    return !!cash || (hasOutput && line.cr > 0 && (!role || type === 'equity'));
-  };
-  return isBoth || others.every((line) => line.acc === payable || results.includes(line) || isPayer(line));
-}
-
-/** Whether an entry takes a settlement back, as its reversal or by hand. */
-const takesBack = ({ reversalOf, lines, at }: Readonly<JournalEntry>): boolean =>
-  !!reversalOf || oppositeEntries(lines).some((other) => other.at <= at && clearsVat(other.lines));
-
-/** Whether an entry settles VAT or takes a settlement back, also by hand. */
-export function settlesVat(posted: Readonly<JournalEntry>): boolean {
-  const { src, lines } = undone(posted);
-  return src?.t === 'vat' || (!isOfDocument(posted) && (clearsVat(lines) || (!posted.reversalOf && takesBack(posted))));
-}
-
-/** What an entry took from the tax accounts to settle them: output less input tax. */
-interface Settled {
-  date: string;
-  net: number;
-  /** Whether the tax authority refunds it. */
-  isRefund: boolean;
-}
-
-/** All settlements, also those by hand and those that were taken back. */
-export function vatSettled(): Settled[] {
-  const taxAccounts = [role('vat_out'), role('vat_in')];
-  return S.entries.flatMap((posted) => {
-    const taxes = posted.lines.filter(({ acc }) => taxAccounts.includes(acc));
-    if (posted.status !== 'posted' || !taxes.length || !settlesVat(posted)) return [];
-    const net = sum(taxes, ({ dr, cr }) => dr - cr);
-    return { date: posted.date, net, isRefund: net < 0 !== takesBack(posted) };
-  });
-}
-
 /** The first and the last day. */
 export interface VatPeriod {
   from: string;
@@ -122,7 +56,7 @@ export interface VatPeriod {
 }
 
 /** Finds the period that holds a day. Remembers it, as thousands of documents share the same days. */
-function finder(periods: readonly VatPeriod[]): (date: string) => number {
+export function periodFinder(periods: readonly VatPeriod[]): (date: string) => number {
   const found = new Map<string, number>();
   return (date) => {
     const at = found.get(date) ?? periods.findIndex(({ from, to }) => date >= from && date <= to);
@@ -133,14 +67,12 @@ function finder(periods: readonly VatPeriod[]): (date: string) => number {
 
 /** What entries on the tax accounts add to the returns, other than those of invoices and bills. */
 function addPostings(returns: readonly VatReturnBoxes[], periodOf: (date: string) => number): void {
-  const [output, input] = [role('vat_out'), role('vat_in')];
-  eachLine(({ acc, dr, cr }, posted) => {
-    if ((acc !== output && acc !== input) || isOfDocument(posted) || settlesVat(posted)) return;
-    const other = returns[periodOf(posted.date)]?.other;
-    if (!other) return;
-    if (acc === output) other.out = r2(other.out + cr - dr);
-    else other.inn = r2(other.inn + dr - cr);
-  });
+  for (const { entry, purpose, out, inn } of vatEntries()) {
+    const other = purpose !== 'sale' && purpose !== 'bill' && returns[periodOf(entry.date)]?.other;
+    if (!other) continue;
+    other.out = r2(other.out + out);
+    other.inn = r2(other.inn + inn);
+  }
 }
 
 const emptyReturn = (): VatReturnBoxes => {
@@ -165,7 +97,7 @@ const emptyReturn = (): VatReturnBoxes => {
 /** The VAT returns of periods that don't overlap, from one pass over the books. */
 export function vatReturns(periods: readonly VatPeriod[]): VatReturnBoxes[] {
   const returns = periods.map(emptyReturn);
-  const periodOf = finder(periods);
+  const periodOf = periodFinder(periods);
   const add = (box: Taxed, sign: number, net: number, vat: number): void => {
     box.net = r2(box.net + sign * net);
     box.vat = r2(box.vat + sign * vat);
@@ -206,6 +138,12 @@ export function vatReturns(periods: readonly VatPeriod[]): VatReturnBoxes[] {
 /** The VAT return of a period. */
 export const vatReturn = (from: string, to: string): VatReturnBoxes => vatReturns([{ from, to }])[0] as VatReturnBoxes;
 
+/** The settlements that nobody has taken back with an entry of his own. */
+export const settlementsInForce = readOnce((): readonly VatSettlement[] => {
+  const undone = new Set(vatEntries().flatMap(({ entry, isUndone }) => (isUndone ? entry.id : [])));
+  return S.vatReturns.filter(({ status, je }) => status === 'posted' && !undone.has(je));
+});
+
 export type VatBalances = Pick<VatSettlement, 'out' | 'inn' | 'net'>;
 
 /** What is on the tax accounts. */
@@ -218,20 +156,47 @@ export function vatIn(balances: BalanceMap): VatBalances {
   return { out, inn, net: r2(out - inn) };
 }
 
+/** What a settlement posts. */
+interface ToSettle extends VatBalances {
+  /** The last day of the period, or the later one on which its settlement was taken back. */
+  date: string;
+  moved: string[];
+}
+
+/**
+ * What there is to settle up to the end of a period: the balances of the tax accounts, and those of a settlement that was taken
+ * back after that day.
+ */
+export function vatToSettle(to: string): ToSettle {
+  const settled = new Map(S.vatReturns.map((settlement) => [settlement.je, settlement.to]));
+  const endOf = ({ undoes, entry }: VatEntry): string => (undoes ? endOf(undoes) : (settled.get(entry.id) ?? NO_END));
+  const moves = vatEntries().filter((move) => move.entry.date > to && endOf(move) <= to);
+  const total = vatIn(balMap({ to }));
+  let date = to;
+  for (const { entry } of moves) {
+    const { out, inn } = onTaxAccounts(entry.lines, openBooks);
+    total.out = r2(total.out + out);
+    total.inn = r2(total.inn + inn);
+    if (entry.date > date) date = entry.date;
+  }
+  return { ...total, net: r2(total.out - total.inn), date, moved: moves.map(({ entry }) => entry.id) };
+}
+
 /** Settles the VAT up to the end of a period: moves the balances of the tax accounts to VAT payable. */
 export const settleVat = operation(
   'settleVat',
-  (from: string, to: string, date: string = to): VatSettlement =>
+  (from: string, to: string): VatSettlement =>
     atomic(() => {
-      const posted = S.vatReturns.filter((settlement) => settlement.status === 'posted');
+      const posted = settlementsInForce();
       if (posted.some((settlement) => settlement.to >= from && settlement.from <= to))
         fail('توجد تسوية لفترة متداخلة', 'A settlement already exists for an overlapping period');
       // A later settlement includes these balances.
       if (posted.some((settlement) => settlement.to > to)) fail('توجد تسوية لفترة لاحقة', 'A later period is already settled');
-      const settled = vatIn(balMap({ to }));
+      const { moved, ...settled } = vatToSettle(to);
       if (!settled.out && !settled.inn) fail('لا توجد أرصدة ضريبة للتسوية', 'No VAT balances to settle');
       const no = nextNo('vat');
-      const last = posted.reduce<VatSettlement | undefined>(
+      // Also one that was taken back: each has one successor.
+      const last = S.vatReturns.reduce<VatSettlement | undefined>(
         (latest, settlement) => (latest && latest.to > settlement.to ? latest : settlement),
         undefined,
       );
@@ -240,15 +205,15 @@ export const settleVat = operation(
         no,
         from,
         to,
-        date,
         ...settled,
         filed: vatReturn(from, to).net,
         je: '',
         status: 'posted',
         ...(last && { after: last.id }),
+        ...(moved.length && { moved }),
       };
       settlement.je = postEntry({
-        date,
+        date: settlement.date,
         memo: L('تسوية ضريبة القيمة المضافة ', 'VAT settlement ') + periodText(from, to),
         ref: no,
         src: { t: 'vat', id: settlement.id },

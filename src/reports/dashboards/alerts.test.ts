@@ -4,6 +4,7 @@ import { addAsset } from '../../ledger/assets/assets.ts';
 import { ctyApply } from '../../ledger/countries.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
@@ -55,7 +56,9 @@ test('alerts appear only when due and disappear when done', () => {
   invoice('2026-01-05', '2026-05-10');
   bill('2026-05-18');
   expect(titles('2026-03-31')).toEqual([]);
-  settleVat('2026-01-01', '2026-03-31');
+  const { id: vatFor, net: amount } = settleVat('2026-01-01', '2026-03-31');
+  expect(titles('2026-05-10')).toEqual(['VAT for quarter ending 2026-03-31 is not paid']);
+  postVoucher({ kind: 'pay', date: '2026-05-10', method: '1102', amount, counterAcc: '2103', vatFor });
   expect(titles('2026-05-10')).toEqual([]);
   expect(titles('2026-05-19')).toEqual(['1 overdue sales invoice', '1 supplier bill due within 7 days or overdue']);
   expect(alertsList('2026-05-19').map(({ s }) => s)).toEqual(['bad', 'bad']);

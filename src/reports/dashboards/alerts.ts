@@ -20,7 +20,7 @@ import {
   unreceivedText,
 } from '../../ledger/stock/awaited-goods.ts';
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
-import { monthsIn, periodName, periodsDue, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
+import { monthsIn, openPeriods, periodName, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { cur } from '../../shell/cells.ts';
 import { ratioAlerts, type Severity } from '../ratios/ratio-alerts.ts';
 import { ratioPlain } from '../ratios/ratios.ts';
@@ -315,16 +315,18 @@ function billsDue(asOf: string): Alerts {
     : undefined;
 }
 
-/** The first complete period with VAT to settle, in countries with a filing deadline. */
-function vatUnsettled(asOf: string): Alerts {
+/** The first complete period with VAT to settle or to pay, in countries with a filing deadline. */
+function vatOpen(asOf: string): Alerts {
   const { vatDue } = ctyP();
-  const [period] = vatDue ? periodsDue(asOf) : [];
+  const period = vatDue && openPeriods(asOf).find(({ owed, isSettled }) => owed > 0 || !isSettled);
   if (!period) return undefined;
   const due = vatReturnDue(period.to);
   return {
     s: 'warn',
     ic: 'percent',
-    t: L(`إقرار ضريبة ${periodName(period)} لم يُسوَّ`, `VAT return for ${periodName(period)} is not settled`),
+    t: period.isSettled
+      ? L(`ضريبة ${periodName(period)} لم تُسدد`, `VAT for ${periodName(period)} is not paid`)
+      : L(`إقرار ضريبة ${periodName(period)} لم يُسوَّ`, `VAT return for ${periodName(period)} is not settled`),
     d:
       vatDue === 'eom1' && monthsIn(period) === 3
         ? L('آخر موعد للتقديم نهاية الشهر التالي للربع', 'Due by the end of the month after the quarter')
@@ -360,7 +362,7 @@ function fromBooks(asOf: string): DashboardAlert[] {
     depreciationDue(asOf),
     drafts(),
     billsDue(asOf),
-    vatUnsettled(asOf),
+    vatOpen(asOf),
     projectBudgets(),
   ].flatMap((alerts) => alerts ?? []);
 }
