@@ -21,6 +21,7 @@ export const recurringEntry = formOf<RecurringEntry>()({
   end: maybe.lastDay,
   eom: maybe.flag,
   closes: maybe.flag,
+  closesNone: maybe.flag,
   auto: maybe.flag,
   active: maybe.flag,
   day: maybe.count,

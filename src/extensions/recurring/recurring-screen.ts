@@ -142,6 +142,14 @@ const rcrRow = (): RowField<RecurringLine>[] => [
   { key: 'proj', h: L('المشروع', 'Project'), w: '18%', control: ({ proj }) => lazySel({}, 'projects', proj, '—') },
 ];
 
+const closingAnswers = (): [string, string][] => [
+  ['', L('اسأل عند القيد إذا احتمل ذلك', 'Ask about entries that may')],
+  ['yes', L('نعم', 'Yes')],
+  ['no', L('لا، تُرحّل دون سؤال', 'No, post them without asking')],
+];
+
+const closingAnswer = (template: Template | undefined): string => (template?.closes ? 'yes' : template?.closesNone ? 'no' : '');
+
 function recurringEditor(known: Template | undefined): void {
   const next = known?.next ?? monthEnd(ymOf(todayISO()));
   openModal({
@@ -159,11 +167,11 @@ function recurringEditor(known: Template | undefined): void {
         ${fld(L('أول / القيد القادم', 'First / next entry'), inp('rc_n', next, { type: 'date' }), '', true)}
         ${fld(L('عدد المرات (اختياري)', 'Occurrences (optional)'), inp('rc_c', known?.count || '', { type: 'number' }))}
         ${fld(L('أو حتى تاريخ', 'Or until'), inp('rc_e', known?.end, { type: 'date', max: NO_END }))}
+        ${fld(L('هل تُقفل قيوده السنة المالية؟', 'Do its entries close the year?'), sel('rc_cl', closingAnswers(), closingAnswer(known)))}
       </div>
       <div class="row">
         ${chk('rc_eom', known ? !!known.eom : true, L('آخر يوم في الشهر', 'Last day of the month'))}
         ${chk('rc_auto', !!known?.auto, L('ترحيل مباشر بدون مراجعة', 'Post without review'))}
-        ${chk('rc_cl', !!known?.closes, L('يُقفل السنة', 'Closes the year'))}
         ${chk('rc_on', !known || isActive(known), L('نشط', 'Active'))}
       </div>
       ${rowTable('rct', rcrRow(), known?.lines ?? [{}, {}], {}, L('سطر', 'Line'))}
@@ -184,7 +192,8 @@ const typedTemplate = (): RecurringInput => ({
   end: v('rc_e'),
   eom: ticked('rc_eom'),
   auto: ticked('rc_auto'),
-  closes: ticked('rc_cl'),
+  closes: v('rc_cl') === 'yes',
+  closesNone: v('rc_cl') === 'no',
   active: ticked('rc_on'),
   lines: filledRows<RecurringLine>('rct', ['acc']).map((row) => ({ ...row, dr: r2(figure(row.dr)), cr: r2(figure(row.cr)) })),
 });

@@ -34,6 +34,8 @@ export interface RecurringEntry {
   auto?: boolean;
   /** Every entry closes the year in which it falls. */
   closes?: boolean;
+  /** No entry closes a year, whatever it looks like. Without this and `closes`, somebody is asked about those that may. */
+  closesNone?: boolean;
   /** False pauses the template. */
   active?: boolean;
   /** The day of the month on which entries fall, where the month has it. */

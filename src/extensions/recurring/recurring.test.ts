@@ -87,12 +87,14 @@ test('an entry is posted with the lines of its template, and can be stored at th
 });
 
 test('entries that close the year say so, also as drafts; those that may do so wait for the answer', () => {
-  const closing = (auto: boolean, closes = true) => {
+  const closing = (auto: boolean, closes = true, closesNone = false) => {
     const lines = rent(0, 0).map((line, at) => ({ ...line, acc: at ? '3103' : '4101', dr: at ? 0 : 100, cr: at ? 100 : 0 }));
-    return rcrRun(template({ auto, closes, freq: 12, next: '2025-12-31', lines }), '2026-01-31').entries;
+    return rcrRun(template({ auto, closes, closesNone, freq: 12, next: '2025-12-31', lines }), '2026-01-31').entries;
   };
   expect([closing(true), closing(false)]).toMatchObject([[{ closes: '2025-12-31' }], [{ closes: '2025-12-31' }]]);
   expect(closing(true, false)).toMatchObject([{ status: 'draft' }]);
+  // The template may say that it is none.
+  expect(closing(true, false, true)).toMatchObject([{ status: 'posted', closes: false }]);
   expect(refusal(() => template({ closes: true }))).toContain('can close a year');
 });
 

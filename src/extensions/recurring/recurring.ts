@@ -8,7 +8,7 @@ import { fyEndFor, monLabel, monthEnd, todayISO, ymOf } from '../../ledger/dates
 import { openBooks } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
-import { cannotClose, hasClosingAccounts } from '../../ledger/posting/closings.ts';
+import { cannotClose, hasClosingAccounts, isAnswered } from '../../ledger/posting/closings.ts';
 import { postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, LineInput } from '../../ledger/records.ts';
 import { poster } from '../../tenancy/approvals/approvals.ts';
@@ -38,7 +38,8 @@ export const rcrDue = (date: string = todayISO()): Template[] =>
 
 export type RecurringInput = Required<
   Pick<RecurringEntry, 'memo' | 'freq' | 'next' | 'count' | 'end' | 'eom' | 'auto' | 'active' | 'closes' | 'lines'>
->;
+> &
+  Pick<RecurringEntry, 'closesNone'>;
 
 /** Updates the template with the id, or creates one without an id. */
 export function saveRecurring(input: RecurringInput, id = ''): Template {
@@ -79,16 +80,17 @@ export function deleteRecurring(id: string): void {
  * where it lacks the name of a customer or supplier, and where nobody has said whether it closes a year.
  */
 function make(template: Template, date: string): JournalEntry {
-  const { id, code, auto, done, closes } = template;
+  const { id, code, auto, done } = template;
+  const closes: JournalEntry['closes'] = template.closes ? fyEndFor(date) : template.closesNone ? false : undefined;
   const lines = template.lines.map(({ acc, dr, cr, proj, note }) => ({ acc, dr, cr, proj, note, cc: '', ct: '' }));
   const entry = {
     date,
     memo: `${template.memo} · ${monLabel(ymOf(date), true)}`,
     ref: code,
     lines,
-    ...(closes && { closes: fyEndFor(date) }),
+    ...(closes !== undefined && { closes }),
   };
-  const isWhole = !isOnParties(lines, openBooks) && (closes || !mayCloseYear(entry));
+  const isWhole = !isOnParties(lines, openBooks) && (isAnswered(closes) || !mayCloseYear(entry));
   const mayPost = can('gl.post') && isWhole && mayPay(lines, openBooks, poster());
   const made = auto && mayPost ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
   keep(made).once = `recur ${id} ${date} ${done + 1}`;

@@ -11,7 +11,7 @@ import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from '../records.ts';
 import { checkAmount } from '../values.ts';
-import { canClose, cannotClose } from './closings.ts';
+import { canClose, cannotClose, isAnswered } from './closings.ts';
 import { reversalLines } from './document-entries.ts';
 import { checkBeside } from './imported-balances.ts';
 import { dropOffsets } from './on-account.ts';
@@ -100,7 +100,7 @@ export interface EntryInput {
   memo?: string;
   ref?: string;
   src?: EntrySource;
-  closes?: string;
+  closes?: JournalEntry['closes'];
   paysVat?: JournalEntry['paysVat'];
   lines: readonly LineInput[];
 }
@@ -118,7 +118,7 @@ export const postEntry = operation('postEntry', (input: EntryInput): JournalEntr
     memo: input.memo ?? '',
     ref: input.ref ?? '',
     ...(input.src && { src: input.src }),
-    ...(input.closes && { closes: input.closes }),
+    ...(isAnswered(input.closes) && { closes: input.closes }),
     ...(input.paysVat !== undefined && { paysVat: input.paysVat }),
     status: 'posted',
     lines,
