@@ -10,6 +10,21 @@ function withDraft(d: CompanyData): void {
     { ...line, acc: '2108', dr: 0, cr: 900 },
   ];
   const src = { t: 'manual' };
+  const paid = [
+    { ...line, acc: '1105', dr: 1200, cr: 0 },
+    { ...line, acc: '1102', dr: 0, cr: 1200 },
+  ];
+  d.entries.push({
+    id: 'j0',
+    no: 'JV-1',
+    date: '2026-05-03',
+    memo: 'Policy',
+    ref: '',
+    src,
+    status: 'posted',
+    lines: paid,
+    at: '',
+  });
   d.entries.push({ id: 'j1', no: '', date: '2026-06-14', memo: 'Electricity', ref: '', src, status: 'draft', lines, at: '' });
 }
 
@@ -51,8 +66,6 @@ test('a prepaid expense is charged month by month, and an accrual is reversed', 
   await expect(page.getByRole('status')).toHaveText('Posted 2 instalments');
   const schedule = page.getByRole('row', { name: 'Insurance' });
   await expect(schedule).toContainText('2/12');
-  // Its cost was never booked.
-  await expect(page.getByText('holds less than its schedules')).toContainText('1,200.00');
   await schedule.getByRole('button', { name: 'Stop' }).click();
   await schedule.getByRole('button', { name: 'Confirm' }).click();
   await expect(schedule).toContainText('Stopped');

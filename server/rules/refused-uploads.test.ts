@@ -501,6 +501,7 @@ books.work(() => {
   callOpening(OPENING, '5202\t1')();
   S.accounts.push({ ...(acc('1102') as Account), code: '1110', role: null });
   postVoucher(payment(9000, { method: '1110' }));
+  postVoucher(payment(900, { ct: '', counterAcc: '1105' }));
   createPrepaid({ ar: 'إيجار', pacc: '1105', eacc: '5202', amount: 900, start: '2026-07', months: 3, proj: '' });
   buyCar(900);
   recordLeave({ emp: 'e1', type: 'unpaid', from: '2026-05-03', to: '2026-05-04', note: '' });

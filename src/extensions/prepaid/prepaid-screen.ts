@@ -1,6 +1,7 @@
+import { postEntryDraft } from '../../documents/journal/journal-editor.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { instalmentsText, L, monthsText, nm } from '../../kernel/texts.ts';
+import { instalmentsText, isolated, L, ltr, monthsText, nm } from '../../kernel/texts.ts';
 import { monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
 import { acc, accLabel, postableAccounts } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
@@ -15,10 +16,18 @@ import { xFoot } from '../../shell/module-kit.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { isLockedMonth } from '../month-run.ts';
 import { tellRun } from '../run-result.ts';
-import { type Instalment, type PrepaidSchedule, ppDone, ppDue, ppLeft, ppPosted } from './prepaid.rules.ts';
-import { createPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
+import { type Instalment, type PrepaidSchedule, ppDone, ppLeft, ppPosted } from './prepaid.rules.ts';
+import {
+  createPrepaid,
+  moveToPrepaid,
+  type PrepaidInput,
+  postable,
+  postPrepaids,
+  stopPrepaid,
+  type Uncovered,
+  uncovered,
+} from './prepaid.ts';
 
 /** The screen of prepaid expenses. */
 
@@ -37,18 +46,32 @@ function stateCell(schedule: Schedule): Html | false {
   `;
 }
 
-const shortNote = ({ account, missing }: ReturnType<typeof uncovered>[number]): Html => html`
-  <div class="warn">
-    ${L(
-      `رصيد الحساب ${accLabel(account)} أقل مما بقي في جداوله بمبلغ `,
-      `The account ${accLabel(account)} holds less than its schedules still have to charge, by `,
-    )}
-    ${M(missing)}. ${L(
-      'سجّل فاتورة المصروف إن لم تُسجّل، وإن أُلغيت فأوقف جدولها.',
-      'Record the bill of the cost if it is missing; if it was cancelled, stop its schedule.',
-    )}
-  </div>
-`;
+function shortNote({ schedule, missing, cost, isMoving }: Uncovered): Html {
+  const { id, no, ar, pacc, eacc } = schedule;
+  const sentences = [
+    html`<b>${ltr(no)} · ${isolated(ar)}:</b>`,
+    html`${L(`ينقص رصيد الحساب ${accLabel(pacc)} لأقساطه بمبلغ`, `the account ${accLabel(pacc)} is short of its instalments by`)} ${M(missing)}.`,
+    cost
+      ? L(
+          `سُجّل المبلغ مصروفاً دفعة واحدة على ${accLabel(eacc)} بالقيد ${ltr(cost.no)}، ${isolated(cost.memo)}.`,
+          `Entry ${cost.no}, ${isolated(cost.memo)}, has booked the amount as a cost at once, on ${accLabel(eacc)}.`,
+        )
+      : L(
+          'سجّل فاتورة المصروف إن لم تُسجّل، وإن أُلغيت فأوقف جدولها.',
+          'Record the bill of the cost if it is missing; if it was cancelled, stop its schedule.',
+        ),
+    isMoving
+      ? L('قيد نقله إلى المصروفات المقدمة بانتظار الترحيل.', 'The entry that moves it to prepaid expenses awaits posting.')
+      : L('لا تُرحّل الأقساط التي لا يغطيها الرصيد.', "Instalments that the balance doesn't cover aren't posted."),
+  ];
+  const move = L('نقل إلى المصروفات المقدمة', 'Move to prepaid expenses');
+  return html`
+    <div class="warn row">
+      <span>${html.join(sentences, ' ')}</span>
+      ${cost && !isMoving && html`<button class="btn sm" data-a="ppmove" data-id="${id}">${move}</button>`}
+    </div>
+  `;
+}
 
 const scheduleTable = (): Html =>
   tbl<Schedule>(
@@ -79,7 +102,7 @@ const scheduleTable = (): Html =>
   );
 
 function prepaidView(): ViewResult {
-  const due = ppDue(S.prepaids, thisMonth()).length;
+  const due = postable(thisMonth()).length;
   return {
     body: html`
       <div class="note">
@@ -168,7 +191,7 @@ function postDue(): void {
   const { posted, skipped, refusal } = run;
   const done = L('المرحّل: ', 'Posted ') + instalmentsText(posted);
   const inLocked = skipped ? `${L(' · تُرك ', ' · skipped ')}${skipped}${L(' في فترة مقفلة', ' in a locked period')}` : '';
-  const left = ppDue(S.prepaids, thisMonth()).filter(({ ym }) => !isLockedMonth(ym));
+  const left = postable(thisMonth());
   tellRun(done + inLocked, refusal, listed(left.slice(0, 4)));
 }
 
@@ -176,6 +199,11 @@ export function install(): void {
   VIEWS.add({ prepaid: prepaidView });
   ACT.add('gl.create', {
     ppnew: scheduleDialog,
+    ppmove: (button) =>
+      finish(
+        () => postEntryDraft(moveToPrepaid(idOf(button))),
+        L('نُقل المبلغ إلى المصروفات المقدمة', 'Moved to prepaid expenses'),
+      ),
     ppsave: () => finish(() => createPrepaid(typedSchedule()), L('تم حفظ الجدول', 'Schedule saved')),
   });
   ACT.add('gl.post', { pppost: postDue });

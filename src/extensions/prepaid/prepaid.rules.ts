@@ -2,6 +2,7 @@ import { monthEnd, monthsFrom } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { COLLECTIONS, MANUAL } from '../../ledger/posting/collections.ts';
 import type { LineInput } from '../../ledger/records.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { holdsGoods, offer } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { instalments } from '../instalments.ts';
@@ -72,6 +73,28 @@ export const instalmentLines = ({ eacc, pacc, proj }: Schedule, amount: number):
   { acc: eacc, dr: amount, proj },
   { acc: pacc, cr: amount },
 ];
+
+/** Whether an account that is left with this amount had enough for an instalment. Rounding may leave it halalas short. */
+export const isCovered = (left: number): boolean => left > -1;
+
+/** Instalments charge what was booked on the prepaid account, and nothing else: the cost would count twice. */
+addBookRule('prepaid balance', {
+  changesOnly: true,
+  touches: {
+    entries: ({ src, reversalOf, lines }) =>
+      src?.t === 'prepaid' && !reversalOf ? lines.flatMap(({ acc, cr }) => (cr ? [acc] : [])) : [],
+  },
+  check(account, books) {
+    const by = r2(books.sum('credit balance', account));
+    if (isCovered(-by)) return undefined;
+    const { ar = '', en = ar } = books.find('accounts', account) ?? {};
+    return {
+      ar: `رصيد «${ar}» لا يكفي لأقساط جداوله`,
+      en: `"${en || ar}" holds too little for the instalments of its schedules`,
+      by,
+    };
+  },
+});
 
 /** The number of months posted, and their amount. */
 export const ppPosted = ({ done }: Schedule): number => Object.keys(done).length;

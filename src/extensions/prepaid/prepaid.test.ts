@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { approveBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
+import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { postDraft, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
@@ -9,7 +10,7 @@ import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testi
 import { install as accruals } from '../accruals.ts';
 import { instalments } from '../instalments.ts';
 import { type PrepaidSchedule, ppDone, ppDue } from './prepaid.rules.ts';
-import { createPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
+import { createPrepaid, moveToPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
 
 /** Whether the box "Accrual" of the journal editor is ticked; without an editor there is none. */
 let box: { checked: boolean } | null = null;
@@ -20,6 +21,10 @@ beforeEach(() => {
   openCompany();
   box = null;
 });
+
+/** Pays an amount on an account, which is the one of prepaid costs unless told. */
+const pay = (amount: number, counterAcc = '1105') =>
+  postVoucher({ kind: 'pay', date: '2026-05-01', method: '1102', amount, counterAcc });
 
 const schedule = (input: Partial<PrepaidInput> = {}) =>
   createPrepaid({
@@ -40,11 +45,12 @@ test('instalments add up to the amount, in every currency', () => {
 });
 
 test('instalments due are posted on the last day of their month, locked ones wait', () => {
+  pay(1000);
   const { id, done } = schedule();
   S.settings.lockDate = '2026-05-31';
   expect(ppDue(S.prepaids, '2026-07').length).toBe(3);
   expect(postPrepaids('2026-07')).toEqual({ posted: 2, skipped: 1 });
-  const [june, july] = S.entries;
+  const [, june, july] = S.entries;
   expect(july).toMatchObject({
     date: '2026-07-31',
     memo: 'Prepaid amortisation PP-001 · Insurance · Jul 2026',
@@ -57,11 +63,12 @@ test('instalments due are posted on the last day of their month, locked ones wai
   ]);
   expect(done).toEqual({});
   S.settings.lockDate = '';
-  expect([postPrepaids('2026-07').posted, postPrepaids('2026-12').posted, bal('1105')]).toEqual([1, 0, -1000]);
+  expect([postPrepaids('2026-07').posted, postPrepaids('2026-12').posted, bal('1105')]).toEqual([1, 0, 0]);
   expect(checkBooks(S)).toEqual([]);
 });
 
 test('a refusal ends the run and keeps what was posted; two people post an instalment once', () => {
+  pay(4000);
   schedule({ months: 2 });
   schedule({ eacc: '5203' });
   expect(
@@ -85,10 +92,37 @@ test('a schedule whose bill was cancelled is stopped; what was posted stays', ()
   postPrepaids('2026-05');
   expect(uncovered()).toEqual([]);
   voidBill(bill.id);
-  expect(uncovered()).toEqual([{ account: '1105', missing: 1000 }]);
+  expect(uncovered()).toMatchObject([{ schedule: { id }, missing: 1000 }]);
+  expect(postPrepaids('2026-12').posted).toBe(0);
   stopPrepaid(id);
   expect([postPrepaids('2026-12').posted, ppDone(S.prepaids[0] as PrepaidSchedule), uncovered()]).toEqual([0, 333.33, []]);
   expect(refusal(() => stopPrepaid(id))).toBe('Nothing of this schedule is left to post');
+});
+
+test('a cost that was also booked at once is charged when it was moved, and other schedules go on', () => {
+  pay(1000);
+  schedule({ months: 2 });
+  schedule({ eacc: '5203', amount: 3000 });
+  const { no, je } = pay(3000, '5203');
+  expect([postPrepaids('2026-12').posted, bal('5203'), bal('1105')]).toEqual([2, 3000, 0]);
+  const [short] = uncovered();
+  expect(short).toMatchObject({ missing: 3000, cost: { id: je, ref: no }, isMoving: false });
+
+  const draft = moveToPrepaid(short?.schedule.id ?? '');
+  expect(uncovered()).toMatchObject([{ cost: { id: je }, isMoving: true }]);
+  postDraft(draft.id);
+  expect([bal('5203'), uncovered(), postPrepaids('2026-12').posted, bal('5203'), bal('1105')]).toEqual([0, [], 3, 3000, 0]);
+});
+
+test('two people who post instalments and cancel their payment at once charge nothing that was not paid', () => {
+  const { id } = pay(1000);
+  schedule();
+  expect(
+    refusedAfter(
+      () => cancelVoucher(id),
+      () => postPrepaids('2026-05'),
+    ),
+  ).toEqual(['prepaid balance']);
 });
 
 test.each<[Partial<PrepaidInput>, string]>([

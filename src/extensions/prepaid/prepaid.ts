@@ -5,17 +5,28 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
-import { isMonth, monLabel, monthEnd } from '../../ledger/dates.ts';
+import { isMonth, monLabel, monthEnd, ymAdd } from '../../ledger/dates.ts';
 import { acc } from '../../ledger/lookups.ts';
-import { halfUnit, r2 } from '../../ledger/money.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
-import { postEntry } from '../../ledger/posting/posting.ts';
+import { journalLine, openDate, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { holdsGoods } from '../../ledger/rules/offers.ts';
 import { instalments } from '../instalments.ts';
 import { isLockedMonth, untilRefused } from '../month-run.ts';
-import { type Instalment, instalmentLines, LONGEST_SCHEDULE, type PrepaidSchedule, ppDue, ppLeft } from './prepaid.rules.ts';
+import {
+  type Instalment,
+  instalmentLines,
+  isCovered,
+  LONGEST_SCHEDULE,
+  type PrepaidSchedule,
+  ppDue,
+  ppLeft,
+} from './prepaid.rules.ts';
 
 /** Creating schedules of prepaid costs, and posting their instalments. */
+
+type Schedule = Readonly<PrepaidSchedule>;
 
 export type PrepaidInput = Pick<PrepaidSchedule, 'ar' | 'pacc' | 'eacc' | 'amount' | 'start' | 'months' | 'proj'>;
 
@@ -58,14 +69,97 @@ export function stopPrepaid(id: string): void {
   audit('void', 'prepaid schedule', schedule.no);
 }
 
-/** The accounts that hold less than their schedules still have to charge, with what is missing. */
-export function uncovered(): { account: string; missing: number }[] {
-  const left = new Map<string, number>();
-  for (const schedule of S.prepaids) left.set(schedule.pacc, (left.get(schedule.pacc) ?? 0) + ppLeft(schedule));
+interface Cover {
+  /** What the prepaid account holds for a schedule, and what is missing for the rest of its instalments. */
+  held: number;
+  missing: number;
+}
+
+function covers(): Map<Schedule, Cover> {
   const balances = balMap();
-  return [...left]
-    .map(([account, amount]) => ({ account, missing: r2(amount - signed(account, balances.get(account))) }))
-    .filter(({ account, missing }) => missing > halfUnit() && left.get(account));
+  const found = new Map<Schedule, Cover>();
+  const active = S.prepaids.filter(({ status }) => status !== 'void');
+  for (const account of new Set(active.map(({ pacc }) => pacc))) {
+    const own = active.filter(({ pacc }) => pacc === account);
+    const balance = signed(account, balances.get(account));
+    const lacking = sum(own, ppLeft) - balance;
+    // The cost of one schedule was never booked there: the others hold all of the balance.
+    const without = own.findLast(({ amount }) => Math.abs(amount - lacking) < halfUnit());
+    let rest = Math.max(0, balance);
+    for (const schedule of own) {
+      const left = ppLeft(schedule);
+      const held = schedule === without ? 0 : Math.min(rest, left);
+      const overdrawn = schedule === own.at(-1) ? Math.max(0, -balance) : 0;
+      found.set(schedule, { held, missing: schedule === without ? schedule.amount : r2(left - held + overdrawn) });
+      rest -= held;
+    }
+  }
+  return found;
+}
+
+/** The entry that has booked the amount of a schedule as a cost at once, and the one that moves it. */
+function bookedAsCost({ eacc, amount, start, months }: Schedule): Pick<Uncovered, 'cost' | 'isMoving'> {
+  const [from, to] = [`${ymAdd(start, -12)}-01`, monthEnd(ymAdd(start, months - 1))];
+  const counts = ({ reversedBy, reversalOf }: Readonly<JournalEntry>): boolean => !reversedBy && !reversalOf;
+  const costs = S.entries.filter(
+    (entry) =>
+      entry.date >= from &&
+      entry.date <= to &&
+      entry.status === 'posted' &&
+      entry.src?.t !== 'prepaid' &&
+      counts(entry) &&
+      entry.lines.some(({ acc, dr }) => acc === eacc && dr === amount),
+  );
+  for (const cost of costs.toReversed()) {
+    const moving = S.entries.find(
+      (entry) => entry.ref === cost.no && counts(entry) && entry.lines.some(({ acc, cr }) => acc === eacc && cr === amount),
+    );
+    if (moving?.status !== 'posted') return { cost, isMoving: !!moving };
+  }
+  return {};
+}
+
+export interface Uncovered {
+  schedule: Schedule;
+  missing: number;
+  /** The entry that has booked the amount as a cost. */
+  cost?: Readonly<JournalEntry>;
+  /** Whether the entry that moves it is a draft, such as one that awaits its approval. */
+  isMoving?: boolean;
+}
+
+/** The schedules for which their account holds less than they still have to charge. */
+export const uncovered = (): Uncovered[] =>
+  [...covers()].flatMap(([schedule, { missing }]) =>
+    missing > halfUnit() ? [{ schedule, missing, ...bookedAsCost(schedule) }] : [],
+  );
+
+/** Moves the cost of a schedule to its prepaid account, from which it is charged month by month. Gives a draft to be posted. */
+export function moveToPrepaid(id: string): JournalEntry {
+  const found = uncovered().find(({ schedule }) => schedule.id === id);
+  if (!found?.cost || found.isMoving) fail('لا يوجد مبلغ لنقله', 'There is no amount to move');
+  const { schedule, cost } = found;
+  const { pacc, eacc, amount, no, ar } = schedule;
+  const proj = cost.lines.find(({ acc, dr }) => acc === eacc && dr === amount)?.proj;
+
+  return saveJournalDraft({
+    date: openDate(cost.date),
+    memo: `${L('نقل إلى المصروفات المقدمة ', 'Moved to prepaid expenses ')}${no} · ${ar}`,
+    ref: cost.no,
+    closes: false,
+    lines: [journalLine({ acc: pacc, dr: amount }), journalLine({ acc: eacc, cr: amount, ...(proj && { proj }) })],
+  });
+}
+
+/** The instalments due up to a month that can be posted: the others lie in the locked period, or no balance covers them. */
+export function postable(last: string): Instalment[] {
+  const found = covers();
+  return ppDue(S.prepaids, last).filter(({ schedule, ym, amount }) => {
+    const cover = found.get(schedule);
+    if (!cover?.held || isLockedMonth(ym) || !isCovered(cover.held - amount)) return false;
+    cover.held -= amount;
+    return true;
+  });
 }
 
 const postInstalment = ({ schedule, ym, amount }: Instalment): void =>
@@ -92,15 +186,14 @@ export interface PrepaidRun {
 
 /** Posts the instalments due up to a month, each on the last day of its month. */
 export function postPrepaids(last: string): PrepaidRun {
-  const due = ppDue(S.prepaids, last);
+  const skipped = ppDue(S.prepaids, last).filter(({ ym }) => isLockedMonth(ym)).length;
   let posted = 0;
   const refusal = untilRefused(() => {
-    for (const instalment of due) {
-      if (isLockedMonth(instalment.ym)) continue;
+    for (const instalment of postable(last)) {
       postInstalment(instalment);
       posted++;
     }
   });
   if (posted) audit('post', 'prepaid amortisation', String(posted));
-  return { posted, skipped: due.filter(({ ym }) => isLockedMonth(ym)).length, ...(refusal && { refusal }) };
+  return { posted, skipped, ...(refusal && { refusal }) };
 }
