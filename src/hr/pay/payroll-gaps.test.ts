@@ -1,8 +1,10 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { GATE, S } from '../../kernel/state.ts';
+import { ensureEmpAccounts } from '../../ledger/chart.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
+import { postEntry } from '../../ledger/posting/posting.ts';
 import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { saveDay } from '../attendance/attendance.ts';
 import { cancelLeave, recordLeave } from '../leave/leaves.ts';
@@ -54,6 +56,22 @@ test('a draft names advances without instalments until something is deducted', (
   expect([gaps(), undeductedText(run)]).toEqual(['', expect.stringMatching(/without instalments: Salem .?500.00/)]);
   setDeduction(run.id, 'e1', 500);
   expect(undeductedText(run)).toBe('');
+});
+
+test('a draft names advances that were paid on the account of all employees, until they are moved', () => {
+  const [person] = S.employees as [(typeof S.employees)[0]];
+  const own = ensureEmpAccounts(S, person).adv ?? '';
+  postVoucher({ kind: 'pay', date: '2026-07-05', method: '1102', amount: 500, counterAcc: '1107' });
+  const run = preparePayroll('2026-07');
+  expect(undeductedText(run)).toMatch(/^The general account 1107 .* holds advances of 500.00/);
+  postEntry({
+    date: '2026-07-06',
+    lines: [
+      { acc: own, dr: 500 },
+      { acc: '1107', cr: 500 },
+    ],
+  });
+  expect(undeductedText(run)).toMatch(/^Advances without instalments: Salem/);
 });
 
 const unpaid = (from: string, to: string) => recordLeave({ emp: 'e1', type: 'unpaid', from, to, note: '' });

@@ -2,9 +2,10 @@ import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { employee } from '../../ledger/lookups.ts';
+import { accLabel, employee, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
+import { advanceAccount } from '../../ledger/posting/payroll-entry.ts';
 import type { PayLine, PayrollRun } from '../../ledger/records.ts';
 import { empNm } from '../module-kit.ts';
 import { own } from '../tables.rules.ts';
@@ -20,7 +21,7 @@ const listed = (names: readonly string[]): string =>
 
 /**
  * What employees owe without instalments, so that a draft doesn't deduct it: advances that were paid by an ordinary voucher,
- * and social insurance of months without pay.
+ * also on the account of all employees, and social insurance of months without pay.
  */
 export function undeductedText(run: Readonly<PayrollRun>): string {
   if (!isOpenDraft(run)) return '';
@@ -42,7 +43,15 @@ export function undeductedText(run: Readonly<PayrollRun>): string {
     return held > halfUnit() ? r2(held - inInstalments(emp)) : 0;
   });
   const debts = named(({ emp }) => -balanceOf(emp, 'cur'));
+  const general = role('emp_adv');
+  const deducted = sum(run.lines, ({ emp, ded }) => advanceAccount(emp, openBooks) === general && ded);
+  const unassigned = r2(signed(general, balances.get(general)) - deducted);
   const parts = [
+    unassigned > halfUnit() &&
+      L(
+        `على الحساب العام ${accLabel(general)} سلف بمبلغ ${ltr(fmt(unassigned))} لا يستقطعها أي مسير. لاستقطاعها انقلها إلى حساب سلفة الموظف بقيد يومية.`,
+        `The general account ${accLabel(general)} holds advances of ${fmt(unassigned)}, which no payroll deducts. To deduct them, move them to the employee's own advance account with a journal entry.`,
+      ),
     advances &&
       L(
         `سلف بلا أقساط: ${advances}. أدخل ما يُستقطع منها هذا الشهر في عمود «السلف».`,
