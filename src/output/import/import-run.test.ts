@@ -1,5 +1,5 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { atomic, recorded } from '../../kernel/atomic.ts';
+import { atomic, keep, recorded } from '../../kernel/atomic.ts';
 import { seeded, setRandom } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
@@ -9,14 +9,17 @@ import { voidBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { acc, cashAccounts } from '../../ledger/lookups.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Account } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
 import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
 import { impMap } from './file/table-head.ts';
 import { type ImportRowResult, impCheck, impRun, pendingImport, templateOf } from './import.ts';
 import { resultPanel } from './import-result.ts';
+import { possibleCurrencies } from './kinds/import-invoices.ts';
 import type { PendingImport } from './kinds/import-kind.ts';
 
 beforeEach(() => {
@@ -379,6 +382,19 @@ test.each([
 ])('a foreign invoice with the columns %s', (titles, figures, amount) => {
   run(file('openinv', `customer,invoice no,date,${titles}\nC-001,1,2026-01-05,${figures}`));
   expect(contactBal('cust')).toBe(amount);
+});
+
+test('the currency of open invoices may stand in the format of their cells, or the user says it', () => {
+  const read = file('openinv', 'customer,invoice no,date,balance,exchange rate\nC-001,1,2026-01-05,100,3.75');
+  expect(possibleCurrencies(read)).toEqual(['SAR']);
+  run({ ...read, sheets: [{ ...(read.sheets[0] as FileSheet), signs: [[], ['', '', '', '$']] }] });
+  expect(contactBal('cust')).toBe(375);
+
+  keep(S.accounts[3] as Account).en = 'Dollar account';
+  const next = file('openinv', 'customer,invoice no,date,balance,exchange rate\nC-001,2,2026-01-05,100,3.75');
+  expect(possibleCurrencies(next)).toEqual(['SAR', 'USD']);
+  run({ ...next, currency: 'USD' });
+  expect(contactBal('cust')).toBe(750);
 });
 
 test('matches store orders to customers by phone, and files requests when approval is needed', () => {

@@ -43,6 +43,7 @@ import {
 } from './import.ts';
 import { ABSENT, absent, questionsAbout } from './import-questions.ts';
 import { resultPanel } from './import-result.ts';
+import { possibleCurrencies } from './kinds/import-invoices.ts';
 import { type ImportedRow, type ImportTemplate, type PendingImport, warning } from './kinds/import-kind.ts';
 import { INVOICED } from './kinds/order-questions.ts';
 import { chosenStore, storeName } from './kinds/order-stores.ts';
@@ -187,8 +188,24 @@ const orderOptions = ({ acc, issue, single }: PendingImport): Html => html`
 
 const lacksDay = (pending: PendingImport): boolean => needsDay(pending) && !pending.date;
 
+const askCurrency = (codes: readonly string[], chosen: string | undefined): Html =>
+  fld(
+    L(
+      'بأي عملة مبالغ هذا الملف؟ إن اختلفت فأضف إليه عمود «العملة»',
+      'Which currency are the amounts in? If they differ, add a column “Currency” to the file',
+    ),
+    sel(
+      'im_cur',
+      codes.map((code): Option => [code, code]),
+      chosen,
+      { ph: L('اختر', 'Choose'), on: 'imcur' },
+    ),
+    'full',
+    true,
+  );
+
 /** What is asked, or can be changed, about the file as a whole. */
-function optionsOf(pending: PendingImport, { unclear, decimalCommas, order }: FileStyle): Html {
+function optionsOf(pending: PendingImport, { unclear, decimalCommas, order }: FileStyle, currencies: readonly string[]): Html {
   const { k, sheets, sheet, map, date, gross } = pending;
   const { date: caption } = templateOf(k);
   const filled = sheets.flatMap(({ name, rows }, at): Option[] => (rows.length ? [[at, name]] : []));
@@ -207,6 +224,7 @@ function optionsOf(pending: PendingImport, { unclear, decimalCommas, order }: Fi
       chk('im_gross', gross, L('أسعار الملف شاملة الضريبة', 'The prices in the file include VAT'), { on: 'imgross' }),
     unclear.comma && askComma(unclear.comma, decimalCommas, 'imcomma'),
     unclear.day && askOrder(unclear.day, order, 'imorder'),
+    currencies.length > 1 && askCurrency(currencies, pending.currency),
   ].filter(Boolean);
   return html`
     ${
@@ -335,7 +353,12 @@ async function previewOf(pending: PendingImport, isWanted: () => boolean): Promi
   const wrong = results.filter(({ err }) => err).length;
   const open = results.filter(({ x }) => x?.choice?.isOpen).length;
   const likelier = likelierKind(pending);
-  const first = lacksDay(pending) ? L('أدخل التاريخ أولاً', 'Enter the date first') : open > 0 && WHOLE[k] && L(...WHOLE[k]);
+  const currencies = possibleCurrencies(pending);
+  const first = lacksDay(pending)
+    ? L('أدخل التاريخ أولاً', 'Enter the date first')
+    : currencies.length > 1 && !pending.currency
+      ? L('اختر العملة أولاً', 'Choose the currency first')
+      : open > 0 && WHOLE[k] && L(...WHOLE[k]);
   return {
     body: html`
       ${
@@ -354,7 +377,7 @@ async function previewOf(pending: PendingImport, isWanted: () => boolean): Promi
           [L('بها أخطاء', 'With errors'), wrong ? html`<span class="worse">${Q(wrong)}</span>` : Q(0)],
         ])
       }
-      ${optionsOf(pending, style)}
+      ${optionsOf(pending, style, currencies)}
       ${questionsAbout(pending, results)}
       ${result}
       ${results.length > 0 && compared?.(rowsOf(results), pending)}
@@ -434,6 +457,7 @@ export function install(): void {
     },
     imsheet: answer((sheet, { k, name, sheets, date }) => pendingImport(k, name, sheets, Number(sheet), date)),
     imdate: answer((date) => ({ date })),
+    imcur: answer((currency) => (currency ? { currency } : {})),
     imgross: answer((_, { gross }) => ({ gross: !gross })),
     imcomma: answer((sign, { written }) => (sign ? { written: { ...written, decimalCommas: sign === ',' } } : {})),
     imorder: answer((order, { written }) => (order ? { written: { ...written, order: order as DateOrder } } : {})),

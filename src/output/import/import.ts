@@ -89,12 +89,17 @@ const includesVat = (title = ''): boolean =>
   /شامل|incl|gross|vat\b|tax|ضريب/i.test(title) && !/غير|قبل|بدون|دون|excl|before|without|\bnet\b|\bex\b/i.test(title);
 
 /** A sheet with its days as they were meant. Printed reports have empty columns between those of their table. */
-function tidied({ name, rows }: FileSheet): FileSheet {
+function tidied({ name, rows, signs }: FileSheet): FileSheet {
   const positions = (test: (cell: CellContent) => boolean): Set<number> =>
     new Set(rows.flatMap((row) => row.flatMap((cell, at) => (test(cell) ? at : []))));
   const filled = positions((cell) => cell !== '');
   const days = positions((cell) => cell instanceof Date);
-  return { name, rows: withDaysAsMeant(rows, [...days]).map((row) => row.filter((_, at) => filled.has(at))) };
+  const kept = [...filled].sort((a, b) => a - b);
+  return {
+    name,
+    rows: withDaysAsMeant(rows, [...days]).map((row) => row.filter((_, at) => filled.has(at))),
+    ...(signs && { signs: signs.map((row) => kept.map((at) => row[at] ?? '')) }),
+  };
 }
 
 /** A file of which one sheet will be read: the chosen one, or the one that has most of what the import needs. */

@@ -7,6 +7,8 @@ export interface FileSheet {
   name: string;
   /** Blank rows are empty lists, so that the position of a row is its number in the spreadsheet. */
   rows: CellContent[][];
+  /** What only the format of a cell shows beside its number, such as "$", in the place of the cell. Missing when there is none. */
+  signs?: readonly (readonly string[])[];
 }
 
 /** Column letters by index, from 0. */

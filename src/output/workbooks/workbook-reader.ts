@@ -31,6 +31,14 @@ interface NumberFormat {
   date: boolean;
   /** Numbers are codes with leading zeros, of this length. */
   length: number;
+  /** The sign or text beside the number, such as that of a currency. */
+  sign: string;
+}
+
+/** What a format shows beside a number: "$" in `"$"#,##0.00` and `[$$-409]#,##0.00`, "USD" in `#,##0.00 "USD"`. */
+function signIn(code: string): string {
+  const [, locale, text, sign] = /\[\$([^\]-]+)|"\s*(\p{L}[^"]*)"|(?:^|[^[])(\p{Sc})/u.exec(code) ?? [];
+  return (locale ?? text ?? sign ?? '').trim();
 }
 
 /** The number format of each cell style. */
@@ -43,6 +51,7 @@ function numberFormats(xml: string): NumberFormat[] {
     return {
       date: code === undefined ? BUILT_IN_DATES.some(([from, to]) => Number(id) >= from && Number(id) <= to) : showsDate(code),
       length: /^0{2,}$/.exec(code ?? '')?.[0].length ?? 0,
+      sign: signIn(code ?? ''),
     };
   });
 }
@@ -74,13 +83,15 @@ function contentOf(tag: string, inner: string, { texts, formats, epoch }: Shared
 }
 
 /** All rows, each up to its last non-empty cell. */
-function* rowsOf(xml: string, shared: Shared): Generator<void, CellContent[][]> {
+function* rowsOf(xml: string, shared: Shared): Generator<void, Omit<FileSheet, 'name'>> {
   const rows: CellContent[][] = [];
+  const signs: string[][] = [];
   let number = 0;
   for (const [place, cells] of elements(xml, 'row')) {
     yield;
     number = numberIn(place, 'r', LAST_ROW) || number + 1;
     const row: CellContent[] = [];
+    const shown: string[] = [];
     let at = -1;
     for (const [tag, inner] of elements(cells, 'c')) {
       const letters = /^[A-Z]+/.exec(attribute(tag, 'r') ?? '')?.[0];
@@ -89,12 +100,15 @@ function* rowsOf(xml: string, shared: Shared): Generator<void, CellContent[][]> 
       if (content === '') continue;
       while (row.length < at) row.push('');
       row[at] = content;
+      const sign = typeof content === 'number' && shared.formats[Number(attribute(tag, 's') ?? 0)]?.sign;
+      if (sign) shown[at] = sign;
     }
+    if (shown.length) signs[number - 1] = shown;
     if (!row.length) continue;
     while (rows.length < number - 1) rows.push([]);
     rows.push(row);
   }
-  return rows;
+  return { rows, ...(signs.length > 0 && { signs }) };
 }
 
 const unreadable = (): never =>
@@ -156,7 +170,7 @@ export function* readWorkbook(file: Uint8Array): Generator<void, FileSheet[]> {
   const found: FileSheet[] = [];
   for (const [tag] of sheets) {
     const part = near.find((relation) => relation.id === attribute(tag, 'id'))?.part;
-    found.push({ name: attribute(tag, 'name') ?? '', rows: yield* rowsOf(read(part), shared) });
+    found.push({ name: attribute(tag, 'name') ?? '', ...(yield* rowsOf(read(part), shared)) });
   }
   return found;
 }

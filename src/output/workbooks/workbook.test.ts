@@ -158,6 +158,8 @@ test('reads values of workbooks written by other programs', async () => {
   sheet.getCell('C5').numFmt = 'd "of" mmm';
   sheet.getCell('D5').value = 45306;
   sheet.getCell('D5').numFmt = '#,##0.00 "days"';
+  const formats = ['"$"#,##0.00', '[$€-2] #,##0', '_("ر.س"* #,##0_)', '[$-409]#,##0'];
+  for (const [at, numFmt] of formats.entries()) Object.assign(sheet.getCell(6, at + 1), { value: 8, numFmt });
   const [, table] = completed(readWorkbook(new Uint8Array(await book.xlsx.writeBuffer())));
   expect(table?.rows).toEqual([
     [],
@@ -165,6 +167,11 @@ test('reads values of workbooks written by other programs', async () => {
     [],
     [],
     ['', '', new Date('2024-01-15T06:00:00Z'), 45306],
+    [8, 8, 8, 8],
+  ]);
+  expect(table?.signs?.slice(4).map((row) => [...row])).toEqual([
+    [undefined, undefined, undefined, 'days'],
+    ['$', '€', 'ر.س'],
   ]);
   expect(() => completed(readWorkbook(new TextEncoder().encode('no workbook')))).toThrow('Could not read the file');
 });

@@ -15,6 +15,7 @@ import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { gateAll } from '../../../tenancy/approvals/approvals.ts';
 import { pfDate } from '../../forms/form.ts';
+import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { BALANCE_COLUMNS, sidedBalance } from '../accounts/account-rows.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
 import { wordsOf } from '../file/import-columns.ts';
@@ -67,17 +68,43 @@ const rateBetween = (amount: number, worth: number): number =>
   [4, 6, 8].map((digits) => Number((worth / amount).toFixed(digits))).find((rate) => bookedAmount(amount, rate) === worth) ??
   worth / amount;
 
-/** Reads the currency of rows in another one than the books. */
-function currencyReader(rows: readonly FileRow[], { titles, map }: PendingImport) {
-  // "Balance (AED)", and any balance beside a column for foreign currency, is in that of the books.
+/** Whether the titles say that the amounts are in money of the books. */
+function isInBooks({ titles, map }: PendingImport): boolean {
+  // "Balance (AED)", and any balance beside a column for foreign currency.
   const own = new RegExp(`\\b${cur()}\\b|\\blocal\\b|محلي|بال(?:جنيه|درهم|ريال|دينار)`, 'i');
   const foreign = /amount in (?:foreign )?currency|foreign amount|\bfcy?\b|بالعمل[ةه] الأجنبي[ةه]/i;
-  const isInBooks = titles.some((title, at) => (at === map['amt'] ? own : foreign).test(title));
-  const written = (row: FileRow): string => row.text('cur') || currencyBeside(row.text('amt'));
+  return titles.some((title, at) => (at === map['amt'] ? own : foreign).test(title));
+}
+
+/** The currency beside the amount of a row, written or only shown by the format of the cell. */
+const signOf = ({ sheets, sheet, map }: PendingImport, amount: CellContent | undefined, row: number): string =>
+  currencyBeside(String(amount ?? '')) || currencyBeside(sheets[sheet]?.signs?.[row]?.[map['amt'] ?? -1] ?? '');
+
+/**
+ * The currencies that the amounts may have: more than one when the file doesn't tell, and the books have an account in another
+ * one than their own.
+ */
+export function possibleCurrencies(pending: PendingImport): string[] {
+  const { k, rows, map, miss } = pending;
+  if (k !== 'openinv' || miss.length || map['cur'] !== undefined || isInBooks(pending)) return [];
+  if (rows.some((row, at) => signOf(pending, row[map['amt'] ?? -1], at))) return [];
+  const names = S.accounts
+    .filter(({ type }) => type === 'asset' || type === 'liability')
+    .flatMap(({ ar, en, former = [] }) => [ar, en, ...former]);
+  const words = new Set(names.flatMap((name) => wordsOf(name).split(' ')));
+  const others = [...words].filter(isCurrency).flatMap((word) => currencyCalled(word) ?? []);
+  return [...new Set([cur(), ...others])];
+}
+
+/** Reads the currency of rows in another one than the books. */
+function currencyReader(rows: readonly FileRow[], pending: PendingImport) {
+  const isOwn = isInBooks(pending);
+  const written = (row: FileRow): string =>
+    row.text('cur') || signOf(pending, row.text('amt'), (row.i ?? 0) - 1) || (pending.currency ?? '');
   // "Amount (AED)" holds what a row is worth in the books when rows in their currency say the same twice.
   const hasWorth = rows.every((row) => currencyCalled(written(row)) !== cur() || row.amount('worth') === row.amount('amt'));
   return (row: FileRow, amount: number): OpenInvoice['foreign'] => {
-    const code = isInBooks ? cur() : neededCurrency(written(row));
+    const code = isOwn ? cur() : neededCurrency(written(row));
     if (code === cur() || !amount) return undefined;
     const worth = hasWorth && row.amount('worth');
     return { cur: code, rate: worth ? rateBetween(Math.abs(amount), Math.abs(worth)) : rateOf(row, code), amount };

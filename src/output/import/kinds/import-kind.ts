@@ -59,6 +59,8 @@ export interface PendingImport extends TableHead {
   confirmed: boolean;
   /** How the file writes figures and dates, where it could be read in two ways and the user has said it. */
   written?: WrittenStyle;
+  /** For open invoices: the currency of the amounts, where the file doesn't tell it and the user has said it. */
+  currency?: string;
   /** The accounts of the system that the file doesn't have. */
   absent?: readonly string[];
   /** The number of the posted entry. */
