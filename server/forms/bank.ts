@@ -21,6 +21,7 @@ export const bankStatement = formOf<BankStatement>()({
   to: blank.day,
   open: maybe.amount,
   close: maybe.amount,
+  ends: z.array(text).optional(),
   read: formOf<NonNullable<BankStatement['read']>>()({
     titles: z.array(text),
     columns: z.record(text, number),

@@ -25,8 +25,17 @@ import { addStatement, earlierAnswers, newLines, sortOut } from './bank-import.t
 import { suggestionsFor } from './bank-matching.ts';
 import { bReady } from './bank-suggestion.ts';
 import { firstBreak } from './running-balance.ts';
-import { bDetect, isUsable, type Rows, type StatementColumn, statementRows, withColumns } from './statement-columns.ts';
+import { type StatedAccount, statedAccount } from './statement-account.ts';
+import {
+  bDetect,
+  isUsable,
+  type StatementColumn,
+  type StatementSheet,
+  statementSheets,
+  withColumns,
+} from './statement-columns.ts';
 import { bBuild, type StatementLines, type StatementTable, unreadDates } from './statement-lines.ts';
+import { accountNotes } from './statement-notes.ts';
 import { bPdf, type PdfStatement } from './statement-pdf.ts';
 
 /** The dialog that imports a bank statement: file, columns, preview. */
@@ -35,6 +44,10 @@ interface BankImportState extends StatementTable {
   acc: string;
   /** The name of the file. */
   name: string;
+  /** The names of other sheets that have lines. */
+  others: readonly string[];
+  /** What the file says of its account. */
+  stated?: StatedAccount | undefined;
   /** The titles of the columns, by position. */
   titles: readonly string[];
   /** What the user has said of the file. */
@@ -57,6 +70,8 @@ declare module '../../kernel/state.ts' {
 /** The state before a file is read. */
 const UNREAD: Omit<BankImportState, 'acc' | 'name'> = {
   rows: [],
+  others: [],
+  stated: undefined,
   hdr: -1,
   titles: [],
   map: {},
@@ -111,7 +126,7 @@ function openImport(acc: string): void {
 /** Starts afresh with another file or table. */
 async function read(
   name: string,
-  load: () => Rows | Promise<Rows | PdfStatement>,
+  load: () => StatementSheet[] | Promise<StatementSheet[] | PdfStatement>,
   waiting = L('جارٍ قراءة الملف…', 'Reading the file…'),
 ): Promise<void> {
   const state = UI.bimp;
@@ -130,7 +145,8 @@ async function read(
       redraw('bi_map', pdfNotes(pdf));
       bPreview(state);
     } else {
-      state.rows = loaded;
+      const [first, ...others] = loaded;
+      Object.assign(state, { rows: first?.rows, others: others.map(({ name }) => name) });
       bMapUI(state);
     }
   } catch (error) {
@@ -142,7 +158,7 @@ function readFile(file: File): void {
   redraw('bi_file', fileZone(file.name));
   const isPdf = /\.pdf$/i.test(file.name) || file.type === 'application/pdf';
   if (isPdf) void read(file.name, () => bPdf(file), readingPdf());
-  else void read(file.name, async () => statementRows(await bReadFile(file)));
+  else void read(file.name, async () => statementSheets(await bReadFile(file)));
 }
 
 const readingPdf = (): string =>
@@ -259,9 +275,10 @@ function bMapUI(state: BankImportState): void {
     redraw('bi_map', html`<p class="err">${L('الملف فارغ', 'The file is empty')}</p>`);
     return;
   }
-  const { hdr, titles, map } = bDetect(state.rows);
+  const head = bDetect(state.rows);
+  const { hdr, titles, map } = head;
   const answers = earlierAnswers(state.acc, titles) ?? state.answers;
-  Object.assign(state, { hdr, titles, answers, map: withColumns(map, answers.columns) });
+  Object.assign(state, { hdr, titles, answers, map: withColumns(map, answers.columns), stated: statedAccount(state.rows, head) });
   bPreviewBuild(state);
 }
 
@@ -350,7 +367,8 @@ function bPreview(state: BankImportState): void {
     redraw('bi_foot', NONE);
     return;
   }
-  const { fresh, known } = sortOut(acc, parsed);
+  const sorted = sortOut(acc, parsed);
+  const { fresh, known } = sorted;
   redraw(
     'bi_lines',
     html`
@@ -368,6 +386,7 @@ function bPreview(state: BankImportState): void {
         `
       }
       ${breakNote(parsed)}
+      ${accountNotes(state, sorted)}
       ${linesTable(parsed.slice(0, SHOWN))}
       ${
         parsed.length > SHOWN &&
@@ -429,7 +448,12 @@ async function runImport(button: HTMLElement): Promise<void> {
     `استُوردت ${bankLinesText(lines.length)}، تعرّف النظام على ${known}`,
     `Imported ${bankLinesText(lines.length)}; recognised ${known}`,
   );
-  const statement = { name: state.name, ...state.pdf, ...(state.rows.length > 0 && { read: readingOf(state) }) };
+  const statement = {
+    name: state.name,
+    ...state.pdf,
+    ends: state.stated?.ends,
+    ...(state.rows.length > 0 && { read: readingOf(state) }),
+  };
   if (!succeeded(() => addStatement(lines, statement), done)) return;
   UI.f['bkacc'] = state.acc;
   UI.tab['bank'] = 'open';
@@ -455,7 +479,7 @@ export function install(): void {
   ACT.add(null, {
     bipaste() {
       const text = raw('bi_text');
-      if (text.trim()) void read(L('ملصق', 'Pasted'), () => statementRows([{ name: '', rows: bCSV(text) }]));
+      if (text.trim()) void read(L('ملصق', 'Pasted'), () => statementSheets([{ name: '', rows: bCSV(text) }]));
     },
   });
   ON.add({

@@ -8,7 +8,7 @@ import { joined } from '../../ledger/books.ts';
 import { accLabel } from '../../ledger/lookups.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankStatement, StatementAnswers, StatementLineDraft } from './bank.rules.ts';
-import { firstBreak } from './running-balance.ts';
+import { firstBreak, isNext } from './running-balance.ts';
 import { bHash } from './statement-lines.ts';
 
 /** Imports the lines of a statement, each of them once. */
@@ -31,11 +31,13 @@ function keysOf(account: string, drafts: readonly StatementLineDraft[]): string[
   });
 }
 
-interface Sorted {
+export interface Sorted {
   fresh: StatementLineDraft[];
   known: StatementLineDraft[];
   /** The keys of the fresh lines. */
   keys: string[];
+  /** Lines that the account has on the same days as fresh ones, but the statement no longer has: the bank has corrected it. */
+  gone: Readonly<BankLine>[];
 }
 
 const plain = (text: string): string => bNorm(text).replace(/\s/g, '');
@@ -51,8 +53,15 @@ function isSameLine(line: Readonly<BankLine>, draft: StatementLineDraft): boolea
   return !before || (!!now && (before.includes(now) || now.includes(before)));
 }
 
-/** The drafts that an account has already. Each of its lines stands for one; balances tell better than keys, and keys than texts. */
-function importedBefore(account: string, drafts: readonly StatementLineDraft[], keys: readonly string[]): Set<number> {
+/**
+ * The drafts that an account has already, and its lines that stand for none. Each line stands for one; balances tell better than
+ * keys, and keys than texts.
+ */
+function importedBefore(
+  account: string,
+  drafts: readonly StatementLineDraft[],
+  keys: readonly string[],
+): { known: Set<number>; others: Readonly<BankLine>[] } {
   const lines = new Map<number, Readonly<BankLine>[]>();
   for (const line of S.bankLines) {
     if (line.acc !== account) continue;
@@ -74,15 +83,15 @@ function importedBefore(account: string, drafts: readonly StatementLineDraft[], 
       left.splice(found, 1);
       known.add(at);
     }
-  return known;
+  return { known, others: [...lines.values()].flat() };
 }
 
 /** Separates the lines that an account doesn't have yet from those that it has, and from repeated ones. */
 export function sortOut(account: string, drafts: readonly StatementLineDraft[]): Sorted {
   const keys = keysOf(account, drafts);
-  const known = importedBefore(account, drafts, keys);
+  const { known, others } = importedBefore(account, drafts, keys);
   const met = new Set(S.bankLines.map((line) => line.h));
-  const sorted: Sorted = { fresh: [], known: [], keys: [] };
+  const sorted: Sorted = { fresh: [], known: [], keys: [], gone: [] };
   for (const [at, key] of keys.entries()) {
     const draft = drafts[at] as StatementLineDraft;
     if (!known.has(at) && met.size < met.add(key).size) {
@@ -90,6 +99,10 @@ export function sortOut(account: string, drafts: readonly StatementLineDraft[]):
       sorted.keys.push(key);
     } else sorted.known.push(draft);
   }
+  const days = new Set(sorted.fresh.map(({ date }) => date));
+  // Unless the statement goes on in the middle of a day.
+  const isNextPart = !known.size && others.some((line) => drafts[0] && isNext(line, drafts[0]));
+  if (!isNextPart) sorted.gone = others.filter(({ date, status }) => days.has(date) && status !== 'ignored');
   return sorted;
 }
 
@@ -115,7 +128,7 @@ export function newLines(account: string, drafts: readonly StatementLineDraft[])
 /** Adds a statement with its lines, except those that another user has imported meanwhile. */
 export function addStatement(
   lines: readonly BankLine[],
-  { name, open, close, read }: Pick<BankStatement, 'name' | 'open' | 'close' | 'read'>,
+  { name, open, close, ends, read }: Pick<BankStatement, 'name' | 'open' | 'close' | 'ends' | 'read'>,
 ): void {
   const keys = new Set(S.bankLines.map((line) => line.h));
   const added = lines.filter((line) => !keys.has(line.h));
@@ -134,6 +147,7 @@ export function addStatement(
     to: dates.at(-1) ?? '',
     ...(open !== undefined && { open }),
     ...(close !== undefined && { close }),
+    ...(ends?.length && { ends }),
     ...(read && { read }),
   });
   for (const line of added) append(S.bankLines, line);

@@ -26,6 +26,8 @@ export interface BankStatement {
   /** Balances that a PDF statement states. */
   open?: number | null;
   close?: number | null;
+  /** The last digits of the account's numbers in the headings. */
+  ends?: string[];
   /** What the user has said of the file, for the next one with the same titles. */
   read?: StatementAnswers & { titles: string[] };
 }

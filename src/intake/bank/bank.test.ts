@@ -12,6 +12,7 @@ import type { Bill } from '../../ledger/records.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, ledgerOf, newUser, openCompany, post, refusal } from '../../ledger/testing/testing.ts';
+import { bCSV } from '../../output/workbooks/table-file.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { BankLine, BankSuggestion, StatementLineDraft } from './bank.rules.ts';
@@ -22,6 +23,8 @@ import { approveConfident, bPost, install, setIgnored } from './bank-posting.ts'
 import { bRecData } from './bank-reconciliation.ts';
 import { candidatesFor, draftOf, routingOf } from './bank-routing.ts';
 import { saveRule, usesOfRules } from './bank-saved-rules.ts';
+import { balanceGap, otherNumbers, type StatedAccount, statedAccount } from './statement-account.ts';
+import { bDetect } from './statement-columns.ts';
 
 const BANK = '1102';
 const CASH = '1101';
@@ -99,6 +102,37 @@ describe('import', () => {
       typeof draft,
     ];
     expect(sortOut(BANK, [sent, next, last, next, last]).fresh).toEqual([sent, next, last]);
+  });
+
+  test('a corrected line is named, but not lines before those with which a statement goes on', () => {
+    imported([draft, { ...draft, ref: 'x', amt: 20, bal: 120 }]);
+    const corrected = { ...draft, amt: -9, bal: 96.75 };
+    expect(sortOut(BANK, [corrected, { ...draft, ref: 'x', amt: 20, bal: 116.75 }]).gone).toMatchObject([draft]);
+    expect(sortOut(BANK, [{ ...draft, amt: -1, bal: 119 }]).gone).toEqual([]);
+  });
+
+  test('a statement that does not begin with a balance of the account is told', () => {
+    imported([draft, { ...draft, date: '2026-07-02', amt: 20, bal: 120 }]);
+    const next = { ...draft, date: '2026-07-09', amt: -1, bal: 119 };
+    expect(balanceGap(BANK, [next])).toBeUndefined();
+    expect(balanceGap(BANK, [{ ...next, bal: 500 }])).toMatchObject({ opening: 501, last: { bal: 120 } });
+    expect(balanceGap(CASH, [next])).toBeUndefined();
+  });
+
+  test('headings tell when a statement is of another account', () => {
+    const stated = (...above: string[]): StatedAccount => {
+      const rows = bCSV(
+        [...above, 'Date,Details,Debit,Credit', '2026-07-01,IBAN: SA44 0000 9999,5,', ',IBAN: SA44 0000 8888,,'].join('\n'),
+      );
+      return statedAccount(rows, bDetect(rows));
+    };
+    const own = stated('Account Number,1234567890', 'IBAN: SA0380000000001234567890', 'Currency,SAR');
+    expect(own).toEqual({ ends: ['7890'], isOfSeveral: false, currencies: [] });
+    addStatement(newLines(BANK, [draft]), { name: 'july.csv', ends: own.ends });
+    expect(otherNumbers(BANK, own)).toBeUndefined();
+    const other = stated('رقم الحساب,****4321', 'العملة: دولار أمريكي');
+    expect([otherNumbers(BANK, other), otherNumbers(CASH, other), other.currencies]).toEqual([['7890'], undefined, ['USD']]);
+    expect(stated('Account: 1234567890', 'Account: 1234567891').isOfSeveral).toBe(true);
   });
 
   test('a line is known when its texts or its day were read from other columns before', () => {

@@ -40,7 +40,7 @@ const DAYS = [
     'posted',
     'تاريخ القيد',
     'Posting date',
-    'post date, posted, posted on, posted date, booking date, book date, booked, entry date, تاريخ الترحيل, تاريخ التسجيل, تاريخ التقييد',
+    'post date, completed date, posted, posted on, posted date, booking date, book date, booked, entry date, تاريخ الترحيل, تاريخ التسجيل, تاريخ التقييد',
   ),
   column(
     'date',
@@ -106,6 +106,12 @@ const TEXTS = [
     'transaction details, transaction description, narrative, narration, details, particulars, payment details, memo, text, remarks, transaction, تفاصيل العملية, وصف العملية, بيان الحركة, بيان العملية, الوصف, التفاصيل, الشرح, النص, ملاحظات, العملية',
   ),
   column(
+    'more',
+    'تفاصيل إضافية',
+    'Additional details',
+    'notes, additional information, beneficiary, remitter, counterparty, معلومات أخرى, المستفيد, المحول, الطرف الآخر',
+  ),
+  column(
     'aside',
     'الفرع',
     'Branch',
@@ -158,11 +164,14 @@ interface Column {
 function columnAt(lines: Rows, at: number, title: Title): Column {
   const filled = lines.flatMap((row) => (/^-?$/.test(textIn(row[at])) ? [] : (row[at] as CellContent)));
   const isMostly = (test: (cell: CellContent) => boolean): boolean => filled.filter(test).length > 0.8 * filled.length;
-  // "POS 4417" is no amount.
-  const areWords = filled.every((cell) => typeof cell === 'string' && /\p{L}/u.test(cell) && !/\d[.,٫]\d/.test(bDigits(cell)));
+  const titled = Object.keys(columnsIn([title], IN_FIGURES))[0];
+  // "POS 4417" is no amount, but "15 DR" may be one.
+  const areWords =
+    !MONEY.some(({ key }) => key === titled) &&
+    filled.every((cell) => typeof cell === 'string' && /\p{L}/u.test(cell) && !/\d[.,٫]\d/.test(bDigits(cell)));
   const isOfFigures = !filled.length || (isMostly(isFigure) && !areWords);
   const kind = isMostly(isDay) ? 'day' : isOfFigures ? 'figure' : 'text';
-  const [is] = Object.keys(columnsIn([title], { day: IN_DAYS, figure: IN_FIGURES, text: IN_TEXTS }[kind]));
+  const is = kind === 'figure' ? titled : Object.keys(columnsIn([title], kind === 'day' ? IN_DAYS : IN_TEXTS))[0];
   return { at, title, filled, different: new Set(filled.map(textIn)).size, kind, is };
 }
 
@@ -202,7 +211,9 @@ function tableIn(rows: Rows): Pick<StatementHead, 'hdr' | 'titles'> & { lines: R
       if (isOfTitles(row) && filledIn(row) > filledIn(rows[hdr]) && rows.slice(at + 1, at + 3).some(isLine)) hdr = at;
   const titles = (rows[hdr] ?? []).map(textIn);
   const next = rows[hdr + 1];
-  if (hdr >= 0 && isOfTitles(next) && filledIn(next) === filledIn(rows[hdr])) {
+  // Below "Amount" may stand "Debit" and "Credit".
+  const isOfMoney = MONEY.some(({ key }) => key in columnsIn(next?.map((cell) => titleOf(cell)) ?? [], IN_FIGURES));
+  if (hdr >= 0 && isOfTitles(next) && (isOfMoney || filledIn(next) === filledIn(rows[hdr]))) {
     hdr++;
     for (const [at, cell] of next?.entries() ?? []) titles[at] = `${titles[at] ?? ''} / ${textIn(cell)}`;
   }
@@ -273,16 +284,21 @@ function moneyAmong(money: readonly Column[], lines: Rows, dayOf: (row: Row) => 
   const added: Count = (at) => running?.amounts.get(at)?.added ?? 0;
   const taken: Count = (at) => running?.amounts.get(at)?.taken ?? 0;
   const changes: Count = (at) => added(at) + taken(at);
+  // The amount in the currency of the account stands closest to its balance.
+  const distance: Count = (at) => (running ? Math.abs(at - running.balance) : 0);
   const most = (columns: readonly number[], count: Count): number | undefined =>
-    columns.toSorted((a, b) => count(b) - count(a))[0];
+    columns.toSorted((a, b) => count(b) - count(a) || distance(a) - distance(b))[0];
   const [debit, credit, amount] = [debits, credits, amounts].map((columns) => most(columns, changes));
   if (debit !== undefined && credit !== undefined) return { map: { debit, credit, balance }, running };
   if (amount !== undefined) return { map: { amount, balance }, running };
 
   const others = unknown.filter((at) => at !== balance);
   const isNamed = (debit ?? credit) !== undefined;
-  const whole = others.filter((at) => changes(at) > 0 && changes(at) === running?.signs.size).slice(0, 1);
-  const byEffect = (effect: Count): number | undefined => most((whole.length ? whole : others).filter(effect), effect);
+  const whole = most(
+    others.filter((at) => changes(at) > 0 && changes(at) === running?.signs.size),
+    changes,
+  );
+  const byEffect = (effect: Count): number | undefined => most((whole === undefined ? others : [whole]).filter(effect), effect);
   const [out, into] = isNamed ? [debit, credit] : [byEffect(taken), byEffect(added)];
   if (out === into) return { map: { amount: out ?? (others.length === 1 ? others[0] : undefined), balance }, running };
   const one = (out ?? into) as number;
@@ -297,21 +313,22 @@ function moneyAmong(money: readonly Column[], lines: Rows, dayOf: (row: Row) => 
 
 const length = ({ filled }: Column): number => filled.reduce<number>((total, cell) => total + textIn(cell).length, 0);
 
-/** The column that says of each amount whether it was paid: by known words, by its title, or by what they do to the balance. */
+/** The column that says of each amount whether it was paid: by known words, by what they do to the balance, or by its title. */
 function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns['signs'] | undefined): number | undefined {
   const short = texts
     .filter(({ different, filled }) => different < 5 && filled.every((cell) => textIn(cell).length < 15))
-    .sort((a, b) => length(a) - length(b));
+    .sort((a, b) => Number(a.is === 'desc') - Number(b.is === 'desc') || length(a) - length(b));
   const isKnown = ({ filled }: Column): boolean => filled.every((cell) => isPaidOut(cell) !== undefined);
   const isTelling = ({ at }: Column): boolean => {
     const told = [...(signs ?? [])].map(([row, sign]) => ({ word: textIn(row[at]), sign }));
     const numbers = [told.map(({ word }) => word), told.map(({ sign }) => sign), told.map(({ word, sign }) => word + sign)];
     return numbers.every((list) => new Set<unknown>(list).size === 2);
   };
-  const isEither = ({ different, filled }: Column): boolean => different === 2 && filled.length === lines.length;
-  const untitled = short.filter(({ is }) => !is);
-  const titled = short.find(({ is }) => is === 'side');
-  return (short.find(isKnown) ?? titled ?? untitled.find(isTelling) ?? untitled.find(isEither))?.at;
+  const isEither = ({ different, filled }: Column): boolean =>
+    different === 2 && filled.length === lines.length && filled.every((cell) => /^\p{L}+$/u.test(textIn(cell)));
+  const others = short.filter(({ is }) => !is || is === 'side');
+  const titled = others.find(({ is }) => is === 'side');
+  return (short.find(isKnown) ?? others.find(isTelling) ?? titled ?? others.find(isEither))?.at;
 }
 
 /** The reference, and the narrative, which may stand in two columns. */
@@ -337,7 +354,9 @@ function textsAmong(columns: readonly Column[], lines: Rows): StatementColumnMap
   // Besides a full narrative, a branch or a currency says nothing of a line.
   const other = texts.find(
     ({ at, is, different }) =>
-      at !== desc && is !== 'aside' && (different > 2 || lines.length < 4 || isEmptySomewhere(at) || isEmptySomewhere(desc)),
+      at !== desc &&
+      is !== 'aside' &&
+      (is === 'more' || is === 'desc' || different > 2 || isEmptySomewhere(at) || isEmptySomewhere(desc)),
   );
   const [first, second] = [desc, other?.at].filter((at) => at !== undefined).sort((a, b) => a - b);
   return { desc: first, more: second, ref };
@@ -391,15 +410,26 @@ function withOverdrafts(rows: Rows): Rows {
   return rows;
 }
 
-/** The rows of a statement file, without blank ones: those of the sheet with the most columns of a statement, or the longest. */
-export function statementRows(sheets: readonly FileSheet[]): Rows {
-  const tables = sheets
-    .map(({ rows }) => withOverdrafts(rows.filter((row) => row.length)))
-    .map((rows) => ({ rows, columns: Object.values(bDetect(rows).map).filter((at) => at !== undefined).length }));
-  const { rows } = tables.reduce((best, table) =>
-    (table.columns - best.columns || table.rows.length - best.rows.length) > 0 ? table : best,
-  );
-  const { hdr, map } = bDetect(rows);
-  const days = [map.date, map.value].filter((at) => at !== undefined);
-  return [...rows.slice(0, hdr + 1), ...withDaysAsMeant(rows.slice(hdr + 1), days)];
+/** A table of a file. */
+export interface StatementSheet {
+  name: string;
+  rows: Rows;
+}
+
+/** The tables of a file, without blank rows: that with the most columns of a statement, or the longest, and others that have lines. */
+export function statementSheets(sheets: readonly FileSheet[]): StatementSheet[] {
+  const tables = sheets.map(({ name, rows: all }) => {
+    const rows = withOverdrafts(all.filter((row) => row.length));
+    const { hdr, map } = bDetect(rows);
+    const days = [map.date, map.value].filter((at) => at !== undefined);
+    const columns = Object.values(map).filter((at) => at !== undefined).length;
+    return {
+      name,
+      columns,
+      hasLines: isUsable(map),
+      rows: [...rows.slice(0, hdr + 1), ...withDaysAsMeant(rows.slice(hdr + 1), days)],
+    };
+  });
+  const sorted = tables.sort((a, b) => b.columns - a.columns || b.rows.length - a.rows.length);
+  return sorted.filter(({ hasLines }, i) => !i || hasLines);
 }

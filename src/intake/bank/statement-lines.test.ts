@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { openCompany } from '../../ledger/testing/testing.ts';
+import type { FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { bCSV, bReadFile } from '../../output/workbooks/table-file.ts';
 import type { StatementAnswers } from './bank.rules.ts';
 import { firstBreak } from './running-balance.ts';
-import { bDetect, type Rows, statementRows, withColumns } from './statement-columns.ts';
+import { bDetect, type Rows, statementSheets, withColumns } from './statement-columns.ts';
 import { bBuild, bHash, type StatementLines, unreadDates } from './statement-lines.ts';
 
 openCompany();
@@ -76,13 +77,15 @@ Total,,,"1,256.25","12,500.00",`,
 Closing balance,40000.00`,
 };
 
+const rowsOf = (sheets: readonly FileSheet[]): Rows => statementSheets(sheets)[0]?.rows ?? [];
+
 function readTable(rows: Rows, answers: StatementAnswers = { columns: {} }): StatementLines {
   const { hdr, map } = bDetect(rows);
   return bBuild({ rows, hdr, map: withColumns(map, answers.columns) }, answers);
 }
 
 test.each(Object.entries(STATEMENTS))('%s', async (_, content) => {
-  const { lines } = readTable(statementRows(await bReadFile(new File([content], 'statement.csv'))));
+  const { lines } = readTable(rowsOf(await bReadFile(new File([content], 'statement.csv'))));
   expect(lines.map(({ date, amt, bal }) => [date, amt, bal])).toEqual(LINES);
   expect(lines.every(({ desc }) => desc)).toBe(true);
 });
@@ -191,6 +194,16 @@ test.each<[string, table: string, amounts: number[]]>([
     [-120.5, 900, -30],
   ],
   [
+    'a reversal, and the opening balance in the column of credits',
+    'Date,Description,Debit,Credit\n{1},Opening balance,,900\n{2},A,100,\n{3},B,-100,',
+    [-100, 100],
+  ],
+  [
+    'titles over two rows',
+    'Date,Description,Amount,,Balance\n,,Debit,Credit,\n{1},A,,500,1500\n{2},B,700,,800\n{3},C,100,,700',
+    [500, -700, -100],
+  ],
+  [
     'a closing balance that fits the other side of the first line',
     'Date,Description,Amount,Balance\n{1},A,500,1500\n{2},B,500,2000\nClosing balance,,,2000',
     [500, 500],
@@ -217,7 +230,7 @@ test.each([
   'Date,Details,Foo,Bar,Balance,Baz\n{1},A,,100,500,Cr\n{2},B,800,,300,Dr\n{3},C,50,,350,Dr\n{4},D,,400,50,Cr',
 ])('a word beside the balance says that the account is overdrawn: %s', (table) => {
   const rows = bCSV(table.replace(/{(\d)}/g, '2026-03-0$1'));
-  const { lines, owed } = readTable(statementRows([{ name: '', rows }]));
+  const { lines, owed } = readTable(rowsOf([{ name: '', rows }]));
   expect(lines.map(({ amt, bal }) => [amt, bal])).toEqual([
     [100, 500],
     [-800, -300],

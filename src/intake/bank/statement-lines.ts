@@ -60,7 +60,7 @@ function amountIn(
   out: string | undefined,
 ): Pick<MarkedLine, 'amt' | 'mark' | 'isSure' | 'word'> | undefined {
   if (row.has('debit') || row.has('credit')) {
-    const [paid, received] = [Math.abs(row.amount('debit') ?? 0), Math.abs(row.amount('credit') ?? 0)];
+    const [paid, received] = [row.amount('debit') ?? 0, row.amount('credit') ?? 0];
     return paid || received ? { amt: r2(received - paid), mark: paid ? 'debit' : 'credit', isSure: true, word } : undefined;
   }
   const amount = row.amount('amount');
@@ -73,20 +73,57 @@ function amountIn(
 }
 
 /** What the headings of cards and loans say. Their balance is a debt. */
-const DEBT = /\b(?:credit card|card statement|loan|outstanding)\b|بطاقه (?:ائتمان|فيزا)|كشف بطاقه|قرض/;
+const DEBT = /\b(?:credit card|card statement|loan|outstanding)\b|بطاقه (?:ائتمان|فيزا)|كشف (?:حساب )?(?:بطاقه|تمويل)|قرض/;
+
+/** The balances that some statements list like lines, even with a total or an amount beside them. */
+const BALANCE =
+  /^(?:opening|closing|beginning|ending|previous) balance\b|^balance (?:brought|carried)|^رصيد (?:افتتاحي|ختامي|مرحل|سابق|اول|اخر)/;
 
 /**
- * Amounts without a sign are payments where only others are marked as received, and on the statement of a card or a loan, unless
- * most of them are negative.
+ * Gives amounts the sign that their column or the amounts around them imply. In a column of debits, negative ones are reversals
+ * unless all of them are negative. Amounts without a mark are payments where the marked ones were received, and on the statement of a
+ * card or a loan unless most of them are negative.
  */
-function signPlainAmounts(lines: readonly MarkedLine[], isDebt: boolean): void {
-  const plain = lines.filter(({ isSure, word }) => !isSure && !word);
-  const marked = lines.filter(({ isSure }) => isSure);
-  const positive = plain.filter(({ amt }) => amt > 0).length;
-  const arePaid = marked.length
-    ? marked.every(({ amt }) => amt > 0) && positive === plain.length
-    : isDebt && 2 * positive >= plain.length;
-  if (arePaid) for (const line of plain) line.amt = -line.amt;
+function signByColumn(lines: readonly MarkedLine[], isDebt: boolean): void {
+  const turn = (some: readonly MarkedLine[]): void => {
+    for (const line of some) line.amt = -line.amt;
+  };
+  const areMostly = (some: readonly MarkedLine[], sign: number): number =>
+    some.filter(({ amt }) => amt * sign > 0).length / some.length;
+  const [debits, credits] = ['debit', 'credit'].map((key) => lines.filter(({ mark }) => mark === key)) as [
+    MarkedLine[],
+    MarkedLine[],
+  ];
+  if (areMostly(debits, 1) === 1) turn(debits);
+  if (areMostly(credits, -1) === 1) turn(credits);
+
+  const [marked, plain] = [lines.filter(({ isSure }) => isSure), lines.filter(({ isSure, word }) => !isSure && !word)];
+  const isReceived = areMostly(marked, 1) === 1;
+  if (areMostly(plain, 1) >= (isReceived ? 1 : 0.5) && (isReceived || (isDebt && !marked.length))) turn(plain);
+}
+
+/**
+ * Puts lines in order and gives their amounts the signs by which they change the balance. `stated` are the figures of other rows, one
+ * of which may be the opening balance.
+ */
+function signLines(
+  lines: readonly MarkedLine[],
+  stated: readonly number[],
+  isDebt: boolean,
+  answers: Omit<StatementAnswers, 'columns'>,
+): { sorted: MarkedLine[]; owed: boolean; unclear: Pick<StatementLines['unclear'], 'words' | 'debt'> } {
+  const isSigned = lines.some(({ amt, isSure }) => amt < 0 && !isSure);
+  signByColumn(lines, isDebt);
+  const sorted = oldestFirst(lines, answers.owed ?? isDebt);
+  const opening = openingOf(sorted, stated);
+  const agreement = agreementOf(sorted, opening, ({ isSure }) => isSure || (isSigned && !isDebt));
+  const isPositive = sorted.some(({ bal }) => bal) && sorted.every(({ bal }) => (bal ?? 0) >= 0);
+  const owed = answers.owed ?? (isDebt && (agreement ? agreement < 0 : isPositive));
+  if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;
+  const open = signByBalance(sorted, opening && owed ? -opening : opening).some(({ isSure, word }) => word && !isSure);
+  // All of them, as the answer counts for later statements, too.
+  const words = [...new Set(sorted.map(({ word }) => word))].filter(Boolean);
+  return { sorted, owed, unclear: { ...(open && { words }), ...(!isDebt && agreement < 0 && { debt: true }) } };
 }
 
 /** The lines of a statement, oldest first. Rows without a date or an amount are titles, totals and further texts of a line. */
@@ -110,7 +147,8 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
   for (const row of completed(tableRows(table, style))) {
     const { cells } = row;
     const desc = [...new Set(texts.map((at) => lineText(cells[at], 300)))].filter(Boolean).join(' ');
-    const amount = row.none ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
+    const amount =
+      row.none || BALANCE.test(wordsOf(desc)) ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
     const bal = row.amount('balance');
     // Some banks write a day only once.
     const isSameDay = !!amount && !!last && !textIn(dayIn(cells)) && isNext(last, { ...amount, bal });
@@ -131,37 +169,19 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
     else if (last && desc && cells.every((cell, at) => texts.includes(at) || !textIn(cell)))
       last.desc = `${last.desc} ${desc}`.trim().slice(0, 300);
   }
-  const isDebt = DEBT.test(
-    wordsOf(
-      rows
-        .slice(0, hdr + 1)
-        .flat()
-        .join(' '),
-    ),
-  );
-  const isSigned = lines.some(({ amt, isSure }) => amt < 0 && !isSure);
-  signPlainAmounts(lines, isDebt);
-  const sorted = oldestFirst(lines, answers.owed ?? isDebt);
+  const isDebt = rows.slice(0, hdr + 1).some((row) => DEBT.test(wordsOf(row.join(' '))));
   const stated = rows.flatMap((row) => (read.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
-  const opening = openingOf(sorted, stated);
-  const agreement = agreementOf(sorted, opening, ({ isSure }) => isSure || (isSigned && !isDebt));
-  const isPositive = sorted.some(({ bal }) => bal) && sorted.every(({ bal }) => (bal ?? 0) >= 0);
-  const owed = answers.owed ?? (isDebt && (agreement ? agreement < 0 : isPositive));
-  const debt = !isDebt && agreement < 0;
-  if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;
-  const open = signByBalance(sorted, opening && owed ? -opening : opening).some(({ isSure, word }) => word && !isSure);
-  const words = [...new Set(sorted.map(({ word }) => word))].filter(Boolean);
-  const day = order ? undefined : unclear.day;
+  const { sorted, owed, unclear: signs } = signLines(lines, stated, isDebt, answers);
   return {
     lines: sorted.map(({ mark: _, isSure: __, word: ___, ...line }) => line),
     order,
     owed,
-    unclear: { ...unclear, ...(open && { words }), ...(debt && { debt }) },
+    unclear: { ...unclear, ...signs },
     isOpen:
-      !!day ||
+      (!!unclear.day && !order) ||
       (!!unclear.comma && decimalCommas === undefined) ||
-      (open && answers.out === undefined) ||
-      (debt && answers.owed === undefined),
+      (!!signs.words && answers.out === undefined) ||
+      (!!signs.debt && answers.owed === undefined),
   };
 }
 

@@ -1,0 +1,81 @@
+import { S } from '../../kernel/state.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import { isDay } from '../../output/import/file/column-contents.ts';
+import { wordsOf } from '../../output/import/file/import-columns.ts';
+import { currencyCalled, isCurrency } from '../../output/import/file/written-currencies.ts';
+import { cur } from '../../shell/cells.ts';
+import type { BankLine, StatementLineDraft } from './bank.rules.ts';
+import { linesOf } from './bank-posting.ts';
+import { type Rows, type StatementHead, textIn } from './statement-columns.ts';
+
+/** Finds out whether a statement is of another account than the one for which it is imported. */
+
+/** What a file says of its account. */
+export interface StatedAccount {
+  /** The last four digits of its numbers. They also end its IBAN, and are shown where the rest is hidden. */
+  ends: string[];
+  /** Whether one label has several numbers. */
+  isOfSeveral: boolean;
+  /** The currencies of its amounts other than that of the books. */
+  currencies: readonly string[];
+}
+
+const NUMBER = /\baccount$|\b(?:account|card) (?:no|number)\b|\biban\b|رقم (?:حساب|بطاقه)|ايبان/;
+const CURRENCY = /\b(?:currency|ccy)\b|عمله/;
+const FOREIGN = /original|foreign|اصل|اجنبي/;
+
+export function statedAccount(rows: Rows, { hdr, titles, map }: StatementHead): StatedAccount {
+  const numbers = new Map<string, Set<string>>();
+  const currencies = new Set<string>();
+  const money = [map.debit, map.credit, map.amount, map.balance];
+  // Beside amounts whose title has the currency of the books, another one is that of a transaction abroad.
+  const isOwn = titles.some((title) => title.includes(cur()));
+  const isOfCurrencies = titles.map((title) => !isOwn && CURRENCY.test(wordsOf(title)) && !FOREIGN.test(wordsOf(title)));
+  for (const [i, row] of rows.entries()) {
+    const isLine = i > hdr && isDay(row[map.date ?? -1] ?? '');
+    for (const [at, cell] of row.entries()) {
+      if (typeof cell !== 'string') continue;
+      if (money.includes(at)) for (const [word] of cell.matchAll(/\p{L}[\p{L}.]*|\p{Sc}/gu)) currencies.add(word);
+      if (isLine && isOfCurrencies[at]) currencies.add(textIn(cell));
+      // Lines, also further rows of their texts, name the accounts of others.
+      if (isLine || (i > hdr && [map.desc, map.more].includes(at)) || !/\p{L}/u.test(cell)) continue;
+      const [label = '', inside] = cell.split(':');
+      const value = textIn(inside || row.slice(at + 1).find((next) => textIn(next)));
+      if (CURRENCY.test(wordsOf(label))) currencies.add(value);
+      const end = NUMBER.test(wordsOf(label)) && /^[A-Z]{0,2}[\d*x][\dA-Z*x -]*(\d{4})$/i.exec(value)?.[1];
+      if (end) numbers.set(wordsOf(label), (numbers.get(wordsOf(label)) ?? new Set()).add(end));
+    }
+  }
+  const codes = [...currencies].filter(isCurrency).map((text) => currencyCalled(text) as string);
+  return {
+    ends: [...new Set([...numbers.values()].flatMap((ends) => [...ends]))],
+    isOfSeveral: [...numbers.values()].some(({ size }) => size > 1),
+    currencies: [...new Set(codes)].filter((code) => code !== cur()),
+  };
+}
+
+/** The last numbers that a statement of the account has named, when this one has others. */
+export function otherNumbers(account: string, { ends }: StatedAccount): readonly string[] | undefined {
+  const earlier = S.bankStmts.findLast(({ acc, ends }) => acc === account && ends?.length)?.ends;
+  return ends.length && !earlier?.some((end) => ends.includes(end)) ? earlier : undefined;
+}
+
+const hasBalance = ({ bal }: StatementLineDraft): boolean => typeof bal === 'number';
+
+/**
+ * The balance before the first line, and the last line that the account has, when none of its lines has left that balance: days are
+ * missing between them, or the statement is of another account.
+ */
+export function balanceGap(
+  account: string,
+  drafts: readonly StatementLineDraft[],
+): { opening: number; last: Readonly<BankLine> } | undefined {
+  const first = drafts.findIndex(hasBalance);
+  const date = drafts[0]?.date ?? '';
+  const earlier = linesOf(account).filter((line) => hasBalance(line) && line.date <= date);
+  const opening = r2((drafts[first]?.bal ?? 0) - sum(drafts.slice(0, first + 1), ({ amt }) => amt));
+  const last = earlier.at(-1);
+  // That of a card may have been read as positive.
+  const isKnown = earlier.some(({ bal }) => Math.abs(bal ?? 0) === Math.abs(opening));
+  return first < 0 || !last || isKnown ? undefined : { opening, last };
+}
