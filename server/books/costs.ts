@@ -1,16 +1,19 @@
 import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
+import { same } from '../../src/cloud/merging/hash.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import { type Books, type Change, keyIn, withChanges, withSettings } from '../../src/ledger/books.ts';
 import { r2, r4, sum } from '../../src/ledger/money.ts';
 import { REVERSAL } from '../../src/ledger/posting/reversal.ts';
 import { countedValue, stockLines } from '../../src/ledger/posting/stock-entry.ts';
 import type { JournalEntry, JournalLine, LineInput, StockDoc, StockMove } from '../../src/ledger/records.ts';
-import type { OnHand } from '../../src/ledger/stock/fifo.ts';
 import { issueValue } from '../../src/ledger/stock/issue-value.ts';
+import { type OnHand, Units, valueOfReturn } from '../../src/ledger/stock/units.ts';
+import { divided, type LandedCost, landedLines } from '../../src/trading/landed-costs/landed-costs.rules.ts';
+import { badRequest } from '../refusals.ts';
 
 /**
- * Works out again what issues cost. A page values them by the stock that it knows, and others may have received or issued
- * the same items meanwhile.
+ * Works out again what issues and returns cost, and how much of import costs belongs to goods that are sold. A page values them
+ * by the stock that it knows, and others may have moved the same items meanwhile.
  */
 
 interface ItemStock extends OnHand {
@@ -21,17 +24,18 @@ interface ItemStock extends OnHand {
 /** The stock while the moves of an upload are added to it. */
 class Stock {
   readonly #books: Books;
-  readonly #moves: () => readonly StockMove[];
+  /** The stored moves of an item. */
+  readonly #stored: (item: string) => readonly StockMove[];
   readonly #items: Map<string, ItemStock>;
 
-  constructor(books: Books, moves: () => readonly StockMove[], items = new Map<string, ItemStock>()) {
+  constructor(books: Books, stored: (item: string) => readonly StockMove[], items = new Map<string, ItemStock>()) {
     this.#books = books;
-    this.#moves = moves;
+    this.#stored = stored;
     this.#items = items;
   }
 
   copy(): Stock {
-    return new Stock(this.#books, this.#moves, new Map(this.#items));
+    return new Stock(this.#books, this.#stored, new Map(this.#items));
   }
 
   #of(item: string): ItemStock {
@@ -44,22 +48,36 @@ class Stock {
     this.#items.set(move.item, { qty: r4(qty + move.qty), value: r2(value + move.value), added: [...added, move] });
   }
 
+  #movesOf(item: string): StockMove[] {
+    return [...this.#stored(item), ...this.#of(item).added];
+  }
+
+  unitsOf(item: string, receipts: readonly string[]): Units {
+    return new Units(this.#movesOf(item), this.#books.settings.costing, receipts);
+  }
+
   /** What the units of a move cost when they are issued now. */
   costOf({ item, qty }: StockMove): number {
-    const stock = this.#of(item);
-    const moves = () => [...this.#moves().filter((move) => move.item === item), ...stock.added];
-    return issueValue(this.#books.find('items', item), stock, Math.abs(qty), moves);
+    return issueValue(this.#books.find('items', item), this.#of(item), Math.abs(qty), () => this.#movesOf(item));
+  }
+
+  /** The move with the value that it has now. Returned goods come from the delivery `dn`. */
+  valued(move: StockMove, dn: string | undefined): StockMove {
+    if (move.qty < 0) return { ...move, value: -this.costOf(move) };
+    const value = dn && valueOfReturn(this.#movesOf(move.item), this.#books.settings.costing, dn, move.qty);
+    return typeof value === 'number' ? { ...move, value, dn } : move;
   }
 }
 
-/** Adds the moves of a document to the stock, its issues at what they cost now. */
-function issue({ kind }: StockDoc, moves: readonly StockMove[], stock: Stock): StockMove[] {
+/** Adds the moves of a document to the stock, its issues and returns at what they cost now. */
+function issue({ kind, lines }: StockDoc, moves: readonly StockMove[], stock: Stock): StockMove[] {
   let cost = 0;
-  return moves.map((move) => {
-    if (move.qty < 0) cost = stock.costOf(move);
+  return moves.map((move, n) => {
     // A transfer brings the goods in at the value at which it has just taken them out.
-    const value = move.qty < 0 ? -cost : kind === 'trn' ? cost : move.value;
-    const valued = value === move.value ? move : { ...move, value };
+    const isIncoming = kind === 'trn' && move.qty > 0;
+    const now = isIncoming ? { ...move, value: cost } : stock.valued(move, kind === 'adj' ? lines[n]?.dn : undefined);
+    cost = -now.value;
+    const valued = now.value === move.value && now.dn === move.dn ? move : now;
     stock.add(valued);
     return valued;
   });
@@ -68,9 +86,11 @@ function issue({ kind }: StockDoc, moves: readonly StockMove[], stock: Stock): S
 /** The document with the values of its moves. Of the two moves for each line of a transfer, the first takes the goods out. */
 function withValues(document: StockDoc, moves: readonly StockMove[]): StockDoc {
   const values = moves.filter(({ qty }) => document.kind !== 'trn' || qty < 0).map(({ value }) => Math.abs(value));
-  const lines = document.lines.map((line, n) =>
-    values[n] === line.value ? line : { ...line, value: values[n] ?? 0, cost: r4((values[n] ?? 0) / Math.abs(line.qty)) },
-  );
+  const lines = document.lines.map((line, n) => {
+    const value = values[n] ?? 0;
+    const cost = value / Math.abs(line.qty);
+    return value === line.value ? line : { ...line, value, cost: line.dn ? cost : r4(cost) };
+  });
   return { ...document, lines, total: sum(lines, countedValue) };
 }
 
@@ -80,7 +100,7 @@ const journalLine = ({ acc, dr = 0, cr = 0, proj = '', ct = '' }: LineInput): Jo
 
 /** A document with its moves and the lines of its entry. */
 interface Valued {
-  document: StockDoc;
+  document: StockDoc | LandedCost;
   moves: readonly StockMove[];
   lines: readonly JournalLine[];
 }
@@ -100,13 +120,44 @@ function valuedNow(document: StockDoc, moves: readonly StockMove[], stock: Stock
   return lines.length || !document.je ? { document: valued, moves: issued, lines } : undefined;
 }
 
+/** An allocation of import costs, divided between the goods that are in stock now and those that are sold. */
+function allocatedNow(record: LandedCost, moves: readonly StockMove[], stock: Stock, books: Books): Valued | undefined {
+  const received = record.grns.flatMap((receipt) =>
+    (books.find('stockDocs', receipt)?.lines ?? []).map(({ item }) => ({ item, receipt })),
+  );
+  if (received.length !== record.lines.length || received.some(({ item }, n) => item !== record.lines[n]?.item))
+    throw badRequest();
+  const units = new Map(received.map(({ item }) => [item, stock.unitsOf(item, record.grns)]));
+  const lines = record.lines.map((line, n) => {
+    const { item, receipt } = received[n] as (typeof received)[number];
+    return { ...line, ...divided(line.share, units.get(item)?.shareLeft(receipt) ?? 0) };
+  });
+
+  // Pages of the former release have no moves for goods that are sold.
+  const isFormer = moves.every(({ sold }) => sold === undefined);
+  const places = [...lines.keys()].filter((n) => (isFormer ? record.lines[n]?.stock : lines[n]?.share));
+  if (lines.some(({ stock }, n) => stock && !places.includes(n)))
+    fail(
+      'حرّك زميل لك البضاعة نفسها في الوقت نفسه. وزّع التكاليف من جديد',
+      'Somebody else has moved the same goods at the same moment. Allocate the costs again',
+    );
+  const allocated = moves.map((move, n) => {
+    const [line, receipt] = [lines[places[n] ?? -1], received[places[n] ?? -1]?.receipt];
+    return line ? { ...move, receipt, value: line.stock, sold: line.sold } : move;
+  });
+  if (same(allocated, moves) && same(lines, record.lines)) return undefined;
+  const document = { ...record, lines };
+  return { document, moves: allocated, lines: landedLines(document, books).map(journalLine) };
+}
+
 /** The changes of an upload, with issues at what they cost after everything that is stored. `stored` gives all earlier moves. */
 export const recost = (changes: Changeset, books: Books, stored: () => readonly StockMove[]): Changeset =>
   withSettings(books.settings, () => {
     const added = <T>(list: string): T[] =>
       changes.records.flatMap((change) => (change.list === list && !change.before ? [change.after as T] : []));
     const documents = new Map(added<StockDoc>('stockDocs').map((document) => [document.id, document]));
-    if (!documents.size) return changes;
+    const allocations = new Map(added<LandedCost>('landed').map((record) => [record.id, record]));
+    if (!documents.size && !allocations.size) return changes;
 
     const groups = new Map<string, StockMove[]>();
     for (const move of added<StockMove>('moves')) {
@@ -114,23 +165,34 @@ export const recost = (changes: Changeset, books: Books, stored: () => readonly 
       groups.set(move.doc, group);
       group.push(move);
     }
+    for (const id of allocations.keys()) if (!groups.has(id)) groups.set(id, []);
     const later = withChanges(books, changes.records as Change[]);
     const reversals = new Map(added<JournalEntry>('entries').map(({ id, reversalOf = '' }) => [reversalOf, id]));
     const revised = new Map<string, object>();
-    const stock = new Stock(books, stored);
+    const movesOf = new Map<string, readonly StockMove[]>();
+    const stock = new Stock(books, (item) => {
+      const moves = movesOf.get(item) ?? stored().filter((move) => move.item === item);
+      movesOf.set(item, moves);
+      return moves;
+    });
     for (const [id, moves] of groups) {
-      const document = documents.get(id);
-      const isIssue = document && moves.some(({ qty }) => qty < 0);
-      const now = isIssue ? valuedNow(document, moves, stock.copy(), later) : undefined;
+      const [document, allocation] = [documents.get(id), allocations.get(id)];
+      const isValued = document && (document.creditNote || moves.some(({ qty }) => qty < 0));
+      const now = isValued
+        ? valuedNow(document, moves, stock.copy(), later)
+        : allocation && allocatedNow(allocation, moves, stock, later);
       for (const move of now?.moves ?? moves.map((move) => (revised.get(move.id) as StockMove | undefined) ?? move))
         stock.add(move);
       if (!now) continue;
       for (const record of [now.document, ...now.moves]) revised.set(record.id, record);
-      if (document?.je) revised.set(document.je, { lines: now.lines });
+      const je = (document ?? allocation)?.je;
+      if (je) revised.set(je, { lines: now.lines });
       // A document that is cancelled already takes the same values back.
-      for (const [n, move] of (groups.get(id + REVERSAL) ?? []).entries())
-        revised.set(move.id, { ...move, value: -(now.moves[n]?.value ?? 0) });
-      const reversal = document?.je && reversals.get(document.je);
+      for (const [n, move] of (groups.get(id + REVERSAL) ?? []).entries()) {
+        const { value = 0, receipt, sold } = now.moves[n] ?? {};
+        revised.set(move.id, { ...move, value: r2(-value), ...(receipt && { receipt, sold: r2(-(sold ?? 0)) }) });
+      }
+      const reversal = je && reversals.get(je);
       if (reversal) revised.set(reversal, { lines: now.lines.map((line) => ({ ...line, dr: line.cr, cr: line.dr })) });
     }
     if (!revised.size) return changes;

@@ -2,7 +2,6 @@ import { beforeAll, expect, test } from 'vitest';
 import { S, type User } from '../../src/kernel/state.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { itemQty, postStockDoc } from '../../src/ledger/stock/stock.ts';
-import { allocateAgain } from '../../src/trading/landed-costs/allocate-again.ts';
 import { cancelLandedCosts, ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import { setTarget } from '../../src/trading/reps/sales-targets.ts';
 import { notYours } from '../refusals.ts';
@@ -50,7 +49,8 @@ test.each<[what: string, prepare: () => string, first: (id: string) => unknown, 
   expect([checkBooks(mine.books), theirs.books.landed]).toEqual([[], mine.books.landed]);
 });
 
-test('costs are allocated again when somebody delivers the goods at the same moment', async () => {
+test('costs are divided anew when somebody delivers the goods at the same moment', async () => {
+  // With those of the tests before, 30 pieces are there.
   const receipt = mine.work(receive);
   await mine.exchange();
   await theirs.exchange();
@@ -58,12 +58,10 @@ test('costs are allocated again when somebody delivers the goods at the same mom
     postStockDoc({ kind: 'dn', date, ct: 'cust', wh: 'WH-01', lines: [{ item: 'CABLE', qty: itemQty('CABLE') - 4 }] });
   mine.work(deliver);
   theirs.work(() => allocate(receipt));
-  for (const page of [mine, theirs]) await page.exchange();
-  const [lost] = theirs.lost.splice(0);
-  expect(theirs.work(() => lost && allocateAgain(lost))?.lines).toMatchObject([{ stock: 20, sold: 30 }]);
-  for (const page of [theirs, mine]) await page.exchange();
-  // Once these costs are allocated, they are not allocated again.
-  expect([theirs.lost, mine.work(() => lost && allocateAgain(lost)), checkBooks(mine.books)]).toEqual([[], undefined, []]);
+  for (const page of [mine, theirs, mine]) await page.exchange();
+  expect([mine.lost, theirs.lost, checkBooks(mine.books)]).toEqual([[], [], []]);
+  expect(mine.books.landed.at(-1)?.lines).toMatchObject([{ stock: 6.67, sold: 43.33 }]);
+  expect(theirs.books).toEqual(mine.books);
 });
 
 test.each<[role: string, what: string, refused: string[]]>([

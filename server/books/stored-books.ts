@@ -1,5 +1,6 @@
 import { type Books, joined, type ListName, type RecordOf } from '../../src/ledger/books.ts';
 import type { Account, CompanyData, StockMove } from '../../src/ledger/records.ts';
+import { UNNAMED, withDeliveries } from '../../src/ledger/stock/former-returns.ts';
 import { inBatches } from '../database/batches.ts';
 import type { Queries, Rows } from '../database/database.ts';
 import { tooLarge } from '../refusals.ts';
@@ -135,7 +136,10 @@ export class StoredBooks implements Books {
   }
 
   async #loadMoves(): Promise<void> {
-    this.#loaded.set('moves', await this.#readMoves());
+    const moves = await this.#readMoves();
+    const unnamed = (): ReadonlyMap<string, number> => this.sums(UNNAMED);
+    const mayLackIt = ({ doc, item }: StockMove): boolean => unnamed().has(joined(doc, item));
+    this.#loaded.set('moves', await this.ask(() => (unnamed().size ? withDeliveries(moves, this, mayLackIt) : moves)));
   }
 
   find<L extends ListName>(list: L, key: string): Readonly<RecordOf<L>> | undefined {

@@ -268,6 +268,8 @@ export const stockMove = formOf<StockMove>()({
   qty: amount,
   value: amount,
   receipt: maybe.text,
+  sold: maybe.amount,
+  dn: maybe.text,
 });
 
 export const vatSettlement = formOf<VatSettlement>()({

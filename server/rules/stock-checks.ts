@@ -3,13 +3,13 @@ import { fail } from '../../src/kernel/texts.ts';
 import { type Books, joined } from '../../src/ledger/books.ts';
 import { SAME_QTY, sumQty } from '../../src/ledger/money.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
-import { isReversal } from '../../src/ledger/posting/reversal.ts';
+import { documentOf, isReversal } from '../../src/ledger/posting/reversal.ts';
 import type { Bill, StockDoc, StockDocLine, StockMove } from '../../src/ledger/records.ts';
 import { isTakenBack, RECEIVED } from '../../src/ledger/rules/settlement-rules.ts';
 import { VALUE_ROUNDING } from '../../src/ledger/rules/stock-rules.ts';
 import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
-import { averageOf } from '../../src/ledger/stock/issue-value.ts';
-import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
+import { averageOf, valueToAdd } from '../../src/ledger/stock/issue-value.ts';
+import { missingWithout } from '../../src/ledger/stock/units.ts';
 import { isOutdated as isCountOutdated, type StockCount } from '../../src/warehouse/counts/counts.rules.ts';
 import { notYours } from '../refusals.ts';
 import type { Check, Context } from './check.ts';
@@ -33,16 +33,6 @@ export const checkCategory: Check = ({ list, before, after }, { booksBefore, mov
   if (list !== 'itemCats' || !before || !after || before['invAcc'] === after['invAcc']) return;
   const moved = [...new Set(moves().map(({ item }) => item))].map((id) => booksBefore.find('items', id));
   if (moved.some((item) => (item?.cat || 'GEN') === after['id'])) fail(...INVENTORY_STAYS);
-};
-
-/** Landed costs go to the goods that are on hand when they are stored, and to the cost of those that are sold. */
-export const checkLanded: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
-  const record = after as unknown as LandedCost | undefined;
-  if (list === 'landed' && !before && record?.status === 'posted' && isOutdated(record, booksBefore, booksAfter))
-    fail(
-      'تحرّكت البضاعة نفسها من جهاز آخر في الوقت نفسه. وزّع التكاليف من جديد',
-      'The same goods were moved on another device at the same moment. Allocate the costs again',
-    );
 };
 
 /** A count adjusts the books from what they hold when it is stored. An approved one was compared when it was submitted. */
@@ -105,28 +95,35 @@ export const checkReturned: Check = ({ list, before, after }, { booksAfter }) =>
 };
 
 /**
- * Goes through the moves in their order. A cancellation can leave value without goods, or goods with a negative value: only
- * the adjustment that then brings them back to their average cost belongs to it.
+ * Goes through the moves in their order. A cancellation can leave goods without the import costs that they have got since, value
+ * without goods, or goods with a negative value: only the adjustment that then brings them to what they cost belongs to it.
  */
-export function differencesIn(changes: readonly RecordChange[], books: Books): Context['differences'] {
+export function differencesIn(changes: readonly RecordChange[], books: Books, stored: Context['moves']): Context['differences'] {
   const moves = changes.flatMap(({ list, before, after }) =>
     list === 'moves' && !before ? [after as unknown as StockMove] : [],
   );
-  const adjusted = new Set(moves.flatMap(({ item, qty }) => (qty ? [] : [item])));
+  const adjusted = new Set(moves.flatMap(({ item, qty, receipt }) => (qty || receipt ? [] : [item])));
   const stock = new Map([...adjusted].map((id) => [id, { qty: books.sum('quantity', id), value: books.sum('value', id) }]));
-  /** The last cancellation of each item, and the average cost before it. */
-  const cancelled = new Map<string, { doc: string; average: number }>();
+  /** The last cancellation of each item: its place among the moves, and the average cost before it. */
+  const cancelled = new Map<string, { doc: string; from: number; average: number }>();
+  /** The import costs that are missing after a cancellation. Reading all moves takes a while in large books. */
+  const missingAfter = (id: string, { doc, from }: { doc: string; from: number }): number => {
+    const earlier = [...stored(), ...moves.slice(0, from)].filter(({ item }) => item === id);
+    return missingWithout(earlier, books.settings.costing, documentOf(doc));
+  };
   const differences = new Set<string>();
-  for (const { doc, item, qty, value } of moves) {
+  for (const [n, { doc, item, qty, value }] of moves.entries()) {
     const present = stock.get(item);
     if (!present) continue;
     const last = cancelled.get(item);
     if (isReversal(doc)) {
-      if (last?.doc !== doc) cancelled.set(item, { doc, average: averageOf(books.find('items', item), present) });
+      if (last?.doc !== doc) cancelled.set(item, { doc, from: n, average: averageOf(books.find('items', item), present) });
     } else if (last) {
-      const worth = present.qty > SAME_QTY ? present.qty * last.average : 0;
-      const isLeft = present.qty <= SAME_QTY || present.value < 0;
-      if (!qty && isLeft && Math.abs(present.value + value - worth) <= VALUE_ROUNDING) differences.add(joined(doc, item));
+      const isRight = (missing: number): boolean => {
+        const right = valueToAdd(present, last.average, missing);
+        return right !== 0 && Math.abs(value - right) <= VALUE_ROUNDING;
+      };
+      if (!qty && (isRight(0) || isRight(missingAfter(item, last)))) differences.add(joined(doc, item));
       cancelled.delete(item);
     }
     present.qty += qty;

@@ -17,15 +17,7 @@ import { checkDocument, checkPosting, checkProgress } from './posting-checks.ts'
 import { rightsOf, uncovered, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
 import { checkSettlement } from './settlement-checks.ts';
-import {
-  checkBilled,
-  checkCategory,
-  checkCounted,
-  checkItem,
-  checkLanded,
-  checkReturned,
-  differencesIn,
-} from './stock-checks.ts';
+import { checkBilled, checkCategory, checkCounted, checkItem, checkReturned, differencesIn } from './stock-checks.ts';
 
 /**
  * Checks each changed record of an upload: the writer's rights, and what may still change about posted records. The checks
@@ -53,7 +45,6 @@ const CHECKS: readonly Check[] = [
   checkDepreciation,
   checkSettlement,
   checkConversion,
-  checkLanded,
   checkCounted,
   checkMembership,
   checkNumber,
@@ -100,7 +91,7 @@ export function notPermitted(
     ];
   const refused: Refused[] = [];
   const lock = lowestLock(changes, booksBefore, booksAfter, rights);
-  const [approved, differences] = [approvedIn(changes.records), differencesIn(changes.records, booksBefore)];
+  const [approved, differences] = [approvedIn(changes.records), differencesIn(changes.records, booksBefore, moves)];
   const context = { booksBefore, booksAfter, writer, rights, lock, moves, approved, differences };
   const attempt = (part: Omit<Refused, 'error'>, check: () => void): void => {
     try {

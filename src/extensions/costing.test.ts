@@ -66,8 +66,8 @@ test('first in, first out with landed costs, production and counts: issues and s
     ['issue 4 at 7.60', () => issue(4), -30.4, 3, 22.8],
     ['receive 2 at 8.00', () => receive(2, 8), 16, 5, 38.8],
     ['take the rack apart: 12 pipes come back', () => cancelProduction(order), 65.2, 17, 104],
-    ['issue 6: 5 × 5.00 + 1 × 7.60', () => issue(6), -32.6, 11, 71.4],
-    ['issue the rest', () => issue(11), -71.4, 0, 0],
+    ['issue 6 of those that came back, at 5.00', () => issue(6), -30, 11, 74],
+    ['issue the rest', () => issue(11), -74, 0, 0],
   ];
   const found = steps.map(([what, run]) => {
     const before = itemValue('PIPE');
@@ -79,7 +79,7 @@ test('first in, first out with landed costs, production and counts: issues and s
   expect([invGL(), checkBooks(S), reconcile(TODAY)]).toEqual([0, [], {}]);
 });
 
-test('landed costs go out with the units of their receipt; when these are issued, with all that is on hand', () => {
+test('landed costs go out with the units of their receipt; when these are issued, they are cost of sales', () => {
   setCosting('fifo');
   const [first = '', second = ''] = [receive(10, 5), receive(10, 7)];
   const allocate = (receipt: string) =>
@@ -94,11 +94,11 @@ test('landed costs go out with the units of their receipt; when these are issued
   expect(itemValue('PIPE')).toBe(10 * 8);
   allocate(first);
   issue(5);
-  expect(itemValue('PIPE')).toBe(5 * 9);
-  expect([invGL(), checkBooks(S), reconcile(TODAY)]).toEqual([45, [], {}]);
+  expect(itemValue('PIPE')).toBe(5 * 8);
+  expect([invGL(), checkBooks(S), reconcile(TODAY)]).toEqual([40, [], {}]);
 });
 
-test('landed costs that are taken back after a part was issued lower the cost of the units that are left', () => {
+test('landed costs that are taken back after a part was issued leave the other units at what they cost before', () => {
   setCosting('fifo');
   const allocate = (amt: number) =>
     postLandedCosts({ date, grns: [receive(10, 5)], basis: 'qty', costs: [{ d: 'Freight', acc: ldClr(), amt }] }).id;
@@ -106,13 +106,12 @@ test('landed costs that are taken back after a part was issued lower the cost of
   issue(5);
   cancelLandedCosts(small);
   issue(4);
-  expect(itemValue('PIPE')).toBe(4);
+  expect(itemValue('PIPE')).toBe(5);
   issue(1);
-  // More than the units left are worth: they keep their cost, and the difference is an adjustment.
   const large = allocate(100);
   issue(8);
   cancelLandedCosts(large);
   issue(1);
-  expect(itemValue('PIPE')).toBe(15);
-  expect([invGL(), checkBooks(S), reconcile(TODAY)]).toEqual([15, [], {}]);
+  expect(itemValue('PIPE')).toBe(5);
+  expect([invGL(), checkBooks(S), reconcile(TODAY)]).toEqual([5, [], {}]);
 });

@@ -696,8 +696,11 @@ export interface StockMove extends Tracking {
   /** Quantity and value are negative for goods that go out. */
   qty: number;
   value: number;
-  /** Landed costs: the goods receipt whose units they belong to. */
+  /** Landed costs: the goods receipt whose units they belong to, and what they charged to cost of sales besides. */
   receipt?: string;
+  sold?: number;
+  /** The delivery with which returned goods had left. */
+  dn?: string;
 }
 
 export interface FixedAsset {

@@ -1,7 +1,6 @@
 import { install as gatewayPanel } from './collecting/gateway-panel.ts';
 import { install as messages } from './collecting/messages-screen.ts';
 import { install as paymentLinkDialogs } from './collecting/payment-link-dialogs.ts';
-import { install as allocateAgain } from './landed-costs/allocate-again.ts';
 import { install as landedCosts } from './landed-costs/landed-costs-screen.ts';
 import { install as orderAgain } from './orders/order-again.ts';
 import { install as orders } from './orders/orders-screen.ts';
@@ -21,7 +20,6 @@ const SCREENS: readonly (() => void)[] = [
   priceLists,
   pipeline,
   landedCosts,
-  allocateAgain,
   paymentLinkDialogs,
   gatewayPanel,
   messages,

@@ -6,13 +6,13 @@ import { item, itemCat, stockDoc } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
 import { documentOf } from '../../ledger/posting/reversal.ts';
 import type { Item, StockMove, Warehouse } from '../../ledger/records.ts';
-import type { OnHand } from '../../ledger/stock/fifo.ts';
 import { averageOf } from '../../ledger/stock/issue-value.ts';
 import { type ItemStock, stockMap } from '../../ledger/stock/stock.ts';
+import type { OnHand } from '../../ledger/stock/units.ts';
 import { D, kpis, M, pill, Q, unitPrices } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
 import { firstRecord } from '../../shell/master-data/master.ts';
-import { COST_CHANGE } from '../../shell/master-data/stock-card.ts';
+import { COST_CHANGE, isShown } from '../../shell/master-data/stock-card.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF } from '../../shell/tables/filters.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
@@ -112,7 +112,7 @@ const latestMoves = (): Html => html`
         { h: L('الكمية', 'Qty'), n: true, f: quantityCell },
         { h: L('القيمة', 'Value'), n: true, f: (move) => M(move.value) },
       ],
-      S.moves.slice(-8).reverse(),
+      S.moves.filter(isShown).slice(-8).reverse(),
       {
         emptyT: L('لا توجد حركات بعد', 'No movements yet'),
         empty: L('تبدأ مع أول استلام بضاعة', 'They begin with the first goods receipt'),

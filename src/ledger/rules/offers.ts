@@ -82,6 +82,7 @@ offer({ in: ['stockDocs', 'credited'], of: 'sales' });
 offer({ in: ['stockDocs', 'creditNote'], of: 'sales', fits: ({ kind }, d) => kind === 'cn' && d.kind === 'adj' });
 offer({ in: ['stockDocs', 'lines.dn'], of: 'stockDocs', fits: ({ kind }) => kind === 'dn' });
 offer({ in: ['moves', 'receipt'], of: 'stockDocs' });
+offer({ in: ['moves', 'dn'], of: 'stockDocs', fits: ({ kind }) => kind === 'dn' });
 offer({ in: ['vatReturns', 'after'], of: 'vatReturns' });
 offer({ in: ['items', 'revAcc'], of: 'accounts', fits: isSoldOn });
 offer({ in: ['itemCats', 'invAcc'], of: 'accounts', fits: holdsGoods });

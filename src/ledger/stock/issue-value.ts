@@ -1,7 +1,8 @@
 import { S } from '../../kernel/state.ts';
 import { r2, r4, SAME_QTY } from '../money.ts';
 import type { Item, StockMove } from '../records.ts';
-import { fifoValue, type OnHand } from './fifo.ts';
+import { VALUE_ROUNDING } from '../rules/stock-rules.ts';
+import { type OnHand, Units } from './units.ts';
 
 /** What goods cost when they leave: at the moving average, or first in, first out when the company has chosen that. */
 
@@ -23,8 +24,18 @@ export function issueValue(
   if (Math.abs(stock.qty - qty) <= SAME_QTY) return stock.value;
   const average = (): number => averageOf(item, stock);
   const isWithinStock = (value: number): boolean => qty > stock.qty || (value >= 0 && value <= stock.value);
-  const byFifo = S.settings.costing === 'fifo' ? fifoValue(moves(), qty, average) : undefined;
+  const byFifo = S.settings.costing === 'fifo' ? new Units(moves(), 'fifo').costOfOldest(qty, average) : undefined;
   if (byFifo !== undefined && isWithinStock(byFifo)) return byFifo;
   const value = r2(average() * qty);
   return qty < stock.qty ? Math.min(value, stock.value) : value;
+}
+
+/**
+ * The value to add after a cancellation: import costs that are `missing` (see `Units`), and what an item lacks that has value
+ * without quantity, or a negative value. Remaining stock is then worth the average of before.
+ */
+export function valueToAdd({ qty, value }: OnHand, average: number, missing: number): number {
+  const added = Math.abs(missing) > VALUE_ROUNDING ? r2(missing) : 0;
+  if (qty > SAME_QTY && value + added >= 0) return added;
+  return r2((qty > SAME_QTY ? qty * average : 0) - value);
 }

@@ -15,9 +15,10 @@ import { REVERSAL } from '../posting/reversal.ts';
 import { comesIn, countedValue, lineMoves, stockLines } from '../posting/stock-entry.ts';
 import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
 import { accountOfGoods, nextReceipt, roundingOf } from './awaited-goods.ts';
-import type { OnHand } from './fifo.ts';
-import { averageOf, issueValue } from './issue-value.ts';
+import { withDeliveries } from './former-returns.ts';
+import { averageOf, issueValue, valueToAdd } from './issue-value.ts';
 import { fromDeliveries, partialInvoices, returnsOf, uninvoicedLines } from './returned-goods.ts';
+import { missingWithout, type OnHand, Units, valueOfReturn } from './units.ts';
 
 /**
  * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued over all warehouses:
@@ -95,6 +96,12 @@ export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
 /** The value of an issue. */
 export const outValue = (id: string, qty: number): number => issueValue(item(id), onHand(id), qty, () => movesOf(id));
 
+const followedMoves = (id: string): readonly StockMove[] => withDeliveries(movesOf(id), openBooks);
+
+/** Follows the units of an item that came in with some receipts. */
+export const unitsOf = (id: string, receipts: readonly string[]): Units =>
+  new Units(followedMoves(id), S.settings.costing, receipts);
+
 /** Adds a stock move. The caller posts its value. Moves are never changed or deleted. */
 export function addMove(
   doc: string,
@@ -150,7 +157,8 @@ function checkLine(d: StockInput, line: StockDocLine, n: number): void {
   if (d.kind !== 'adj' && qty <= 0)
     fail(`الكمية يجب أن تكون أكبر من صفر في السطر ${n}`, `Quantity must be greater than zero on line ${n}`);
   keep(line).qty = qty;
-  if (comesIn(d, line) && !(typeof line.cost === 'number' && line.cost >= 0)) fail('أدخل تكلفة الوحدة', 'Enter the unit cost');
+  if (comesIn(d, line) && !d.creditNote && !(typeof line.cost === 'number' && line.cost >= 0))
+    fail('أدخل تكلفة الوحدة', 'Enter the unit cost');
 }
 
 /** Refuses what can't be posted, whatever is in stock. */
@@ -179,9 +187,16 @@ function checkAvailable(d: StockInput): void {
   }
 }
 
+/** What returned units cost. Nobody enters it, and it isn't rounded: the last units bring the rest of the delivery's value. */
+function costOfReturn({ item, qty, dn }: StockDocLine): Pick<StockDocLine, 'cost'> | undefined {
+  const value = dn && valueOfReturn(followedMoves(item), S.settings.costing, dn, qty);
+  return typeof value === 'number' ? { cost: value / qty } : undefined;
+}
+
 function valueLine(d: StockDoc, line: StockDocLine): void {
   const qty = Math.abs(line.qty);
   if (comesIn(d, line)) {
+    Object.assign(line, costOfReturn(line));
     line.value = r2(qty * (line.cost ?? 0));
     return;
   }
@@ -191,7 +206,7 @@ function valueLine(d: StockDoc, line: StockDocLine): void {
 
 function moveLine(d: StockDoc, line: StockDocLine): void {
   for (const [n, { item, wh, qty, value }] of lineMoves(d, line).entries())
-    addMove(d.id, d.date, item, wh, qty, value, mvx(line, n > 0));
+    addMove(d.id, d.date, item, wh, qty, value, { ...mvx(line, n > 0), ...(line.dn && { dn: line.dn }) });
 }
 
 const memoOf = (d: StockDoc): string => {
@@ -243,9 +258,10 @@ function storeStockDoc(given: StockInput, valued: (d: StockDoc, line: StockDocLi
 /** The lines with the values that they will post: incoming ones at their cost, outgoing ones as issues. */
 export function expectedLines(d: StockInput): StockDocLine[] {
   const issued = new Map<string, number>();
-  return d.lines.map((line) => {
+  const lines = d.creditNote ? fromDeliveries(d) : d.lines;
+  return lines.map((line) => {
     const qty = Math.abs(Number(line.qty) || 0);
-    if (comesIn(d, line)) return { ...line, value: r2(qty * (line.cost ?? 0)) };
+    if (comesIn(d, line)) return { ...line, value: r2(qty * ((costOfReturn(line) ?? line).cost ?? 0)) };
     const earlier = issued.get(line.item) ?? 0;
     issued.set(line.item, earlier + qty);
     const value = outValue(line.item, earlier + qty) - (earlier && outValue(line.item, earlier));
@@ -284,30 +300,28 @@ function checkInvoicedAgain({ lines, creditNote }: Readonly<StockDoc>): void {
 }
 
 /**
- * The value to add when an item has value without quantity, or a negative value. Remaining stock is then worth the
- * given average.
- */
-function missingValue(id: string, average: number): number {
-  const { qty, value } = onHand(id);
-  if (qty > SAME_QTY && value >= 0) return 0;
-  return r2((qty > SAME_QTY ? qty * average : 0) - value);
-}
-
-/**
  * Reverses the moves of a document at their own values. Later issues may have been valued at an average that included
- * these goods. The resulting difference in value is posted as a stock adjustment in each warehouse.
+ * these goods, and import costs may have been allocated to them since. The resulting difference in value is posted as a stock
+ * adjustment in each warehouse.
  */
 export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string): void {
   const moves = S.moves.filter((move) => move.doc === id);
-  const places = new Map<string, { wh: string; average: number }>();
-  for (const { item, wh } of moves) if (!places.has(item)) places.set(item, { wh, average: avgCost(item) });
+  const places = new Map<string, { wh: string; average: number; missing: number }>();
+  for (const { item, wh } of moves) {
+    if (places.has(item)) continue;
+    const missing = missingWithout(followedMoves(item), S.settings.costing, id);
+    places.set(item, { wh, average: avgCost(item), missing });
+  }
   for (const move of moves) {
-    const { item, wh, qty, value, receipt } = move;
-    addMove(id + REVERSAL, on, item, wh, -qty, -value, { ...mvx(move), ...(receipt && { receipt }) });
+    const { item, wh, qty, value, receipt, sold } = move;
+    const costs = { ...(receipt && { receipt }), ...(sold !== undefined && { sold: r2(-sold) }) };
+    addMove(id + REVERSAL, on, item, wh, -qty, -value, { ...mvx(move), ...costs });
   }
 
   const missing = [...places]
-    .map(([item, { wh, average }]) => ({ wh, line: { item, qty: 0, value: -missingValue(item, average) } }))
+    .map(([item, { wh, average, missing }]) => {
+      return { wh, line: { item, qty: 0, value: -valueToAdd(onHand(item), average, missing) } };
+    })
     .filter(({ line }) => line.value);
   const memo = L('فرق القيمة بعد إلغاء ', 'Value difference after cancelling ') + no;
   for (const warehouse of new Set(missing.map(({ wh }) => wh))) {

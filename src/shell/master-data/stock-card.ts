@@ -4,10 +4,10 @@ import { L } from '../../kernel/texts.ts';
 import { AFTER_ALL } from '../../ledger/balances/past-balances.ts';
 import { r2, r4 } from '../../ledger/money.ts';
 import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
-import type { StockKind } from '../../ledger/records.ts';
+import type { StockKind, StockMove } from '../../ledger/records.ts';
 import { VALUE_ROUNDING } from '../../ledger/rules/stock-rules.ts';
-import type { OnHand } from '../../ledger/stock/fifo.ts';
 import { addToStock, type ItemStock, movesOf, shareValue } from '../../ledger/stock/stock.ts';
+import type { OnHand } from '../../ledger/stock/units.ts';
 import { D, M, Q, unitPrices } from '../cells.ts';
 import { tbl } from '../tables/tables.ts';
 
@@ -36,6 +36,9 @@ export interface StockCardRow {
   total: number;
 }
 
+/** Import costs of goods that are sold have a move that changes neither quantity nor value. */
+export const isShown = ({ qty, value }: Readonly<StockMove>): boolean => qty !== 0 || value !== 0;
+
 /**
  * The moves of an item up to a date in the order of recording, in one or all warehouses, each with the balance there after it.
  * Where a document changes the cost of other goods of the warehouse, a further row says so.
@@ -48,7 +51,7 @@ export function stockCard(itemId: string, whId = '', to = AFTER_ALL): StockCardR
     return whId ? (stock.at.get(whId) ?? { qty: 0, value: 0 }) : stock;
   };
   const rows: StockCardRow[] = [];
-  const moves = movesOf(itemId).filter(({ date }) => date <= to);
+  const moves = movesOf(itemId).filter((move) => move.date <= to && isShown(move));
   for (const [n, { doc, date, wh, qty: moved, value }] of moves.entries()) {
     addToStock(stock, { wh, qty: moved, value });
     const { qty, value: worth } = balance();

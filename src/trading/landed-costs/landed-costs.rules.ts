@@ -1,10 +1,10 @@
 import { type Books, joined } from '../../ledger/books.ts';
-import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { gather } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import { documentOf } from '../../ledger/posting/reversal.ts';
-import type { Account, LineInput, StockDoc } from '../../ledger/records.ts';
+import type { Account, LineInput } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { isLineAccount } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
@@ -66,39 +66,10 @@ export const NO_COST_ACCOUNT = [
   'Costs are taken from an asset or liability account, not from a cash or bank account or the balance of a customer, supplier or employee',
 ] as const;
 
-/**
- * The parts of the shares for goods that are still on hand in any warehouse, line by line. The newest receipts are taken to be
- * the ones that are left. The rest belongs to goods that are sold.
- */
-export function stockParts(
-  receipts: readonly Pick<StockDoc, 'created' | 'lines'>[],
-  shares: readonly number[],
-  onHand: (item: string) => number,
-): number[] {
-  const left = new Map<string, number>();
-  const parts: number[] = [];
-  const received = receipts.flatMap(({ created, lines }) => lines.map((line) => ({ ...line, created })));
-  const newestFirst = received.map((line, n) => ({ ...line, n })).sort((one, other) => other.created.localeCompare(one.created));
-  for (const { item, qty, n } of newestFirst) {
-    const there = Math.max(0, left.get(item) ?? onHand(item));
-    parts[n] = qty ? r2((shares[n] ?? 0) * Math.min(1, there / qty)) : 0;
-    left.set(item, there - qty);
-  }
-  return parts;
-}
-
-/**
- * Whether others have moved the goods since the page has divided the costs between stock and cost of sales. The upload itself
- * may move them, too: any quantity between those before and after it is accepted.
- */
-export function isOutdated({ grns, lines }: Readonly<LandedCost>, before: Books, after: Books): boolean {
-  const receipts = grns.flatMap((id) => after.find('stockDocs', id) ?? []);
-  const shares = lines.map(({ share }) => share);
-  const parts = [before, after].map((books) => stockParts(receipts, shares, (item) => books.sum('quantity', item)));
-  return lines.some(({ stock }, n) => {
-    const limits = parts.map((part) => part[n] ?? 0);
-    return stock < Math.min(...limits) - halfUnit() || stock > Math.max(...limits) + halfUnit();
-  });
+/** Divides the costs of a receipt line by how much of the receipt is still in stock, wherever it is. */
+export function divided(share: number, left: number): Pick<LandedLine, 'stock' | 'sold'> {
+  const stock = r2(share * left);
+  return { stock, sold: r2(share - stock) };
 }
 
 /** Moves the costs from the accounts on which they wait to the inventory and to the cost of sales. */

@@ -9,6 +9,7 @@ import { inTransit } from '../../ledger/stock/awaited-goods.ts';
 import { cancelStockDoc, itemQty, itemValue, postStockDoc, stockMap } from '../../ledger/stock/stock.ts';
 import { reconcile } from '../../ledger/testing/reconcile.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
+import { stockCard } from '../../shell/master-data/stock-card.ts';
 import { cancelLandedCosts, type LandedInput, ldAlloc, ldClr, postLandedCosts } from './landed-costs.ts';
 
 /**
@@ -122,25 +123,25 @@ test('goods that were moved to another warehouse are still on hand', () => {
   expectTied();
 });
 
-test('several receipts of an item: the goods on hand are counted once, and are those of the newest', () => {
+test('several receipts of an item: at average cost, the goods on hand are those of all receipts alike', () => {
   deliver('PIPE', 60);
   const later = receive('PIPE', 50, 60);
   deliver('PIPE', 30);
   const { lines } = allocate({ grns: [later, receipt], basis: 'qty' }, 2000);
   expect(lines.map(({ stock, sold }) => [stock, sold])).toEqual([
-    [500, 0],
-    [100, 900],
+    [333.33, 166.67],
+    [266.67, 733.33],
     [500, 0],
   ]);
   expectTied();
 });
 
-test('all goods sold: everything is cost of sales, and the stock has no move', () => {
+test('all goods sold: everything is cost of sales, and the stock has no value', () => {
   deliver('PIPE', 100);
   deliver('BOLT', 50);
   const record = allocate();
   expect(ledgerOf(record.je)).toEqual(['Dr Cost of goods sold 1,000.00', 'Cr Import costs to be allocated 1,000.00']);
-  expect(S.moves.some(({ doc }) => doc === record.id)).toBe(false);
+  expect([itemValue('PIPE'), itemValue('BOLT'), stockCard('PIPE').length]).toEqual([0, 0, 2]);
   cancelLandedCosts(record.id);
   expectTied();
 });

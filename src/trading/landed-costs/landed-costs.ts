@@ -9,15 +9,16 @@ import { nextNo } from '../../ledger/numbers.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { StockDoc } from '../../ledger/records.ts';
 import { xAcc } from '../../ledger/role-account.ts';
-import { addMove, reverseMoves, stockMap } from '../../ledger/stock/stock.ts';
+import { addMove, reverseMoves, unitsOf } from '../../ledger/stock/stock.ts';
+import type { Units } from '../../ledger/stock/units.ts';
 import {
   type CostBasis,
+  divided,
   holdsCosts,
   type ImportCost,
   type LandedCost,
   landedLines,
   NO_COST_ACCOUNT,
-  stockParts,
 } from './landed-costs.rules.ts';
 
 /** Allocates the costs of imported goods to the goods receipts, and takes an allocation back. */
@@ -67,7 +68,6 @@ const usableCosts = (entered: readonly ImportCost[]): ImportCost[] =>
 /** The shares of the receipt lines in the costs. The part for goods that have left the warehouse is cost of sales. */
 export function ldAlloc(grnIds: readonly string[], costs: readonly ImportCost[], basis: CostBasis): LandedAllocation {
   const T = sum(usableCosts(costs), ({ amt }) => amt);
-  const stock = stockMap();
   const receipts = grnIds.flatMap((id) => stockDoc(id) ?? []);
   const received = receipts.flatMap((grn) =>
     grn.lines.map(({ item, qty, cost = 0, value = r2(qty * cost) }) => ({ grn, item, wh: grn.wh, qty, value })),
@@ -76,11 +76,14 @@ export function ldAlloc(grnIds: readonly string[], costs: readonly ImportCost[],
     T,
     received.map((line) => weightOf(line, basis)),
   );
-  const parts = stockParts(receipts, shares, (item) => stock.get(item)?.qty ?? 0);
+  const units = new Map<string, Units>();
   const lines = received.map((line, index): AllocatedLine => {
-    const [share = 0, kept = 0] = [shares[index], parts[index]];
-    const newUnit = line.qty ? r4((line.value + share) / line.qty) : 0;
-    return { ...line, share, stockPart: kept, soldPart: r2(share - kept), newUnit };
+    const { grn, item, qty, value } = line;
+    const own = units.get(item) ?? unitsOf(item, grnIds);
+    units.set(item, own);
+    const share = shares[index] ?? 0;
+    const { stock, sold } = divided(share, own.shareLeft(grn.id));
+    return { ...line, share, stockPart: stock, soldPart: sold, newUnit: qty ? r4((value + share) / qty) : 0 };
   });
   return { T, lines };
 }
@@ -99,7 +102,8 @@ export const allocationsOf = (receipts: readonly string[]): number[] =>
 export const isReceipt = ({ kind, status }: Readonly<StockDoc>): boolean => kind === 'grn' && status === 'posted';
 
 /** Allocates the costs: adds their part to the value of the goods on hand and posts the entry. */
-export function postLandedCosts({ date, grns, basis, costs: entered }: LandedInput): LandedCost {
+export function postLandedCosts({ date, grns: chosen, basis, costs: entered }: LandedInput): LandedCost {
+  const grns = [...new Set(chosen)];
   const costs = usableCosts(entered);
   if (!grns.length) fail('اختر سند استلام واحداً على الأقل', 'Choose at least one goods receipt');
   if (!costs.length) fail('أدخل تكلفة واحدة على الأقل', 'Enter at least one cost');
@@ -114,7 +118,7 @@ export function postLandedCosts({ date, grns, basis, costs: entered }: LandedInp
       id: uid(),
       no: nextNo('lc'),
       date,
-      grns: [...grns],
+      grns,
       nth: allocationsOf(grns),
       basis,
       costs,
@@ -123,8 +127,8 @@ export function postLandedCosts({ date, grns, basis, costs: entered }: LandedInp
       je: '',
       status: 'posted',
     };
-    for (const { item, wh, stockPart, grn } of lines)
-      if (stockPart) addMove(record.id, date, item, wh, 0, stockPart, { receipt: grn.id });
+    for (const { item, wh, share, stockPart, soldPart, grn } of lines)
+      if (share) addMove(record.id, date, item, wh, 0, stockPart, { receipt: grn.id, sold: soldPart });
     record.je = postEntry({
       date,
       memo: L('توزيع تكاليف استيراد ', 'Landed cost allocation ') + record.no,
