@@ -7,7 +7,7 @@ import { REVERSAL } from '../../src/ledger/posting/reversal.ts';
 import { countedValue, stockLines } from '../../src/ledger/posting/stock-entry.ts';
 import type { JournalEntry, JournalLine, LineInput, StockDoc, StockMove } from '../../src/ledger/records.ts';
 import { issueValue } from '../../src/ledger/stock/issue-value.ts';
-import { type OnHand, Units, valueOfReturn } from '../../src/ledger/stock/units.ts';
+import { costOfReturn, type OnHand, Units } from '../../src/ledger/stock/units.ts';
 import { divided, type LandedCost, landedLines } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { badRequest } from '../refusals.ts';
 
@@ -64,8 +64,8 @@ class Stock {
   /** The move with the value that it has now. Returned goods come from the delivery `dn`. */
   valued(move: StockMove, dn: string | undefined): StockMove {
     if (move.qty < 0) return { ...move, value: -this.costOf(move) };
-    const value = dn && valueOfReturn(this.#movesOf(move.item), this.#books.settings.costing, dn, move.qty);
-    return typeof value === 'number' ? { ...move, value, dn } : move;
+    const cost = dn ? costOfReturn(this.#movesOf(move.item), this.#books.settings.costing, dn, move.qty) : undefined;
+    return cost === undefined ? move : { ...move, value: r2(cost * move.qty), dn };
   }
 }
 

@@ -1,7 +1,10 @@
 import { beforeAll, expect, test } from 'vitest';
 import { S, type User } from '../../src/kernel/state.ts';
+import { role } from '../../src/ledger/lookups.ts';
+import type { JournalEntry, JournalLine, StockMove } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { itemQty, postStockDoc } from '../../src/ledger/stock/stock.ts';
+import type { LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { cancelLandedCosts, ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import { setTarget } from '../../src/trading/reps/sales-targets.ts';
 import { notYours } from '../refusals.ts';
@@ -62,6 +65,31 @@ test('costs are divided anew when somebody delivers the goods at the same moment
   expect([mine.lost, theirs.lost, checkBooks(mine.books)]).toEqual([[], [], []]);
   expect(mine.books.landed.at(-1)?.lines).toMatchObject([{ stock: 6.67, sold: 43.33 }]);
   expect(theirs.books).toEqual(mine.books);
+});
+
+test('what a page says about costs counts for nothing: import costs go where the goods are, and a receipt has them once', async () => {
+  const page = await open('store');
+  await page.exchange();
+  page.work(() => {
+    allocate(receive());
+    const [record, entry, move] = [S.landed.at(-1), S.entries.at(-1), S.moves.at(-1)] as [LandedCost, JournalEntry, StockMove];
+    Object.assign(record.lines[0] as object, { stock: 0, sold: 50 });
+    Object.assign(move, { value: 0, sold: 5000 });
+    const [charged] = entry.lines as [JournalLine];
+    charged.acc = role('cogs');
+  });
+  await page.exchange();
+  const stored = page.books.moves.at(-1);
+  expect([page.lost, stored?.value, stored?.sold, page.books.landed.at(-1)?.lines[0]?.stock]).toEqual([[], 50, 0, 50]);
+  expect(checkBooks(page.books)).toEqual([]);
+
+  page.work(() => {
+    allocate(S.stockDocs.at(-1)?.id ?? '');
+    const record = S.landed.at(-1) as LandedCost;
+    Object.assign(record, { grns: Array(300).fill(record.grns[0]), nth: Array(300).fill(1) });
+  });
+  await page.exchange();
+  expect(page.lost.splice(0)).toHaveLength(1);
 });
 
 test.each<[role: string, what: string, refused: string[]]>([

@@ -25,7 +25,7 @@ export const landedCost = formOf<LandedCost>()({
   id,
   no: code,
   date: blank.day,
-  grns: z.array(text),
+  grns: z.array(text).refine((receipts) => new Set(receipts).size === receipts.length),
   nth: z.array(count),
   basis: z.enum(['value', 'qty', 'eq']),
   costs: z.array(formOf<ImportCost>()({ d: text, acc: text, amt: notNegative })),

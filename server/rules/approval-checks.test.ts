@@ -13,7 +13,17 @@ import { cancelVoucher, type VoucherInput } from '../../src/ledger/documents/vou
 import { preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { docTotals } from '../../src/ledger/posting/lines.ts';
 import { postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
-import type { Bill, Employee, JournalLine, Sale, StockKind } from '../../src/ledger/records.ts';
+import type {
+  Bill,
+  Employee,
+  JournalEntry,
+  JournalLine,
+  Sale,
+  StockDoc,
+  StockDocLine,
+  StockKind,
+  StockMove,
+} from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { saveBom } from '../../src/management/production/bill-of-materials.ts';
@@ -23,6 +33,7 @@ import { impRun, pendingImport } from '../../src/output/import/import.ts';
 import { approveRequest, correctVoucher, gate } from '../../src/tenancy/approvals/approvals.ts';
 import { type ApprovalRequest, RTYPES, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
 import type { ApprovalType } from '../../src/tenancy/roles.rules.ts';
+import { ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import { posSell } from '../../src/trading/till/till.ts';
 import { Page } from '../testing/page.ts';
 import { TENANT } from '../testing/seed.ts';
@@ -98,7 +109,7 @@ beforeAll(async () => {
       { id: 'seated', kind: 'customer', code: 'C-2', ar: 'مقهى', en: 'Café' },
       { id: 'sup', kind: 'supplier', code: 'S-1', ar: 'مورد', en: 'Supplier' },
     );
-    for (const id of ['PIPE', 'BOLT', 'FRAME']) S.items.push({ id, code: id, ar: id, en: id, type: 'stock' });
+    for (const id of ['PIPE', 'BOLT', 'FRAME', 'CABLE']) S.items.push({ id, code: id, ar: id, en: id, type: 'stock' });
     S.warehouses.push({ id: 'WH-02', code: 'WH-02', ar: 'فرع', en: 'Branch' });
     const person: Employee = { id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', basic: 5000 };
     S.employees.push(person);
@@ -107,6 +118,12 @@ beforeAll(async () => {
     // The five bolts that are left cost 10 on average; without the dear ones they would be worth less than nothing.
     for (const cost of [1, 19]) postStockDoc({ ...goods('grn', 10), lines: [{ item: 'BOLT', qty: 10, cost }] });
     postStockDoc({ ...goods('dn', 5), lines: [{ item: 'BOLT', qty: 5 }] });
+    // Twice, four of ten cables have left before their freight was allocated.
+    for (const _ of [1, 2]) {
+      const receipt = postStockDoc({ ...goods('grn', 10), lines: [{ item: 'CABLE', qty: 10, cost: 10 }] });
+      postStockDoc({ ...goods('dn', 4), lines: [{ item: 'CABLE', qty: 4 }] });
+      postLandedCosts({ date, grns: [receipt.id], basis: 'qty', costs: [{ d: 'Freight', acc: ldClr(), amt: 50 }] });
+    }
     issueSale(saveSale({ ct: 'cust', date, lines }).id);
     issueSale(saveSale({ ct: 'seated', date, lines: [{ ...line, desc: 'Chair', qty: 2, price: 100.1 }] }).id);
     const { id: dn } = postStockDoc(goods('dn', 5));
@@ -259,6 +276,27 @@ test('a payment is approved and cancelled in one upload', async () => {
   await does('admin', () => cancelVoucher(approveRequest(id).result ?? ''));
 });
 
+/** Cancels a delivery of cables. Their freight comes back into stock with an adjustment. */
+function cancelDelivery(): StockDoc {
+  const isOfCables = ({ kind, status, lines }: StockDoc): boolean =>
+    kind === 'dn' && status === 'posted' && lines[0]?.item === 'CABLE';
+  cancelStockDoc(S.stockDocs.find(isOfCables)?.id ?? '');
+  return S.stockDocs.at(-1) as StockDoc;
+}
+
+test('with a cancellation, nobody writes off more than it has left', async () => {
+  const page = await open('cfo');
+  page.work(() => {
+    const adjustment = cancelDelivery();
+    expect(adjustment.kind).toBe('adj');
+    const [entry, move] = [S.entries.at(-1), S.moves.at(-1)] as [JournalEntry, StockMove];
+    const line = adjustment.lines[0] as StockDocLine;
+    [move.value, line.value, adjustment.total] = [move.value + 30, (line.value ?? 0) - 30, adjustment.total + 30];
+    for (const posted of entry.lines) posted[posted.dr ? 'dr' : 'cr'] += 30;
+  });
+  expect((await page.send())[1]).toMatch(/^An approval rule covers this document/);
+});
+
 /** Makes a frame of two pipes. */
 function makeFrame(): void {
   saveBom('', { code: 'B1', item: 'FRAME', out: 1, labour: 10, ovh: 0, lines: [{ item: 'PIPE', qty: 2 }] });
@@ -300,6 +338,7 @@ test.each<[role: string, what: string, work: () => unknown]>([
     'the value that a cancelled receipt leaves',
     () => cancelStockDoc(S.stockDocs.find(({ total }) => total === 190)?.id ?? ''),
   ],
+  ['cfo', 'the freight that goods of a cancelled delivery bring back', cancelDelivery],
 ])('%s posts %s without an approval', async (role, _, work) => {
   await does(role, () => {
     const filed = S.requests.length;

@@ -55,12 +55,12 @@ export const approvedIn = (changes: readonly RecordChange[]): Context['approved'
 export const approvalOf = ({ list, after }: RecordChange, { approved }: Context): ApprovalRequest | undefined =>
   approved.get(joined(list, String(after?.['id'])));
 
-/** Adds up the quantities of equal lines: posting values issues, and splits lines by lot, bin and the delivery of returned goods. */
+/** Adds up the quantities of equal lines: posting values issues and returns, and splits lines by lot, bin and the delivery of returned goods. */
 function quantities(document: Readonly<StockDoc>): unknown {
   const totals = new Map<string, number>();
   for (const line of document.lines) {
     const { qty, value, bin, bin2, lot, exp, sns, picked, dn, cost = 0, ...others } = line;
-    const key = cjs(filled({ ...others, cost: comesIn(document, line) && cost }));
+    const key = cjs(filled({ ...others, cost: comesIn(document, line) && !document.creditNote && cost }));
     totals.set(key, r4((totals.get(key) ?? 0) + qty));
   }
   return [...totals].sort();

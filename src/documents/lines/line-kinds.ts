@@ -101,7 +101,8 @@ export const LCOLS: Record<string, LineKind> = {
   dn: { columns: () => ['item', 'qty', 'avail'], blank: blankStock(1), keeps: hasGoods, fill: fillAverageCost },
   trn: { columns: () => ['item', 'qty', 'avail'], blank: blankStock(1), keeps: hasGoods, fill: fillAverageCost },
   adj: {
-    columns: () => ['item', 'qty', 'cost', 'avail'],
+    // Returned goods come in at what their delivery has cost.
+    columns: ({ creditNote }) => ['item', 'qty', ...(creditNote ? [] : ['cost']), 'avail'],
     blank: blankStock(-1),
     keeps: hasGoods,
     fill: fillAverageCost,

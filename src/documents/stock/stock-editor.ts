@@ -10,7 +10,7 @@ import { openDate } from '../../ledger/posting/posting.ts';
 import type { Bill, Item, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import { goodsLines, goodsOf, undelivered, undeliveredInvoices, unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { RETURNED_WITH, returnable } from '../../ledger/stock/returned-goods.ts';
-import { itemQty, postStockDoc, type StockInput, stockMap } from '../../ledger/stock/stock.ts';
+import { itemQty, postStockDoc, type StockInput, stockMap, withCost } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
@@ -116,7 +116,7 @@ export const returnOf = (note: Readonly<Sale>): StockSeed => {
     ...(delivery && { wh: delivery.wh, proj: delivery.proj }),
     creditNote: note.id,
     memo: L(...RETURNED_WITH) + note.no,
-    lines: lines.map(({ item, qty, cost, dn, lot, exp, sns }) => ({
+    lines: lines.map(withCost).map(({ item, qty, cost, dn, lot, exp, sns }) => ({
       ...blankLine('adj'),
       item,
       qty,

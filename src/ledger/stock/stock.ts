@@ -18,7 +18,7 @@ import { accountOfGoods, nextReceipt, roundingOf } from './awaited-goods.ts';
 import { withDeliveries } from './former-returns.ts';
 import { averageOf, issueValue, valueToAdd } from './issue-value.ts';
 import { fromDeliveries, partialInvoices, returnsOf, uninvoicedLines } from './returned-goods.ts';
-import { missingWithout, type OnHand, Units, valueOfReturn } from './units.ts';
+import { costOfReturn, missingWithout, type OnHand, Units } from './units.ts';
 
 /**
  * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued over all warehouses:
@@ -187,17 +187,18 @@ function checkAvailable(d: StockInput): void {
   }
 }
 
-/** What returned units cost. Nobody enters it, and it isn't rounded: the last units bring the rest of the delivery's value. */
-function costOfReturn({ item, qty, dn }: StockDocLine): Pick<StockDocLine, 'cost'> | undefined {
-  const value = dn && valueOfReturn(followedMoves(item), S.settings.costing, dn, qty);
-  return typeof value === 'number' ? { cost: value / qty } : undefined;
+/** The line at its cost. That of returned goods is the one of their delivery: nobody enters it. */
+export function withCost<L extends StockDocLine>(line: L): L {
+  const { item, qty, dn } = line;
+  const cost = dn && qty > 0 ? costOfReturn(followedMoves(item), S.settings.costing, dn, qty) : undefined;
+  return cost === undefined ? line : { ...line, cost };
 }
 
 function valueLine(d: StockDoc, line: StockDocLine): void {
   const qty = Math.abs(line.qty);
   if (comesIn(d, line)) {
-    Object.assign(line, costOfReturn(line));
-    line.value = r2(qty * (line.cost ?? 0));
+    const { cost = 0 } = withCost(line);
+    Object.assign(line, { cost, value: r2(qty * cost) });
     return;
   }
   const value = outValue(line.item, qty);
@@ -258,10 +259,9 @@ function storeStockDoc(given: StockInput, valued: (d: StockDoc, line: StockDocLi
 /** The lines with the values that they will post: incoming ones at their cost, outgoing ones as issues. */
 export function expectedLines(d: StockInput): StockDocLine[] {
   const issued = new Map<string, number>();
-  const lines = d.creditNote ? fromDeliveries(d) : d.lines;
-  return lines.map((line) => {
+  return d.lines.map((line) => {
     const qty = Math.abs(Number(line.qty) || 0);
-    if (comesIn(d, line)) return { ...line, value: r2(qty * ((costOfReturn(line) ?? line).cost ?? 0)) };
+    if (comesIn(d, line)) return { ...line, value: r2(qty * (withCost(line).cost ?? 0)) };
     const earlier = issued.get(line.item) ?? 0;
     issued.set(line.item, earlier + qty);
     const value = outValue(line.item, earlier + qty) - (earlier && outValue(line.item, earlier));

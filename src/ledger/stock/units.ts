@@ -291,14 +291,13 @@ export class Units {
   }
 
   /**
-   * At which value units of a delivery come back: at what it cost, with the import costs that were allocated since. The last
-   * ones take the rest. Undefined when the delivery hasn't issued so many.
+   * At which cost each unit of a delivery comes back: what it cost then, with the import costs that were allocated since. It isn't
+   * rounded, so that the last units take the rest. Undefined when not so many are away.
    */
-  valueOfReturn(delivery: string, qty: number): number | undefined {
+  costOfReturn(delivery: string, qty: number): number | undefined {
     const issued = this.#issued.get(delivery);
     if (!issued || qty - issued.qty > SAME_QTY) return undefined;
-    const value = issued.value + costsSince(issued.parts);
-    return r2(issued.qty - qty > SAME_QTY ? (value * qty) / issued.qty : value);
+    return (issued.value + costsSince(issued.parts)) / issued.qty;
   }
 
   /** The import costs of all that is in stock. */
@@ -328,10 +327,10 @@ export class Units {
 
 const allocatedIn = (moves: readonly StockMove[]): string[] => moves.flatMap(({ receipt }) => receipt ?? []);
 
-/** See `valueOfReturn` of `Units`. */
-export function valueOfReturn(moves: readonly StockMove[], costing: Costing, delivery: string, qty: number): number | undefined {
+/** See `costOfReturn` of `Units`. */
+export function costOfReturn(moves: readonly StockMove[], costing: Costing, delivery: string, qty: number): number | undefined {
   const since = moves.slice(moves.findIndex(({ doc }) => doc === delivery));
-  return new Units(moves, costing, [delivery, ...allocatedIn(since)]).valueOfReturn(delivery, qty);
+  return new Units(moves, costing, [delivery, ...allocatedIn(since)]).costOfReturn(delivery, qty);
 }
 
 /** See `missingWithout` of `Units`. */
