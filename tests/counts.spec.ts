@@ -38,7 +38,6 @@ test('people scan a bin and its items, then the differences go for approval', as
   await expect(page.locator('.mine li')).toHaveCount(2);
 
   await button(page, 'Finish & review').click();
-  await button(page, 'Finish for everybody?').click();
   await expect(page.locator('.sum .net')).toHaveText('50.00 SAR');
   await button(page, 'Post adjustment').click();
   // Adjustments take an approval.

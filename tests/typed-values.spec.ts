@@ -63,7 +63,6 @@ test('in a stock count that asks for quantities, the next scan records the one t
   await expect(pending).toContainText('Lids');
   await typeText(page, '9');
   await button(page, 'Finish & review').click();
-  await button(page, 'Finish for everybody?').click();
   await expect(button(page, 'Post adjustment')).toBeVisible();
   const { countScans } = await stored(page);
   expect(countScans.map(({ item, qty }) => [item, qty])).toEqual([
