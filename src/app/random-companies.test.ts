@@ -31,6 +31,7 @@ import { stockByCategory } from '../reports/reports/stock-reports.ts';
 import { trialBalance } from '../reports/reports/trial-balance.ts';
 import { finSnap } from '../reports/snapshot.ts';
 import { statementRows } from '../shell/master-data/statement.ts';
+import { OPENING } from '../tenancy/approvals/needed-approval.rules.ts';
 import { performanceIn } from '../trading/reps/rep-performance.ts';
 import { installAllModules } from './testing/all-modules.ts';
 import { openWholeCompany, workThrough } from './testing/random-work.ts';
@@ -119,7 +120,7 @@ function differences(period: Period): Record<string, number> {
     'consolidated position': consolidatedStatements(consolidated).totals.asset - position.totalAssets,
     'consolidated profit': inGroup(ofType('revenue', 'expense')) + profit.profit.now,
     'consolidation, both sides': inGroup(() => true),
-    'cash, opening': cash.opening - before(isCash),
+    'cash, opening': cash.opening - before(isCash) - added((entry) => isIn(entry) && origin(entry).ref === OPENING)(isCash),
     'cash, closing': cash.closing - end(isCash),
     'cash, change': cash.opening + sum(cash.lines, (line) => line.amount) - cash.closing,
     'cash by activity': Math.abs(section('op') - moves.op) + Math.abs(section('inv') - moves.inv),

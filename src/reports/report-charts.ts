@@ -5,7 +5,7 @@ import { balMap, balMaps, signed, typeTotal } from '../ledger/balances/balances.
 import { projectMap } from '../ledger/balances/projects.ts';
 import { TYPES } from '../ledger/chart.ts';
 import { localTerms, profitTaxes } from '../ledger/countries.ts';
-import { addDays, fyStartFor, monLabel } from '../ledger/dates.ts';
+import { fyStartFor, monLabel } from '../ledger/dates.ts';
 import { accLabel, contact, item, role } from '../ledger/lookups.ts';
 import { r2, r4, sum } from '../ledger/money.ts';
 import type { AccountType } from '../ledger/records.ts';
@@ -30,10 +30,11 @@ import { statementRows } from '../shell/master-data/statement.ts';
 import { stockCard } from '../shell/master-data/stock-card.ts';
 import { ACT } from '../shell/registries.ts';
 import { type DatedOptions, REPORT_CHARTS, REPORT_TOOLS } from './catalogue.ts';
-import { AGE_B, AGE_COL, aging, agingSum, cashBal, chMonths, monthPeriod, owing, type Period } from './periods.ts';
+import { AGE_B, AGE_COL, aging, agingSum, chMonths, monthPeriod, owing, type Period } from './periods.ts';
 import { RV } from './ratios/ratios.ts';
 import { assetRegister } from './reports/asset-register.ts';
 import { cashDays, cashWithin } from './reports/cash-days.ts';
+import { cashFlow } from './reports/cash-flow.ts';
 import { payrollMonths } from './reports/payroll-summary.ts';
 import { depreciationIn, profitOf, sectionTotal } from './reports/profit.ts';
 import { stockByCategory } from './reports/stock-reports.ts';
@@ -201,7 +202,7 @@ function positionCharts({ to }: DatedOptions): Html {
 
 function cashCharts(options: DatedOptions): Html {
   const days = cashDays();
-  const [before, after] = balMaps([{ to: addDays(options.from, -1) }, { to: options.to }]);
+  const { opening, closing } = cashFlow(options);
   const { op, inv, fin } = cashWithin(days, options);
   const months = monthsOf(options);
   const monthly = months.map((month) => cashWithin(days, month));
@@ -210,11 +211,11 @@ function cashCharts(options: DatedOptions): Html {
       L('جسر النقدية للفترة', 'Cash bridge for the period'),
       [lg(L('زيادة', 'Increase'), 'var(--pos)'), lg(L('نقص', 'Decrease'), 'var(--neg)'), lg(L('رصيد', 'Balance'), 'var(--c3)')],
       waterfall([
-        { l: L('أول الفترة', 'Opening'), v: cashBal(before), total: true },
+        { l: L('أول الفترة', 'Opening'), v: opening, total: true },
         { l: L('تشغيلية', 'Operating'), v: op },
         { l: L('استثمارية', 'Investing'), v: inv },
         { l: L('تمويلية', 'Financing'), v: fin },
-        { l: L('آخر الفترة', 'Closing'), v: cashBal(after), total: true },
+        { l: L('آخر الفترة', 'Closing'), v: closing, total: true },
       ]),
     ),
     bars(

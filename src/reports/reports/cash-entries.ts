@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { acc, entry, openBooks, role } from '../../ledger/lookups.ts';
-import { halfUnit } from '../../ledger/money.ts';
+import { acc, entry, openBooks } from '../../ledger/lookups.ts';
+import { halfUnit, r2 } from '../../ledger/money.ts';
 import type { Account, JournalEntry } from '../../ledger/records.ts';
 import { categoryOf, lineage } from '../../shell/accounts/account-categories.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
@@ -66,8 +66,17 @@ function onlyCash(parts: CashPart[], receipts: number): CashPart[] {
     });
 }
 
-/** Calls `fn` for every posted entry of a period that moved cash. */
-export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = '~' }: Partial<Period> = {}): void {
+/** Whether an entry brings balances of an earlier system, or takes them back. */
+function isBrought(posted: JournalEntry, account: string | undefined): boolean {
+  const { opening, ref, lines } = entry(posted.reversalOf) ?? posted;
+  return (!!opening && ref === OPENING) || lines.some(({ acc }) => acc === account);
+}
+
+/**
+ * Calls `fn` for every posted entry of a period that moved cash. Returns the cash that came with opening balances: nobody has
+ * paid it in, it was there at the beginning.
+ */
+export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = '~' }: Partial<Period> = {}): number {
   // Accounts that share a name share a line.
   const purposes = new Map<string, CashPurpose>();
   const purpose = (section: CashSection, label: string, rank = RANKS[section]): CashPurpose => {
@@ -93,11 +102,8 @@ export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = 
   const capitalOf = capitalParts();
   const payables = openBooks.role('ap');
 
-  const partsOf = (posted: JournalEntry, moved: number): CashPart[] => {
+  const partsOf = (posted: JournalEntry): CashPart[] => {
     const { src, reversalOf, lines } = posted;
-    // Nobody has paid in the capital of an earlier system, nor is it paid out when its balances are reversed.
-    const { opening, ref } = entry(reversalOf) ?? posted;
-    if (opening && ref === OPENING) return [{ purpose: purposeOf(role('opening')), amount: moved }];
     const parts: CashPart[] = [];
     const add = (purpose: CashPurpose, amount: number): void => {
       const part = parts.find((part) => part.purpose === purpose);
@@ -117,6 +123,8 @@ export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = 
     return parts;
   };
 
+  const opening = openBooks.role('opening');
+  let brought = 0;
   for (const posted of S.entries) {
     const { date, status, lines } = posted;
     if (status !== 'posted' || date < from || date > to) continue;
@@ -126,6 +134,9 @@ export function eachCashEntry(fn: (moved: CashEntry) => void, { from = '', to = 
       receipts += dr;
       payments += cr;
     }
-    if (receipts || payments) fn({ date, receipts, payments, parts: onlyCash(partsOf(posted, receipts - payments), receipts) });
+    if (!receipts && !payments) continue;
+    if (isBrought(posted, opening)) brought += receipts - payments;
+    else fn({ date, receipts, payments, parts: onlyCash(partsOf(posted), receipts) });
   }
+  return r2(brought);
 }

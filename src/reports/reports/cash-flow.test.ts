@@ -6,7 +6,7 @@ import { disposeAsset } from '../../ledger/assets/disposal.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { sum } from '../../ledger/money.ts';
-import { postEntry } from '../../ledger/posting/posting.ts';
+import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { AccountType, JournalEntry } from '../../ledger/records.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
@@ -129,16 +129,6 @@ test.each<[string, () => unknown, string[]]>([
     ['inv Vehicles -100', 'fin End-of-service provision 150'],
   ],
   [
-    'opening balances',
-    () => entry(['1102', 500], ['1103', 300], ['1201', 1000], ['2101', -200], ['3102', -1600]),
-    ['fin Opening balance equity 500'],
-  ],
-  [
-    'the trial balance of an earlier system, with results',
-    () => Object.assign(entry(['1102', 500], ['5202', 60], ['4101', -90], ['3101', -470]), { opening: true, ref: OPENING }),
-    ['fin Opening balance equity 500'],
-  ],
-  [
     'interest, dividends and zakat',
     () => {
       open('5213', 'expense', 'Loan interest');
@@ -188,4 +178,17 @@ test('the statement reconciles opening to closing cash', () => {
     'Cash at end | 950.00',
     '✓ Reconciles to cash and bank balances',
   ]);
+});
+
+test('cash that opening balances have brought was there at the beginning, until they are reversed', () => {
+  const year = { from: '2026-01-01', to: '2026-12-31' };
+  const trial = entry(['1102', 500], ['5202', 60], ['4101', -90], ['3101', -470]);
+  Object.assign(trial, { opening: true, ref: OPENING });
+  entry(['1101', 30], ['1103', 300], ['2201', -200], ['3102', -130]);
+  cash('4101', 70, '2026-08-01');
+  expect(cashFlow(year)).toMatchObject({ opening: 530, closing: 600, lines: [{ section: 'op', amount: 70 }] });
+  expect(cashWithin(cashDays(), year)).toMatchObject({ fin: 0, receipts: 70 });
+  expect(cashFlow({ from: '2027-01-01', to: '2027-12-31' })).toMatchObject({ opening: 600, closing: 600, lines: [] });
+  reverseEntry(trial.id, DATE, '');
+  expect(cashFlow(year)).toMatchObject({ opening: 30, closing: 100 });
 });

@@ -16,6 +16,7 @@ export type CashLine = Pick<CashPurpose, 'section' | 'label'> & { amount: number
 export interface CashFlow {
   /** Grouped by section, in journal order. Lines with a zero amount are included. */
   lines: CashLine[];
+  /** With the cash that opening balances have brought during the period. */
   opening: number;
   closing: number;
 }
@@ -28,7 +29,7 @@ const SECTIONS: readonly (readonly [key: CashSection, ar: string, en: string])[]
 
 export function cashFlow({ from, to }: Period): CashFlow {
   const amounts = new Map<CashPurpose, number>();
-  eachCashEntry(
+  const brought = eachCashEntry(
     ({ parts }) => {
       for (const { purpose, amount } of parts) amounts.set(purpose, (amounts.get(purpose) ?? 0) + amount);
     },
@@ -38,7 +39,7 @@ export function cashFlow({ from, to }: Period): CashFlow {
   const [before, after] = balMaps([{ to: addDays(from, -1) }, { to }]);
   return {
     lines: SECTIONS.flatMap(([key]) => lines.filter((line) => line.section === key)),
-    opening: cashBal(before),
+    opening: r2(cashBal(before) + brought),
     closing: cashBal(after),
   };
 }
