@@ -7,7 +7,7 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documen
 import { role, stockDoc } from '../../src/ledger/lookups.ts';
 import type { Contact, StockDoc, StockDocLine } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
-import { itemValue, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
+import { itemValue, postStockDoc, type StockInput, unbilledDocs } from '../../src/ledger/stock/stock.ts';
 import { reconcile } from '../../src/ledger/testing/reconcile.ts';
 import { followAgain } from '../../src/trading/orders/order-again.ts';
 import { linkOrder, saveOrder } from '../../src/trading/orders/orders.ts';
@@ -195,4 +195,30 @@ test('only an adjustment brings goods back, and only those that had left with it
   page.work(bringBack({}));
   await exchange(page);
   expect([page.lost, page.work(() => checkBooks(S))]).toEqual([[], []]);
+});
+
+test('two people invoice a part of one delivery each at the same moment; a third finds nothing left', async () => {
+  await exchange(mine, theirs);
+  const last = await open('admin');
+  const dn = mine.work(() => {
+    const lines = [{ item: 'NUT', qty: 5, cost: 1 }];
+    postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines });
+    return postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines }).id;
+  });
+  await exchange(mine, theirs, last);
+  const invoice = (qty: number) => (): void => {
+    issueSale(
+      saveSale({ ct: 'cust', date, dn, lines: [{ item: 'NUT', desc: 'Nut', qty, price: 9, disc: 0, tax: 'S', acc: '' }] }).id,
+    );
+  };
+  mine.work(invoice(3));
+  theirs.work(invoice(2));
+  last.work(invoice(1));
+  await exchange(mine, theirs, last, mine);
+  expect([mine.lost, theirs.lost, last.lost.map(({ reason }) => reason?.en)]).toEqual([
+    [],
+    [],
+    [expect.stringMatching(/^The goods of delivery DN-\d+ are already invoiced/)],
+  ]);
+  expect(mine.work(() => [unbilledDocs('dn').some(({ id }) => id === dn), checkBooks(S)])).toEqual([false, []]);
 });

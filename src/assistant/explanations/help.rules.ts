@@ -170,8 +170,8 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'If the invoice is already issued, press "Deliver goods" on it, or choose it here under "From invoice".',
     ],
     [
-      'وإلا فأدخل العميل والأصناف، ثم أنشئ الفاتورة من السند بزر «إصدار فاتورة».',
-      'Otherwise enter the customer and the items, and create the invoice from the note with "Create invoice".',
+      'وإلا فأدخل العميل والأصناف، ثم أنشئ الفاتورة من السند بزر «إصدار فاتورة». ما تنقصه فيها يبقى لفاتورة أخرى.',
+      'Otherwise enter the customer and the items, and create the invoice from the note with "Create invoice". What you leave out there stays for another one.',
     ],
   ),
   journal: entry(

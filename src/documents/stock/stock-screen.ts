@@ -115,7 +115,8 @@ export function install(): void {
   ACT.add('sales.create', {
     dninv: (element) => invoiceDelivery(idOf(element)),
     sdclose(element) {
-      if (confirmed(element, L('تأكيد', 'Confirm'))) finish(() => closeDelivery(idOf(element)), L('تم الحفظ', 'Saved'));
+      if (confirmed(element, L('تأكيد أن الباقي لن يُفوتر', "Confirm that the rest won't be invoiced")))
+        finish(() => closeDelivery(idOf(element)), L('تم الحفظ', 'Saved'));
     },
   });
   ACT.add('inv.cancel', {

@@ -97,7 +97,7 @@ function leftToInvoice(document: Readonly<StockDoc>): Html | false {
   return (
     left.length > 0 &&
     html`
-      <div class="note row">
+      <div class="hint row">
         <span>${L('بقي للفوترة: ', 'Left to invoice: ')}${html.join(left, L('، ', ', '))}</span>
         <button class="btn sm" data-a="sdclose" data-id="${id}">${L('لن يُفوتر الباقي', "The rest won't be invoiced")}</button>
       </div>
