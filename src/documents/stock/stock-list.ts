@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { contact, wh } from '../../ledger/lookups.ts';
 import type { StockDoc, StockKind } from '../../ledger/records.ts';
-import { partialInvoices, uninvoicedLines } from '../../ledger/stock/returned-goods.ts';
+import { isUninvoiced, partialInvoices } from '../../ledger/stock/returned-goods.ts';
 import { D, goodsText, M, pill } from '../../shell/cells.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { match, searchBox } from '../../shell/tables/filters.ts';
@@ -21,7 +21,7 @@ function followUp(document: StockDoc): Html {
   if (kind === 'grn')
     return billed ? pill('paid', L('مفوتر', 'Billed')) : pill('partial', L('بانتظار الفاتورة', 'Awaiting bill'));
   if (invoiced) return pill('paid', L('مفوتر', 'Invoiced'));
-  if (uninvoicedLines(document).length) return pill('partial', L('بانتظار الفاتورة', 'To invoice'));
+  if (isUninvoiced(document)) return pill('partial', L('بانتظار الفاتورة', 'To invoice'));
   return pill('paid', partialInvoices(document.id).length ? L('مفوتر', 'Invoiced') : L('رجعت بضاعته', 'Returned'));
 }
 

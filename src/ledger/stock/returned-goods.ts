@@ -107,6 +107,11 @@ export function uninvoicedLines({ id, lines, invoiced }: Stored<StockDoc>): Stoc
   return open.filter(({ qty }) => qty > SAME_QTY);
 }
 
+/** Whether something of a delivery is still to be invoiced. Of most, nothing is invoiced or has come back. */
+export const isUninvoiced = (delivery: Stored<StockDoc>): boolean =>
+  !delivery.invoiced &&
+  ((!partialInvoices(delivery.id).length && !returnsOf(delivery.id).length) || uninvoicedLines(delivery).length > 0);
+
 /** Whether an invoice charges only a part of its delivery. Refuses more than others have left of it. */
 export function chargesPart(invoice: Stored<Sale>, delivery: Stored<StockDoc>): boolean {
   const open = uninvoicedLines(delivery);

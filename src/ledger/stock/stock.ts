@@ -17,7 +17,7 @@ import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts'
 import { accountOfGoods, nextReceipt, roundingOf } from './awaited-goods.ts';
 import { withDeliveries } from './former-returns.ts';
 import { averageOf, issueValue, valueToAdd } from './issue-value.ts';
-import { fromDeliveries, partialInvoices, returnsOf, uninvoicedLines } from './returned-goods.ts';
+import { fromDeliveries, isUninvoiced, partialInvoices, returnsOf } from './returned-goods.ts';
 import { costOfReturn, missingWithout, type OnHand, Units } from './units.ts';
 
 /**
@@ -128,10 +128,7 @@ const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking 
 
 /** Posted goods receipts without a supplier bill, or posted deliveries with goods that are still to be invoiced. */
 export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
-  S.stockDocs.filter(
-    (d) =>
-      d.kind === kind && d.status === 'posted' && !d.billed && !d.invoiced && (kind === 'grn' || uninvoicedLines(d).length > 0),
-  );
+  S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && (kind === 'grn' || isUninvoiced(d)));
 
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
 
