@@ -35,7 +35,7 @@ test('an accountant closes a year, which is approved, and its profit stays in th
   }
   await page.keyboard.press('Tab');
   await button(page, 'ترحيل').click();
-  await expect(page.getByRole('alert')).toContainText('أجب أسفل سطوره');
+  await expect(page.getByRole('alert')).toContainText('أجب عن السؤال أسفل السطور');
   const answer = page.getByLabel('هل يُقفل هذا القيد سنة مالية؟');
   await expect(answer).toHaveAttribute('aria-invalid', 'true');
   await answer.selectOption({ label: 'نعم، السنة المنتهية في ⁦2025-12-31⁩' });

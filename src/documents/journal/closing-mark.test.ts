@@ -153,6 +153,12 @@ test.each<[what: string, amounts: Amounts, isAccepted: boolean]>([
   expect(refusal(() => markClosing(posted.id, Y2025))).toMatch(isAccepted ? 'not refused' : 'as accruals do');
 });
 
+test('accruals of a year that is closed are none of its closings', () => {
+  const accrual = move(Y2025, { 5202: 150, 2108: -150 });
+  move(Y2025, { 5202: -450, 4101: 1000, 3103: -550 }, Y2025);
+  expect(refusal(() => markClosing(accrual.id, Y2025))).toMatch('as accruals do');
+});
+
 test('the mark is refused on costs, and in a locked month without the right to unlock it', () => {
   const [closing, rent] = [move(Y2025, OF_2025), move(Y2025, { 5202: 9, 1102: -9 })];
   expect(refusal(() => markClosing(rent.id, Y2025))).toContain('can close a year');

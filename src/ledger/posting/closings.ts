@@ -37,12 +37,24 @@ export function hasClosingAccounts(lines: readonly LineInput[], books: Books): b
 
 const monthKey = (acc: string, day: string): string => joined(acc, ymOf(day));
 
-const isCounted = ({ status, closes }: Readonly<JournalEntry>): boolean => status === 'posted' || !!closes;
-
-/** Credits less debits by account and month. Steps of a closing count before they are posted: they may be approved in any order. */
+/** Credits less debits by account and month, as reports show them: without closings. */
 addSum('month balance', {
-  *entries(entry) {
-    if (isCounted(entry)) for (const { acc, dr, cr } of entry.lines) yield [monthKey(acc, entry.closes || entry.date), cr - dr];
+  *entries({ status, date, closes, lines }) {
+    if (status === 'posted' && !closes) for (const { acc, dr, cr } of lines) yield [monthKey(acc, date), cr - dr];
+  },
+});
+
+/**
+ * The same of closings, by the month in which their year ends, and by account. Drafts count as well, as the steps of a closing
+ * may be approved in any order.
+ */
+addSum('closings', {
+  *entries({ status, closes, lines }) {
+    if (!closes) return;
+    for (const { acc, dr, cr } of lines) {
+      yield [monthKey(acc, closes), cr - dr];
+      if (status === 'posted') yield [acc, cr - dr];
+    }
   },
 });
 
@@ -65,19 +77,22 @@ interface Closing {
 const amountOn = (code: string, lines: readonly LineInput[]): number =>
   sum(lines, ({ acc, dr = 0, cr = 0 }) => acc === code && cr - dr);
 
-/** What others have posted on an account: in the year of a day, in the year before, and in all years. */
+/**
+ * What others have posted on an account: in the year of a day, in the year before, and in all years. Closings count only on
+ * accounts that have nothing else, such as an income summary: after the closing of a year, its accruals would look like another.
+ */
 function balancesBefore(code: string, { id = '', date }: Closing, books: Books): number[] {
   const stored = books.find('entries', id);
   const own = stored ? amountOn(code, stored.lines) : 0;
-  const countedIn = stored && isCounted(stored) && monthKey(code, stored.closes || stored.date);
+  const isOrdinary = stored?.status === 'posted' && !stored.closes;
   const start = fyStartFor(date);
-  const years = [start, fyStartFor(addDays(start, -1))].map((first) =>
-    sum(monthsFrom(ymOf(first), 12), (month) => {
-      const key = monthKey(code, month);
-      return books.sum('month balance', key) - (key === countedIn ? own : 0);
-    }),
-  );
-  return [...years, books.sum('credit balance', code) - (stored?.status === 'posted' ? own : 0)];
+  const years = [start, fyStartFor(addDays(start, -1))].map((first) => {
+    const months = monthsFrom(ymOf(first), 12).map((month) => monthKey(code, month));
+    const total = (name: string, day: string | false | undefined): number =>
+      sum(months, (key) => books.sum(name, key) - (day && key === monthKey(code, day) ? own : 0));
+    return r2(total('month balance', isOrdinary && stored.date)) || total('closings', stored?.closes);
+  });
+  return [...years, books.sum('credit balance', code) - books.sum('closings', code) - (isOrdinary ? own : 0)];
 }
 
 /** How much nearer to zero an entry brings the results accounts, less what it takes others away from it. */
