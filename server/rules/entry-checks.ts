@@ -3,6 +3,7 @@ import { fail } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined, type ListName, NOTHING } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { r2 } from '../../src/ledger/money.ts';
+import { isAnswered } from '../../src/ledger/posting/closings.ts';
 import { isManual, sourceOf } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { changedMarks } from '../../src/ledger/posting/entry-marks.ts';
@@ -65,9 +66,17 @@ export const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { c
 };
 
 /** What an entry is for moves no money, but reports change with it, also those of the locked period. */
-export const checkMarks: Check = ({ list, before, after }, { lock, rights: { can } }) => {
-  if (list !== 'entries' || !after || before?.['status'] !== 'posted' || !changedMarks(before, after).length) return;
-  if (!can('gl.post') || (String(after['date']) <= lock && !can('setup.manage'))) throw notYours();
+export const checkMarks: Check = ({ list, before, after }, { booksBefore, lock, rights: { can } }) => {
+  if (list !== 'entries' || after?.['status'] !== 'posted') return;
+  const { paysVat, src, date } = after as unknown as JournalEntry;
+  if (before?.['status'] === 'posted') {
+    if (changedMarks(before, after).length && (!can('gl.post') || (date <= lock && !can('setup.manage')))) throw notYours();
+    return;
+  }
+  if (!isAnswered(paysVat) || can('gl.post')) return;
+  // A corrected voucher keeps what was said about its former entry.
+  const former = booksBefore.find('vouchers', src?.id ?? '')?.je ?? '';
+  if (paysVat !== booksBefore.find('entries', former)?.paysVat) throw notYours();
 };
 
 /** What an import of opening balances notes on its entries, so that each balance counts once. */

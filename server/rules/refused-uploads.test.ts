@@ -925,6 +925,8 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['cfo', 'costs that are hidden as if they closed a year', () => postEntry({ date, src: { t: 'recur', id: 'x' }, lines: [{ acc: '5202', dr: 9 }, { acc: '2104', cr: 9 }] }).closes = '2025-12-31', 'can close a year'],
   ['cfo', 'revenue that counts for some days, as if its asset had been deleted', () => reverseEntry(postEntry({ date, src: { t: 'asset', id: 'x' }, lines: [{ acc: '1103', ct: 'cust', dr: 9 }, { acc: '4101', cr: 9 }] }).id, addDays(date, 1)), 'is not what its document posts'],
   ['cfo', 'an invoice that closes a year', () => Object.assign(S.entries[0] as object, { closes: '2025-12-31' }), 'can close a year'],
+  ['cfo', 'an invoice that pays VAT', () => Object.assign(S.entries[0] as object, { paysVat: date }), 'pays no VAT'],
+  ['accountant', 'a payment that says which VAT it pays', () => postVoucher(payment(10, { ct: '', counterAcc: '2102', paysVat: date })), NO_RIGHT],
   ['admin', 'another due date of an invoice', () => Object.assign(S.sales[0] as object, { due: '2030-01-01' }), LASTING],
   ['admin', 'other notes on an invoice', () => Object.assign(S.sales[0] as object, { notes: 'x' }), LASTING],
   ['admin', 'another text on an invoice line', () => Object.assign(S.sales[0]?.lines[0] as object, { desc: 'y' }), LASTING],

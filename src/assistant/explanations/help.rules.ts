@@ -289,6 +289,10 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'سجّل السداد من الإقرار نفسه، ويبقى المتبقي ظاهراً حتى يُسدد كاملاً.',
       'Record the payment on the return itself; what is still owed stays in view until it is paid.',
     ],
+    [
+      'ما تسدده بقيد يومية أو سند يُحتسب أيضاً. تجد الغرض من كل منها أسفل الإقرار، وتغيّره هناك عند الحاجة.',
+      'Payments by journal entry or voucher count as well. What each is taken for stands below the return; change it there if needed.',
+    ],
   ),
   bankrec: entry(
     ['البنك والتسوية', 'Bank & reconciliation'],

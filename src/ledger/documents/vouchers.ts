@@ -6,7 +6,7 @@ import { CURU, S } from '../../kernel/state.ts';
 import { fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { joined } from '../books.ts';
-import { acc, accLabel, bill, contact, openBooks, sale, voucher } from '../lookups.ts';
+import { acc, accLabel, bill, contact, entry, openBooks, sale, voucher } from '../lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { DUES, duesOf, linksOf, paidOf, paidParts } from '../posting/dues.ts';
@@ -240,7 +240,8 @@ export const editVoucher = operation(
       const { date, amount, ct = '', counterAcc = '', method, memo = '', je, history = [] } = posted;
       reverseEntry(je, date, `${L('تعديل السند ', 'Edit of voucher ')}${posted.no}`);
       keep(posted).status = 'editing';
-      const corrected = postVoucher({ ...linksOf(posted), ...input, id, kind: posted.kind });
+      const paysVat = entry(je)?.paysVat;
+      const corrected = postVoucher({ ...linksOf(posted), paysVat, ...input, id, kind: posted.kind });
       checkUsed(corrected, ct);
       const at = nowISO();
       const by = nm(CURU);

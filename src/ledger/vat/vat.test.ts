@@ -18,6 +18,7 @@ import { vatCycles } from './vat-cycles.ts';
 import {
   bookedPeriods,
   changeSince,
+  isVatPaid,
   owedOn,
   periodsDue,
   settlementWith,
@@ -217,7 +218,12 @@ test.each([Q1[1], '2026-04-20'])('a settlement that is taken back by hand on %s 
   buy('2026-02-01', { S: 400 });
   const first = settleVat(...Q1);
   enter(date, { 2102: -150, 1104: 60, 2103: 90 });
-  expect([periodsDue(), settlementWith(vatPeriodOn(Q1[0]))]).toMatchObject([[{ from: Q1[0], owed: 90 }], undefined]);
+  const period = vatPeriodOn(Q1[0]);
+  expect([periodsDue(), settlementWith(period), isVatPaid(period)]).toMatchObject([
+    [{ from: Q1[0], owed: 90 }],
+    undefined,
+    false,
+  ]);
   const again = settleVat(...Q1);
   expect(again).toMatchObject({ date, out: 150, inn: 60, net: 90, after: first.id });
   expect([periodsDue(), owedOn(again), bal('2102'), bal('1104'), bal('2103')]).toEqual([[], 90, 0, 0, 90]);
@@ -232,6 +238,7 @@ test('what an entry pays follows from its amounts unless somebody has said it, a
   // The exact amount tells the period, else it is the last that had ended; what is too much pays earlier ones.
   const second = enter('2026-08-10', { 2102: 300, 2106: 700, 1102: -1000 });
   expect(owed()).toEqual([150, 0, 600]);
+  expect(isVatPaid(vatPeriodOn(Q2[0]))).toBe(true);
   const part = postVoucher({ kind: 'pay', date: '2026-09-30', method: '1102', amount: 100, counterAcc: '2102' });
   expect(owed()).toEqual([50, 0, 600]);
   change(part.je, '2026-09-30');
