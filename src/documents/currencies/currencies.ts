@@ -3,16 +3,7 @@ import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { billBalance, saveBill } from '../../ledger/documents/bills.ts';
-import {
-  bookedAmount,
-  bookedPrice,
-  foreignAmount,
-  foreignPrice,
-  fxList,
-  fxRate,
-  inCurrency,
-  isFx,
-} from '../../ledger/documents/exchange.ts';
+import { bookedPrice, foreignBalance, foreignPrice, fxList, fxRate, inCurrency, isFx } from '../../ledger/documents/exchange.ts';
 import { saleBalance, saveSale } from '../../ledger/documents/sales.ts';
 import { fmt, fmtRate, halfUnit } from '../../ledger/money.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../../ledger/records.ts';
@@ -78,6 +69,10 @@ function changeCurrency(doc: EditedDocument, change: () => void): void {
   redrawLines();
 }
 
+/** Lines entered in a currency as they are booked. */
+const toBooks = (lines: readonly GridLine[], rate: number): GridLine[] =>
+  lines.map((line) => ({ ...line, price: bookedPrice(Number(line.price), rate) }));
+
 /**
  * The lines of the edited document in the money of the books, with the currency in which they were
  * entered. The grid keeps what the user typed, so that a refused save can be tried again.
@@ -88,7 +83,7 @@ export function bookedLines(kind: string): { lines: GridLine[]; fc: DocCurrency 
   if (!currency) return { lines, fc: null };
   if (!(currency.rate > 0)) fail('أدخل سعر الصرف', 'Enter the exchange rate');
   return {
-    lines: lines.map((line) => ({ ...line, price: bookedPrice(Number(line.price), currency.rate) })),
+    lines: toBooks(lines, currency.rate),
     fc: { ...currency, lines: structuredClone(DOC?.lines ?? []) },
   };
 }
@@ -122,8 +117,8 @@ function fxHead(): Html {
 function documentTotals(doc: EditedDocument): Html {
   const currency = enteredCurrency(doc);
   if (!currency) return moneyTotals(doc, cur());
-  const { net, vat, total } = inCurrency(currency.cur, () => linesTotal(doc.lines));
-  const booked = (amount: number): Html => html`<span class="num">${fmt(bookedAmount(amount, currency.rate))}</span>`;
+  const { net, vat, total } = linesTotal(toBooks(doc.lines, currency.rate));
+  const booked = (amount: number): Html => html`<span class="num">${fmt(amount)}</span>`;
   return html`
     ${inCurrency(currency.cur, () => moneyTotals(doc, currency.cur))}
     <dd class="full hint">
@@ -149,7 +144,7 @@ function fxPanel(document: Sale | Bill, balance: number): Html | undefined {
     <dl class="facts">
       ${fact(L('العملة', 'Currency'), currency)}
       ${fact(L('الإجمالي', 'Total'), fxAmt(total.total, code))}
-      ${balance > halfUnit() && fact(L('المتبقي', 'Outstanding'), fxAmt(foreignAmount(balance, document.fc), code))}
+      ${balance > halfUnit() && fact(L('المتبقي', 'Outstanding'), fxAmt(foreignBalance(document, balance), code))}
     </dl>
   `;
 }

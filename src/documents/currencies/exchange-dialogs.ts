@@ -6,7 +6,7 @@ import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import {
   checkSettlement,
-  foreignAmount,
+  foreignBalance,
   fxList,
   fxRate,
   fxRevalRows,
@@ -55,7 +55,8 @@ function openDocument(kind: string, id: string): OpenDocument | undefined {
   const document = receipt ? sale(id) : bill(id);
   if (!isFx(document)) return undefined;
   const balance = balanceOf(document);
-  return { document, balance, cur: document.fc.cur, rate: document.fc.rate, receipt };
+  const { cur, rate } = document.fc;
+  return { document, balance, foreign: foreignBalance(document, balance), cur, rate, receipt };
 }
 
 /** The document of the open dialog. */
@@ -89,7 +90,7 @@ function drawCalculation(): void {
 
 function settlementFields({ document, balance, rate, receipt }: OpenDocument): Html {
   const { cur: code } = document.fc;
-  const amount = inp('fs_amt', foreignAmount(owedOn(document) || balance, document.fc), { type: 'number', on: 'fscalc' });
+  const amount = inp('fs_amt', foreignBalance(document, owedOn(document) || balance), { type: 'number', on: 'fscalc' });
   const dayRate = inp('fs_rate', fxRate(code) || rate, { type: 'number', on: 'fscalc', follows: true });
   return html`
     <div class="fgrid">

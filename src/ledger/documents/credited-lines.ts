@@ -62,8 +62,8 @@ function afterEarlier<T extends CreditLine>(invoice: Readonly<Sale>, lines: read
 export function takeOpen<T extends CreditLine>(invoice: Readonly<Sale>, lines: readonly T[], open: number): T[] {
   const unit = smallestUnit();
   const units = Math.round((open - docTotals({ lines }).total) / unit);
-  // Each line of the invoice may be off by one unit, and a single one with a discount by two.
-  if (Math.abs(units) > invoice.lines.length + 1 || Math.abs(units) * unit > mostCents(lines)) return [...lines];
+  // Each line of the invoice may be off by one unit, and a single one with a discount by three.
+  if (Math.abs(units) > invoice.lines.length + 2 || Math.abs(units) * unit > mostCents(lines)) return [...lines];
   const taken = [...lines];
   const byVat = lines.map((line, n) => ({ n, ...lineCalc(line) })).sort((a, b) => b.vat - a.vat || b.net - a.net);
   for (let i = 0; i < Math.abs(units); i++) {

@@ -37,16 +37,28 @@ test('a price survives the way into the books and back, and many cheap goods are
 
 describe('settling a document in its currency', () => {
   test.each([
-    ['collected at a higher rate', { balance: 375, rate: 3.75, receipt: true }, 100, 3.8, [375, 380, -5, true]],
-    ['collected at a lower rate', { balance: 375, rate: 3.75, receipt: true }, 100, 3.7, [375, 370, 5, false]],
-    ['paid at a higher rate', { balance: 202.5, rate: 4.05, receipt: false }, 50, 4.1, [202.5, 205, -2.5, false]],
-    ['half of it at the same rate', { balance: 202.5, rate: 4.05, receipt: false }, 25, 4.05, [101.25, 101.25, 0, false]],
+    ['collected at a higher rate', { balance: 375, foreign: 100, rate: 3.75, receipt: true }, 100, 3.8, [375, 380, -5, true]],
+    ['collected at a lower rate', { balance: 375, foreign: 100, rate: 3.75, receipt: true }, 100, 3.7, [375, 370, 5, false]],
+    ['paid at a higher rate', { balance: 202.5, foreign: 50, rate: 4.05, receipt: false }, 50, 4.1, [202.5, 205, -2.5, false]],
+    [
+      'half of it at the same rate',
+      { balance: 202.5, foreign: 50, rate: 4.05, receipt: false },
+      25,
+      4.05,
+      [101.25, 101.25, 0, false],
+    ],
     // 0.27 dollars are worth 1.01: the document is cleared all the same.
-    ['a rest that the currency rounds up', { balance: 1, rate: 3.75, receipt: true }, 0.27, 3.75, [1, 1.01, -0.01, true]],
+    [
+      'a rest that the currency rounds up',
+      { balance: 1, foreign: 0.27, rate: 3.75, receipt: true },
+      0.27,
+      3.75,
+      [1, 1.01, -0.01, true],
+    ],
     // 22.98 dollars are worth 86.18.
     [
       'a total that the currency rounds down',
-      { balance: 86.19, rate: 3.75, receipt: true },
+      { balance: 86.19, foreign: 22.98, rate: 3.75, receipt: true },
       22.98,
       3.75,
       [86.19, 86.18, 0.01, false],
@@ -54,7 +66,7 @@ describe('settling a document in its currency', () => {
     // Dinars have three decimals, whatever those of the books.
     [
       'a total in dinars',
-      { balance: 150.61, cur: 'KWD', rate: 12.2, receipt: true },
+      { balance: 150.61, foreign: 12.345, cur: 'KWD', rate: 12.2, receipt: true },
       12.345,
       12.3,
       [150.61, 151.84, -1.23, true],
@@ -64,7 +76,7 @@ describe('settling a document in its currency', () => {
   });
 
   test('an amount above what is open is refused', () => {
-    const open = { balance: 1, rate: 3.75, receipt: true };
+    const open = { balance: 1, foreign: 0.27, rate: 3.75, receipt: true };
     const refusals = [
       [0.27, 3.75],
       [0.28, 3.75],

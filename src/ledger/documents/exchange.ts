@@ -3,14 +3,17 @@ import { operation } from '../../kernel/operation.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
-import { billBalAsOf, saleBalAsOf, settledAsOf } from '../balances/past-balances.ts';
+import { AFTER_ALL, billBalAsOf, saleBalAsOf, settledAsOf } from '../balances/past-balances.ts';
 import { addSum, type Books, joined, withSettings } from '../books.ts';
 import { addDays, daysBetween } from '../dates.ts';
 import { acc, bill, openBooks, role, sale } from '../lookups.ts';
-import { halfUnit, r2, r4, roundTo } from '../money.ts';
+import { halfUnit, r2, r4, roundTo, smallestUnit, sum } from '../money.ts';
+import { type CountedLine, docTotals } from '../posting/lines.ts';
 import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import type { Bill, DocCurrency, JournalEntry, JournalLine, LineInput, Sale, VoucherAlloc } from '../records.ts';
 import { openAccount } from '../role-account.ts';
+import { mostCents } from './credited-lines.ts';
+import { appliedTo, paymentsOf } from './settled.ts';
 
 /**
  * Documents in another currency than the books. They are booked at their own rate; settling them at the
@@ -66,10 +69,29 @@ export const foreignPrice = (price: number, rate: number): number => r4(price / 
 export const inCurrency = <R>(code: string | undefined, run: () => R): R =>
   code ? withSettings({ ...S.settings, currency: code }, run) : run();
 
-/** Converts a total or a balance from a document's currency to that of the books, and back. */
+/** Converts a total or a balance from a document's currency to that of the books. */
 export const bookedAmount = (amount: number, rate: number): number => r2(amount * rate);
-export const foreignAmount = (amount: number, { cur, rate }: { cur?: string; rate: number }): number =>
-  inCurrency(cur, () => r2(amount / rate));
+
+/**
+ * What is open of a document in its currency: its total there, less what was settled in it. Its balance in the books was rounded
+ * line by line, so it has no exact value there. Money of the books and credit notes settle their share of the total.
+ */
+export function foreignBalance(document: (Sale | Bill) & { fc: DocCurrency }, balance: number, asOf = AFTER_ALL): number {
+  const { cur, rate, lines } = document.fc;
+  if (balance <= halfUnit()) return 0;
+  const booked = docTotals(document).total;
+  const total = inCurrency(cur, () => docTotals({ lines: lines as CountedLine[] }).total) || booked / rate;
+  // An amount that isn't worth what it has settled, but for rounding, says nothing about the rest.
+  const most = mostCents(document.lines) * Math.max(1, rate) + halfUnit();
+  const paid = paymentsOf(document.id).filter(({ date, fc, alloc: [part, ...others] = [] }) => {
+    const isOwn = date <= asOf && fc?.cur === cur && !!part && !others.length;
+    return isOwn && Math.abs(fc.amount * rate - part.amt) <= most;
+  });
+  const others = r2(booked - balance - sum(paid, (voucher) => appliedTo(document.id, voucher)));
+  const settled = paid.reduce((amount, { fc }) => amount + (fc?.amount ?? 0), 0);
+  // What is open in the books can always be settled.
+  return inCurrency(cur, () => Math.max(smallestUnit(), r2(total - settled - r2((others / booked) * total))));
+}
 
 /** The code of the account for exchange differences. Opens the account if it is missing. */
 export function fxEnsureAcc(): string {
@@ -88,6 +110,8 @@ export function fxEnsureAcc(): string {
 export interface OpenForeign {
   /** The open balance in the books. */
   balance: number;
+  /** The same in the currency of the document. */
+  foreign: number;
   /** Its currency; the books' own when missing. */
   cur?: string;
   /** The rate at which it was booked. */
@@ -108,10 +132,12 @@ export interface Settlement {
 
 /** The amounts to post when an amount in the document's currency is settled at the day's rate. */
 export function settlementOf(open: OpenForeign, amount: number, dayRate: number): Settlement {
-  const { balance, rate, receipt } = open;
-  // Paying the whole open amount settles the document completely, without a remainder from rounding.
-  const all = amount === foreignAmount(balance, open);
-  const cleared = all ? balance : Math.min(balance, bookedAmount(amount, rate));
+  const { balance, foreign, rate, receipt } = open;
+  // Paying the whole open amount settles the document completely. After a part, there are cents left for the rest.
+  const unit = smallestUnit();
+  const rest = Math.max(unit, Math.min(bookedAmount(foreign - amount, rate), 5 * unit));
+  const part = Math.min(bookedAmount(amount, rate), Math.max(unit, r2(balance - rest)));
+  const cleared = amount === foreign ? balance : part;
   const cash = bookedAmount(amount, dayRate);
   const exact = r2(cleared - cash);
   const difference = Math.abs(exact) > halfUnit() ? exact : 0;
@@ -121,7 +147,7 @@ export function settlementOf(open: OpenForeign, amount: number, dayRate: number)
 /** Refuses an amount that is not positive, or larger than the open balance. */
 export function checkSettlement(open: OpenForeign, amount: number, dayRate: number): void {
   if (!(amount > 0) || !(dayRate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
-  if (amount > foreignAmount(open.balance, open) + inCurrency(open.cur, halfUnit))
+  if (amount > open.foreign + inCurrency(open.cur, halfUnit))
     fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
 }
 
@@ -198,7 +224,7 @@ export function fxRevalRows(date: string, rates: Readonly<Record<string, number>
     const closing = r2((balance / document.fc.rate) * rate);
     const diff = r2(closing - book);
     if (Math.abs(diff) <= halfUnit()) return;
-    const foreign = foreignAmount(balance, document.fc);
+    const foreign = foreignBalance(document, balance, date);
     rows.push({ document, receivable, foreign, book, closing, diff, effect: receivable ? diff : -diff });
   };
   for (const sale of S.sales) add(sale, true, () => saleBalAsOf(sale, date, settled));

@@ -115,7 +115,7 @@ test('what is open on an invoice, and how it shows', () => {
 test('refusals leave the books as they were', () => {
   const invoice = issued([line(100)]);
   const open = issued([line(100)]);
-  const tooMuch = credit(open, 100.03);
+  const tooMuch = credit(open, 100.1);
   const free = draft([line(0)]);
   const second = credit(invoice, 1);
   issueSale(credit(invoice, 100).id);
