@@ -3,6 +3,7 @@ import { S, setS } from '../../kernel/state.ts';
 import { bal } from '../balances/balances.ts';
 import { entry, role } from '../lookups.ts';
 import { advanceOf } from '../posting/on-account.ts';
+import type { DocCurrency, Sale } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
 import { applyInOrder, openDocuments } from './allocation.ts';
@@ -10,6 +11,7 @@ import { approveBill, saveBill, voidBill } from './bills.ts';
 import {
   bookedPrice,
   checkSettlement,
+  foreignBalance,
   foreignPrice,
   fxEnsureAcc,
   fxRevalRows,
@@ -73,6 +75,47 @@ describe('settling a document in its currency', () => {
     ],
   ])('%s', (_, open, amount, rate, [cleared, cash, difference, gain]) => {
     expect(settlementOf(open, amount, rate)).toEqual({ cleared, cash, difference, gain });
+  });
+
+  test.each([
+    // Two lines of 100.17: each is booked at 431.98, while 230.40 dollars are worth 864.00.
+    ['less', 100.17, 230.4],
+    ['more', 100.1, 230.24],
+  ])('all of it clears a balance that rounding has made %s', (_, price, total) => {
+    const entered = { desc: 'x', qty: 1, price, tax: 'S', acc: '4101' };
+    const lines = [entered, entered];
+    const open = invoice({
+      lines: lines.map((each) => ({ ...each, price: bookedPrice(price, 3.75) })),
+      fc: { ...document.fc, lines },
+    }) as Sale & { fc: DocCurrency };
+    const left = () => foreignBalance(open, saleBalance(open));
+    const collect = (amount: number) => {
+      const settled = { balance: saleBalance(open), foreign: left(), rate: 3.75, receipt: true };
+      checkSettlement(settled, amount, 3.75);
+      const { cleared, cash, difference } = settlementOf(settled, amount, 3.75);
+      const alloc = [{ doc: open.id, amt: cleared }];
+      const fc = { cur: 'USD', rate: 3.75, amount };
+      return postVoucher({
+        kind: 'rcpt',
+        ct: 'cust',
+        date: document.date,
+        method: '1102',
+        amount: cash,
+        alloc,
+        fxAdj: difference,
+        fc,
+      });
+    };
+    expect(left()).toBe(total);
+    collect(100.01);
+    expect(left()).toBeCloseTo(total - 100.01, 6);
+    // What a voucher says of its currency counts only if it is worth what was settled.
+    const forged = collect(1);
+    Object.assign(forged.fc ?? {}, { amount: 129 });
+    expect(left()).toBeCloseTo(total - 101.01, 1);
+    cancelVoucher(forged.id);
+    collect(left());
+    expect([saleBalance(open), left(), checkBooks(S)]).toEqual([0, 0, []]);
   });
 
   test('an amount above what is open is refused', () => {

@@ -46,8 +46,8 @@ const PRODUCTS = 'Order,Date,Product,Total\n';
 test.each([
   [
     'totals that no net price reaches',
-    'Order,Date,Total\n1,2026-06-01,1000\n2,2026-06-01,115',
-    ['1 1000 130.43 S+O', '2 115 15 S'],
+    'Order,Date,Total\n1,2026-06-01,1000\n2,2026-06-01,10.16\n3,2026-06-01,115',
+    ['1 1000 130.43 S+S', '2 10.16 1.33 S+S', '3 115 15 S'],
   ],
   [
     'the totals of products, some of them equal',
