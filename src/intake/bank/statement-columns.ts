@@ -255,60 +255,84 @@ const areSides = (lines: Rows, one: number, other: number): boolean =>
 
 type Count = (column: number) => number;
 
-interface Money {
-  map: StatementColumnMap;
-  running: RunningColumns | undefined;
+/** How often the figures of a column are added to the balance and taken from it, and which column has most of something. */
+function effectsOn(running: RunningColumns | undefined): {
+  added: Count;
+  taken: Count;
+  all: Count;
+  most(columns: readonly number[], count: Count): number | undefined;
+} {
+  const added: Count = (at) => running?.amounts.get(at)?.added ?? 0;
+  const taken: Count = (at) => running?.amounts.get(at)?.taken ?? 0;
+  // The amount in the currency of the account stands closest to its balance.
+  const distance: Count = (at) => (running ? Math.abs(at - running.balance) : 0);
+  return {
+    added,
+    taken,
+    all: (at) => added(at) + taken(at),
+    most: (columns, count) => columns.toSorted((a, b) => count(b) - count(a) || distance(a) - distance(b))[0],
+  };
+}
+
+/** The amounts in columns without a known title, or in one of them and in the only one with a known title: `debit` or `credit`. */
+function untitledAmounts(
+  lines: Rows,
+  untitled: readonly number[],
+  running: RunningColumns | undefined,
+  { debit, credit }: StatementColumnMap,
+): StatementColumnMap {
+  const { added, taken, all, most } = effectsOn(running);
+  const isNamed = (debit ?? credit) !== undefined;
+  // One column may have all amounts.
+  const whole = untitled.filter((at) => running && all(at) === running.signs.size);
+  const byEffect = (effect: Count): number | undefined =>
+    most(whole.length ? [most(whole, all) as number].filter(effect) : untitled.filter(effect), effect);
+  const [out, into] = isNamed ? [debit, credit] : [byEffect(taken), byEffect(added)];
+  if (out === into) return { amount: out ?? (untitled.length === 1 ? untitled[0] : undefined) };
+  if (out !== undefined && into !== undefined) return { debit: out, credit: into };
+
+  const one = (out ?? into) as number;
+  // Without the rows that only state a balance.
+  const filled = lines.filter((row) => [one, ...untitled].some((at) => writtenAmount(row[at])));
+  const other = untitled.find((at) => at !== one && areSides(filled, one, at));
+  if (other !== undefined) return { debit: out ?? other, credit: into ?? other };
+  return isNamed && !(added(one) && taken(one)) ? { debit, credit } : { amount: one };
 }
 
 /**
- * The columns with the balance and with amounts. Known titles decide. The running balance tells the others, and which one counts
- * where several have the same title.
+ * The columns with the balance and with amounts, and how the balance runs. Known titles decide. The running balance tells the others,
+ * and which one counts where several have the same title.
  */
-function moneyAmong(money: readonly Column[], lines: Rows, dayOf: (row: Row) => string): Money {
+function moneyAmong(
+  money: readonly Column[],
+  lines: Rows,
+  dayOf: (row: Row) => string,
+): { map: StatementColumnMap; running: RunningColumns | undefined } {
   const named = Object.values(columnsNamed(money, IN_FIGURES));
   const having = (...keys: (string | undefined)[]): number[] => {
     const found = money.filter(({ is }) => keys.includes(is)).map(({ at }) => at);
     return found.sort((a, b) => Number(named.includes(b)) - Number(named.includes(a)));
   };
-  const [debits, credits, amounts] = [having('debit'), having('credit'), having('amount', 'side')];
-  const [balances, unknown] = [having('balance'), having(undefined)];
-  const isComplete = amounts.length > 0 || (debits.length > 0 && credits.length > 0);
+  const titled = [having('debit'), having('credit'), having('amount', 'side')];
+  const [balances, untitled] = [having('balance'), having(undefined)];
+  const isComplete = !!titled[2]?.length || (!!titled[0]?.length && !!titled[1]?.length);
   const running = runningColumns(
     waysThrough(lines.slice(0, 500), dayOf),
-    balances.length ? balances : unknown,
-    [...debits, ...credits, ...amounts, ...(isComplete ? [] : unknown)],
+    balances.length ? balances : untitled,
+    [...titled.flat(), ...(isComplete ? [] : untitled)],
     hasDecimalCommas(lines.flatMap((row) => money.map(({ at }) => row[at]))),
   );
   const balance = running?.balance ?? balances[0];
-
-  const added: Count = (at) => running?.amounts.get(at)?.added ?? 0;
-  const taken: Count = (at) => running?.amounts.get(at)?.taken ?? 0;
-  const changes: Count = (at) => added(at) + taken(at);
-  // The amount in the currency of the account stands closest to its balance.
-  const distance: Count = (at) => (running ? Math.abs(at - running.balance) : 0);
-  const most = (columns: readonly number[], count: Count): number | undefined =>
-    columns.toSorted((a, b) => count(b) - count(a) || distance(a) - distance(b))[0];
-  const [debit, credit, amount] = [debits, credits, amounts].map((columns) => most(columns, changes));
-  if (debit !== undefined && credit !== undefined) return { map: { debit, credit, balance }, running };
-  if (amount !== undefined) return { map: { amount, balance }, running };
-
-  const others = unknown.filter((at) => at !== balance);
-  const isNamed = (debit ?? credit) !== undefined;
-  const whole = most(
-    others.filter((at) => changes(at) > 0 && changes(at) === running?.signs.size),
-    changes,
-  );
-  const byEffect = (effect: Count): number | undefined => most((whole === undefined ? others : [whole]).filter(effect), effect);
-  const [out, into] = isNamed ? [debit, credit] : [byEffect(taken), byEffect(added)];
-  if (out === into) return { map: { amount: out ?? (others.length === 1 ? others[0] : undefined), balance }, running };
-  const one = (out ?? into) as number;
-  // Without the rows that only state a balance.
-  const filled = lines.filter((row) => [one, ...others].some((at) => writtenAmount(row[at])));
-  const other = others.find((at) => at !== one && areSides(filled, one, at));
-  const isOnlySide = isNamed && !(added(one) && taken(one));
-  if ((out ?? other) === undefined || (into ?? other) === undefined)
-    return { map: isOnlySide ? { debit, credit, balance } : { amount: one, balance }, running };
-  return { map: { debit: out ?? other, credit: into ?? other, balance }, running };
+  const { all, most } = effectsOn(running);
+  const [debit, credit, amount] = titled.map((columns) => most(columns, all));
+  const others = untitled.filter((at) => at !== balance);
+  const amounts =
+    debit !== undefined && credit !== undefined
+      ? { debit, credit }
+      : amount !== undefined
+        ? { amount }
+        : untitledAmounts(lines, others, running, { debit, credit });
+  return { map: { ...amounts, balance }, running };
 }
 
 const length = ({ filled }: Column): number => filled.reduce<number>((total, cell) => total + textIn(cell).length, 0);

@@ -169,7 +169,11 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
     else if (last && desc && cells.every((cell, at) => texts.includes(at) || !textIn(cell)))
       last.desc = `${last.desc} ${desc}`.trim().slice(0, 300);
   }
-  const isDebt = rows.slice(0, hdr + 1).some((row) => DEBT.test(wordsOf(row.join(' '))));
+  // The name of a company may have such a word.
+  const isDebt = rows
+    .slice(0, hdr + 1)
+    .map((row) => wordsOf(row.join(' ')))
+    .some((text) => DEBT.test(text) && !/\bname\b|اسم/.test(text));
   const stated = rows.flatMap((row) => (read.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
   const { sorted, owed, unclear: signs } = signLines(lines, stated, isDebt, answers);
   return {
