@@ -7,6 +7,7 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documen
 import { role, stockDoc } from '../../src/ledger/lookups.ts';
 import type { Contact, StockDoc, StockDocLine } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
+import { closeDelivery } from '../../src/ledger/stock/awaited-goods.ts';
 import { itemValue, postStockDoc, type StockInput, unbilledDocs } from '../../src/ledger/stock/stock.ts';
 import { reconcile } from '../../src/ledger/testing/reconcile.ts';
 import { followAgain } from '../../src/trading/orders/order-again.ts';
@@ -214,7 +215,13 @@ test('two people invoice a part of one delivery each at the same moment; a third
   mine.work(invoice(3));
   theirs.work(invoice(2));
   last.work(invoice(1));
-  await exchange(mine, theirs, last, mine);
+  const store = await open('store');
+  await exchange(mine, store);
+  store.work(() => closeDelivery(dn));
+  await exchange(store);
+  // Who can't invoice the rest can't give it up.
+  expect(store.lost.splice(0)).toHaveLength(1);
+  await exchange(theirs, last, mine);
   expect([mine.lost, theirs.lost, last.lost.map(({ reason }) => reason?.en)]).toEqual([
     [],
     [],

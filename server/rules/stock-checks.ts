@@ -49,7 +49,7 @@ export const checkCounted: Check = ({ list, before, after }, { booksBefore, book
  * A goods receipt counts as billed by a bill of its supplier, if it names one, and a delivery as invoiced by such an invoice.
  * A bill that was not made for the receipt has to wait for its goods. While the bill or invoice stands, the goods stay with it.
  */
-export const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
+export const checkBilled: Check = ({ list, before, after }, { booksAfter, rights }) => {
   if (list !== 'stockDocs' || !after) return;
   for (const [field, owners, kind] of [['billed', 'bills', 'grn'] as const, ['invoiced', 'sales', 'dn'] as const]) {
     const [former, owner] = [before, after].map((record) => String(record?.[field] ?? '')) as [string, string];
@@ -59,6 +59,9 @@ export const checkBilled: Check = ({ list, before, after }, { booksAfter }) => {
     const document = booksAfter.find(owners, owner);
     const isOfOther = after['kind'] !== kind || (after['ct'] && document?.ct !== after['ct']);
     if (!document || !canHaveGoods(document) || before?.['status'] === 'cancelled' || isOfOther) throw notYours();
+    // What a partial invoice has left of its delivery is only given up by those who could invoice it.
+    const isGivenUp = 'part' in document && document.part && document.dn === after['id'];
+    if (isGivenUp && !rights.can('sales.create')) throw notYours();
     if (kind === 'grn' && !canBeBilledBy(after as unknown as StockDoc, document as Bill, booksAfter)) fail(...RECEIVED);
   }
 };

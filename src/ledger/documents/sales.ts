@@ -87,7 +87,7 @@ function issueInvoice(draft: Readonly<Sale>): Sale {
 
   const invoice = postSale(draft, invoiceNo(draft), L('فاتورة مبيعات ', 'Sales invoice '));
   // Without a change to the delivery, two people can invoice a part each at the same moment.
-  if (isPart) invoice.part = true;
+  if (isPart) keep(invoice).part = true;
   else if (delivery) keep(delivery).invoiced = invoice.id;
   return invoice;
 }
