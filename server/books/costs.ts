@@ -6,7 +6,7 @@ import { r2, r4, sum } from '../../src/ledger/money.ts';
 import { REVERSAL } from '../../src/ledger/posting/reversal.ts';
 import { countedValue, stockLines } from '../../src/ledger/posting/stock-entry.ts';
 import type { JournalEntry, JournalLine, LineInput, StockDoc, StockMove } from '../../src/ledger/records.ts';
-import { issueValue } from '../../src/ledger/stock/issue-value.ts';
+import { averageOf, issueValue } from '../../src/ledger/stock/issue-value.ts';
 import { costOfReturn, type OnHand, Units } from '../../src/ledger/stock/units.ts';
 import { divided, type LandedCost, landedLines } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { badRequest } from '../refusals.ts';
@@ -61,21 +61,30 @@ class Stock {
     return issueValue(this.#books.find('items', item), this.#of(item), Math.abs(qty), () => this.#movesOf(item));
   }
 
-  /** The move with the value that it has now. Returned goods come from the delivery `dn`. */
-  valued(move: StockMove, dn: string | undefined): StockMove {
+  /**
+   * The move with the value that it has now. Returned goods come from the delivery `dn`, or come in at the present cost if they
+   * were sold before the books began.
+   */
+  valued(move: StockMove, isReturn: boolean, dn: string | undefined): StockMove {
     if (move.qty < 0) return { ...move, value: -this.costOf(move) };
+    if (isReturn && !dn) {
+      const value = r2(averageOf(this.#books.find('items', move.item), this.#of(move.item)) * move.qty);
+      return { ...move, value };
+    }
     const cost = dn ? costOfReturn(this.#movesOf(move.item), this.#books.settings.costing, dn, move.qty) : undefined;
     return cost === undefined ? move : { ...move, value: r2(cost * move.qty), dn };
   }
 }
 
 /** Adds the moves of a document to the stock, its issues and returns at what they cost now. */
-function issue({ kind, lines }: StockDoc, moves: readonly StockMove[], stock: Stock): StockMove[] {
+function issue({ kind, creditNote, lines }: StockDoc, moves: readonly StockMove[], stock: Stock): StockMove[] {
   let cost = 0;
   return moves.map((move, n) => {
     // A transfer brings the goods in at the value at which it has just taken them out.
     const isIncoming = kind === 'trn' && move.qty > 0;
-    const now = isIncoming ? { ...move, value: cost } : stock.valued(move, kind === 'adj' ? lines[n]?.dn : undefined);
+    const now = isIncoming
+      ? { ...move, value: cost }
+      : stock.valued(move, !!creditNote, kind === 'adj' ? lines[n]?.dn : undefined);
     cost = -now.value;
     const valued = now.value === move.value && now.dn === move.dn ? move : now;
     stock.add(valued);

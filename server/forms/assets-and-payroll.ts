@@ -21,6 +21,7 @@ export const fixedAsset = formOf<FixedAsset>()({
   custodian: maybe.text,
   proj: maybe.text,
   funding: z.enum(['cash', 'opening', 'none']).nullish(),
+  unlisted: maybe.flag,
   src: source.nullish(),
   supplier: maybe.text,
   je: maybe.text,

@@ -89,7 +89,10 @@ export const checkReturned: Check = ({ list, before, after }, { booksAfter }) =>
   if (credited && credited !== before?.['credited'] && !isCredited) throw notYours();
   if (before) return;
   const note = booksAfter.find('sales', creditNote ?? '');
+  const isOld = !!booksAfter.find('sales', note?.orig ?? '')?.opening;
   const isSound = (line: StockDocLine): boolean => {
+    // What was sold before the books began has no delivery.
+    if (isOld) return !line.dn && line.qty > 0;
     const delivery = booksAfter.find('stockDocs', line.dn ?? '');
     if (!note || delivery?.ct !== note.ct || delivery.created > (note.issuedAt ?? '9') || line.qty < 0) return false;
     return status !== 'posted' || hadLeft(line, delivery, booksAfter);

@@ -731,6 +731,8 @@ export interface FixedAsset {
    * all, as it is only registered.
    */
   funding?: 'cash' | 'opening' | 'none';
+  /** The earlier system didn't have it: its cost comes on top of the trial balance. */
+  unlisted?: boolean;
   /** The bill that bought it. */
   src?: EntrySource;
   supplier?: string;

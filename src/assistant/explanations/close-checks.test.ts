@@ -71,6 +71,17 @@ test('balances of another program that do not agree with their details', () => {
   expect(closeFindings('2026-05').map(({ id }) => id)).not.toContain('takeover');
 });
 
+test('what an asset or a credit note has left on the opening account is not looked for in the trial balance', () => {
+  Object.assign(post('2026-03-31', '1102', '3101', 700), { opening: true, ref: 'OPEN' });
+  const own = { ar: '', en: 'Crane', cat: 'EQP', date: '2026-03-01', cost: 90, life: 3 };
+  addAsset({ ...own, funding: 'opening', listed: false });
+  const advice = (): string[] =>
+    closeFindings('2026-03').flatMap(({ id, d }) => (id === 'opening' ? (d.split('. ')[0] ?? '') : []));
+  expect(advice()).toEqual(['It comes from FA-00001, not from the earlier program']);
+  post('2026-03-31', '3102', '3101', 90);
+  expect(advice()).toEqual([]);
+});
+
 test('drafts of earlier months count, and the worst comes first', () => {
   const lines = [
     { acc: '5202', dr: 5 },

@@ -2,7 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
 import { ymAdd, ymOf } from '../../ledger/dates.ts';
-import { accLabel, descendants, role } from '../../ledger/lookups.ts';
+import { accLabel, asset, descendants, entry, role, sale } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
 import type { JournalLine } from '../../ledger/records.ts';
@@ -84,21 +84,42 @@ function fixedAssets(end: string): CloseFinding[] {
   ];
 }
 
+/**
+ * What credit notes, and assets that the earlier program didn't have, have left on the account that offsets opening balances. No
+ * trial balance takes it off again.
+ */
+function postedSince(account: string, end: string): { amount: number; documents: string[] } {
+  const lines = S.entries.flatMap((posted) => {
+    const own = posted.status === 'posted' && posted.date <= end ? posted.lines.filter(({ acc }) => acc === account) : [];
+    if (!own.length) return [];
+    const { src, ref } = entry(posted.reversalOf) ?? posted;
+    return sale(src?.id)?.kind === 'cn' || asset(src?.id)?.unlisted ? own.map(({ dr, cr }) => ({ ref, amount: cr - dr })) : [];
+  });
+  return { amount: sum(lines, ({ amount }) => amount), documents: [...new Set(lines.map(({ ref }) => ref))] };
+}
+
 /** Once a trial balance has come, nothing is left on the account that offsets opening balances. */
 function leftOver(end: string): CloseFinding[] {
   const account = role('opening');
   const left = signed(account, balMap({ to: end }).get(account));
   if (Math.abs(left) <= halfUnit() || !S.entries.some(isTrialBalance)) return [];
+  const { amount, documents } = postedSince(account, end);
+  const isSince = Math.abs(left - amount) <= halfUnit();
   return [
     {
       id: 'opening',
-      sev: 'bad',
+      sev: isSince ? 'warn' : 'bad',
       t: `${L('بقي على ', 'Left on ')}${accLabel(account)}: ${fmt(left)} ${cur()}`,
-      d: L(
-        'أرصدة البرنامج السابق ناقصة أو محسوبة مرتين. أعد استيراد ميزان المراجعة: يعرض الفرق في كل حساب',
-        'Balances of the earlier program are missing or count twice. Import its trial balance again: it shows the difference of each account',
-      ),
-      go: 'import',
+      d: isSince
+        ? L(
+            `من ${ltr(documents.join('، '))}، لا من البرنامج السابق. انقله بقيد: تكلفة الأصول إلى حقوق الملاك، والمرتجعات إلى المبيعات وضريبتها`,
+            `It comes from ${documents.join(', ')}, not from the earlier program. Move it with an entry: the cost of assets to the owners' equity, returns to sales and their VAT`,
+          )
+        : L(
+            'أرصدة البرنامج السابق ناقصة أو محسوبة مرتين. أعد استيراد ميزان المراجعة: يعرض الفرق في كل حساب',
+            'Balances of the earlier program are missing or count twice. Import its trial balance again: it shows the difference of each account',
+          ),
+      go: isSince ? 'journal' : 'import',
     },
   ];
 }

@@ -45,11 +45,14 @@ function cashFields(): Html {
 function openingFields(): Html {
   const accumulated = inp('x_open', 0, { type: 'number' });
   const hint = L(
-    'القيد: من حساب الأصل إلى أرصدة افتتاحية ومجمع الإهلاك، إلا إذا اشتُري في تاريخ ميزان المراجعة المستورد أو قبله، لأن تكلفته فيه. أدخل في «بداية الإهلاك» أول شهر لا يشمله المجمع.',
-    'Posts Dr asset / Cr opening balance equity and accumulated depreciation, unless it was bought by the day of the imported trial balance, which has its cost. In "Depreciation starts", enter the first month that the accumulated depreciation does not include.',
+    'القيد: من حساب الأصل إلى أرصدة افتتاحية ومجمع الإهلاك، إلا إذا جاءت تكلفته مع ميزان المراجعة المستورد. أدخل في «بداية الإهلاك» أول شهر لا يشمله المجمع.',
+    'Posts Dr asset / Cr opening balance equity and accumulated depreciation, unless its cost came with the imported trial balance. In "Depreciation starts", enter the first month that the accumulated depreciation does not include.',
   );
   return html`
-    <div class="fgrid">${fld(L('مجمع الإهلاك الافتتاحي', 'Opening accumulated depreciation'), accumulated)}</div>
+    <div class="fgrid">
+      ${fld(L('مجمع الإهلاك الافتتاحي', 'Opening accumulated depreciation'), accumulated)}
+      ${chk('x_unlisted', false, L('لم يكن في البرنامج السابق ولا في ميزانه', 'The earlier program and its trial balance didn’t have it'))}
+    </div>
     <p class="hint">${hint}</p>
   `;
 }
@@ -217,7 +220,7 @@ export function saveForm(): void {
       cost: vn('x_cost'),
       funding,
       ...(funding === 'cash' && { method: v('x_method'), withVat: ticked('x_vat') }),
-      ...(funding === 'opening' && { openAccum: vn('x_open') }),
+      ...(funding === 'opening' && { openAccum: vn('x_open'), ...(ticked('x_unlisted') && { listed: false }) }),
     });
     checkPayment(asset.je, openBooks, poster());
     return asset;

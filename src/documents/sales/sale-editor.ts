@@ -92,6 +92,13 @@ function invoiceFields(record: Partial<Sale>): Html {
   `;
 }
 
+/** What was sold on an invoice that was brought from another program isn't known here. */
+const oldInvoiceNote = (): string =>
+  L(
+    'الفاتورة من برنامجك السابق: أدخل ما رجع أو خُصم منها بسعره وضريبته. أما رصيدها الخطأ فيُصحح باستيراد ملفه من جديد.',
+    'The invoice is from your earlier program: enter what was returned or taken off, with its price and VAT. If its balance is wrong, import its file again instead.',
+  );
+
 function editorBody(record: Partial<Sale>): Html {
   const note = isNote(record.kind);
   const [billed] = BILLED(record);
@@ -103,6 +110,7 @@ function editorBody(record: Partial<Sale>): Html {
     follows: (record.proj ?? '') === (stockDoc(record.dn)?.proj ?? ''),
   });
   return html`
+    ${note && sale(record.orig)?.opening && html`<p class="note">${oldInvoiceNote()}</p>`}
     ${billed && html`<p class="note">${L(`الفاتورة عن ${ltr(billed)}، فلا يتغير عميلها`, `The invoice is for ${billed}, so its customer stays`)}</p>`}
     <div class="fgrid">
       ${fld(L('العميل', 'Customer'), partyChoice('customer', choice), 'span2', true)}

@@ -51,11 +51,16 @@ const HINTS: Record<StockKind, () => string> = {
     ),
 };
 
-const returnHint = (): string =>
-  L(
-    'ترجع البضاعة إلى المخزون بالتكلفة التي خرجت بها، وتنقص بها تكلفة البضاعة المباعة.',
-    'The goods come back into stock at the cost at which they left, out of the cost of goods sold.',
-  );
+const returnHint = ({ lines = [] }: StockSeed): string =>
+  lines.every(({ dn }) => dn)
+    ? L(
+        'ترجع البضاعة إلى المخزون بالتكلفة التي خرجت بها، وتنقص بها تكلفة البضاعة المباعة.',
+        'The goods come back into stock at the cost at which they left, out of the cost of goods sold.',
+      )
+    : L(
+        'بيعت هذه البضاعة قبل بدء دفاترك هنا، فترجع إلى المخزون بتكلفتها الحالية، وتنقص بها تكلفة البضاعة المباعة.',
+        'These goods were sold before your books here began: they come back into stock at their present cost, out of the cost of goods sold.',
+      );
 
 /** What an order, a count or a refused request fills in when it opens the editor. */
 export type StockSeed = Partial<
@@ -116,15 +121,17 @@ export const returnOf = (note: Readonly<Sale>): StockSeed => {
     ...(delivery && { wh: delivery.wh, proj: delivery.proj }),
     creditNote: note.id,
     memo: L(...RETURNED_WITH) + note.no,
-    lines: lines.map(withCost).map(({ item, qty, cost, dn, lot, exp, sns }) => ({
-      ...blankLine('adj'),
-      item,
-      qty,
-      cost,
-      dn,
-      ...(lot && { lot, exp }),
-      ...(sns?.length === qty && { sns: [...sns] }),
-    })),
+    lines: lines
+      .map((line) => withCost(line, note.id))
+      .map(({ item, qty, cost, dn, lot, exp, sns }) => ({
+        ...blankLine('adj'),
+        item,
+        qty,
+        cost,
+        dn,
+        ...(lot && { lot, exp }),
+        ...(sns?.length === qty && { sns: [...sns] }),
+      })),
   };
 };
 
@@ -214,7 +221,7 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
         ${EDITOR_FIELDS('stock', doc)}
       </div>
       ${linesBox()}
-      <p class="hint">${seed.creditNote ? returnHint() : HINTS[kind]()}</p>
+      <p class="hint">${seed.creditNote ? returnHint(seed) : HINTS[kind]()}</p>
     `,
     foot: html`
       <button class="btn primary" data-a="sdsave">${L('ترحيل', 'Post')}</button>

@@ -60,6 +60,21 @@ describe('adding an asset', () => {
     expect([add(old).je, !!add({ ...old, date: '2026-01-10' }).je]).toEqual([undefined, true]);
   });
 
+  test('posts its cost when the trial balance has none left for it, or the earlier program did not have it', () => {
+    const old = { date: '2024-05-01', funding: 'opening', cost: 54_000 } as const;
+    Object.assign(post('2025-12-31', '1201', '3102', 92_000), { opening: true });
+    const own = add({ ...old, listed: false });
+    const cost = (): number => bal('1201') + bal(own.assetAcc ?? '');
+    expect([own.unlisted, cost()]).toEqual([true, 146_000]);
+    const listed = add({ ...old, cost: 92_000.4 });
+    expect([listed.je, add({ ...old, cost: 9, listed: true }).je, cost()]).toEqual([undefined, undefined, 146_000]);
+    const another = add(old);
+    expect([another.unlisted, bal('3102')]).toEqual([true, 200_000]);
+    deleteAsset(another.id);
+    deleteAsset(listed.id);
+    expect([bal('3102'), add(old).je]).toEqual([146_000, undefined]);
+  });
+
   test('a refusal leaves neither asset nor accounts nor a used number', () => {
     const cases: [string, Partial<NewAsset>][] = [
       ['Choose an asset category', { cat: 'X' }],

@@ -7,12 +7,12 @@ import { audit } from '../audit.ts';
 import { periodCount } from '../balances/period-count.ts';
 import { isMonth, ymAdd, ymOf } from '../dates.ts';
 import { acc, asset, assetCat, bill, isAbove, openBooks } from '../lookups.ts';
-import { r2 } from '../money.ts';
+import { r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
-import { faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
+import { accumulatedHeader, faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
 import { additionLines } from '../posting/asset-entry.ts';
 import { cancelDate, checkDate, checkDay, postEntry, reverseEntry } from '../posting/posting.ts';
-import type { FixedAsset, JournalLine } from '../records.ts';
+import type { FixedAsset } from '../records.ts';
 import { tax } from '../taxes.ts';
 
 /** The register of fixed assets. An asset's depreciation is the sum over the posted runs and not stored on the asset. */
@@ -79,6 +79,8 @@ export interface NewAsset {
   method?: string;
   withVat?: boolean;
   openAccum?: number;
+  /** Whether the earlier program has it, and so its trial balance. When nobody has said so, the cost that is left there tells. */
+  listed?: boolean;
 }
 
 function checkName({ ar, en }: { ar?: string; en?: string }): void {
@@ -100,22 +102,33 @@ function checkStart(month: string | undefined): void {
     fail('اكتب شهر بداية الإهلاك هكذا: 2026-07', 'Enter the month in which depreciation starts like this: 2026-07');
 }
 
-/** Whether a trial balance has the cost of what was bought on a day. An asset that is taken over then posts nothing. */
-export function isInTrialBalance(date: string): boolean {
-  const fixed = acc(S.assetCats[0]?.assetAcc)?.parent;
-  const isFixed = ({ acc: code, dr }: JournalLine): boolean =>
-    !!fixed && dr > 0 && isAbove(fixed, code, (account) => acc(account)?.parent ?? undefined);
-  return S.entries.some(
-    ({ opening, status, reversedBy, reversalOf, date: until, lines }) =>
-      opening && status === 'posted' && !reversedBy && !reversalOf && date <= until && lines.some(isFixed),
-  );
+/**
+ * The cost of fixed assets that trial balances of a day or later have brought, also one that awaits its approval, without that
+ * of registered assets; undefined when none has come.
+ */
+export function costLeft(date: string): number | undefined {
+  const isBelow = (header: string | undefined, code: string): boolean =>
+    !!header && isAbove(header, code, (own) => acc(own)?.parent ?? undefined);
+  const [fixed, accumulated] = [acc(S.assetCats[0]?.assetAcc)?.parent ?? undefined, accumulatedHeader()];
+  const costs = S.entries
+    .filter(
+      ({ opening, status, pending, reversedBy, reversalOf, date: until }) =>
+        opening && (status === 'posted' || pending) && !reversedBy && !reversalOf && date <= until,
+    )
+    .flatMap(({ lines }) => lines.filter(({ acc: code }) => isBelow(fixed, code) && !isBelow(accumulated, code)));
+  if (!costs.length) return undefined;
+  const taken = S.assets.filter(({ funding, je }) => funding === 'opening' && !je);
+  return r2(sum(costs, ({ dr, cr }) => dr - cr) - sum(taken, ({ cost }) => cost));
 }
 
 /** Registers an asset without a supplier bill, and posts its cost according to its funding. */
 export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
   if (!assetCat(o.cat)) fail('اختر فئة الأصل', 'Choose an asset category');
   checkName(o);
-  const isBrought = o.funding === 'opening' && isInTrialBalance(o.date);
+  const left = o.funding === 'opening' ? costLeft(o.date) : undefined;
+  // Costs may have been rounded in one of the two.
+  const isListed = o.listed ?? (left === undefined || left > o.cost / 2);
+  const isBrought = left !== undefined && isListed;
   // What came with a trial balance posts nothing, so it may have been bought in the locked period.
   if (isBrought) checkDay(o.date);
   else checkDate(o.date);
@@ -151,6 +164,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       salvage,
       openAccum,
       funding: o.funding,
+      ...(o.funding === 'opening' && !isListed && { unlisted: true }),
       proj: o.proj || '',
       location: o.location || '',
       serial: o.serial || '',

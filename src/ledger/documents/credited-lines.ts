@@ -45,7 +45,8 @@ function afterEarlier<T extends CreditLine>(invoice: Readonly<Sale>, lines: read
   for (const note of creditNotesOf(invoice.id)) note.lines.forEach(add);
   return lines.map((given) => {
     const { cents: _, ...line } = given;
-    const before = credited.get(keyOf(line));
+    // Nobody knows the lines of an invoice that was brought from another system.
+    const before = invoice.opening ? undefined : credited.get(keyOf(line));
     const own = lineCalc(line);
     const all = before && lineCalc({ ...line, qty: 1, price: before.value + worthOf(line) });
     const [gross = 0, disc = 0, vat = 0] = AMOUNTS.map((name) => {

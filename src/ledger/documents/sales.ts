@@ -208,7 +208,10 @@ export function receiptsToCancel(invoice: Readonly<Sale> | undefined): readonly 
 export const creditLines = <T extends CountedLine>(invoice: Readonly<Sale> | undefined, lines: readonly T[]): T[] =>
   invoice ? toTheCent(invoice, lines, saleBalance(invoice)) : [...lines];
 
-/** A new credit note with what is left of an invoice, for the editor. Nothing is stored. */
+/**
+ * A new credit note with what is left of an invoice, for the editor. Nothing is stored. What was sold on an invoice of the previous
+ * software isn't known here: its credit note has no lines yet.
+ */
 export function newCreditNoteFrom(id: string): SaleInput {
   const invoice = sale(id);
   if (invoice?.kind !== 'inv' || invoice.status !== 'issued') fail('اختر فاتورة صادرة', 'Choose an issued invoice');
@@ -223,7 +226,7 @@ export function newCreditNoteFrom(id: string): SaleInput {
     ct: invoice.ct,
     proj: invoice.proj ?? '',
     date: cancelDate(invoice, todayISO()),
-    lines: creditLines(invoice, linesLeft(invoice, balance)),
+    lines: invoice.opening ? [] : creditLines(invoice, linesLeft(invoice, balance)),
     notes: `${L('إشعار دائن على الفاتورة ', 'Credit note for invoice ')}${invoice.no}`,
   };
 }

@@ -6,6 +6,7 @@ import { docTotals } from '../posting/lines.ts';
 import { leftOnAccount, usedOf } from '../posting/on-account.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT } from '../posting/voucher-entry.ts';
+import type { StockDoc, StockDocLine } from '../records.ts';
 import { addBookRule, type Wrong } from './book-rules.ts';
 import { addUnique } from './unique-keys.ts';
 
@@ -248,6 +249,9 @@ addSum('credited goods', {
   },
 });
 
+const quantityOf = (lines: readonly { item?: string; qty: number }[], item: string | undefined): number =>
+  sumQty(lines.filter((line) => line.item === item));
+
 /** Two people can't deliver the same invoice at the same time. */
 addBookRule('delivered', {
   changesOnly: true,
@@ -258,16 +262,14 @@ addBookRule('delivered', {
     const [invoiceId = '', itemId = ''] = parted(key);
     const invoice = books.find('sales', invoiceId);
     if (!invoice) return undefined;
-    const quantity = (lines: readonly { item?: string; qty: number }[] = []): number =>
-      sumQty(lines.filter(({ item }) => item === itemId));
     // What had come back before the delivery was invoiced again has to leave once more.
     const back = books.sum('returned', joined(invoice.dn ?? '', itemId)) - books.sum('credited goods', key);
     // A delivery that was there before can have other quantities than its invoice.
     const former = books.find('stockDocs', invoice.dn ?? '');
-    const earlier = quantity(former?.lines);
+    const earlier = quantityOf(former?.lines ?? [], itemId);
     // What it charges of a delivery together with other invoices has left already.
     const isShared = invoice.part && earlier > 0 && former?.invoiced !== invoiceId;
-    const most = isShared ? 0 : Math.max(quantity(invoice.lines) + Math.max(0, back), earlier);
+    const most = isShared ? 0 : Math.max(quantityOf(invoice.lines, itemId) + Math.max(0, back), earlier);
     const by = books.sum('delivered', key) - most;
     if (by <= SAME_QTY) return undefined;
     return {
@@ -301,9 +303,16 @@ addUnique(
   },
 );
 
+/** Of which delivery goods have come back, or with which credit note when their delivery isn't in the books. */
+const originOf = ({ creditNote }: Pick<StockDoc, 'creditNote'>, { dn }: StockDocLine): string | undefined => dn || creditNote;
+
 addSum('returned', {
-  *stockDocs({ status, lines }) {
-    if (status === 'posted') for (const { item, qty, dn } of lines) if (dn) yield [joined(dn, item), qty];
+  *stockDocs(d) {
+    if (d.status !== 'posted') return;
+    for (const line of d.lines) {
+      const origin = originOf(d, line);
+      if (origin) yield [joined(origin, line.item), line.qty];
+    }
   },
 });
 
@@ -318,18 +327,35 @@ addSum('returned units', {
   },
 });
 
-/** No more comes back from a delivery than has left with it: two people can't bring it back and cancel it at the same time. */
+/**
+ * No more comes back from a delivery than has left with it: two people can't bring it back and cancel it at the same time. Of an
+ * invoice of the previous software, no more comes back than its credit note says.
+ */
 addBookRule('returned', {
   touches: {
-    stockDocs: ({ id, kind, lines }) =>
-      lines.flatMap(({ item, dn }) => (kind === 'dn' ? joined(id, item) : dn ? joined(dn, item) : [])),
+    stockDocs: (d) =>
+      d.lines.flatMap((line) => {
+        const origin = d.kind === 'dn' ? d.id : originOf(d, line);
+        return origin ? joined(origin, line.item) : [];
+      }),
   },
   check(key, books) {
     const back = books.sum('returned', key);
     if (!back) return undefined;
     const [id = '', itemId] = parted(key);
+    const note = books.find('sales', id);
+    if (note) {
+      // Earlier releases don't name the delivery of returned goods.
+      const by = books.find('sales', note.orig ?? '')?.opening ? back - quantityOf(note.lines, itemId) : 0;
+      if (by <= SAME_QTY) return undefined;
+      return {
+        ar: `بضاعة الإشعار ${note.no} رجعت إلى المخزون من قبل`,
+        en: `The goods of credit note ${note.no} are already back in stock`,
+        by,
+      };
+    }
     const delivery = books.find('stockDocs', id);
-    const left = delivery?.status === 'posted' ? sumQty(delivery.lines.filter(({ item }) => item === itemId)) : 0;
+    const left = delivery?.status === 'posted' ? quantityOf(delivery.lines, itemId) : 0;
     if (back - left <= SAME_QTY) return undefined;
     return {
       ar: `بضاعة سند التسليم ${delivery?.no ?? ''} رجعت إلى المخزون من قبل`,

@@ -232,3 +232,23 @@ test('what earlier releases brought back counts, on the account that they have c
   expect([unbilledDocs('dn'), itemQty('PIPE'), sale(id)?.no]).toEqual([[], 100, 'INV-00001']);
   expectTied();
 });
+
+test('goods of an invoice from another system come back at their present cost, no more than its credit note has', () => {
+  const owed = { ct: 'cust', date: '2026-06-01', opening: true, lines: [{ ...soldLine('', 1), price: 600, acc: '3102' }] };
+  const { id } = issueSale(saveSale(owed).id);
+  const note = newCreditNoteFrom(id);
+  expect(note.lines).toEqual([]);
+  const lines = [2, 1].map((qty) => ({ ...soldLine('PIPE', qty), price: 33.33, tax: 'S' }));
+  const issued = issueSale(saveSale({ ...note, lines }).id);
+  expect(ledgerOf(issued.je)).toEqual(['Cr Accounts receivable 114.99 · cust', 'Dr Sales of goods 99.99', 'Dr VAT output 15.00']);
+  expect(refusal(() => issueSale(saveSale({ ...note, lines: [{ ...soldLine('', 1), price: 490 }] }).id))).toMatch(
+    /exceeds .*485.01/,
+  );
+  expect(refusal(() => bringBack(issued, [{ item: 'PIPE', qty: 4 }]))).toMatch(/has 3 of/);
+  bringBack(issued, [{ item: 'PIPE', qty: 1, cost: 999 }]);
+  const returned = bringBack(issued);
+  expect([itemQty('PIPE'), stockDoc(returned)?.total, returnable(issued)]).toEqual([103, 32, []]);
+  expectTied();
+  cancelStockDoc(returned);
+  expect(open(issued)).toBe(2);
+});

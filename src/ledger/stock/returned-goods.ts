@@ -134,9 +134,11 @@ export function chargesPart(invoice: Stored<Sale>, delivery: Stored<StockDoc>): 
  * The goods that the customer has of the invoice of a credit note. What was credited in full may be invoiced again since, and what left
  * after the credit note can't come back with it.
  */
-function keptWith({ status, orig, issuedAt = '9' }: Stored<Sale>): StockDocLine[] {
+function keptWith({ status, orig, issuedAt = '9', lines }: Stored<Sale>): StockDocLine[] {
   const invoice = sale(orig);
   if (!invoice || status !== 'issued') return [];
+  // What was sold before the books began has no delivery.
+  if (invoice.opening) return lines.flatMap(({ item: id = '', qty }) => (item(id)?.type === 'stock' ? { item: id, qty } : []));
   const deliveries = deliveriesOf(invoice).filter(({ created }) => created <= issuedAt);
   return deliveries.flatMap(isCreditedInFull(invoice) ? (d) => uninvoicedLines(d) : keptLines);
 }
@@ -216,6 +218,7 @@ export function fromDeliveries({ creditNote, date, lines }: Pick<StockDoc, 'cred
         `Credit note ${no} has ${fmtQ(most)} of ${name} left to come back`,
       );
     }
+    if (sale(note?.orig)?.opening) return [line];
     const parts = partsOf(line, kept);
     if (line.qty - sumQty(parts) > SAME_QTY)
       refuseOthers(

@@ -184,17 +184,21 @@ function checkAvailable(d: StockInput): void {
   }
 }
 
-/** The line at its cost. That of returned goods is the one of their delivery: nobody enters it. */
-export function withCost<L extends StockDocLine>(line: L): L {
+/**
+ * The line at its cost. Nobody enters that of goods that come back with a credit note: it is the one of their delivery, or the
+ * present one if they were sold before the books began.
+ */
+export function withCost<L extends StockDocLine>(line: L, creditNote: string | undefined): L {
   const { item, qty, dn } = line;
-  const cost = dn && qty > 0 ? costOfReturn(followedMoves(item), S.settings.costing, dn, qty) : undefined;
+  if (!creditNote || qty <= 0) return line;
+  const cost = dn ? costOfReturn(followedMoves(item), S.settings.costing, dn, qty) : avgCost(item);
   return cost === undefined ? line : { ...line, cost };
 }
 
 function valueLine(d: StockDoc, line: StockDocLine): void {
   const qty = Math.abs(line.qty);
   if (comesIn(d, line)) {
-    const { cost = 0 } = withCost(line);
+    const { cost = 0 } = withCost(line, d.creditNote);
     Object.assign(line, { cost, value: r2(qty * cost) });
     return;
   }
@@ -258,7 +262,7 @@ export function expectedLines(d: StockInput): StockDocLine[] {
   const issued = new Map<string, number>();
   return d.lines.map((line) => {
     const qty = Math.abs(Number(line.qty) || 0);
-    if (comesIn(d, line)) return { ...line, value: r2(qty * (withCost(line).cost ?? 0)) };
+    if (comesIn(d, line)) return { ...line, value: r2(qty * (withCost(line, d.creditNote).cost ?? 0)) };
     const earlier = issued.get(line.item) ?? 0;
     issued.set(line.item, earlier + qty);
     const value = outValue(line.item, earlier + qty) - (earlier && outValue(line.item, earlier));

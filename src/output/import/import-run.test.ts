@@ -325,11 +325,7 @@ test('posts open invoices once', () => {
     ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
   ]);
   expect(check(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
-  expect(check(file('openinv', text.replace(',100', ',110')))[0]?.err).toContain('Import only the difference');
-  expect(check(file('openinv', text.replace(',100', ',90').replace(',40', ',50'))).map(({ err }) => err)).toEqual([
-    'Already imported with 100.00. Correct the difference with a credit note',
-    'Already imported with 40.00. Cancel that bill first',
-  ]);
+  expect(check(file('openinv', text.replace(',40', ',50')))[1]?.err).toBe('Already imported with 40.00. Cancel that bill first');
   expect(check(file('ob', `${BALANCES}1103,100,`))[0]?.x?.skip).toBe('Imported before');
   expect(checkBooks(S)).toEqual([]);
   // The company's own numbers begin with its own invoices, and pass over those that are taken.
@@ -339,6 +335,18 @@ test('posts open invoices once', () => {
   // A cancelled bill makes room for the corrected one.
   voidBill(S.bills[0]?.id ?? '');
   expect(check(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', undefined]);
+});
+
+test('an invoice whose balance was wrong is corrected by its file, with the difference', () => {
+  const list = (...amounts: number[]) =>
+    file('openinv', INVOICES + amounts.map((amount) => `customer,C-001,OLD-7,2026-01-05,,${amount}`).join('\n'));
+  const balances = [100, 90, 90, 115, 115].map((amount) => {
+    run(list(amount));
+    return contactBal('cust');
+  });
+  expect([balances, S.sales.map(({ no }) => no), S.entries.length]).toEqual([[100, 90, 90, 115, 115], ['OLD-7', 'OLD-7/2'], 3]);
+  expect(check(list(120))[0]?.err).toBe('Already imported with 115.00. Import only the difference, with another number');
+  expect(check(list(80, 35)).map(({ err }) => !!err)).toEqual([true, true]);
 });
 
 test('a list of balances adds what its invoices have left, and invoices add nothing to a balance', () => {

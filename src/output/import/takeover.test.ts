@@ -147,16 +147,21 @@ test('the trial balance first, and its details afterwards, give the same', async
 });
 
 test('assets that are typed, before the trial balance or after it, count once', async () => {
-  const take = (ar: string, cost: number, openAccum: number, date = '2021-04-01') =>
-    addAsset({ ar, en: '', cat: 'EQP', date, cost, life: 120, depStart: '2026-07', openAccum, funding: 'opening' });
+  const take = (ar: string, cost: number, openAccum: number, date = '2021-04-01', listed?: boolean) =>
+    addAsset({ ar, en: '', cat: 'EQP', date, cost, life: 120, depStart: '2026-07', openAccum, funding: 'opening', listed });
+  // The earlier program didn't have this one: its cost comes on top.
+  const own = 54_000;
+  take('رافعة', own, 0, '2021-04-01', false);
   take('مولد كهرباء', 420_500.5, 122_645.98);
   imported(await upload('ob', 'trial-balance'));
-  expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([NAMELESS, 2_295_500.5]);
+  const theirs = { ...NAMELESS, totalAssets: NAMELESS.totalAssets + own, totalEquity: NAMELESS.totalEquity + own };
+  expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([theirs, 2_295_500.5 + own]);
   take('غرفة تبريد', 1_875_000, 984_375);
-  expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([NAMELESS, 2_295_500.5]);
+  expect([financialPosition('2026-06-30'), bal('1201')]).toMatchObject([theirs, 2_295_500.5 + own]);
+  expect(completed(impCheck(await upload('ob', 'trial-balance'))).filter(({ x }) => !x?.skip)).toEqual([]);
   // The next one was bought since.
   take('ميزان', 5000, 0, '2026-07-10');
-  expect([bal('1201'), checkBooks(S)]).toEqual([2_300_500.5, []]);
+  expect([bal('1201'), checkBooks(S)]).toEqual([2_300_500.5 + own, []]);
 });
 
 /** The openings of a workshop in Sharjah, whose program lists accounts without headers and writes codes before names. */

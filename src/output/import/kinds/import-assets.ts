@@ -3,7 +3,7 @@ import { html } from '../../../kernel/html.ts';
 import { uid } from '../../../kernel/random.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr } from '../../../kernel/texts.ts';
-import { addAsset, defaultDepStart, isInTrialBalance, type NewAsset } from '../../../ledger/assets/assets.ts';
+import { addAsset, costLeft, defaultDepStart, type NewAsset } from '../../../ledger/assets/assets.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
 import { ymAdd, ymOf } from '../../../ledger/dates.ts';
@@ -166,7 +166,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
         !category && cat && L(`فئة جديدة: ${cat}`, `New category: ${cat}`),
         !skip &&
           cost > rest &&
-          isInTrialBalance(date) &&
+          costLeft(date) !== undefined &&
           L(
             'تكلفته ليست في ميزان المراجعة، ولن يُرحّل لها شيء',
             'The trial balance doesn’t have its cost, and nothing will be posted for it',
@@ -199,6 +199,6 @@ export const assetsImport = importTemplate<OwnedAsset>({
   post: (rows) =>
     eachRow(rows, (asset) => {
       const id = importedId('assets', keyOf(asset));
-      addAsset({ ...asset, id, cat: categoryOf(asset), openAccum: asset.accum, funding: 'opening' });
+      addAsset({ ...asset, id, cat: categoryOf(asset), openAccum: asset.accum, funding: 'opening', listed: true });
     }),
 });

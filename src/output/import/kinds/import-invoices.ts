@@ -315,6 +315,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     /** What came before, and no row has taken yet. */
     const left = new Map<string, number>();
     const last = new Map([...parties].map(([row, { ct }]) => [ct, row]));
+    const listed = groupedBy((row: FileRow) => [joined(parties.get(row)?.ct ?? '', row.code('no'))]);
     return (row) => {
       const { side, ct = '' } = parties.get(row) ?? {};
       const isSupplier = side === 'supplier';
@@ -357,16 +358,19 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       // A balance includes the invoices and advances that came before: only the rest is still to be imported. A party may have
       // several rows: the last one takes what the others have left.
       const shared = Math.abs(amt) < Math.abs(open) ? amt : open;
-      const came = last.get(ct) === row ? open : open * amt > 0 ? shared : 0;
+      const included = last.get(ct) === row ? open : open * amt > 0 ? shared : 0;
+      const total = sum(before);
+      const isSame = before.includes(amt) || (before.length > 0 && total === amt);
+      // The balance of an invoice was corrected in the file. One that came in parts doesn't tell which of them was wrong.
+      const isOne = before.filter((part) => part > 0).length === 1 && listed(rows, key).length === 1;
+      const isCorrected = !isWhole && !isSupplier && !isSame && isOne;
+      const came = isCorrected ? total : included;
       const rest = r2(amt - came);
-      const isImported = isWhole ? !rest : before.includes(rest);
-      if (no && before.length && !isImported) {
-        const total = sum(before);
+      const isImported = isWhole ? !rest : isSame;
+      if (no && before.length && !isImported && !isCorrected) {
         const [ar, en] = isSupplier
           ? ['ألغِ تلك الفاتورة أولاً', 'Cancel that bill first']
-          : amt < total
-            ? ['صحح الفرق بإشعار دائن', 'Correct the difference with a credit note']
-            : ['استورد الفرق وحده برقم آخر', 'Import only the difference, with another number'];
+          : ['استورد الفرق وحده برقم آخر', 'Import only the difference, with another number'];
         fail(`مستوردة من قبل بمبلغ ${fmt(total)}. ${ar}`, `Already imported with ${fmt(total)}. ${en}`);
       }
       const isIncluded = no && openingsOf(imported, joined(ct, '')).length && !(isPaid && keepsApart(owed));

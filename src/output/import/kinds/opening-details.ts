@@ -29,7 +29,9 @@ function isOpening(posted: Readonly<JournalEntry>, day: string): boolean {
   if (reversed) return isOpening(reversed, day);
   const { date, src, ref, lines } = posted;
   const document = src?.t === 'sale' ? sale(src.id) : src?.t === 'bill' ? bill(src.id) : { ref };
-  const isOwned = src?.t === 'asset' && asset(src.id)?.funding === 'opening';
+  const owned = src?.t === 'asset' ? asset(src.id) : undefined;
+  if (owned?.unlisted) return false;
+  const isOwned = owned?.funding === 'opening';
   if (day && date > day && document?.ref && (isOwned || lines.some(({ ct }) => ct))) return false;
   // An asset that is fully depreciated has nothing to offset.
   return ref === OPENING || isOwned || lines.some(({ acc }) => acc === role('opening'));
