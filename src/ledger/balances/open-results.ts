@@ -1,10 +1,18 @@
 import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { type Books, booksOf } from '../books.ts';
+import { type Books, booksOf, joined } from '../books.ts';
 import { addDays, fyEndFor, fyStartFor, isDay } from '../dates.ts';
 import { openBooks } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
-import { canClose, closedYearOf, hasClosingAccounts, isAnswered, isResult, takenFromResults } from '../posting/closings.ts';
+import {
+  canClose,
+  closedYearOf,
+  hasClosingAccounts,
+  isAnswered,
+  isResult,
+  takenFromResults,
+  yearReader,
+} from '../posting/closings.ts';
 import { isManual } from '../posting/collections.ts';
 import { oppositeEntries } from '../posting/opposite-entries.ts';
 import type { Account, JournalEntry, LineInput } from '../records.ts';
@@ -220,8 +228,16 @@ export const unansweredClosings = readOnce((to = ''): readonly Readonly<JournalE
   );
   // Sums are read once for all entries.
   const books: Books = { ...openBooks, sum: booksOf(S).sum };
+  const years = new Map<string, ReturnType<typeof readYear>>();
+  const readYear = yearReader(books);
+  const readYearOnce: typeof readYear = (code, month) => {
+    const key = joined(code, month);
+    const year = years.get(key) ?? readYear(code, month);
+    years.set(key, year);
+    return year;
+  };
   const asked = new Set(open.filter((entry) => looksLikeClosing(entry, books)));
-  const others = emptying(new Set(open.filter((entry) => !asked.has(entry) && canClose(entry, books))));
+  const others = emptying(new Set(open.filter((entry) => !asked.has(entry) && canClose(entry, books, readYearOnce))));
   return open.filter((entry) => asked.has(entry) || others.has(entry));
 });
 

@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { addSum, type Books, joined } from '../books.ts';
-import { addDays, fyStartFor, monthsFrom, ymOf } from '../dates.ts';
+import { addDays, fyStartFor, monthsFrom, ymAdd, ymOf } from '../dates.ts';
 import { byId } from '../lookups.ts';
 import { halfUnit, r2, sum } from '../money.ts';
 import type { Account, AccountType, JournalEntry, LineInput } from '../records.ts';
@@ -77,39 +77,51 @@ interface Closing {
 const amountOn = (code: string, lines: readonly LineInput[]): number =>
   sum(lines, ({ acc, dr = 0, cr = 0 }) => acc === code && cr - dr);
 
+/** What was posted on an account in the twelve months from a given one, and what closings of these months have moved. */
+type ReadYear = (code: string, month: string) => readonly [ordinary: number, closings: number];
+
+export const yearReader =
+  (books: Books): ReadYear =>
+  (code, month) => {
+    const keys = monthsFrom(month, 12).map((one) => monthKey(code, one));
+    return [sum(keys, (key) => books.sum('month balance', key)), sum(keys, (key) => books.sum('closings', key))];
+  };
+
 /**
  * What others have posted on an account: in the year of a day, in the year before, and in all years. Closings count only on
  * accounts that have nothing else, such as an income summary: after the closing of a year, its accruals would look like another.
  */
-function balancesBefore(code: string, { id = '', date }: Closing, books: Books): number[] {
+function balancesBefore(code: string, { id = '', date }: Closing, books: Books, readYear: ReadYear): number[] {
   const stored = books.find('entries', id);
   const own = stored ? amountOn(code, stored.lines) : 0;
   const isOrdinary = stored?.status === 'posted' && !stored.closes;
   const start = fyStartFor(date);
   const years = [start, fyStartFor(addDays(start, -1))].map((first) => {
-    const months = monthsFrom(ymOf(first), 12).map((month) => monthKey(code, month));
-    const total = (name: string, day: string | false | undefined): number =>
-      sum(months, (key) => books.sum(name, key) - (day && key === monthKey(code, day) ? own : 0));
-    return r2(total('month balance', isOrdinary && stored.date)) || total('closings', stored?.closes);
+    const month = ymOf(first);
+    const ownOn = (day = ''): number => (ymOf(day) >= month && ymOf(day) < ymAdd(month, 12) ? own : 0);
+    const [ordinary, closings] = readYear(code, month);
+    return r2(ordinary - (isOrdinary ? ownOn(stored.date) : 0)) || closings - ownOn(stored?.closes || '');
   });
   return [...years, books.sum('credit balance', code) - books.sum('closings', code) - (isOrdinary ? own : 0)];
 }
 
 /** How much nearer to zero an entry brings the results accounts, less what it takes others away from it. */
-const towardsZero = (entry: Closing, books: Books): number =>
+const towardsZero = (entry: Closing, books: Books, readYear: ReadYear): number =>
   sum([...new Set(entry.lines.map(({ acc }) => acc))], (code) => {
     const type = books.find('accounts', code)?.type;
     if (type !== 'revenue' && type !== 'expense') return 0;
     const amount = amountOn(code, entry.lines);
     if (type === 'revenue' ? amount <= 0 : amount >= 0) return Math.abs(amount);
     // Such as sales returns, or costs that were refunded.
-    return Math.max(...balancesBefore(code, entry, books).map((balance) => Math.abs(balance) - Math.abs(balance + amount)));
+    return Math.max(
+      ...balancesBefore(code, entry, books, readYear).map((balance) => Math.abs(balance) - Math.abs(balance + amount)),
+    );
   });
 
 /** Whether an entry can close a year, or take back a closing. Accruals can't: the mark would hide their costs. */
-export const canClose = (entry: Closing, books: Books): boolean =>
+export const canClose = (entry: Closing, books: Books, readYear = yearReader(books)): boolean =>
   hasClosingAccounts(entry.lines, books) &&
-  (towardsZero(entry, books) > -halfUnit() ||
+  (towardsZero(entry, books, readYear) > -halfUnit() ||
     entry.lines.every(({ acc, dr = 0, cr = 0 }) => books.sum('closed', closedKey(acc, dr - cr)) > 0));
 
 /** Why an entry can't close a year. */
