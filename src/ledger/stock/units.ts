@@ -22,7 +22,7 @@ interface Receipt {
 /** Units that are equal: those of a receipt, or returned ones that may come from several. */
 interface Lot {
   /** The receipts, and how much of the lot comes from each. */
-  from: ReadonlyMap<Receipt, number>;
+  from: readonly { receipt: Receipt; share: number }[];
   /** The place in the order of arrival. */
   nth: number;
   qty: number;
@@ -57,7 +57,11 @@ const total = <T>(list: Iterable<T>, of: (element: T) => number): number => {
 };
 
 /** The import costs of each unit of a lot. */
-const costsOf = ({ from }: Lot): number => total(from, ([{ costs }, share]) => share * costs);
+const costsOf = ({ from }: Lot): number => total(from, ({ receipt, share }) => share * receipt.costs);
+
+/** The units of a receipt in a lot. */
+const unitsOf = (receipt: Receipt, { from, qty }: Lot): number =>
+  qty * (from.find((source) => source.receipt === receipt)?.share ?? 0);
 
 /** The import costs that were allocated to these units after they moved. */
 const costsSince = (parts: readonly Part[]): number => total(parts, ({ lot, qty, known }) => qty * (costsOf(lot) - known));
@@ -78,7 +82,7 @@ export class Units {
   readonly #returned = new Map<string, Returned[]>();
   #qty = 0;
   #arrived = 0;
-  readonly #others: Lot = { from: new Map(), nth: -1, qty: 0, cost: 0 };
+  readonly #others: Lot = { from: [], nth: -1, qty: 0, cost: 0 };
   /** In the order of arrival. Those before `#first` are empty. */
   #lots: Lot[] = [];
   #first = 0;
@@ -93,7 +97,8 @@ export class Units {
       if (isReversal(doc)) this.#followed.add(documentOf(doc));
     }
     for (let n = 0; n < moves.length; n++) {
-      const [move, next] = [moves[n] as StockMove, moves[n + 1]];
+      const move = moves[n] as StockMove;
+      const next = moves[n + 1];
       // A transfer brings in again what it has just taken out.
       if (move.qty && next?.doc === move.doc && next.qty === -move.qty && next.value === -move.value) n++;
       else this.#follow(move);
@@ -121,7 +126,7 @@ export class Units {
     const receipt = this.#receipts.get(doc) ?? { qty: 0, costs: 0 };
     this.#receipts.set(doc, receipt);
     receipt.qty += qty;
-    this.#add(new Map([[receipt, 1]]), there, value / qty);
+    this.#add([{ receipt, share: 1 }], there, value / qty);
   }
 
   #add(from: Lot['from'], qty: number, cost: number): Lot {
@@ -202,10 +207,11 @@ export class Units {
   }
 
   #addReturned({ parts }: Issued, qty: number, value: number): Part {
-    const from = new Map<Receipt, number>();
     const all = total(parts, (part) => part.qty);
+    const shares = new Map<Receipt, number>();
     for (const { lot, qty: own } of parts)
-      for (const [receipt, share] of lot.from) from.set(receipt, (from.get(receipt) ?? 0) + (share * own) / all);
+      for (const { receipt, share } of lot.from) shares.set(receipt, (shares.get(receipt) ?? 0) + (share * own) / all);
+    const from = [...shares].map(([receipt, share]) => ({ receipt, share }));
     const lot = this.#add(from, qty, value / qty);
     const known = costsOf(lot);
     lot.cost -= known;
@@ -238,7 +244,7 @@ export class Units {
     const receipt = this.#receipts.get(doc);
     if (!receipt) return;
     this.#receipts.delete(doc);
-    const own = this.#lots.map((lot) => ({ lot, qty: lot.qty * (lot.from.get(receipt) ?? 0) }));
+    const own = this.#lots.map((lot) => ({ lot, qty: unitsOf(receipt, lot) }));
     this.#takeBack(own, receipt.qty);
   }
 
@@ -266,16 +272,15 @@ export class Units {
   #spread(value: number, receipt?: Receipt): void {
     if (!this.#isFifo) return;
     const lots = this.#counted();
-    const shareOf = ({ from }: Lot): number => (receipt && from.get(receipt)) || 0;
-    const own = total(lots, (lot) => lot.qty * shareOf(lot));
-    for (const lot of lots) lot.cost += own ? (value * shareOf(lot)) / own : value / this.#qty;
+    const own = receipt ? total(lots, (lot) => unitsOf(receipt, lot)) : 0;
+    for (const lot of lots) lot.cost += receipt && own ? (value * unitsOf(receipt, lot)) / lot.qty / own : value / this.#qty;
   }
 
   /** How much of a receipt is still in stock, from 0 to 1. */
   shareLeft(id: string): number {
     const receipt = this.#receipts.get(id);
     if (!receipt) return 0;
-    return Math.min(1, total(this.#counted(), ({ from, qty }) => qty * (from.get(receipt) ?? 0)) / receipt.qty);
+    return Math.min(1, total(this.#counted(), (lot) => unitsOf(receipt, lot)) / receipt.qty);
   }
 
   /** What the oldest units cost. Those beyond all receipts are valued at the average cost. */
