@@ -54,8 +54,8 @@ const HINTS: Record<StockKind, () => string> = {
 const returnHint = ({ lines = [] }: StockSeed): string =>
   lines.every(({ dn }) => dn)
     ? L(
-        'ترجع البضاعة إلى المخزون بالتكلفة التي خرجت بها، وتنقص بها تكلفة البضاعة المباعة.',
-        'The goods come back into stock at the cost at which they left, out of the cost of goods sold.',
+        'ترجع البضاعة إلى المخزون بالتكلفة التي خرجت بها مع ما وُزّع عليها بعد ذلك من تكاليف الاستيراد، وتنقص بها تكلفة البضاعة المباعة.',
+        'The goods come back into stock at the cost at which they left, with import costs allocated since, out of the cost of goods sold.',
       )
     : L(
         'بيعت هذه البضاعة قبل بدء دفاترك هنا، فترجع إلى المخزون بتكلفتها الحالية، وتنقص بها تكلفة البضاعة المباعة.',

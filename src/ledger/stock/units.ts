@@ -209,7 +209,7 @@ export class Units {
   #addReturned({ parts }: Issued, qty: number, value: number): Part {
     const all = total(parts, (part) => part.qty);
     const shares = new Map<Receipt, number>();
-    for (const { lot, qty: own } of parts)
+    for (const { lot, qty: own } of parts.filter((part) => part.qty))
       for (const { receipt, share } of lot.from) shares.set(receipt, (shares.get(receipt) ?? 0) + (share * own) / all);
     const from = [...shares].map(([receipt, share]) => ({ receipt, share }));
     const lot = this.#add(from, qty, value / qty);
