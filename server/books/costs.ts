@@ -147,8 +147,8 @@ function allocatedNow(record: LandedCost, moves: readonly StockMove[], stock: St
   const places = [...lines.keys()].filter((n) => (isFormer ? record.lines[n]?.stock : lines[n]?.share));
   if (lines.some(({ stock }, n) => stock && !places.includes(n)))
     fail(
-      'حرّك زميل لك البضاعة نفسها في الوقت نفسه. وزّع التكاليف من جديد',
-      'Somebody else has moved the same goods at the same moment. Allocate the costs again',
+      'تحرّكت البضاعة نفسها من جهاز آخر في الوقت نفسه. وزّع التكاليف من جديد',
+      'The same goods were moved on another device at the same moment. Allocate the costs again',
     );
   const allocated = moves.map((move, n) => {
     const [line, receipt] = [lines[places[n] ?? -1], received[places[n] ?? -1]?.receipt];

@@ -217,7 +217,7 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['receive goods and post their count', receive('COUNTED'), adjust(0), MOVED],
   ['post two counts of the same goods', adjust(0), adjust(1), MOVED],
   ['cancel a delivery without an entry', cancelSample, cancelSample, 'DN-00001 has already been cancelled'],
-  ['bring back the goods of one credit note', bringBack, bringBack, 'Somebody else has brought goods of credit note CN-00001 back into stock at the same time. Open the credit note to see what is left'],
+  ['bring back the goods of one credit note', bringBack, bringBack, 'Goods of credit note CN-00001 were brought back into stock on another device at the same time. Open the credit note to see what is left'],
   ['add notes to one opportunity', note('first'), note('second'), undefined],
   ['bill a contract and change its notes', () => conBillDue(S.contracts[0] as ServiceContract), () => { keep(S.contracts[0] as ServiceContract).notes = 'x'; }, undefined],
   ['change the notes of a contract and bill it', () => { keep(S.contracts[0] as ServiceContract).notes = 'y'; }, () => conBillDue(S.contracts[0] as ServiceContract, addMonths(todayISO(), 1)), undefined],

@@ -50,7 +50,7 @@ test('the notice about a draft that a colleague has issued says so, and what was
   };
   expect(noticeAbout(issued)).not.toContain('Not saved');
   expect(noticeAbout(after)).toMatch(
-    /Customer · .*changed its status: INV-00001 +Issued .*Not saved · Notes: +Gate 3 .*Not saved · Lines: +Report × 2 × 50\.00 /,
+    /Customer · .*Its status was changed on another device: INV-00001 +Issued .*Not saved · Notes: +Gate 3 .*Not saved · Lines: +Report × 2 × 50\.00 /,
   );
 });
 

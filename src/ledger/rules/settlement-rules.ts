@@ -297,8 +297,8 @@ addUnique(
   (key, books) => {
     const no = books.find('sales', parted(key)[0] ?? '')?.no ?? '';
     return {
-      ar: `أعاد زميل لك بضاعة من الإشعار ${no} إلى المخزون في الوقت نفسه. افتح الإشعار لترى ما بقي منها`,
-      en: `Somebody else has brought goods of credit note ${no} back into stock at the same time. Open the credit note to see what is left`,
+      ar: `أُعيدت بضاعة من الإشعار ${no} إلى المخزون من جهاز آخر في الوقت نفسه. افتح الإشعار لترى ما بقي منها`,
+      en: `Goods of credit note ${no} were brought back into stock on another device at the same time. Open the credit note to see what is left`,
     };
   },
 );
