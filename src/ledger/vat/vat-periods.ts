@@ -185,7 +185,9 @@ function balancedPeriods(before: string): Balanced[] {
   const ended = vatPayments()
     .periods.filter(({ to }) => to < before)
     .map((period): Balanced => ({ ...period, owed: r2(period.vat - period.paid), setOff: [] }));
-  for (const [index, period] of ended.entries())
+  // One payment may be for several periods, so payments count before refunds.
+  for (const period of ended.toSorted((a, b) => Number(b.paid > 0) - Number(a.paid > 0))) {
+    const index = ended.indexOf(period);
     for (const other of [...ended.slice(0, index).reverse(), ...ended.slice(index + 1)]) {
       const part = Math.min(-period.owed, other.owed);
       if (part <= 0) continue;
@@ -194,6 +196,7 @@ function balancedPeriods(before: string): Balanced[] {
       period.setOff.push(other);
       other.setOff.push(period);
     }
+  }
   return ended;
 }
 
