@@ -15,6 +15,7 @@ import { go } from '../../shell/frame.ts';
 import { act } from '../../shell/registries.ts';
 import { ROUTES } from '../../shell/routes.ts';
 import { myQueue } from '../../tenancy/approvals/approvals.ts';
+import { draftIds } from '../../tenancy/approvals/requests.rules.ts';
 import { can, ROUTE_PERM } from '../../tenancy/rights.ts';
 import type { ToolResult } from '../../widget/page.ts';
 import { debitOf, findAccount, findDocument, findParty, isLocked, mayParty } from './support-finders.ts';
@@ -56,7 +57,7 @@ export function documentInfo({ number }: Input): ToolResult {
   const { type, record, view, edit } = found;
   if (!can(view)) fail('لا تملك صلاحية عرض هذا النوع من المستندات', 'You cannot view this type of document');
   const locked = isLocked(record.date);
-  const pending = S.requests.find((request) => request.status === 'pending' && request.ref === record.id);
+  const pending = S.requests.find((request) => request.status === 'pending' && draftIds(request).includes(record.id));
   const isDraft = record.status === 'draft';
   return {
     ok: true,

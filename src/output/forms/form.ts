@@ -8,6 +8,7 @@ import { MONTHS_AR, MONTHS_EN, todayISO } from '../../ledger/dates.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { mark } from '../../shell/cells.ts';
 import { nameOf } from '../../tenancy/approvals/approvals.ts';
+import { draftIds } from '../../tenancy/approvals/requests.rules.ts';
 import { type BandMode, BRAND, BRAND_DEF, type Branding, bandHeight, carriesWhite, softOf } from '../branding.ts';
 import { nowStamp } from '../workbooks/workbook.ts';
 import { amountWords } from './amount-words.ts';
@@ -142,7 +143,9 @@ export function docPeople(
   no: string | undefined = doc.no,
 ): { prepared: string; approved: string } {
   // Documents created by an approval are found by the `result` of their request.
-  const request = S.requests.find((filed) => filed.status === 'approved' && (filed.ref === doc.id || filed.result === doc.id));
+  const request = S.requests.find(
+    (filed) => filed.status === 'approved' && (filed.result === doc.id || draftIds(filed).includes(doc.id)),
+  );
   const login = no && S.audit.findLast((record) => record.ref === no && ['issue', 'approve', 'post'].includes(record.act))?.user;
   const poster = !login || login === 'system' ? '' : nm(S.users.find((member) => member.username === login)) || login;
   return {

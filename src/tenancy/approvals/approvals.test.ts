@@ -119,16 +119,18 @@ describe('the gate', () => {
   });
 
   test.each([
-    [2, 'posted'],
-    [11, 'filed'],
-  ])('a first trial balance, %d months after the first entry: %s', (months, outcome) => {
+    ['posted two months ago', -2, 0, 'posted'],
+    ['posted a year ago', -11, 0, 'filed'],
+    ['of last year, posted now', 0, -11, 'filed'],
+    ['of later months', 0, 1, 'posted'],
+  ])('a first trial balance beside business %s', (_, posted, dated, outcome) => {
     as('cfo');
     const lines = normLines([
       { acc: '5202', dr: 900 },
       { acc: '1102', cr: 900 },
     ]);
-    const at = `${ymAdd(ymOf(TODAY), -months)}-10T09:00:00.000Z`;
-    Object.assign(postEntry({ date: TODAY, lines }), { at });
+    const day = (months: number): string => `${ymAdd(ymOf(TODAY), months)}-10`;
+    Object.assign(postEntry({ date: day(dated), src: { t: 'manual' }, lines }), { at: `${day(posted)}T09:00:00.000Z` });
     const trial = Object.assign(saveJournalDraft({ date: TODAY, ref: OPENING, lines }), { opening: true });
     expect('pendingRequest' in gate('entries', trial, 'x', () => trial) ? 'filed' : 'posted').toBe(outcome);
   });

@@ -75,14 +75,31 @@ function isBalance(document: Readonly<Sale | Bill>, account: string): boolean {
 /** For how many months after its first postings a company can still move in. */
 const MOVING_IN = 3;
 
+/** Counts a document in the month in which it was entered and in that of its date. */
+const worked = (created: string, date: string): [string, number][] => [
+  [joined('entered', ymOf(created)), 1],
+  [joined('dated', ymOf(date)), 1],
+];
+const ofDocument = ({ status, opening, created, date }: Sale | Bill) =>
+  status === 'draft' || opening ? [] : worked(created, date);
+
 addSum('business', {
-  entries: ({ status, opening, brings, at }) => (status === 'posted' && !opening && !brings ? [[ymOf(at), 1]] : []),
+  sales: ofDocument,
+  bills: ofDocument,
+  vouchers: ({ created, date }) => worked(created, date),
+  entries: ({ status, opening, src, at, date }) =>
+    status === 'posted' && !opening && src?.t === 'manual' ? worked(at, date) : [],
 });
 
-/** Whether a company has only begun to work here, so that balances of its earlier system are still to come. */
-function isMovingIn(books: Sums): boolean {
-  const [from, to] = [-12 - MOVING_IN, -MOVING_IN].map((months) => ymAdd(ymOf(todayISO()), months)) as [string, string];
-  return !monthsBetween(from, to).some((month) => books.sum('business', month));
+/**
+ * Whether balances of a day can still come from an earlier system: the company has only begun to work here, and has no business
+ * in the year before that day.
+ */
+function isMovingIn(date: string, books: Sums): boolean {
+  const yearUntil = (kind: string, month: string): string[] =>
+    monthsBetween(ymAdd(month, -12), month).map((earlier) => joined(kind, earlier));
+  const months = [...yearUntil('entered', ymAdd(ymOf(todayISO()), -MOVING_IN)), ...yearUntil('dated', ymAdd(ymOf(date), -1))];
+  return !months.some((month) => books.sum('business', month));
 }
 
 /** What customers and suppliers have on an account: all of them, and each. */
@@ -97,14 +114,14 @@ addSum('in names', {
  * Whether an entry puts the name of a party that was credited to a part of what a trial balance has without names. It must not
  * take a name off a debt: less is without a name than before, or the party owes nothing.
  */
-function isCreditNamed({ lines }: JournalEntry, books: Books, before: Sums): boolean {
+function isCreditNamed({ date, lines }: JournalEntry, books: Books, before: Sums): boolean {
   const [named, other] = lines[0]?.ct ? lines : lines.toReversed();
   if (lines.length !== 2 || !named?.ct || other?.ct || named.acc !== other?.acc) return false;
   const { acc, ct, dr, cr } = named;
   const nameless = (stored: Sums): number => Math.abs(stored.sum('credit balance', acc) - stored.sum('in names', acc));
   if (nameless(books) <= nameless(before) + halfUnit()) return true;
   const left = books.sum('in names', joined(acc, ct)) * Math.sign(cr - dr);
-  return left >= dr + cr - halfUnit() && isMovingIn(before);
+  return left >= dr + cr - halfUnit() && isMovingIn(date, before);
 }
 
 /**
@@ -114,7 +131,7 @@ function isCreditNamed({ lines }: JournalEntry, books: Books, before: Sums): boo
 function isOpening(list: string, record: AnyRecord, books: Books, before: Sums): boolean {
   const account = books.role('opening');
   if (!record['opening'] || !account) return false;
-  const isFirst = (): boolean => !before.sum('trial balances', '') && isMovingIn(before);
+  const isFirst = (): boolean => !before.sum('trial balances', '') && isMovingIn(String(record['date']), before);
   if (list === 'sales' || list === 'bills') {
     const document = record as unknown as Sale | Bill;
     return isBalance(document, account) && (!!document.divides || isFirst());

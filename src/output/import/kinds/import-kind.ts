@@ -100,8 +100,8 @@ export const warning = (ar: string, en: string): Html => html`<p class="warn" ro
 
 export const willWait = (): Html =>
   warning(
-    'سيُرسل هذا الاستيراد للاعتماد، ويدخل الدفاتر بعد اعتماده.',
-    'This import will be sent for approval. It enters the books once it is approved.',
+    'يحتاج هذا الاستيراد إلى اعتماد: ما ينتظره يدخل الدفاتر بعد اعتماده.',
+    'This import needs an approval: what waits for it enters the books once it is approved.',
   );
 
 /** Calls `write` for each row. Errors are reported with the row number in the file. */
