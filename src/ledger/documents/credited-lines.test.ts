@@ -39,6 +39,12 @@ test('what is left of an invoice is credited to the cent', () => {
   expect(totals(notes).reduce((total, amount) => total + amount)).toBeCloseTo(docTotals(invoice).total, 6);
 });
 
+test('the first credit note is rounded like its invoice, also where it does not name the lines', () => {
+  const invoice = invoiceOf({ price: 373.8, qty: 2.5 }, { price: 593.98, qty: 2.5, disc: 5 }, { price: 769.77, disc: 5 });
+  credit(invoice, { of: undefined });
+  expect([saleBalance(invoice), bal('4101'), bal(role('vat_out'))]).toEqual([0, 0, 0]);
+});
+
 test.each([
   ['a cent less than the note has', 100.1, 115.12, 115.11],
   ['a cent more than the note has', 100.03, 115.03, 115.04],

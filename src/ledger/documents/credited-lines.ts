@@ -11,9 +11,21 @@ import type { Cents, Sale, SaleLine } from '../records.ts';
 
 type CreditLine = CountedLine & Partial<Pick<SaleLine, 'item' | 'desc' | 'acc'>>;
 
-/** The place of the credited line in the invoice. Notes of earlier releases don't name it; -1 when it can't be found. */
-const placeIn = ({ lines }: Readonly<Sale>, { of, item, desc, acc }: CreditLine): number =>
-  of ?? lines.findIndex((line) => (line.item || '') === (item || '') && line.desc === desc && line.acc === acc);
+/**
+ * The places of credited lines in the invoice; -1 when one can't be found. Notes of earlier releases don't name them, but have
+ * copies of the lines.
+ */
+function placesIn(invoice: Readonly<Sale>, credited: readonly CreditLine[]): number[] {
+  const taken = new Set(credited.map(({ of }) => of));
+  return credited.map(({ of, item, desc, acc, price }) => {
+    const isCopied = (line: SaleLine, n: number): boolean =>
+      !taken.has(n) && (line.item || '') === (item || '') && line.desc === desc && line.acc === acc;
+    const samePrice = invoice.lines.findIndex((line, n) => line.price === price && isCopied(line, n));
+    const place = of ?? (samePrice < 0 ? invoice.lines.findIndex(isCopied) : samePrice);
+    taken.add(place);
+    return place;
+  });
+}
 
 const worthOf = ({ qty, price }: CountedLine): number => qty * price;
 
@@ -28,34 +40,45 @@ type Credited = Cents & { value: number };
 
 const AMOUNTS = ['gross', 'disc', 'vat'] as const;
 
+const keyOf = (place: number, { disc, tax }: CreditLine): string => [place, disc || 0, tax].join();
+
+/** What the credit notes of an invoice have taken of its lines, by place, discount and tax code. */
+function creditedLines(invoice: Readonly<Sale>): Map<string, Credited> {
+  const credited = new Map<string, Credited>();
+  for (const { lines } of creditNotesOf(invoice.id)) {
+    const places = placesIn(invoice, lines);
+    for (const [n, line] of lines.entries()) {
+      const key = keyOf(places[n] ?? -1, line);
+      const { value = 0, gross = 0, disc = 0, vat = 0 } = credited.get(key) ?? {};
+      const own = lineCalc(line);
+      credited.set(key, {
+        value: value + worthOf(line),
+        gross: r2(gross + own.gross),
+        disc: r2(disc + own.disc),
+        vat: r2(vat + own.vat),
+      });
+    }
+  }
+  return credited;
+}
+
 /** Gives the lines of a credit note the cents that earlier notes have left. */
 function afterEarlier<T extends CreditLine>(invoice: Readonly<Sale>, lines: readonly T[]): T[] {
-  const credited = new Map<string, Credited>();
-  const keyOf = (line: CreditLine): string => [placeIn(invoice, line), line.disc || 0, line.tax].join();
-  const add = (line: CreditLine): void => {
-    const { value = 0, gross = 0, disc = 0, vat = 0 } = credited.get(keyOf(line)) ?? {};
-    const own = lineCalc(line);
-    credited.set(keyOf(line), {
-      value: value + worthOf(line),
-      gross: r2(gross + own.gross),
-      disc: r2(disc + own.disc),
-      vat: r2(vat + own.vat),
-    });
-  };
-  for (const note of creditNotesOf(invoice.id)) note.lines.forEach(add);
-  return lines.map((given) => {
+  const credited = creditedLines(invoice);
+  const places = placesIn(invoice, lines);
+  return lines.map((given, n) => {
     const { cents: _, ...line } = given;
-    // Nobody knows the lines of an invoice that was brought from another system.
-    const before = invoice.opening ? undefined : credited.get(keyOf(line));
+    // What was sold on an invoice of another system isn't known, so no line of it is found.
+    const place = places[n] ?? -1;
+    const before = place < 0 ? undefined : credited.get(keyOf(place, line));
+    if (!before) return line as T;
     const own = lineCalc(line);
-    const all = before && lineCalc({ ...line, qty: 1, price: before.value + worthOf(line) });
+    const all = lineCalc({ ...line, qty: 1, price: before.value + worthOf(line) });
     const [gross = 0, disc = 0, vat = 0] = AMOUNTS.map((name) => {
-      const difference = all ? r2(all[name] - before[name] - own[name]) : 0;
+      const difference = r2(all[name] - before[name] - own[name]);
       return Math.abs(difference) <= MOST * smallestUnit() ? difference : 0;
     });
-    const counted = (gross || disc || vat ? { ...line, cents: { gross, disc, vat } } : line) as T;
-    add(counted);
-    return counted;
+    return (gross || disc || vat ? { ...line, cents: { gross, disc, vat } } : line) as T;
   });
 }
 
@@ -89,9 +112,10 @@ export function toTheCent<T extends CreditLine>(invoice: Readonly<Sale>, lines: 
 
 /** What is left of the lines of an invoice after earlier credit notes. Pieces that are left have their price. */
 export function linesLeft(invoice: Readonly<Sale>, open: number): SaleLine[] {
-  const credited = creditNotesOf(invoice.id).flatMap(({ lines }) =>
-    lines.map((line) => ({ ...line, of: placeIn(invoice, line) })),
-  );
+  const credited = creditNotesOf(invoice.id).flatMap(({ lines }) => {
+    const places = placesIn(invoice, lines);
+    return lines.map((line, n) => ({ ...line, of: places[n] }));
+  });
   const left = invoice.lines.flatMap((line, of) => {
     const earlier = credited.filter((part) => part.of === of);
     const [pieces, amounts] = [true, false].map((atPrice) => earlier.filter(({ price }) => (price === line.price) === atPrice));
