@@ -732,7 +732,7 @@ test('headers tell what their accounts are, and not everybody below the receivab
     'موردون خارجيون': role('ap'),
     'كلفة البضاعة المباعة': role('cogs'),
     'أجور شحن': '+51',
-    'Staff Salaries': '+52',
+    'Staff Salaries': '5201',
     زيوت: undefined,
     'Bank charges on salaries': role('bank_chg'),
   });
@@ -1007,4 +1007,76 @@ test.each([
   ['customers', 'Name,Phone\nSara,055', undefined],
 ])('a list uploaded as %s is recognised by its titles: "%s"', (kind, text, likelier) => {
   expect(likelierKind(pendingImport(kind, '', [sheet('', text)]))?.en).toBe(likelier);
+});
+
+test.each([
+  [
+    'مدين,دائن',
+    {
+      'العملاء,900,': '1103',
+      'المخزون,900,': '1108',
+      'الأثاث والتجهيزات,900,': '1203',
+      'أجهزة الكمبيوتر,900,': '1204',
+      'رأس المال,,9000': '3101',
+      'جاري الشريك,,900': '3104',
+      'مسحوبات المالك,50,': '+31',
+      'إيراد المبيعات,,9000': '4104',
+      'مردودات المبيعات,90,': '+41',
+      'الرواتب والأجور,900,': '5201',
+      'رواتب السائقين,900,': '5201',
+      'إيجار المحل,900,': '5202',
+      'إيجار المستودع,900,': '+52',
+      'الكهرباء,90,': '5203',
+      'الهاتف والإنترنت,90,': '5203',
+      'عمولات بنكية,9,': '5207',
+      'مصاريف السفر,9,': '5209',
+      'مصاريف نثرية,9,': '5210',
+      'صيانة,9,': '+52',
+    },
+    [
+      'أعده: المحاسب',
+      'أعده: سالم,اعتمده: خالد',
+      'المحاسب,المدير المالي',
+      'التوقيع: ____',
+      '31/12/2025',
+      'تمت الطباعة بواسطة سالم',
+    ],
+  ],
+  [
+    'Debit,Credit',
+    {
+      'Customers,900,': '1103',
+      'Stock,900,': '1108',
+      'Computer equipment,900,': '1204',
+      'Accrued salaries,,90': '2104',
+      'Notes payable,,90': '+21',
+      "Owner's capital,,9000": '3101',
+      "Partner's current account,,900": '3104',
+      'Retained earnings,,900': '3103',
+      'Sales,,9000': '4104',
+      'Salaries and wages,900,': '5201',
+      'Shop rent,900,': '5202',
+      'Telephone,90,': '5203',
+      'Bank fees,9,': '5207',
+      'Professional fees,9,': '+52',
+      'Administrative expenses,9,': '+52',
+    },
+    [
+      'Prepared by: Accountant',
+      'Prepared by,Sam,Approved by,Kim',
+      'Accountant,Finance manager',
+      'Signature',
+      'Date: 31/12/2025',
+      'Page 1 of 2',
+    ],
+  ],
+])('everyday names are accounts that are here, and footers are none (%s)', (sides, accounts, footers) => {
+  const name = sides === 'Debit,Credit' ? 'Account name' : 'اسم الحساب';
+  const text = [`${name},${sides}`, ...Object.keys(accounts), ...footers].join('\n');
+  const results = completed(impCheck(pendingImport('ob', 'x.csv', [sheet('', text)], undefined, '2025-12-31')));
+  const found = results.map(({ x }) => (x as { found?: { choice: string; proposal: string } }).found);
+  expect(found.map((account) => account && (account.choice || account.proposal))).toEqual([
+    ...Object.values(accounts),
+    ...footers.map(() => undefined),
+  ]);
 });

@@ -393,6 +393,7 @@ test.each([
 });
 
 test('the currency of open invoices may stand in the format of their cells, or the user says it', () => {
+  keep(S.accounts[2] as Account).ar = 'ض.ق.م - مدخلات';
   const read = file('openinv', 'customer,invoice no,date,balance,exchange rate\nC-001,1,2026-01-05,100,3.75');
   expect(possibleCurrencies(read)).toEqual(['SAR']);
   run({ ...read, sheets: [{ ...(read.sheets[0] as FileSheet), signs: [[], ['', '', '', '$']] }] });

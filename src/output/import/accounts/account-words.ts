@@ -75,7 +75,7 @@ const DECIDING: readonly Named[] = [
   ['expense', [/تكلفه (?:مبيعات|بضاعه|بضائع)|cost of (?:sales|goods)/], 'cogs'],
   ['liability', [/تامينات اجتماعيه|social (?:insurance|security)/], 'gosi_pay'],
   ['fixed', [ACCUMULATED]],
-  ['expense', [/^(?:مصروف )?اهلاك|^depreciation|depreciation expense/], 'dep_exp'],
+  ['expense', [/^(?:مصروف|مصروفات|مصاريف)? ?اهلاك|^depreciation|depreciation expense/], 'dep_exp'],
   ['asset', [/مدفوع\S* مقدما|(?:ايجار|تام[يو]ن|مصروف\S*) مقدم|لدي غير|مسترد|شيكات تحت|اوراق قبض|ذمم مدينه/]],
   ['asset', [/prepa|paid in advance|refundable|receivable|recoverable|(?:loans?|advances?) to\b|due from/]],
   ['revenue', [/فوائد دائنه|ارباح بيع|مكتسب|income|\bgain\b(?!.*\bloss)|\bearned/]],
@@ -97,7 +97,12 @@ const NAMED: readonly Named[] = [
   ['expense', [/expense|\bcosts\b|salar|wages|\brent|electric|fuel|repair|maintenance|insurance|advertis|marketing|commission/]],
   ['expense', [/charges|\bfees|depreciation|travel|telephone|stationery|cleaning|interest|shortage|customs|bad debt|purchase/]],
   ['revenue', [/مبيعات|\bsales\b/]],
-  ['equity', [/راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء)|capital|drawings|reserve|partners? current|\bprofit/]],
+  [
+    'equity',
+    [
+      /راس ?(?:ال)?مال|مسحوبات|احتياطي|ارباح|جاري (?:شريك|شركاء|مالك)|capital|drawings|reserve|(?:partner|owner)\W?s?\W? current|\bprofit/,
+    ],
+  ],
   ['asset', [/(?:^| )(?:بنك|صندوق|خزينه|نقديه|وديعه|عهده?)(?= |$)|\b(?:bank|cash|savings|deposits?|stock)\b/]],
 ];
 
@@ -152,6 +157,74 @@ export function isSimilar(names: readonly string[], name: string): boolean {
       [ACCUMULATED, /\bsocial\b/].every((word) => word.test(own) === word.test(name))
     );
   });
+}
+
+/** Words that mean the same in the names of accounts. */
+const SAME_WORDS = [
+  'salary salaries wage wages payroll راتب رواتب مرتب مرتبات',
+  'rent rents rental ايجار ايجارات',
+  'utilities utility electricity water telephone phone mobile telecom internet كهرباء مياه ماء هاتف تليفون جوال انترنت اتصالات',
+  'charges charge fees fee commission commissions رسوم عموله عمولات اجور',
+  'bank banks بنك بنكيه بنوك بنكي',
+  'travel transport transportation سفر انتقالات تنقلات مواصلات',
+  'other sundry misc miscellaneous متنوعه نثريه نثريات اخري متفرقه',
+  'partner partners owner owners shareholder shareholders شريك شركاء مالك ملاك',
+  'current جاري جاريه',
+  'capital راسمال',
+  'sales sale مبيعات',
+  'services service خدمات خدمه',
+  'goods stock inventory merchandise مخزون بضاعه بضائع',
+  'furniture fixtures fittings furnishings اثاث مفروشات تجهيزات',
+  'equipment devices device معدات اجهزه',
+  'computer computers حاسب حاسوب كمبيوتر',
+  'vehicles vehicle cars car سيارات سياره مركبات مركبه',
+  'prepaid prepayments prepayment مقدم مقدما مقدمه',
+  'due payable accrued accruals outstanding مستحق مستحقه مستحقات',
+  'government governmental حكوميه حكومي',
+  'subcontractors subcontractor مقاولو مقاولون',
+].map((words) => words.split(' '));
+const MEANING = new Map(SAME_WORDS.flatMap((words) => words.map((word) => [word, words[0] as string] as const)));
+
+/** Words that tell no account from another. */
+const GENERAL = new Set(
+  'expense expenses cost account accounts revenue revenues income office general administrative admin paid and of the for on s الي مصروف مصروفات مصاريف حساب ايراد ايرادات اداره اداريه عامه عموميه مكتب محل مدفوع مدفوعه دفع staff employee employees workers drivers موظفون موظف عاملون عمال سائقون فنيون'.split(
+    ' ',
+  ),
+);
+
+/** What the words of a name mean, in either language. */
+function meaningOf(plain: string): ReadonlySet<string> {
+  const words = plain
+    .replace(/راس ?(?:ال)?مال(?: (?:مالك|شريك|شركاء))?|(?:owner|partner)\W?s?\W? capital/g, 'capital')
+    // Those of a carrier or a bank are charges.
+    .replace(/^اجور(?= (?:عمال|عاملون|موظفون|سائقون|فنيون|مستحقه)|$)/, 'salary')
+    .replace(/تامينات اجتماعيه|social (?:insurance|security)/g, 'gosi')
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean);
+  return new Set(
+    words.flatMap((written) => {
+      // "And" is written together with the next word.
+      const word = written.replace(/^وال/, '');
+      const known = [word, word.replace(/^و/, '')].find((form) => MEANING.has(form) || GENERAL.has(form)) ?? word;
+      return GENERAL.has(known) ? [] : (MEANING.get(known) ?? known);
+    }),
+  );
+}
+
+/**
+ * How near a name is to those of an account here: it means the same, or a part of it; it has the same words; or it says more. Only
+ * what is earned or spent may say more: a receivable from a bank is no bank.
+ */
+export function nearness(names: readonly string[], name: string, isResult: boolean): number {
+  const there = meaningOf(name);
+  const ranks = names.map((own) => {
+    const here = meaningOf(own);
+    const isPart = there.size > 0 && [...there].every((word) => here.has(word));
+    if (isPart) return there.size === here.size ? 4 : 3;
+    const saysMore = isResult && [...here].some((word) => word !== 'other') && [...here].every((word) => there.has(word));
+    return isSimilar([own], name) ? 2 : Number(saysMore);
+  });
+  return Math.max(0, ...ranks);
 }
 
 /** What a bank and a cash box are called. Deposits and guarantees are neither. */

@@ -7,7 +7,7 @@ import type { PendingImport } from '../kinds/import-kind.ts';
 import { balanceOf, written } from './account-rows.ts';
 import { accountSorts, fits } from './account-sorts.ts';
 import { type AccountTree, accountTree } from './account-tree.ts';
-import { ACCUMULATED, BESIDE, decided, isSimilar, moneyIn, namesOf, plainName, type Sort } from './account-words.ts';
+import { ACCUMULATED, BESIDE, decided, isSimilar, moneyIn, namesOf, nearness, plainName, type Sort } from './account-words.ts';
 import { keyOf, offeredAccounts, recognisedAccounts } from './recognised-accounts.ts';
 
 /**
@@ -76,10 +76,19 @@ function proposedAccounts(
     // The only bank of a file is the bank here, whatever its name, and the same with its cash box.
     const role = sort === 'asset' && moneyIn(name);
     const isOnly = !!role && money.indexOf(role) === money.lastIndexOf(role);
+    const isResult = sort === 'revenue' || sort === 'expense';
+    const near = names
+      .filter(({ account }) => account.parent === header)
+      .map(({ account, own }) => ({ account, rank: nearness(own, plain, isResult) }));
+    const rank = Math.max(1, ...near.map((other) => other.rank));
     // "Revenue" is none of several accounts that have this word.
-    const [alike, another] = names.filter(({ account, own }) => account.parent === header && isSimilar(own, plain));
+    const [alike, another] = near.filter((other) => other.rank === rank);
+    // Telephone and electricity are one account here, unlike two shops with a rent each.
+    const mayShare = isResult && rank > 2;
     const similar = names.find(
-      (named) => !taken.has(named.account) && ((isOnly && named.account.role === role) || (!another && named === alike)),
+      ({ account }) =>
+        (isOnly && account.role === role && !taken.has(account)) ||
+        (!another && account === alike?.account && (mayShare || !taken.has(account))),
     )?.account;
     if (similar) taken.add(similar);
     return similar?.code ?? (header && `+${header}${sort === 'asset' && texts.some(moneyIn) ? '$' : ''}`);

@@ -86,7 +86,16 @@ export const LABEL = /^[^:\d]{2,25}:\s*/;
 const TOTAL = /^(?:grand |sub ?)?totals?$|^sum$|^(?:اجمالي|مجموع)(?: (?:كلي|عام|نهائي))?$/;
 const TOTAL_OF =
   /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit|(?:\S+ )?(?:assets|liabilities|equity|income|revenues?|expenses?))\b|^(?:اجمالي|مجموع) |^عدد (?:عملاء|موردين|اصناف|حسابات|سجلات)/;
-const NOTE = /^(?:printed|generated|page|user|صفحه|طبع|تاريخ طباعه|صادر من|مستخدم)(?: |$)/;
+const NOTE =
+  /^(?:printed|print date|generated|report (?:date|printed|generated)|page|user|end of (?:report|list)|صفحه|طبع|طباعه|تمت? (?:طباعه|طبع)|تاريخ طباعه|صادر من|مستخدم|نهايه تقرير)(?: |$)/;
+/** What stands alone in a footer: the day of printing, the number of the page, and the places for signatures. */
+const ALONE =
+  /^(?:date|time|signatures?|stamp|تاريخ|وقت|توقيع|ختم|اعداد|مراجعه|اعتماد|(?:\d+ )?(?:of|من) \d+|(?:date |تاريخ )?(?:\d\d?[/ ]\d\d?[/ ]20\d\d|20\d\d[/ ]\d\d?[/ ]\d\d?).*)$/;
+const SIGNATORY =
+  /^(?:(?:chief|senior) )?(?:accountant|cfo|ceo|auditor|(?:finance|financial|general|accounts|managing) (?:manager|director))$|^(?:محاسب|مراجع|مدقق|مدير|رئيس)(?: (?:عام|مالي|ماليه|حسابات|قانوني|تنفيذي|رئيسي|داخلي))?$/;
+/** Names may stand in cells of their own beside it. */
+const SIGNED =
+  /^(?:prepared|approved|reviewed|checked|verified|authori[sz]ed|audited|signed) by(?: |$)|^(?:اعدها?|اعتمدها?|راجعها?|دققها?|حررها?|وقعها?)(?: |$)/;
 
 /** The words of a cell without the count behind them: "Total (25)". */
 const labelIn = (cell: CellContent): string => wordsOf(String(cell).replace(/(\p{L})[\d٠-٩\s():]+$/u, '$1'));
@@ -108,7 +117,9 @@ export function labelReader(above: readonly (readonly CellContent[])[]): (row: F
     for (const cell of row.cells) names.add(wordsOf(String(cell).replace(LABEL, '')));
     const cells = row.cells.map(labelIn);
     const labels = cells.filter(Boolean);
-    if (headings.has(textOf(cells)) || labels.every((label) => NOTE.test(label))) return 'note';
+    const isNote = (label: string): boolean => [NOTE, ALONE, SIGNATORY, SIGNED].some((words) => words.test(label));
+    const isSigned = labels.some((label) => SIGNED.test(label)) && row.cells.every((cell) => writtenAmount(cell) === null);
+    if (headings.has(textOf(cells)) || labels.every(isNote) || isSigned) return 'note';
     // A company named "Total" has more than its name.
     const own = ['ar', 'en', 'name', 'party'].map((key) => labelIn(row.text(key)));
     if (labels.some((label) => TOTAL.test(label) && !own.includes(label))) return 'total';

@@ -92,7 +92,9 @@ export function possibleCurrencies(pending: PendingImport): string[] {
     .filter(({ type }) => type === 'asset' || type === 'liability')
     .flatMap(({ ar, en, former = [] }) => [ar, en, ...former]);
   const words = new Set(names.flatMap((name) => wordsOf(name).split(' ')));
-  const others = [...words].filter(isCurrency).flatMap((word) => currencyCalled(word) ?? []);
+  // A letter is one of an abbreviation: "ض.ق.م" is VAT.
+  const called = [...words].filter((word) => !/^\p{L}$/u.test(word) && isCurrency(word));
+  const others = called.flatMap((word) => currencyCalled(word) ?? []);
   return [...new Set([cur(), ...others])];
 }
 
