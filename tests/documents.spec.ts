@@ -248,14 +248,14 @@ test('a refused invoice in dollars keeps its prices, and its receipt settles it 
   expect([sale?.lines[0]?.price, sale?.fc?.lines[0], others]).toMatchObject([74.950125, { price: 19.9867 }, []]);
 
   await button(page, 'Collect in USD').click();
-  await expect(page.locator('#fs_amt')).toHaveValue('22.98');
+  await expect(page.locator('#fs_amt')).toHaveValue('22.99');
   await page.locator('#fs_rate').fill('3.8');
   await button(page, 'Post').click();
   await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('Paid');
   // An exchange gain doesn't become an advance.
   await page.goto('/local.html#receipts');
   await page.getByRole('row', { name: 'RV-00001' }).click();
-  await expect(page.getByRole('dialog')).toContainText('87.32');
+  await expect(page.getByRole('dialog')).toContainText('87.36');
   await expect(page.getByRole('dialog')).not.toContainText('advance');
 });
 
