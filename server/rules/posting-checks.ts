@@ -2,7 +2,7 @@ import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { collectionOf, gateOf, isPosted } from '../../src/ledger/posting/collections.ts';
 import type { JournalEntry } from '../../src/ledger/records.ts';
-import { notYours } from '../refusals.ts';
+import { badRequest, notYours } from '../refusals.ts';
 import { approvalOf } from './approval-checks.ts';
 import { type Check, ungatedOwners } from './check.ts';
 import { checkLasting } from './posted-rules.ts';
@@ -20,6 +20,13 @@ export const checkPosting: Check = (change, context) => {
   const owners = ungatedOwners(change, context);
   if (list === 'entries' && isRevaluation(after as unknown as JournalEntry, context.booksAfter)) owners.push('gl');
   if (!owners.some((owner) => can(`${owner}.create`)) && !can(`${module}.post`)) throw notYours();
+};
+
+/** Who could post a bill can also move its due date afterwards. */
+export const checkDue: Check = ({ list, before, after }, { rights: { can } }) => {
+  if (list !== 'bills' || !after || !isPosted(list, before) || after['due'] === before['due']) return;
+  if (!can('purch.post')) throw notYours();
+  if (String(after['due']) < String(after['date'])) throw badRequest();
 };
 
 /** Months of leases and prepaid costs count as posted only when somebody who may post them has done so. */

@@ -19,7 +19,7 @@ import { disposeAsset } from '../../src/ledger/assets/disposal.ts';
 import { audit } from '../../src/ledger/audit.ts';
 import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { addDays } from '../../src/ledger/dates.ts';
-import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
+import { approveBill, moveDue, saveBill } from '../../src/ledger/documents/bills.ts';
 import { fxEnsureAcc } from '../../src/ledger/documents/exchange.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
@@ -931,6 +931,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['admin', 'other notes on an invoice', () => Object.assign(S.sales[0] as object, { notes: 'x' }), LASTING],
   ['admin', 'another text on an invoice line', () => Object.assign(S.sales[0]?.lines[0] as object, { desc: 'y' }), LASTING],
   ['admin', "another number of the supplier's bill", () => Object.assign(S.bills[0] as object, { supRef: 'y' }), LASTING],
+  ['admin', 'an approved bill that is due before its own day', () => Object.assign(S.bills[0] as object, { due: '2020-01-01' }), INVALID],
   ['admin', 'another memo of a goods receipt', () => Object.assign(S.stockDocs[0] as object, { memo: 'y' }), LASTING],
   ['admin', 'another day of a stock move', () => Object.assign(S.moves[0] as object, { date: '2026-01-01' }), LASTING],
   ['cfo', 'a corrected receipt with another amount in its history', correctAs({ amount: 5 }), LASTING],
@@ -1188,4 +1189,16 @@ test('the mark of a closed year takes the right to post, in a locked month that 
   expect(await inOpen('accountant')).toMatchObject({ ...told, user: 'accountant' });
   expect(await inLocked('accountant')).toBe(false);
   expect(await inLocked('cfo')).toMatchObject({ ...told, user: 'cfo' });
+});
+
+test('who could post a bill can move its due date afterwards', async () => {
+  const move = (due: string) => () => moveDue(S.bills[0]?.id ?? '', due);
+  await does('accountant', move('2026-12-01'));
+  const admin = await server.as('admin');
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const roles = store.roles.map((role) => ({ ...role, perms: role.perms.filter((right) => right !== 'purch.post') }));
+  await admin.call('PUT /api/tenants/:id/store', { ...store, roles }, TENANT);
+  const page = await open('accountant');
+  page.work(move('2027-01-01'));
+  expect((await page.send())[1]).toContain(NO_RIGHT);
 });

@@ -132,8 +132,8 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'Goods come into stock with a goods receipt, not with the bill. If they are here, load the receipt under "From goods receipt"; otherwise enter the bill on the inventory account and press "Receive goods" on it when they arrive.',
     ],
     [
-      'للأصل الثابت علّم السطر «أصل ثابت» واختر فئته: يُسجّل الأصل ويبدأ إهلاكه تلقائياً.',
-      'For a fixed asset, mark the line "Fixed asset" and choose its category: the asset is registered and depreciated.',
+      'للأصل الثابت علّم السطر «أصل ثابت» واختر فئته: يُسجّل الأصل ويبدأ إهلاكه تلقائياً. وإن كنت تسدده على أقساط فاضغط «تغيير الاستحقاق» بعد كل قسط.',
+      'For a fixed asset, mark the line "Fixed asset" and choose its category: the asset is registered and depreciated. If you pay it in instalments, press "Change due date" after each one.',
     ],
     [
       'لتوفير الإدخال ارفع الفاتورة في «قارئ المستندات الذكي»: يقرأ بياناتها وتراجعها أنت قبل الحفظ.',

@@ -128,6 +128,10 @@ const payButton = ({ id, ct }: Readonly<Bill>): Html => html`
   <button class="btn primary" data-a="newvoucher" data-k="pay" data-ct="${ct}" data-doc="${id}">${L('سداد', 'Pay')}</button>
 `;
 
+const dueButton = (id: string): Html => html`
+  <button class="btn" data-a="billdueask" data-id="${id}">${L('تغيير الاستحقاق', 'Change due date')}</button>
+`;
+
 const cancelButton = (id: string): Html => html`
   <button class="btn danger" data-a="billvoidask" data-id="${id}">${L('إلغاء الفاتورة', 'Cancel bill')}</button>
 `;
@@ -142,7 +146,7 @@ function openView(id: string): void {
   const buttons = html`
     ${withdrawBtn(document)}
     ${state === 'draft' && draftButtons(id)}
-    ${billBalance(document) > halfUnit() && payButton(document)}
+    ${billBalance(document) > halfUnit() && html`${payButton(document)}${dueButton(id)}`}
     ${document.status === 'approved' && cancelButton(id)}
   `;
   openModal({

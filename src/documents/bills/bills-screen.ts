@@ -1,7 +1,12 @@
+import { html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
-import { todayISO } from '../../ledger/dates.ts';
-import { deleteBill, voidBill } from '../../ledger/documents/bills.ts';
+import { dueOf } from '../../ledger/balances/party-accounts.ts';
+import { addMonths, todayISO } from '../../ledger/dates.ts';
+import { deleteBill, moveDue, voidBill } from '../../ledger/documents/bills.ts';
 import { bill, contact } from '../../ledger/lookups.ts';
+import type { Bill } from '../../ledger/records.ts';
+import { askWith } from '../../shell/dialog.ts';
+import { fld, inp, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { askCancelDate, chosenCancelDate } from '../cancel-date.ts';
@@ -29,6 +34,19 @@ function newBill(supplierId: string | undefined): void {
   billEditor({ ct, date, due: billDue(ct, date), proj: '', lines: [] });
 }
 
+const DUE = 'bill_due';
+
+/** Asks for another due date. A bill that is paid in monthly instalments is due with the next one. */
+function askDue(document: Readonly<Bill>): void {
+  let months = 1;
+  while (addMonths(dueOf(document), months) < todayISO()) months++;
+  askWith(html`
+    ${fld(L('تاريخ الاستحقاق الجديد', 'New due date'), inp(DUE, addMonths(dueOf(document), months), { type: 'date', min: document.date }))}
+    <span>${L('إذا كنت تسددها على أقساط فاختر موعد القسط التالي.', 'If you pay it in instalments, choose the date of the next one.')}</span>
+    <button class="btn sm primary" data-a="billdue" data-id="${document.id}">${L('حفظ', 'Save')}</button>
+  `);
+}
+
 export function install(): void {
   VIEWS.add({ bills: billList });
   ON.add({ billct: supplierChosen, billdate: dateChanged });
@@ -48,6 +66,16 @@ export function install(): void {
     billedit(element) {
       const draft = bill(idOf(element));
       if (draft) billEditor(draft);
+    },
+  });
+  ACT.add('purch.post', {
+    billdueask(element) {
+      const open = bill(idOf(element));
+      if (open) askDue(open);
+    },
+    billdue(element) {
+      if (finish(() => moveDue(idOf(element), v(DUE)), L('تم تغيير تاريخ الاستحقاق', 'Due date changed')))
+        billView(idOf(element));
     },
   });
   ACT.add('purch.cancel', {

@@ -7,7 +7,7 @@ import { acc, assetCat, entry, stockDoc } from '../lookups.ts';
 import type { Account, Bill, BillLine } from '../records.ts';
 import { postStockDoc } from '../stock/stock.ts';
 import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
-import { approveBill, type BillInput, billBalance, billState, deleteBill, saveBill, voidBill, whtAcc } from './bills.ts';
+import { approveBill, type BillInput, billBalance, billState, deleteBill, moveDue, saveBill, voidBill, whtAcc } from './bills.ts';
 import { cancelVoucher, postVoucher } from './vouchers.ts';
 
 beforeEach(() => {
@@ -79,7 +79,10 @@ test('what is owed on a bill, and how it shows', () => {
   const bill = approved([line(1000)], { whtRate: 5, due: '2026-07-15' });
   const shown = () => [billBalance(bill), billState(bill), billState(bill, '2026-07-16')];
   expect(shown()).toEqual([1100, 'partial', 'overdue']);
-  pay(bill, 1100);
+  pay(bill, 100);
+  moveDue(bill.id, '2026-08-15');
+  expect(shown()).toEqual([1000, 'partial', 'partial']);
+  pay(bill, 1000);
   expect(shown()).toEqual([0, 'paid', 'paid']);
   expect(billState(approved([line(1)], { due: '2026-08-01' }))).toBe('open');
 });
@@ -191,6 +194,9 @@ test('refusals leave the books as they were', () => {
     ['The document is awaiting approval', () => deleteBill(waiting.id)],
     ['Only drafts can be deleted', () => deleteBill(bill.id)],
     ['Bill is not approved', () => voidBill(free.id)],
+    ['Bill is not approved', () => moveDue(free.id, '2026-08-01')],
+    ['Enter the due date', () => moveDue(bill.id, '')],
+    ['Due date is before the invoice date', () => moveDue(bill.id, '2026-06-30')],
   ];
   expect(cases.map(([, run]) => refusal(run))).toEqual(cases.map(([text]) => text));
 });

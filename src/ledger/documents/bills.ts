@@ -6,7 +6,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { accumDep, createAssetRecord, dropAsset } from '../assets/assets.ts';
 import { audit } from '../audit.ts';
-import { todayISO } from '../dates.ts';
+import { isDay, todayISO } from '../dates.ts';
 import { accLabel, assetCat, bill, contact, openBooks, role, stockDoc } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
@@ -41,6 +41,10 @@ export function sameReference(entered: Pick<Bill, 'ct' | 'supRef'> & { id?: stri
 export const withheldTax = (document: Readonly<Bill>, net: number): number =>
   document.status === 'draft' ? withheldBy(document, net) : (document.wht ?? 0);
 
+function checkDue({ date, due }: Pick<Bill, 'date' | 'due'>): void {
+  if (due && due < date) fail('تاريخ الاستحقاق قبل تاريخ الفاتورة', 'Due date is before the invoice date');
+}
+
 /** Creates a draft, or updates the one with the given id. */
 export const saveBill = operation(
   'saveBill',
@@ -48,7 +52,7 @@ export const saveBill = operation(
     atomic(() => {
       if (!contact(input.ct)) fail('اختر المورد', 'Choose a supplier');
       checkDate(input.date);
-      if (input.due && input.due < input.date) fail('تاريخ الاستحقاق قبل تاريخ الفاتورة', 'Due date is before the invoice date');
+      checkDue(input);
       const lines = input.lines.map((line) => {
         if (!line.asset) return line;
         const category = assetCat(line.assetCat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
@@ -163,6 +167,16 @@ export const approveBill = operation(
       return draft;
     }),
 );
+
+/** Moves the due date of an approved bill: to its next instalment, or to what was agreed with the supplier since. */
+export const moveDue = operation('moveDue', (id: string, due: string): void => {
+  const document = bill(id);
+  if (document?.status !== 'approved') fail('الفاتورة غير معتمدة', 'Bill is not approved');
+  if (!isDay(due)) fail('أدخل تاريخ الاستحقاق', 'Enter the due date');
+  checkDue({ date: document.date, due });
+  keep(document).due = due;
+  audit('edit', 'bill', `${document.no} · ${due}`);
+});
 
 export const deleteBill = operation('deleteBill', (id: string): void => {
   const draft = bill(id);

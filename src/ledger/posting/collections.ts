@@ -179,7 +179,7 @@ export const COLLECTIONS: Collection[] = [
     counters: ['bill'],
     modules: ['purch'],
     gate: 'purch',
-    lasting: { additions: ['order'] },
+    lasting: { changes: ['due'], additions: ['order'] },
     posts: ['bill'],
     entryLines: posting(billLines),
     derived: (bill: Bill) => ({ wht: bill.wht ? withheldBy(bill, docTotals(bill).net) : 0 }),
