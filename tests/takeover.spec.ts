@@ -41,6 +41,8 @@ test('a company moves in from another program, and is asked once what its accoun
     ['assets', 'assets'],
   ] as const) {
     await upload(kind, name);
+    // The company has customers abroad.
+    if (kind === 'openinv') await preview.getByRole('combobox', { name: /بأي عملة/ }).selectOption('EGP');
     await accept();
   }
   await upload('ob', 'trial-balance');
@@ -57,7 +59,7 @@ test('a company moves in from another program, and is asked once what its accoun
   // The VAT has come without the amounts that the return needs.
   await page.goto('/local.html#vat');
   await page.getByRole('row', { name: 'يونيو 2026' }).click();
-  await expect(preview).toContainText('أضف مبالغها من برنامجك السابق إلى بنود الإقرار');
+  await expect(preview).toContainText('أضف مبالغها من برنامجك السابق عند تعبئة الإقرار');
 });
 
 test('what a file leaves open is asked before anything can be imported', async ({ page }) => {
