@@ -211,18 +211,24 @@ function meaningOf(plain: string): ReadonlySet<string> {
   );
 }
 
+/** A name with what its words mean. */
+interface Meaning {
+  plain: string;
+  words: ReadonlySet<string>;
+}
+export const withMeaning = (plain: string): Meaning => ({ plain, words: meaningOf(plain) });
+
 /**
- * How near a name is to those of an account here: it means the same, or a part of it; it has the same words; or it says more. Only
- * what is earned or spent may say more: a receivable from a bank is no bank.
+ * How near a name is to those of an account here: 4 when it means the same, 3 when it says a part of it, 2 when it has the same
+ * words, 1 when it says more. Only what is earned or spent may say more: a receivable from a bank is no bank.
  */
-export function nearness(names: readonly string[], name: string, isResult: boolean): number {
-  const there = meaningOf(name);
+export function nearness(names: readonly Meaning[], { plain, words }: Meaning, isResult: boolean): number {
   const ranks = names.map((own) => {
-    const here = meaningOf(own);
-    const isPart = there.size > 0 && [...there].every((word) => here.has(word));
-    if (isPart) return there.size === here.size ? 4 : 3;
-    const saysMore = isResult && [...here].some((word) => word !== 'other') && [...here].every((word) => there.has(word));
-    return isSimilar([own], name) ? 2 : Number(saysMore);
+    const isPart = words.size > 0 && [...words].every((word) => own.words.has(word));
+    if (isPart) return words.size === own.words.size ? 4 : 3;
+    if (isSimilar([own.plain], plain)) return 2;
+    const says = [...own.words];
+    return Number(isResult && says.some((word) => word !== 'other') && says.every((word) => words.has(word)));
   });
   return Math.max(0, ...ranks);
 }

@@ -7,7 +7,18 @@ import type { PendingImport } from '../kinds/import-kind.ts';
 import { balanceOf, written } from './account-rows.ts';
 import { accountSorts, fits } from './account-sorts.ts';
 import { type AccountTree, accountTree } from './account-tree.ts';
-import { ACCUMULATED, BESIDE, decided, isSimilar, moneyIn, namesOf, nearness, plainName, type Sort } from './account-words.ts';
+import {
+  ACCUMULATED,
+  BESIDE,
+  decided,
+  isSimilar,
+  moneyIn,
+  namesOf,
+  nearness,
+  plainName,
+  type Sort,
+  withMeaning,
+} from './account-words.ts';
 import { keyOf, offeredAccounts, recognisedAccounts } from './recognised-accounts.ts';
 
 /**
@@ -50,7 +61,7 @@ function proposedAccounts(
   /** The names of each account, and of the category of fixed assets that it is for. */
   const names = offeredAccounts().map((account) => {
     const categories = S.assetCats.filter(({ assetAcc }) => assetAcc === account.code);
-    return { account, own: [account, ...categories].flatMap(namesOf) };
+    return { account, own: [account, ...categories].flatMap(namesOf).map(withMeaning) };
   });
   /** Each account is proposed for one row by its name. Otherwise, two bank accounts would become one. */
   const taken = new Set(known.values());
@@ -77,9 +88,10 @@ function proposedAccounts(
     const role = sort === 'asset' && moneyIn(name);
     const isOnly = !!role && money.indexOf(role) === money.lastIndexOf(role);
     const isResult = sort === 'revenue' || sort === 'expense';
+    const meaning = withMeaning(plain);
     const near = names
       .filter(({ account }) => account.parent === header)
-      .map(({ account, own }) => ({ account, rank: nearness(own, plain, isResult) }));
+      .map(({ account, own }) => ({ account, rank: nearness(own, meaning, isResult) }));
     const rank = Math.max(1, ...near.map((other) => other.rank));
     // "Revenue" is none of several accounts that have this word.
     const [alike, another] = near.filter((other) => other.rank === rank);
