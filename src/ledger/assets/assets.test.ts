@@ -75,6 +75,13 @@ describe('adding an asset', () => {
     expect([bal('3102'), add(old).je]).toEqual([146_000, undefined]);
   });
 
+  test('comes on top of a trial balance that had only what was registered before', () => {
+    const old = { date: '2024-05-01', funding: 'opening' } as const;
+    expect(add({ ...old, cost: 92_000 }).unlisted).toBeUndefined();
+    Object.assign(post('2025-12-31', '1102', '3101', 500), { opening: true });
+    expect(add({ ...old, cost: 54_000 })).toMatchObject({ unlisted: true, je: expect.any(String) });
+  });
+
   test('a refusal leaves neither asset nor accounts nor a used number', () => {
     const cases: [string, Partial<NewAsset>][] = [
       ['Choose an asset category', { cat: 'X' }],

@@ -12,7 +12,7 @@ import { nextNo } from '../numbers.ts';
 import { accumulatedHeader, faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
 import { additionLines } from '../posting/asset-entry.ts';
 import { cancelDate, checkDate, checkDay, postEntry, reverseEntry } from '../posting/posting.ts';
-import type { FixedAsset } from '../records.ts';
+import type { FixedAsset, JournalEntry } from '../records.ts';
 import { tax } from '../taxes.ts';
 
 /** The register of fixed assets. An asset's depreciation is the sum over the posted runs and not stored on the asset. */
@@ -102,21 +102,26 @@ function checkStart(month: string | undefined): void {
     fail('اكتب شهر بداية الإهلاك هكذا: 2026-07', 'Enter the month in which depreciation starts like this: 2026-07');
 }
 
+/** Whether an entry brings the trial balance of an earlier system, or will once it is approved. */
+const isTrialBalance = ({ opening, status, pending, reversedBy, reversalOf, lines }: Readonly<JournalEntry>): boolean =>
+  !!opening && (status === 'posted' || !!pending) && !reversedBy && !reversalOf && !lines.some(({ ct }) => ct);
+
 /**
- * The cost of fixed assets that trial balances of a day or later have brought, also one that awaits its approval, without that
- * of registered assets; undefined when none has come.
+ * The cost of fixed assets that trial balances of a day or later have brought, without that of registered assets. Undefined when
+ * none has come, or it has left them out.
  */
 export function costLeft(date: string): number | undefined {
   const isBelow = (header: string | undefined, code: string): boolean =>
     !!header && isAbove(header, code, (own) => acc(own)?.parent ?? undefined);
   const [fixed, accumulated] = [acc(S.assetCats[0]?.assetAcc)?.parent ?? undefined, accumulatedHeader()];
-  const costs = S.entries
-    .filter(
-      ({ opening, status, pending, reversedBy, reversalOf, date: until }) =>
-        opening && (status === 'posted' || pending) && !reversedBy && !reversalOf && date <= until,
-    )
-    .flatMap(({ lines }) => lines.filter(({ acc: code }) => isBelow(fixed, code) && !isBelow(accumulated, code)));
-  if (!costs.length) return undefined;
+  const trials = S.entries.filter((entry) => isTrialBalance(entry) && date <= entry.date);
+  const costs = trials.flatMap(({ lines }) =>
+    lines.filter(({ acc: code }) => isBelow(fixed, code) && !isBelow(accumulated, code)),
+  );
+  // It brings nothing for assets that were registered before.
+  const last = trials.at(-1);
+  const isOwned = ({ src }: Readonly<JournalEntry>): boolean => src?.t === 'asset' && asset(src.id)?.funding === 'opening';
+  if (!last || !(costs.length || S.entries.slice(0, S.entries.indexOf(last)).some(isOwned))) return undefined;
   const taken = S.assets.filter(({ funding, je }) => funding === 'opening' && !je);
   return r2(sum(costs, ({ dr, cr }) => dr - cr) - sum(taken, ({ cost }) => cost));
 }
