@@ -330,7 +330,11 @@ function inSubsystems(random: () => number): () => unknown {
     () => postDraft(adjustRevenue('P1', { revenue: '4101', balance: pick(['1106', '2108']), date: date() }).id),
     () => {
       const note = newCreditNoteFrom(id(S.sales, 'issued'));
-      const lines = note.lines.map((line) => ({ ...line, qty: r4(line.qty / pick([1, 2, 3])) }));
+      // What was sold on an invoice of another system isn't known.
+      const sold = note.lines.length
+        ? note.lines
+        : [{ item: 'PIPE', desc: 'x', qty: 2, price: pick([3, 50]), tax: 'S', acc: '' }];
+      const lines = sold.map((line) => ({ ...line, qty: r4(line.qty / pick([1, 2, 3])) }));
       const credited = issueSale(saveSale({ ...note, date: date(), lines }).id);
       const returned = returnable(credited);
       if (returned.length) postStockDoc({ kind: 'adj', date: date(), wh: 'WH-01', creditNote: credited.id, lines: returned });
