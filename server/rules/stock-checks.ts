@@ -9,7 +9,7 @@ import { isTakenBack, RECEIVED } from '../../src/ledger/rules/settlement-rules.t
 import { VALUE_ROUNDING } from '../../src/ledger/rules/stock-rules.ts';
 import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
 import { averageOf, valueToAdd } from '../../src/ledger/stock/issue-value.ts';
-import { missingWithout } from '../../src/ledger/stock/units.ts';
+import { type CostDifference, differenceWithout } from '../../src/ledger/stock/units.ts';
 import { isOutdated as isCountOutdated, type StockCount } from '../../src/warehouse/counts/counts.rules.ts';
 import { notYours } from '../refusals.ts';
 import type { Check, Context } from './check.ts';
@@ -112,10 +112,10 @@ export function differencesIn(changes: readonly RecordChange[], books: Books, st
   const stock = new Map([...adjusted].map((id) => [id, { qty: books.sum('quantity', id), value: books.sum('value', id) }]));
   /** The last cancellation of each item: its place among the moves, and the average cost before it. */
   const cancelled = new Map<string, { doc: string; from: number; average: number }>();
-  /** The import costs that are missing after a cancellation. Reading all moves takes a while in large books. */
-  const missingAfter = (id: string, { doc, from }: { doc: string; from: number }): number => {
+  /** How import costs differ after a cancellation. Reading all moves takes a while in large books. */
+  const differenceAfter = (id: string, { doc, from }: { doc: string; from: number }): CostDifference => {
     const earlier = [...stored(), ...moves.slice(0, from)].filter(({ item }) => item === id);
-    return missingWithout(earlier, books.settings.costing, documentOf(doc));
+    return differenceWithout(earlier, books.settings.costing, documentOf(doc));
   };
   const differences = new Set<string>();
   for (const [n, { doc, item, qty, value }] of moves.entries()) {
@@ -125,11 +125,12 @@ export function differencesIn(changes: readonly RecordChange[], books: Books, st
     if (isReversal(doc)) {
       if (last?.doc !== doc) cancelled.set(item, { doc, from: n, average: averageOf(books.find('items', item), present) });
     } else if (last) {
-      const isRight = (missing: number): boolean => {
-        const right = valueToAdd(present, last.average, missing);
+      const isRight = (difference: CostDifference): boolean => {
+        const right = valueToAdd(present, last.average, difference);
         return right !== 0 && Math.abs(value - right) <= VALUE_ROUNDING;
       };
-      if (!qty && (isRight(0) || isRight(missingAfter(item, last)))) differences.add(joined(doc, item));
+      if (!qty && (isRight({ missing: 0, before: 0, after: 0 }) || isRight(differenceAfter(item, last))))
+        differences.add(joined(doc, item));
       cancelled.delete(item);
     }
     present.qty += qty;

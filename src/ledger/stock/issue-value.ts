@@ -2,7 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { r2, r4, SAME_QTY } from '../money.ts';
 import type { Item, StockMove } from '../records.ts';
 import { VALUE_ROUNDING } from '../rules/stock-rules.ts';
-import { type OnHand, Units } from './units.ts';
+import { type CostDifference, type OnHand, Units } from './units.ts';
 
 /** What goods cost when they leave: at the moving average, or first in, first out when the company has chosen that. */
 
@@ -31,11 +31,11 @@ export function issueValue(
 }
 
 /**
- * The value to add after a cancellation: import costs that are `missing` (see `Units`), and what an item lacks that has value
- * without quantity, or a negative value. Remaining stock is then worth the average of before.
+ * The value to add after a cancellation: import costs that are missing, and what an item lacks that has value without quantity, or
+ * a negative value. Remaining stock is then worth the average of before, with its own import costs.
  */
-export function valueToAdd({ qty, value }: OnHand, average: number, missing: number): number {
+export function valueToAdd({ qty, value }: OnHand, average: number, { missing, before, after }: CostDifference): number {
   const added = Math.abs(missing) > VALUE_ROUNDING ? r2(missing) : 0;
-  if (qty > SAME_QTY && value + added >= 0) return added;
-  return r2((qty > SAME_QTY ? qty * average : 0) - value);
+  if (qty > SAME_QTY && value + added >= Math.max(0, qty * after - VALUE_ROUNDING)) return added;
+  return r2((qty > SAME_QTY ? qty * Math.max(0, average - before + after) : 0) - value);
 }

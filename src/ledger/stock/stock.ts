@@ -18,7 +18,7 @@ import { accountOfGoods, nextReceipt, roundingOf } from './awaited-goods.ts';
 import { withDeliveries } from './former-returns.ts';
 import { averageOf, issueValue, valueToAdd } from './issue-value.ts';
 import { fromDeliveries, isUninvoiced, partialInvoices, returnsOf } from './returned-goods.ts';
-import { costOfReturn, missingWithout, type OnHand, Units } from './units.ts';
+import { type CostDifference, costOfReturn, differenceWithout, type OnHand, Units } from './units.ts';
 
 /**
  * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued over all warehouses:
@@ -307,11 +307,11 @@ function checkInvoicedAgain({ lines, creditNote }: Readonly<StockDoc>): void {
  */
 export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string): void {
   const moves = S.moves.filter((move) => move.doc === id);
-  const places = new Map<string, { wh: string; average: number; missing: number }>();
+  const places = new Map<string, { wh: string; average: number; difference: CostDifference }>();
   for (const { item, wh } of moves) {
     if (places.has(item)) continue;
-    const missing = missingWithout(followedMoves(item), S.settings.costing, id);
-    places.set(item, { wh, average: avgCost(item), missing });
+    const difference = differenceWithout(followedMoves(item), S.settings.costing, id);
+    places.set(item, { wh, average: avgCost(item), difference });
   }
   for (const move of moves) {
     const { item, wh, qty, value, receipt, sold } = move;
@@ -320,8 +320,8 @@ export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string
   }
 
   const missing = [...places]
-    .map(([item, { wh, average, missing }]) => {
-      return { wh, line: { item, qty: 0, value: -valueToAdd(onHand(item), average, missing) } };
+    .map(([item, { wh, average, difference }]) => {
+      return { wh, line: { item, qty: 0, value: -valueToAdd(onHand(item), average, difference) } };
     })
     .filter(({ line }) => line.value);
   const memo = L('فرق القيمة بعد إلغاء ', 'Value difference after cancelling ') + no;

@@ -8,6 +8,13 @@ export interface OnHand {
   value: number;
 }
 
+/** The import costs that stock lacks after a cancellation, and those of each unit before and after it. */
+export interface CostDifference {
+  missing: number;
+  before: number;
+  after: number;
+}
+
 type Costing = 'avg' | 'fifo' | undefined;
 
 const NOTHING = 1e-6;
@@ -62,6 +69,22 @@ const costsOf = ({ from }: Lot): number => total(from, ({ receipt, share }) => s
 /** The units of a receipt in a lot. */
 const unitsOf = (receipt: Receipt, { from, qty }: Lot): number =>
   qty * (from.find((source) => source.receipt === receipt)?.share ?? 0);
+
+/** The receipts of a lot when the units of one are gone. */
+function without(receipt: Receipt, from: Lot['from']): Lot['from'] {
+  const own = from.find((source) => source.receipt === receipt);
+  if (!own) return from;
+  return from.filter((source) => source !== own).map(({ receipt, share }) => ({ receipt, share: share / (1 - own.share) }));
+}
+
+/** The receipts of all these units together. */
+function sourcesOf(parts: readonly Pick<Part, 'lot' | 'qty'>[]): Lot['from'] {
+  const all = total(parts, (part) => part.qty);
+  const shares = new Map<Receipt, number>();
+  for (const { lot, qty } of parts.filter((part) => part.qty))
+    for (const { receipt, share } of lot.from) shares.set(receipt, (shares.get(receipt) ?? 0) + (share * qty) / all);
+  return [...shares].map(([receipt, share]) => ({ receipt, share }));
+}
 
 /** The import costs that were allocated to these units after they moved. */
 const costsSince = (parts: readonly Part[]): number => total(parts, ({ lot, qty, known }) => qty * (costsOf(lot) - known));
@@ -207,12 +230,7 @@ export class Units {
   }
 
   #addReturned({ parts }: Issued, qty: number, value: number): Part {
-    const all = total(parts, (part) => part.qty);
-    const shares = new Map<Receipt, number>();
-    for (const { lot, qty: own } of parts.filter((part) => part.qty))
-      for (const { receipt, share } of lot.from) shares.set(receipt, (shares.get(receipt) ?? 0) + (share * own) / all);
-    const from = [...shares].map(([receipt, share]) => ({ receipt, share }));
-    const lot = this.#add(from, qty, value / qty);
+    const lot = this.#add(sourcesOf(parts), qty, value / qty);
     const known = costsOf(lot);
     lot.cost -= known;
     return { lot, qty, known };
@@ -245,11 +263,33 @@ export class Units {
     if (!receipt) return;
     this.#receipts.delete(doc);
     const own = this.#lots.map((lot) => ({ lot, qty: unitsOf(receipt, lot) }));
-    this.#takeBack(own, receipt.qty);
+    const others = this.#takeBack(own, receipt.qty);
+    if (others.length) this.#replace(receipt, others);
+    for (const lot of this.#lots) lot.from = without(receipt, lot.from);
   }
 
-  /** Takes these units out, and others in place of those that aren't there any more. */
-  #takeBack(parts: readonly Pick<Part, 'lot' | 'qty'>[], qty: number): void {
+  /** Units of a cancelled receipt that had left before were others. */
+  #replace(receipt: Receipt, others: readonly Part[]): void {
+    const all = total(others, ({ qty }) => qty);
+    const cost = total(others, ({ lot, qty }) => qty * lot.cost) / all;
+    const other = { from: sourcesOf(others), nth: others[0]?.lot.nth ?? 0, qty: 0, cost };
+    const replaced = (lot: Lot): Lot => {
+      const share = lot.from.find((source) => source.receipt === receipt)?.share;
+      if (!share) return lot;
+      const rest = { lot: { ...lot, from: without(receipt, lot.from) }, qty: 1 - share };
+      return { ...other, from: sourcesOf([{ lot: other, qty: share }, rest]) };
+    };
+    const lots = new Map<Lot, Lot>();
+    for (const { parts } of this.#issued.values())
+      for (const part of parts) {
+        const lot = lots.get(part.lot) ?? replaced(part.lot);
+        lots.set(part.lot, lot);
+        part.lot = lot;
+      }
+  }
+
+  /** Takes these units out, and others in place of those that aren't there any more. Returns the others. */
+  #takeBack(parts: readonly Pick<Part, 'lot' | 'qty'>[], qty: number): Part[] {
     let open = qty;
     for (const { lot, qty } of parts) {
       const taken = Math.min(lot.qty, qty);
@@ -257,8 +297,9 @@ export class Units {
       open -= taken;
     }
     this.#qty -= qty - open;
-    if (open > NOTHING) this.#take(open, false);
+    const others = open > NOTHING ? this.#take(open, true) : [];
     this.#counted();
+    return others;
   }
 
   #allocate(id: string, value: number, sold: number | undefined): void {
@@ -311,22 +352,24 @@ export class Units {
   }
 
   /**
-   * Cancels a document, whose moves of the item these are, and returns the import costs that stock lacks then. Its own values are
-   * reversed, but costs may have been allocated since, or the goods may have moved.
+   * Cancels a document, whose moves of the item these are, and tells how import costs differ then. Its own values are reversed, but
+   * costs may have been allocated since, or the goods may have moved.
    */
-  missingWithout(moves: readonly StockMove[]): number {
+  differenceWithout(moves: readonly StockMove[]): CostDifference {
     const doc = moves[0]?.doc ?? '';
     const known = (parts: readonly Part[] = []): number => total(parts, (part) => part.qty * part.known);
     let reversed = known(this.#issued.get(doc)?.parts);
     for (const { parts } of this.#returned.get(doc) ?? []) reversed -= known(parts);
-    const before = this.#importCosts();
+    const [before, qty] = [this.#importCosts(), this.#qty];
     this.#cancel(doc);
     for (const { receipt = '', value, sold } of moves) {
       if (sold === undefined) continue;
       this.#allocate(receipt, -value, -sold);
       reversed -= value;
     }
-    return this.#importCosts() - before - reversed;
+    const after = this.#importCosts();
+    const ofEach = (costs: number, qty: number): number => (qty > SAME_QTY ? costs / qty : 0);
+    return { missing: after - before - reversed, before: ofEach(before, qty), after: ofEach(after, this.#qty) };
   }
 }
 
@@ -335,9 +378,11 @@ const allocatedIn = (moves: readonly StockMove[]): string[] => moves.flatMap(({ 
 /** See `costOfReturn` of `Units`. */
 export function costOfReturn(moves: readonly StockMove[], costing: Costing, delivery: string, qty: number): number | undefined {
   const since = moves.slice(moves.findIndex(({ doc }) => doc === delivery));
-  return new Units(moves, costing, [delivery, ...allocatedIn(since)]).costOfReturn(delivery, qty);
+  // After a cancellation, units may have others in their place, with the import costs of before.
+  const counted = since.some(({ doc }) => isReversal(doc)) ? moves : since;
+  return new Units(moves, costing, [delivery, ...allocatedIn(counted)]).costOfReturn(delivery, qty);
 }
 
-/** See `missingWithout` of `Units`. */
-export const missingWithout = (moves: readonly StockMove[], costing: Costing, document: string): number =>
-  new Units(moves, costing, [document, ...allocatedIn(moves)]).missingWithout(moves.filter(({ doc }) => doc === document));
+/** See `differenceWithout` of `Units`. */
+export const differenceWithout = (moves: readonly StockMove[], costing: Costing, document: string): CostDifference =>
+  new Units(moves, costing, [document, ...allocatedIn(moves)]).differenceWithout(moves.filter(({ doc }) => doc === document));

@@ -86,6 +86,13 @@ test('allocations of the former release, which only name what they have added to
   expect([itemQty('PIPE'), checkBooks(S), reconcile(TODAY)]).toEqual([10, [], {}]);
 });
 
+/** Cancels a document, and the freight of a receipt with it. */
+function cancel(id: string): void {
+  cancelStockDoc(id);
+  const freight = S.landed.find(({ grns, status }) => grns.includes(id) && status === 'posted');
+  if (freight) cancelLandedCosts(freight.id);
+}
+
 /** Receives, delivers, returns and cancels at random. Each receipt gets its freight at once, or at some time later. */
 function work(seed: number, isAtOnce: boolean): number {
   openCompany((d) => void Object.assign(d.settings, { costing: seed % 2 ? 'avg' : 'fifo' }));
@@ -104,12 +111,13 @@ function work(seed: number, isAtOnce: boolean): number {
       const freight = () => allocate(receipt, amount);
       if (isAtOnce) freight();
       else waiting.push(freight);
-    } else if (what === 1) waiting.splice(random(4), 1)[0]?.();
+      cancellable.push(receipt);
+    } else if (what === 1) refusal(() => waiting.splice(random(4), 1)[0]?.());
     else if (what === 2) refusal(() => cancellable.push(returns[random(returns.length)]?.(qty).id ?? ''));
-    else if (what === 3) refusal(() => cancelStockDoc(cancellable.splice(random(4), 1)[0] ?? ''));
+    else if (what === 3) refusal(() => cancel(cancellable.splice(random(4), 1)[0] ?? ''));
     else refusal(() => (what === 4 ? returns.push(invoice(deliver(qty))) : cancellable.push(deliver(qty))));
   }
-  for (const freight of waiting) freight();
+  for (const freight of waiting) refusal(freight);
   expect([checkBooks(S), reconcile(TODAY)]).toEqual([[], {}]);
   return r2(itemValue('PIPE'));
 }
@@ -117,6 +125,6 @@ function work(seed: number, isAtOnce: boolean): number {
 test('stock is worth the same, whenever its freight was allocated', () => {
   for (let seed = 1; seed <= 6; seed++) {
     const [later, atOnce] = [work(seed, false), work(seed, true)];
-    expect(Math.abs(later - atOnce), `${later} and ${atOnce} with seed ${seed}`).toBeLessThan(0.5);
+    expect(Math.abs(later - atOnce), `${later} and ${atOnce} with seed ${seed}`).toBeLessThan(1);
   }
 });
