@@ -84,6 +84,11 @@ test.each([
     ['2026-07-13 08:00–17:00'],
   ],
   [
+    'the hours of the shift beside the times, and an absence',
+    'No,Name,Date,Shift In,Shift Out,First In,Last Out\n12,Huda,2026-07-01,08:00,17:00,07:50,17:10\n12,Huda,2026-07-02,08:00,17:00,,',
+    ['2026-07-01 07:50–17:10'],
+  ],
+  [
     'two pairs of columns',
     'Emp No,Date,In 1,Out 1,In 2,Out 2\n12,2026-07-01,08:00,12:00,13:00,17:00',
     ['2026-07-01 08:00–17:00'],
@@ -158,6 +163,20 @@ test.each<[string, FileSheet[], string[], string[]]>([
     ],
     ['e1 01 08:00–17:00', 'e1 06 22:00–06:00'],
     ['3'],
+  ],
+  [
+    'a column for each day of a week, and what was worked',
+    [
+      {
+        name: 'July 2026',
+        rows: [
+          ['Code', 5, 6, 7, 8, 9, 10, 11, 'Late'],
+          ['E-001', '08:00 17:00', '', '08:01 17:00', '', '', '', '', '00:01'],
+        ],
+      },
+    ],
+    ['e1 05 08:00–17:00', 'e1 07 08:01–17:00'],
+    [],
   ],
 ])('the employees of a clock file: %s', (_, sheets, days, unknown) => {
   S.employees.push({ id: 'e2', code: '12', ar: 'هدى', en: 'Huda', hire: '2026-01-01' });

@@ -25,8 +25,33 @@ export interface ClockFile {
   unclear?: string;
 }
 
-const IN = ['in', 'check in', 'time in', 'clock in', 'punch in', 'دخول', 'وقت الحضور', 'وقت الدخول'];
-const OUT = ['out', 'check out', 'time out', 'clock out', 'punch out', 'خروج', 'وقت الانصراف', 'وقت الخروج'];
+const IN = ['in', 'check in', 'time in', 'in time', 'clock in', 'punch in', 'دخول', 'وقت الحضور', 'وقت الدخول'];
+const OUT = ['out', 'check out', 'time out', 'out time', 'clock out', 'punch out', 'خروج', 'وقت الانصراف', 'وقت الخروج'];
+/** Reports may have the first and the last time of a day, beside those of the shift. */
+const FIRST = [
+  'first in',
+  'first punch',
+  'first check in',
+  'actual in',
+  'arrival',
+  'أول دخول',
+  'أول حضور',
+  'أول بصمة',
+  'الدخول الفعلي',
+  'الحضور الفعلي',
+];
+const LAST = [
+  'last out',
+  'last punch',
+  'last check out',
+  'actual out',
+  'departure',
+  'آخر خروج',
+  'آخر انصراف',
+  'آخر بصمة',
+  'الخروج الفعلي',
+  'الانصراف الفعلي',
+];
 
 /** Some devices have further pairs of columns for a day: "In 2", "Out 2". */
 const MORE = [2, 3, 4].flatMap((number): ImportColumn[] => {
@@ -48,8 +73,8 @@ const COLUMNS: readonly ImportColumn[] = [
     fallback: 'time',
     titles: ['date time', 'datetime', 'اليوم'],
   },
-  { key: 'in', ar: 'الحضور', en: 'Clock in', titles: [...IN, 'in 1', 'in1', 'دخول 1', 'الحضور 1'] },
-  { key: 'out', ar: 'الانصراف', en: 'Clock out', titles: [...OUT, 'out 1', 'out1', 'خروج 1', 'الانصراف 1'] },
+  { key: 'in', ar: 'الحضور', en: 'Clock in', titles: [...IN, ...FIRST, 'in 1', 'in1', 'دخول 1', 'الحضور 1'] },
+  { key: 'out', ar: 'الانصراف', en: 'Clock out', titles: [...OUT, ...LAST, 'out 1', 'out1', 'خروج 1', 'الانصراف 1'] },
   { key: 'time', ar: 'الوقت', en: 'Time', titles: ['punch time', 'clock time', 'log time', 'وقت البصمة', 'وقت الحركة'] },
   ...MORE,
 ];
@@ -105,11 +130,13 @@ function columnsOf(rows: readonly Row[], titled: ColumnMap, { byCode, byName }: 
   const code = first && second && different(first) === different(second) ? undefined : first?.at;
   const date = holding((cell) => !!bDate(cell), free)[0]?.at;
   const isTimed = ['in', 'out', 'time'].some((key) => named[key] !== undefined);
-  const isBesideDate = sample.some((row) => isDayWithTime(row[named['date'] ?? date ?? -1] ?? ''));
+  const day = named['date'] ?? date;
+  const isBesideDate = sample.some((row) => isDayWithTime(row[day ?? -1] ?? ''));
   const times = isTimed || isBesideDate ? [] : holding(isTime, free);
+  const time = isBesideDate && !isTimed ? day : undefined;
   // Further ones may be hours worked or those of the shift.
   const [start, end] = times.length > 2 ? [] : times;
-  const others = Object.entries({ code, date, in: start?.at, out: end?.at, way: ways });
+  const others = Object.entries({ code, date, in: start?.at, out: end?.at, time, way: ways });
   return { ...Object.fromEntries(others.flatMap(([key, at]) => (at === undefined ? [] : [[key, at]]))), ...named };
 }
 
@@ -219,7 +246,7 @@ function readRow(row: FileRow, map: ColumnMap, emp: string | undefined, found: F
     keys.filter((key) => row.has(key)).map((key) => (/\d/.test(row.text(key)) ? bTime(row.cells[map[key] ?? -1]) : ''));
   // Without a column for clocking out, a row has one time: in a column of its own or behind its date.
   const isSingle = !row.has('out');
-  const starts = timesIn(isSingle ? [['time', 'in'].find((key) => row.has(key)) ?? 'date'] : INS);
+  const starts = timesIn(isSingle ? ['time', 'in'].filter((key) => row.has(key)).slice(0, 1) : INS);
   const ends = isSingle ? [] : timesIn(OUTS);
   const times = [...starts, ...ends];
   const isHeading = !row.text('code') && !/\d/.test(row.text('date')) && !times.some(Boolean);

@@ -144,6 +144,14 @@ test.each<[string, titles: string, rows: string, amounts: number[]]>([
     [100, -50, -20, -30],
   ],
   [
+    'a day and its balance only once',
+    'Date,Details,Debit,Credit,Balance',
+    '{1},A,,100,;,B,50,,;,C,20,,1030;{2},D,30,,1000;{3},E,,5,;,F,2,,1003;,Minimum payment,9,,',
+    [100, -50, -20, -30, 5, -2],
+  ],
+  ['a day only once, without balances', 'Date,Details,Debit,Credit', '{1},A,,100;,B,50,;{2},C,20,;,D,30,', [100, -50, -20, -30]],
+  ['a footer below the last day', 'Date,Details,Debit,Credit', '{1},A,,100;{2},C,20,;,Minimum payment,30,', [100, -20]],
+  [
     'a reversed payment',
     'Date,Details,Debit,Credit,Balance',
     '{1},POS 1,100,,900;{2},POS 2,-100,,1000;{2},POS 3,,50,1050;{3},FEE,5,,1045',

@@ -51,6 +51,8 @@ interface MarkedLine extends StatementLineDraft {
   isSure: boolean;
   /** The word in the column beside the amount. */
   word: string;
+  /** Whether its day can only be that of the line above, and no balance tells that it is a line at all. */
+  isUndated?: boolean;
 }
 
 /** The signed amount of a row; nothing when there is none. `word` stands beside it, and `out` is the one that means money out. */
@@ -126,6 +128,36 @@ function signLines(
   return { sorted, owed, unclear: { ...(open && { words }), ...(!isDebt && agreement < 0 && { debt: true }) } };
 }
 
+/** How many balances are the one before with the amounts of a whole day. `stated` are figures that may be the opening balance. */
+function agreeingDays(lines: readonly MarkedLine[], stated: readonly number[]): number {
+  const days: { amt: number; bal: number | null }[] = [];
+  for (const { amt, bal = null, isUndated } of lines) {
+    const day = days.at(-1);
+    if (day && isUndated) Object.assign(day, { amt: r2(day.amt + amt), bal: day.bal ?? bal });
+    else days.push({ amt, bal });
+  }
+  const [first, last] = [days[0], days.at(-1)];
+  const isOpening = (bal: number): boolean =>
+    !!first && !!last && (isNext({ amt: 0, bal }, first) || isNext(last, { amt: 0, bal }));
+  return days.filter((day, at) => at && isNext(days[at - 1] ?? day, day)).length + Number(stated.some(isOpening));
+}
+
+/**
+ * The lines without those rows that only seemed to be some. Banks that write the day and the balance once a day have lines without
+ * either; the balance tells them. Where there is none, such rows are lines if they stand between two days and no day is written twice.
+ */
+function withoutFooters(lines: readonly MarkedLine[], stated: readonly number[]): readonly MarkedLine[] {
+  const lastDay = lines.findLastIndex(({ isUndated }) => !isUndated);
+  const dated = lines.filter(({ isUndated }) => !isUndated);
+  if (lines.every(({ bal }) => bal === null)) {
+    const isOnce = dated.length <= lastDay && new Set(dated.map(({ date }) => date)).size === dated.length;
+    return isOnce ? lines : dated;
+  }
+  const ways = [dated, lines, lines.slice(0, lastDay + 1)];
+  const agreeing = ways.map((way) => agreeingDays(way, stated));
+  return ways[agreeing.indexOf(Math.max(...agreeing))] ?? dated;
+}
+
 /** The lines of a statement, oldest first. Rows without a date or an amount are titles, totals and further texts of a line. */
 export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<StatementAnswers, 'columns'> = {}): StatementLines {
   if (!isUsable(map)) return { lines: [], order: answers.order, owed: false, unclear: {}, isOpen: false };
@@ -141,8 +173,7 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
   const style = { ...(decimalCommas !== undefined && { decimalCommas }), ...(order && { order }) };
 
   const texts = [map.desc, map.more].filter((at) => at !== undefined).sort((a, b) => a - b);
-  const lines: MarkedLine[] = [];
-  const read = new Set<Rows[number]>();
+  const read = new Map<Rows[number], MarkedLine>();
   let last: MarkedLine | undefined;
   for (const row of completed(tableRows(table, style))) {
     const { cells } = row;
@@ -151,8 +182,11 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
       row.none || BALANCE.test(wordsOf(desc)) ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
     const bal = row.amount('balance');
     // Some banks write a day only once.
-    const isSameDay = !!amount && !!last && !textIn(dayIn(cells)) && isNext(last, { ...amount, bal });
-    const date = isSameDay ? last?.date : row.date('date');
+    const above = amount && !textIn(dayIn(cells)) ? last : undefined;
+    // The balance closes the day.
+    const isUndated = !!above && (above.bal === null || (bal === null && !above.isUndated));
+    const isSameDay = isUndated || (!!above && !!amount && isNext(above, { ...amount, bal }));
+    const date = isSameDay ? above?.date : row.date('date');
     if (date && amount) {
       const value = row.date('value');
       last = {
@@ -162,9 +196,9 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
         bal,
         ...amount,
         ...(value && { value }),
+        ...(isUndated && { isUndated }),
       };
-      lines.push(last);
-      read.add(cells);
+      read.set(cells, last);
     } else if (row.none === 'total') last = undefined;
     else if (last && desc && cells.every((cell, at) => texts.includes(at) || !textIn(cell)))
       last.desc = `${last.desc} ${desc}`.trim().slice(0, 300);
@@ -174,10 +208,15 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
     .slice(0, hdr + 1)
     .map((row) => wordsOf(row.join(' ')))
     .some((text) => DEBT.test(text) && !/\bname\b|اسم/.test(text));
-  const stated = rows.flatMap((row) => (read.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
+  const figuresElsewhere = (): number[] =>
+    rows.flatMap((row) => (read.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
+  const lines = withoutFooters([...read.values()], figuresElsewhere());
+  const kept = new Set(lines);
+  for (const [row, line] of read) if (!kept.has(line)) read.delete(row);
+  const stated = figuresElsewhere();
   const { sorted, owed, unclear: signs } = signLines(lines, stated, isDebt, answers);
   return {
-    lines: sorted.map(({ mark: _, isSure: __, word: ___, ...line }) => line),
+    lines: sorted.map(({ mark: _, isSure: __, word: ___, isUndated: ____, ...line }) => line),
     order,
     owed,
     unclear: { ...unclear, ...signs },
