@@ -88,35 +88,41 @@ export const yearReader =
   };
 
 /**
- * What others have posted on an account: in the year of a day, in the year before, and in all years. Closings count only on
+ * Finds what others have posted on an account: in the year of a day, in the year before, and in all years. Closings count only on
  * accounts that have nothing else, such as an income summary: after the closing of a year, its accruals would look like another.
  */
-function balancesBefore(code: string, { id = '', date }: Closing, books: Books, readYear: ReadYear): number[] {
+function balancesBefore({ id = '', date }: Closing, books: Books, readYear: ReadYear): (code: string) => number[] {
   const stored = books.find('entries', id);
-  const own = stored ? amountOn(code, stored.lines) : 0;
   const isOrdinary = stored?.status === 'posted' && !stored.closes;
   const start = fyStartFor(date);
   const years = [start, fyStartFor(addDays(start, -1))].map((first) => {
     const month = ymOf(first);
-    const ownOn = (day = ''): number => (ymOf(day) >= month && ymOf(day) < ymAdd(month, 12) ? own : 0);
-    const [ordinary, closings] = readYear(code, month);
-    return r2(ordinary - (isOrdinary ? ownOn(stored.date) : 0)) || closings - ownOn(stored?.closes || '');
+    const end = ymAdd(month, 12);
+    const holds = (day = ''): boolean => ymOf(day) >= month && ymOf(day) < end;
+    return { month, isOrdinary: isOrdinary && holds(stored.date), isClosing: holds(stored?.closes || '') };
   });
-  return [...years, books.sum('credit balance', code) - books.sum('closings', code) - (isOrdinary ? own : 0)];
+  return (code) => {
+    const own = stored ? amountOn(code, stored.lines) : 0;
+    const balances = years.map((year) => {
+      const [ordinary, closings] = readYear(code, year.month);
+      return r2(ordinary - (year.isOrdinary ? own : 0)) || closings - (year.isClosing ? own : 0);
+    });
+    return [...balances, books.sum('credit balance', code) - books.sum('closings', code) - (isOrdinary ? own : 0)];
+  };
 }
 
 /** How much nearer to zero an entry brings the results accounts, less what it takes others away from it. */
-const towardsZero = (entry: Closing, books: Books, readYear: ReadYear): number =>
-  sum([...new Set(entry.lines.map(({ acc }) => acc))], (code) => {
+function towardsZero(entry: Closing, books: Books, readYear: ReadYear): number {
+  const balancesOf = balancesBefore(entry, books, readYear);
+  return sum([...new Set(entry.lines.map(({ acc }) => acc))], (code) => {
     const type = books.find('accounts', code)?.type;
     if (type !== 'revenue' && type !== 'expense') return 0;
     const amount = amountOn(code, entry.lines);
     if (type === 'revenue' ? amount <= 0 : amount >= 0) return Math.abs(amount);
     // Such as sales returns, or costs that were refunded.
-    return Math.max(
-      ...balancesBefore(code, entry, books, readYear).map((balance) => Math.abs(balance) - Math.abs(balance + amount)),
-    );
+    return Math.max(...balancesOf(code).map((balance) => Math.abs(balance) - Math.abs(balance + amount)));
   });
+}
 
 /** Whether an entry can close a year, or take back a closing. Accruals can't: the mark would hide their costs. */
 export const canClose = (entry: Closing, books: Books, readYear = yearReader(books)): boolean =>
