@@ -23,6 +23,7 @@ import {
   changeSince,
   type EntryByHand,
   monthsOf,
+  movedPeriods,
   owedOn,
   periodsDue,
   settlementWith,
@@ -55,27 +56,28 @@ interface PeriodRow extends VatPeriod {
   isDue: boolean;
   /** What is still to be paid for it, or for its settlement; negative for a refund. */
   owed: number;
+  /** Whether an entry by hand has moved its VAT to another account, from which it may still have to be paid. */
+  isMoved: boolean;
 }
 
 const isOwn = ({ from, to }: VatPeriod, settlement: VatSettlement | undefined): settlement is VatSettlement =>
   settlement?.from === from && settlement.to === to;
 
+function paymentPill({ settlement, owed, boxes, isMoved }: PeriodRow): Html {
+  if (owed < -halfUnit()) return pill('partial', L('بانتظار الاسترداد', 'Refund due'));
+  if (owed > halfUnit()) return pill('posted');
+  if (isMoved) return pill('posted', L('سُوّي بقيد', 'Settled by entry'));
+  return settlement || boxes.net ? pill('paid') : pill('draft', L('لم يبقَ ما يُسوّى', 'Nothing left to settle'));
+}
+
 function stateCell(period: PeriodRow): Html {
-  const { settlement, isDue, owed, boxes } = period;
+  const { settlement, isDue, boxes } = period;
   if (period.to >= todayISO()) return pill('draft', L('فترة جارية', 'Open period'));
   if (isDue) return pill('partial', L('غير مسوّى', 'Not settled'));
   if (settlement && !isOwn(period, settlement)) return pill('posted', settledLater(settlement));
   const isChanged = settlement && changeSince(settlement, boxes.net);
   return html`
-    ${
-      Math.abs(owed) > halfUnit()
-        ? owed < 0
-          ? pill('partial', L('بانتظار الاسترداد', 'Refund due'))
-          : pill('posted')
-        : settlement || boxes.net
-          ? pill('paid')
-          : pill('draft', L('لم يبقَ ما يُسوّى', 'Nothing left to settle'))
-    }
+    ${paymentPill(period)}
     ${isChanged && html`<span class="s">${L('تغيّر بعد التسوية', 'Changed since its settlement')}</span>`}
   `;
 }
@@ -98,6 +100,7 @@ function periodTable(): Html {
   const returns = vatReturns(periods);
   const owed = vatOwed();
   const due = new Set(periodsDue().map(({ from }) => from));
+  const moved = movedPeriods();
   const rows = periods.map((period, at): PeriodRow & { id: string } => {
     const settlement = settlementWith(period);
     return {
@@ -107,6 +110,7 @@ function periodTable(): Html {
       settlement,
       isDue: due.has(period.from),
       owed: isOwn(period, settlement) ? owedOn(settlement) : settlement ? 0 : (owed.get(period.from) ?? 0),
+      isMoved: moved.has(period.from),
     };
   });
   // An asset that was taken over has its entry years before the first sale.

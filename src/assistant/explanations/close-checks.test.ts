@@ -171,6 +171,7 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
   ['adv-c', 'customers', () => advance('rcpt', '2026-06-10'), () => issueSale(sell())],
   ['adv-s', 'suppliers', () => advance('pay', '2026-06-10'), () => approveBill(bill('2026-06-11', 100))],
   ['vat', 'vat', () => issueSale(sell()), () => settleVat('2026-04-01', '2026-06-30')],
+  ['vat', 'vat', () => post('2026-06-10', '1102', '2102', 15), () => post('2026-06-30', '2102', '1102', 15)],
 ])('%s leads to %s until it is mended', (id, opens, fault, mend) => {
   const shown = (): string[] =>
     closeFindings('2026-06').flatMap((finding) =>

@@ -22,6 +22,7 @@ import {
   unreceivedText,
 } from '../../ledger/stock/awaited-goods.ts';
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
+import { vatEntries } from '../../ledger/vat/vat-entries.ts';
 import { periodName, periodsDue, vatPeriodOn } from '../../ledger/vat/vat-periods.ts';
 import { cur } from '../../shell/cells.ts';
 import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
@@ -531,7 +532,9 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
 
 function vatSettlement({ end }: CloseBooks): CloseFinding[] {
   const isDue = !!ctyP().vatDue && vatPeriodOn(end).to === end;
-  const hasSold = S.sales.some(({ status, date, opening }) => status === 'issued' && date <= end && !opening);
+  const hasSold =
+    S.sales.some(({ status, date, opening }) => status === 'issued' && date <= end && !opening) ||
+    vatEntries().some(({ entry, out }) => out > 0 && entry.date <= end && !entry.opening);
   const [due] = isDue && hasSold ? periodsDue(addDays(end, 1)) : [];
   if (!due) return [];
   return [

@@ -5,7 +5,7 @@ import { balMap } from '../balances/balances.ts';
 import { firstDate } from '../balances/journal.ts';
 import { ctyP } from '../countries.ts';
 import { addDays, monLabel, monthEnd, NO_END, todayISO, ymAdd, ymIdx, ymOf } from '../dates.ts';
-import { byId, entry, voucher } from '../lookups.ts';
+import { acc, byId, entry, openBooks, voucher } from '../lookups.ts';
 import { halfUnit, r2, sum } from '../money.ts';
 import { mayPayVat } from '../posting/entry-marks.ts';
 import type { JournalEntry, VatCycleChange, VatSettlement } from '../records.ts';
@@ -210,7 +210,7 @@ export function owedOn(settlement: Readonly<VatSettlement>): number {
   return sum(vatPayments().periods, (period) => settlementWith(period)?.id === settlement.id && (owed.get(period.from) ?? 0));
 }
 
-/** An entry by hand that lowers what is on the accounts of VAT. */
+/** An entry by hand that lowers what is on the accounts of VAT, or that only moves money there. */
 export interface EntryByHand {
   entry: Readonly<JournalEntry>;
   amount: number;
@@ -221,13 +221,26 @@ export interface EntryByHand {
 /** The entries by hand in a period, and those that pay it, but for payments of a settlement. */
 export function vatByHand({ from, to }: VatPeriod): EntryByHand[] {
   const { periodOf } = vatPayments();
+  const taxes = ['vat_out', 'vat_in', 'vat_pay'].map(openBooks.role);
+  // Tax that came with a sale, or back from the tax authority.
+  const isMoneyOnly = ({ lines }: Readonly<JournalEntry>): boolean =>
+    lines.every(({ acc: code }) => taxes.includes(code) || acc(code)?.cash);
   return vatEntries().flatMap(({ entry, purpose, out, inn, paid }) => {
     const pays = periodOf.get(entry);
     const amount = r2(pays ? paid : inn - out);
     const isShown = pays?.from === from || (entry.date >= from && entry.date <= to);
     const isOpen = purpose !== 'transfer' && mayPayVat(entry) && !entry.reversedBy && !linkedTo(entry);
-    return isShown && isOpen && (pays || amount > 0) ? { entry, amount, pays } : [];
+    return isShown && isOpen && (pays || amount > 0 || isMoneyOnly(entry)) ? { entry, amount, pays } : [];
   });
+}
+
+/** The first days of the periods whose VAT an entry has moved to another account, such as one for VAT that is still to be paid. */
+export function movedPeriods(): Set<string> {
+  const { periodOf } = vatPayments();
+  const moves = vatEntries().filter(
+    ({ entry, isUndone, undoes }) => !isUndone && !undoes && !entry.lines.some((line) => acc(line.acc)?.cash),
+  );
+  return new Set(moves.flatMap(({ entry }) => periodOf.get(entry)?.from ?? []));
 }
 
 const isOpen = (amount: number): boolean => Math.abs(amount) > halfUnit();
@@ -253,9 +266,11 @@ export function openPeriods(before = todayISO()): OpenPeriod[] {
     if (isOpen(part)) unsettled.add(period);
   }
   return ended.flatMap((period) => {
-    const { from, to, owed, setOff } = period;
+    const { from, to, vat, paid, owed, setOff } = period;
+    // What was paid too much by hand leaves nothing to settle.
+    const isPaid = paid > 0 && vat >= 0 && r2(vat - paid) <= 0;
     // A refund is settled together with the period that uses it.
-    const isSettled = !unsettled.has(period) && (isOpen(owed) || !setOff.some((other) => unsettled.has(other)));
+    const isSettled = isPaid || (!unsettled.has(period) && (isOpen(owed) || !setOff.some((other) => unsettled.has(other))));
     return isOpen(owed) || (!isSettled && !settlementWith(period)) ? { from, to, owed, isSettled } : [];
   });
 }

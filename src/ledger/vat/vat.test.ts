@@ -19,9 +19,11 @@ import {
   bookedPeriods,
   changeSince,
   isVatPaid,
+  movedPeriods,
   owedOn,
   periodsDue,
   settlementWith,
+  vatByHand,
   vatOwed,
   vatPeriodOn,
   vatPeriods,
@@ -192,6 +194,8 @@ test('the first quarter with VAT is due, and a later settlement includes it', ()
 test.each([
   [{ 2102: 150, 1104: -60, 1102: -90 }, 300],
   [{ 2102: 90, 1102: -90 }, 300],
+  // Too much: it lowers the next quarter, and there is nothing to settle for this one.
+  [{ 2102: 100, 1102: -100 }, 290],
   // Not everything: the rest is still owed.
   [{ 2102: 80, 1102: -80 }, 10, 300],
 ])('a quarter that is paid by hand after its end is no longer due: %j', (amounts, ...due) => {
@@ -250,6 +254,27 @@ test('what an entry pays follows from its amounts unless somebody has said it, a
   expect(owed()).toEqual([0, 300, 185]);
   change(third.id, false);
   expect(owed()).toEqual([150, 300, 35]);
+});
+
+test('money on the account of output tax alone can be marked as a refund of what was paid too much', () => {
+  sell('2026-02-01', { S: 1000 });
+  enter('2026-04-20', { 2102: 200, 1102: -200 });
+  const refund = enter('2026-05-02', { 1102: 50, 2102: -50 });
+  const shown = () => vatByHand(vatPeriodOn(refund.date)).find(({ entry }) => entry.id === refund.id);
+  expect([shown()?.pays, vatReturn(...Q2).net]).toEqual([undefined, 50]);
+  Object.assign(entry(refund.id) as JournalEntry, { paysVat: Q1[1] });
+  expect([shown()?.pays?.from, vatReturn(...Q2).net, vatOwed().get(Q1[0])]).toEqual([Q1[0], 0, 0]);
+});
+
+test('VAT that an entry has moved to an account of the company is not called paid', () => {
+  S.accounts.push({ ...(S.accounts.find(({ code }) => code === '2103') as Account), code: '2199', role: '' });
+  sell('2026-02-01', { S: 1000 });
+  sell('2026-05-01', { S: 2000 });
+  const moved = enter(Q1[1], { 2102: 150, 2199: -150 });
+  enter('2026-07-01', { 2102: 300, 1102: -300 });
+  expect([...movedPeriods()]).toEqual([Q1[0]]);
+  reverseEntry(moved.id);
+  expect([...movedPeriods()]).toEqual([]);
 });
 
 test.each([
