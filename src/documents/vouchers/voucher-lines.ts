@@ -2,6 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { ctyP } from '../../ledger/countries.ts';
 import { cashAccounts } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { M } from '../../shell/cells.ts';
@@ -90,7 +91,7 @@ export function vLinesHTML(): Html {
           <dd class="sum" id="vtot">${M(linesAmount())}</dd>
         </dl>
       </div>
-      <p class="hint">${vat}</p>
+      ${ctyP().vat > 0 && html`<p class="hint">${vat}</p>`}
       ${
         !lines[0]?.acc &&
         cashAccounts().length > 1 &&

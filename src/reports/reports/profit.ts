@@ -275,8 +275,8 @@ function profitReport(options: DatedOptions): ReportResult {
       )}
       <p class="hint">
         ${L(
-          'يُحدَّد تصنيف كل حساب (تشغيلي، استثماري، تمويلي، زكاة وضريبة دخل) من دليل الحسابات. الحساب غير المصنَّف يُصنَّف تلقائياً حسب دوره واسمه، وما عدا ذلك يُعد تشغيلياً.',
-          "Each account's category (operating, investing, financing, zakat and income tax) is set in the chart of accounts. Unset accounts are classified from their role and name; anything else is operating.",
+          `يُحدَّد تصنيف كل حساب (تشغيلي، استثماري، تمويلي، ${profitTaxes()}) من دليل الحسابات. الحساب غير المصنَّف يُصنَّف تلقائياً حسب دوره واسمه، وما عدا ذلك يُعد تشغيلياً.`,
+          `Each account's category (operating, investing, financing, ${profitTaxes().toLowerCase()}) is set in the chart of accounts. Unset accounts are classified from their role and name; anything else is operating.`,
         )}
       </p>
     `,

@@ -14,7 +14,7 @@ import { scanErr, scanOk, scanRefused } from '../scan/scan-feedback.ts';
 import { lotExp, snWhere } from '../tracking/slots.ts';
 import { cntScans, inScope } from './count-rows.ts';
 import type { StockCount } from './counts.rules.ts';
-import { addScan, countIn, type NewScan } from './counts.ts';
+import { addScan, checkBin, countIn, type NewScan } from './counts.ts';
 
 /** What a scanned code does in a stock count. */
 
@@ -85,6 +85,7 @@ export function takeCode(code: string): string | undefined {
   if (result?.t !== 'item') return undefined;
 
   checkItem(count, result);
+  checkBin(count, UI.cntBin);
   const { item, qty, lot = '', exp = '', sn } = result;
   if (item.track === 'serial' && sn)
     return record(count, { item: item.id, qty: 1, sn, lot: lot || snWhere(sn, item.id)?.lot || '' });

@@ -79,6 +79,7 @@ describe('scanning', () => {
     ['VISIT', 'The item is a service'],
     ['PUMP', 'Scan the unit serial number'],
     ['BOLT', 'Scan the bin label first'],
+    ['bol', 'Scan the bin label first'],
   ])('%s: %s', (code, reason) => {
     start({ byBin: true });
     expect(refusal(() => takeCode(code))).toBe(reason);

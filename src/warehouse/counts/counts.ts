@@ -56,10 +56,15 @@ export function createCount(fields: NewCount): StockCount {
 
 export type NewScan = Pick<CountScan, 'item' | 'qty'> & Partial<CountScan>;
 
+/** A count by bin needs the bin before the items in it. */
+export function checkBin({ byBin }: Readonly<StockCount>, bin: string | undefined): void {
+  if (byBin && !bin) fail('امسح ملصق الموقع أولاً', 'Scan the bin label first');
+}
+
 /** Records a scan in an open count. */
 export function addScan(countId: string, scan: NewScan): void {
   const count = countIn('open', countId);
-  if (count.byBin && !scan.bin) fail('امسح ملصق الموقع أولاً', 'Scan the bin label first');
+  checkBin(count, scan.bin);
 
   const { bin, ...fields } = scan;
   const record = { id: uid(), cnt: count.id, at: nowISO(), ...author(), lot: '', exp: '', ...fields };
