@@ -4,7 +4,7 @@ import { textOf } from '../../output/import/file/column-contents.ts';
 import { type ColumnMap, type ImportColumn, type Sought, wordsOf } from '../../output/import/file/import-columns.ts';
 import { type FileRow, tableRows } from '../../output/import/file/import-rows.ts';
 import { impMap } from '../../output/import/file/table-head.ts';
-import { withDaysAsMeant } from '../../output/import/file/turned-days.ts';
+import { withWeekAsMeant } from '../../output/import/file/turned-days.ts';
 import { writtenStyle } from '../../output/import/file/written-style.ts';
 import { bDate, bTime, type DateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
@@ -270,7 +270,7 @@ export function* readClockFile(sheets: readonly FileSheet[], d: CompanyData, ord
   const tables = yield* tablesIn(sheets);
   const below = tables.flatMap(({ rows, hdr, grid }) => rows.slice(hdr + 1).map((row) => row.slice(0, grid?.first)));
   const map = columnsOf(below, tables[0]?.map ?? {}, finder);
-  const rows = withDaysAsMeant(below, [map['date'] ?? -1]);
+  const rows = withWeekAsMeant(below, [map['date'] ?? -1]);
   const headings = tables.flatMap((table) => table.rows.slice(0, Math.max(0, table.hdr)).flat()).join(' ');
   const style = { rows, hdr: -1, map, cols: COLUMNS, headings, until: '', written: order ? { order } : {} };
   const { unclear, ...written } = yield* writtenStyle(style);

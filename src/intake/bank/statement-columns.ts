@@ -9,7 +9,7 @@ import {
   titleOf,
   wordsOf,
 } from '../../output/import/file/import-columns.ts';
-import { withDaysAsMeant } from '../../output/import/file/turned-days.ts';
+import { withWeekAsMeant } from '../../output/import/file/turned-days.ts';
 import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { type RunningColumns, runningColumns, waysThrough } from './running-balance.ts';
@@ -451,7 +451,7 @@ export function statementSheets(sheets: readonly FileSheet[]): StatementSheet[] 
       name,
       columns,
       hasLines: isUsable(map),
-      rows: [...rows.slice(0, hdr + 1), ...withDaysAsMeant(rows.slice(hdr + 1), days)],
+      rows: [...rows.slice(0, hdr + 1), ...withWeekAsMeant(rows.slice(hdr + 1), days)],
     };
   });
   const sorted = tables.sort((a, b) => b.columns - a.columns || b.rows.length - a.rows.length);

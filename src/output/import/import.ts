@@ -11,7 +11,7 @@ import { headingDay } from './file/heading-day.ts';
 import type { ColumnMap } from './file/import-columns.ts';
 import { type FileRow, tableRows } from './file/import-rows.ts';
 import { impMap, missing, withFound } from './file/table-head.ts';
-import { withDaysAsMeant } from './file/turned-days.ts';
+import { withDaysAsMeant, withWeekAsMeant } from './file/turned-days.ts';
 import { type FileStyle, writtenStyle } from './file/written-style.ts';
 import { bNorm } from './file/written-values.rules.ts';
 import { assetsImport } from './kinds/import-assets.ts';
@@ -89,7 +89,7 @@ const includesVat = (title = ''): boolean =>
   /شامل|incl|gross|vat\b|tax|ضريب/i.test(title) && !/غير|قبل|بدون|دون|excl|before|without|\bnet\b|\bex\b/i.test(title);
 
 /** A sheet with its days as they were meant. Printed reports have empty columns between those of their table. */
-function tidied({ name, rows, signs }: FileSheet): FileSheet {
+function tidied({ name, rows, signs }: FileSheet, asMeant: typeof withDaysAsMeant): FileSheet {
   const positions = (test: (cell: CellContent) => boolean): Set<number> =>
     new Set(rows.flatMap((row) => row.flatMap((cell, at) => (test(cell) ? at : []))));
   const filled = positions((cell) => cell !== '');
@@ -97,7 +97,7 @@ function tidied({ name, rows, signs }: FileSheet): FileSheet {
   const kept = [...filled].sort((a, b) => a - b);
   return {
     name,
-    rows: withDaysAsMeant(rows, [...days]).map((row) => row.filter((_, at) => filled.has(at))),
+    rows: asMeant(rows, [...days]).map((row) => row.filter((_, at) => filled.has(at))),
     ...(signs && { signs: signs.map((row) => kept.map((at) => row[at] ?? '')) }),
   };
 }
@@ -105,7 +105,8 @@ function tidied({ name, rows, signs }: FileSheet): FileSheet {
 /** A file of which one sheet will be read: the chosen one, or the one that has most of what the import needs. */
 export function pendingImport(k: string, name: string, file: readonly FileSheet[], chosen?: number, date = ''): PendingImport {
   // Another sheet is chosen of a file that was read before.
-  const sheets = chosen === undefined ? file.map(tidied) : file;
+  const asMeant = k === 'orders' ? withWeekAsMeant : withDaysAsMeant;
+  const sheets = chosen === undefined ? file.map((sheet) => tidied(sheet, asMeant)) : file;
   const tables = sheets.map((sheet, at) => ({ sheet: at, ...readSheet(sheet, k) }));
   const compare = (a: (typeof tables)[number], b: (typeof tables)[number]): number =>
     a.table.miss.length - b.table.miss.length ||

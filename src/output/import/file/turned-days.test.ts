@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import { withDaysAsMeant } from './turned-days.ts';
+import { withDaysAsMeant, withWeekAsMeant } from './turned-days.ts';
 import { bDate } from './written-values.rules.ts';
 
 const [FEB_11, MAY_11, NOV_5, NOV_25] = ['2026-02-11', '2026-05-11T09:30', '2026-11-05', '2026-11-25'].map(
@@ -36,4 +36,13 @@ test('columns are judged together, and times stay', () => {
     [new Date('2026-11-05T09:30Z'), new Date('2026-11-02')],
     ['25/11/2026', new Date('2026-11-05T09:30Z')],
   ]);
+});
+
+test.each<[string, CellContent[], CellContent[]]>([
+  ['the first days of one month', ['Date', FEB_11, MAY_11], ['Date', '02/11/2026', '05/11/2026 09:30']],
+  ['one day', [FEB_11, FEB_11], [FEB_11, FEB_11]],
+  ['days of a week', [FEB_11, NOV_5], [FEB_11, NOV_5]],
+])('a list of a week has two readings when its dates are a day of several months: %s', (_, cells, days) => {
+  const rows = cells.map((cell) => [cell]);
+  expect(withWeekAsMeant(rows, [0]).flat()).toEqual(days);
 });

@@ -38,3 +38,24 @@ export function withDaysAsMeant(rows: readonly Row[], columns: readonly number[]
   if (!areTurned(rows.flatMap((row) => columns.map((at) => row[at] ?? '')))) return rows;
   return rows.map((row) => row.map((cell, at) => (columns.includes(at) && isDate(cell) ? turned(cell) : cell)));
 }
+
+/** The date as text with its month first, like 02/11/2026 for the 11th of February. */
+const withTwoReadings = (date: Date): string =>
+  date
+    .toISOString()
+    .replace(/^(\d+)-(\d+)-(\d+)T(\d+:\d+).*/, (_, year, month, day, time) =>
+      [`${month}/${day}/${year}`, time === '00:00' ? '' : time].join(' ').trim(),
+    );
+
+/**
+ * The same for lists that come every week. When all dates are the same day of several months, they are more likely the first days of
+ * one month. As text they have two readings, and the user is asked.
+ */
+export function withWeekAsMeant(rows: readonly Row[], columns: readonly number[]): readonly Row[] {
+  const days = rows.flatMap((row) => columns.map((at) => row[at] ?? '')).filter((cell) => bDate(cell));
+  const numbersOf = (part: (date: Date) => number): Set<number> => new Set(days.filter(isDate).map(part));
+  const [day = 31, other] = numbersOf((date) => date.getUTCDate());
+  const isOpen = days.every(isDate) && day <= 12 && !other && numbersOf((date) => date.getUTCMonth()).size > 1;
+  if (!isOpen) return withDaysAsMeant(rows, columns);
+  return rows.map((row) => row.map((cell, at) => (columns.includes(at) && isDate(cell) ? withTwoReadings(cell) : cell)));
+}

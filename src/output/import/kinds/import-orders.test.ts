@@ -41,6 +41,18 @@ const invoices = (): string[] =>
       .join(' ');
   });
 
+test('an order that is paid on delivery has the day on which it was made', () => {
+  const orders = file('Name,Paid at,Total,Created at\n#1,2026-06-01,115,2026-06-01\n#2,,230,2026-06-02');
+  expect(outcomes(orders)).toEqual(['', '']);
+});
+
+test('receipts of a till: sales, and a refund with a number of its own', () => {
+  const receipts = file(
+    'Date,Receipt number,Receipt type,Net sales,Taxes,Total collected,Payment type\n2026-06-01,1,Sale,100,15,115,Cash\n2026-06-01,2,Sale,200,30,230,Mada\n2026-06-02,3,Refund,-100,-15,-115,Cash',
+  );
+  expect([receipts.miss, outcomes(receipts)]).toEqual([[], ['', '', 'Refund of 115.00: issue a credit note']]);
+});
+
 const PRODUCTS = 'Order,Date,Product,Total\n';
 
 test.each([

@@ -6,6 +6,7 @@ import { fail, L, ltr } from '../../../kernel/texts.ts';
 import { bookedAmount, inCurrency } from '../../../ledger/documents/exchange.ts';
 import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { role } from '../../../ledger/lookups.ts';
+import { fmt } from '../../../ledger/money.ts';
 import { checkDate } from '../../../ledger/posting/posting.ts';
 import type { Contact, Sale } from '../../../ledger/records.ts';
 import { cur as ownCurrency } from '../../../shell/cells.ts';
@@ -57,7 +58,7 @@ function storeCustomers(): (name: string, phone: string) => string {
 
 /** Titles of columns that are neither read as statuses nor as currencies, whatever their cells look like. "Status name" is. */
 const UNREAD =
-  /^(?!.*(?:status|currency|حاله|عمله)).*(?:\b(?:city|country|region|address|method|gateway|products?|items?|names?|sku|coupon|company|carrier|notes?|source)\b|مدينه|دوله|منطقه|عنوان|طريقه|وسيله|منتج|صنف|اسم|شركه|كوبون|ملاحظ|مصدر)/;
+  /^(?!.*(?:status|currency|حاله|عمله)).*(?:\b(?:city|country|region|address|method|gateway|products?|items?|names?|sku|coupon|company|carrier|notes?|source|payment type)\b|مدينه|دوله|منطقه|عنوان|طريقه|وسيله|نوع دفع|منتج|صنف|اسم|شركه|كوبون|ملاحظ|مصدر)/;
 
 /** What became of an order that is in the books already. */
 function importedAs({ no }: Sale, { credit, added }: Pick<Order, 'credit' | 'added'>): string {
@@ -95,7 +96,11 @@ export const ordersImport = importTemplate<OrderRow>({
       // Some stores call the number of an order its name.
       holds: () => (text) => /^#\d+$/.test(text),
     },
-    { key: 'date', ar: 'التاريخ', en: 'date', required: true, day: 'past' },
+    {
+      ...{ key: 'date', ar: 'التاريخ', en: 'date', required: true, day: 'past' },
+      // Orders that are paid on delivery have no day of payment.
+      titles: ['created at', 'date created', 'تاريخ الإنشاء'],
+    },
     { key: 'name', ar: 'اسم العميل', en: 'customer' },
     { key: 'first', ar: 'الاسم الأول', en: 'first name', extra: true },
     { key: 'last', ar: 'اسم العائلة', en: 'last name', extra: true },
@@ -161,6 +166,8 @@ export const ordersImport = importTemplate<OrderRow>({
 
       const cur = sale ? neededCurrency(text('cur') || currencyBeside(text('total'))) : ownCurrency();
       const paid = inCurrency(cur, () => paidFor((key) => amountIn(own, key)));
+      // Tills have a receipt of its own for a refund.
+      const written = amountIn(own, 'total') ?? amountIn(own, 'net') ?? 0;
       const refund = paid.refund || (meanings.has('part') ? undefined : 0);
       const name = text('name') || [text('first'), text('last')].filter(Boolean).join(' ');
       const phone = rowWith('phone').code('phone');
@@ -180,6 +187,8 @@ export const ordersImport = importTemplate<OrderRow>({
       const added = invoice && addedTo(invoice, found);
       const skip =
         (invoice && importedAs(invoice, { credit, added })) ||
+        (written < 0 &&
+          L(`استرجاع ${ltr(fmt(-written))}: أصدر به إشعاراً دائناً`, `Refund of ${fmt(-written)}: issue a credit note`)) ||
         (!sale && L('حالة الطلب: ', 'Order status: ') + status) ||
         (!paid.total && (paid.refund ? L('استُرد كله', 'Refunded in full') : L('بدون مبلغ', 'No amount')));
       if (skip) return { ...found, credit, added, skip };

@@ -3,7 +3,7 @@ import { wordsOf } from '../file/import-columns.ts';
 /** Tells by what a store says about an order whether it is a sale. A text counts when all of it is understood; others are asked. */
 
 const MEANINGS = {
-  sale: /^(?:paid|delivered|completed?|fulfilled|shipped|processing|confirmed|captured|تم (?:دفع|توصيل|تسليم|شحن|تنفيذ)|مدفوع|مكتمله?|منفذ|قيد تنفيذ|جاري تجهيز)$/,
+  sale: /^(?:sale|paid|delivered|completed?|fulfilled|shipped|processing|confirmed|captured|تم (?:دفع|توصيل|تسليم|شحن|تنفيذ)|مدفوع|مكتمله?|منفذ|بيع|قيد تنفيذ|جاري تجهيز)$/,
   none: /^(?:cancell?ed|void(?:ed)?|refund(?:ed)?|returned|(?:payment )?(?:failed|declined)|rejected|expired|abandoned|ملغ[يا]ه?|(?:تم )?(?:(?:ال)?غاء|استرجاع|ارجاع|استرداد)|مسترجع|مسترد|مرتجع|فشل(?: دفع)?|مرفوض)$/,
   unpaid: /^(?:unpaid|not paid|(?:pending|awaiting) payment|payment pending|غير مدفوع|لم يتم دفع|(?:في |ب)?انتظار دفع)$/,
   // Says nothing about the payment.
