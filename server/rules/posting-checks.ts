@@ -1,7 +1,9 @@
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
+import { mostCents } from '../../src/ledger/documents/credited-lines.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
+import { halfUnit } from '../../src/ledger/money.ts';
 import { collectionOf, gateOf, isPosted } from '../../src/ledger/posting/collections.ts';
-import type { JournalEntry } from '../../src/ledger/records.ts';
+import type { JournalEntry, Sale, SaleLine } from '../../src/ledger/records.ts';
 import { badRequest, notYours } from '../refusals.ts';
 import { approvalOf } from './approval-checks.ts';
 import { type Check, ungatedOwners } from './check.ts';
@@ -20,6 +22,15 @@ export const checkPosting: Check = (change, context) => {
   const owners = ungatedOwners(change, context);
   if (list === 'entries' && isRevaluation(after as unknown as JournalEntry, context.booksAfter)) owners.push('gl');
   if (!owners.some((owner) => can(`${owner}.create`)) && !can(`${module}.post`)) throw notYours();
+};
+
+/** Rounding changes the amounts of credited lines by a few of the currency's smallest units, and no other amounts. */
+export const checkCents: Check = ({ list, after }) => {
+  if (list !== 'sales' || !after) return;
+  const { kind, lines } = after as unknown as Sale;
+  const isRounding = (line: SaleLine): boolean =>
+    kind === 'cn' && Object.values(line.cents ?? {}).every((amount) => Math.abs(amount) <= 2 * mostCents([line]) + halfUnit());
+  if (lines.some((line) => line.cents && !isRounding(line))) throw badRequest();
 };
 
 /** Who could post a bill can also move its due date afterwards. */

@@ -703,6 +703,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
   ['store', 'opening stock of goods that have moved', () => postStockDoc(adjustment(9, { opening: true, adjAcc: '1108' })), 'The item already has movements in this warehouse'],
   ['cfo', "a debt without its customer's name, called an opening balance", takeNameOff, UNAPPROVED],
+  ['sales', 'an invoice whose VAT is rounded', () => Object.assign(invoice(9).lines[0] as object, { cents: { gross: 0, disc: 0, vat: 0.05 } }), INVALID],
   ['sales', 'a receipt that counts as an import', () => { receipt(10); Object.assign(S.entries.at(-1) as object, { found: 0 }); }, INVALID],
   ['store', 'a write-off for no production order', () => postStockDoc(adjustment(-9, { mfg: 'x' })), UNAPPROVED],
   ['store', 'the value of goods in stock', writeOffValue, UNAPPROVED],
