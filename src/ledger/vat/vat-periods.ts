@@ -146,12 +146,14 @@ const vatPayments = readOnce((): Payments => {
   const taxPeriodOf = taxPeriods(periods);
   const periodOf = new Map<Readonly<JournalEntry>, PaidPeriod>();
 
-  function paidPeriod({ entry, paid, undoes }: VatEntry): PaidPeriod | undefined {
+  function paidPeriod({ entry, out, inn, paid, undoes }: VatEntry): PaidPeriod | undefined {
     const named = entry.paysVat || linkedTo(entry)?.to;
     if (named) return periods[periodOn(named)];
     const undone = undoes && periodOf.get(undoes.entry);
     if (undone) return undone;
     const present = periodOn(entry.date);
+    // What another program has owed at the end of a period is for that one, unless its tax is still on accounts of its own.
+    if (entry.opening && out === inn && periods[present]?.to === entry.date) return periods[present];
     const exact = periods.findLastIndex((period, index) => index <= present && r2(period.vat - period.paid) === paid);
     return periods[exact < 0 ? Math.max(0, present - 1) : exact];
   }

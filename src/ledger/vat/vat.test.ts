@@ -8,7 +8,7 @@ import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { postVoucher } from '../documents/vouchers.ts';
 import { entry } from '../lookups.ts';
-import { postEntry, reverseEntry } from '../posting/posting.ts';
+import { normLines, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../posting/posting.ts';
 import type { Account, Bill, JournalEntry, Sale, VatCycle, VatSettlement } from '../records.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { ledgerOf, openCompany, post, refusal, TODAY } from '../testing/testing.ts';
@@ -254,6 +254,17 @@ test('what an entry pays follows from its amounts unless somebody has said it, a
   expect(owed()).toEqual([0, 300, 185]);
   change(third.id, false);
   expect(owed()).toEqual([150, 300, 35]);
+});
+
+test.each([
+  ['has no tax on accounts of its own', { 2103: -900, 3102: 900 }, [900]],
+  ['has the tax of that period on its own account', { 2102: -100, 2103: -900, 3102: 1000 }, [900, 100]],
+])('VAT owed in a trial balance at the end of a period is for that one if it %s', (_, amounts, owed) => {
+  const lines = Object.entries(amounts).map(([acc, dr]) => ({ acc, dr: Math.max(dr, 0), cr: Math.max(-dr, 0) }));
+  post('2025-12-31', '1101', '3101', 5);
+  postDraft(Object.assign(saveJournalDraft({ date: Q1[1], lines: normLines(lines) }), { opening: true }).id);
+  expect([...vatOwed('2026-04-01').values()].filter(Boolean)).toEqual(owed);
+  expect(vatOwed('2026-04-01').get(Q1[0])).toBe(owed.at(-1));
 });
 
 test('money on the account of output tax alone can be marked as a refund of what was paid too much', () => {

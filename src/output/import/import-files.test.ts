@@ -1040,6 +1040,9 @@ test.each([
       'التوقيع: ____',
       '31/12/2025',
       'تمت الطباعة بواسطة سالم',
+      'الإجمالي,9000,9000',
+      'الفرق,0,0',
+      'أمين المخزن,لجنة الجرد',
     ],
   ],
   [
@@ -1050,6 +1053,7 @@ test.each([
       'Computer equipment,900,': '1204',
       'Accrued salaries,,90': '2104',
       'Notes payable,,90': '+21',
+      'Staff indemnity provision,,90': '2201',
       "Owner's capital,,9000": '3101',
       "Partner's current account,,900": '3104',
       'Retained earnings,,900': '3103',
@@ -1068,6 +1072,9 @@ test.each([
       'Signature',
       'Date: 31/12/2025',
       'Page 1 of 2',
+      'Total (KWD),9000,9000',
+      'Difference,0,0',
+      'Storekeeper,Kim',
     ],
   ],
 ])('everyday names are accounts that are here, and footers are none (%s)', (sides, accounts, footers) => {

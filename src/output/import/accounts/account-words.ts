@@ -72,6 +72,8 @@ const DECIDING: readonly Named[] = [
   ['asset', [/سلف|ذمم(?! دائنه)|advance|loan|receivable/, /موظف|عاملين|عاملون|راتب|رواتب|staff|employee|salar/], 'emp_adv'],
   ['equity', [/ارباح (?:مرحله|محتجزه|مبقاه|مدوره)|خسائر مرحله|retained|accumulated (?:profit|loss)/], 'retained'],
   ['liability', [/نهايه خدمه|ترك خدمه|end of service|gratuity/], 'eosb'],
+  ['liability', [/\bindemnity\b/, /provision|accrued|payable|reserve/], 'eosb'],
+  ['revenue', [/^(?:مبيعات|sales)$/], 'sales_rev'],
   ['expense', [/تكلفه (?:مبيعات|بضاعه|بضائع)|cost of (?:sales|goods)/], 'cogs'],
   ['liability', [/تامينات اجتماعيه|social (?:insurance|security)/], 'gosi_pay'],
   ['fixed', [ACCUMULATED]],

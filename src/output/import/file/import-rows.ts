@@ -85,7 +85,7 @@ export const LABEL = /^[^:\d]{2,25}:\s*/;
 /** The label of a total, which may say of what. The names of companies may begin with "Total". */
 const TOTAL = /^(?:grand |sub ?)?totals?$|^sum$|^(?:اجمالي|مجموع)(?: (?:كلي|عام|نهائي))?$/;
 const TOTAL_OF =
-  /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit|(?:\S+ )?(?:assets|liabilities|equity|income|revenues?|expenses?))\b|^(?:اجمالي|مجموع) |^عدد (?:عملاء|موردين|اصناف|حسابات|سجلات)/;
+  /^(?:grand |sub ?)?totals? (?:of|for|customers?|suppliers?|items?|amount|balance|value|debit|(?:\S+ )?(?:assets|liabilities|equity|income|revenues?|expenses?))\b|^(?:اجمالي|مجموع) |^(?:difference|فرق)$|^عدد (?:عملاء|موردين|اصناف|حسابات|سجلات)/;
 const NOTE =
   /^(?:printed|print date|generated|report (?:date|printed|generated)|page|user|end of (?:report|list)|صفحه|طبع|طباعه|تمت? (?:طباعه|طبع)|تاريخ طباعه|صادر من|مستخدم|نهايه تقرير)(?: |$)/;
 /** What stands alone in a footer: the day of printing, the number of the page, and the places for signatures. */
@@ -97,8 +97,8 @@ const SIGNATORY =
 const SIGNED =
   /^(?:prepared|approved|reviewed|checked|verified|authori[sz]ed|audited|signed) by(?: |$)|^(?:اعدها?|اعتمدها?|راجعها?|دققها?|حررها?|وقعها?)(?: |$)/;
 
-/** The words of a cell without the count behind them: "Total (25)". */
-const labelIn = (cell: CellContent): string => wordsOf(String(cell).replace(/(\p{L})[\d٠-٩\s():]+$/u, '$1'));
+/** The words of a cell without the count or currency behind them: "Total (25)", "Total (KWD)". */
+const labelIn = (cell: CellContent): string => wordsOf(String(cell).replace(/(\p{L})(?:\s*\([A-Z]{3}\)|[\d٠-٩\s():])+$/u, '$1'));
 
 /**
  * Tells rows without a record by their texts: totals, footers, and what is repeated from above the table on every page. It is called
@@ -150,6 +150,10 @@ export function* tableRows({ rows, hdr, map, cols }: ReadTable, style: WrittenSt
     if (filled.length === 1 && (isBelowTotal || isHeading)) row.none ??= 'note';
     found.push(row);
   }
+  // Below the last total, only those who sign have neither a code nor a figure.
+  const last = found.findLastIndex(({ none }) => none === 'total');
+  if (last > 0 && found.slice(0, last).some(({ none }) => !none))
+    for (const row of found.slice(last)) if (!row.cells.some((cell) => /\p{Nd}/u.test(String(cell)))) row.none ??= 'note';
   return found;
 }
 
