@@ -5,8 +5,9 @@ import { fail, L, ltr } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances/balances.ts';
 import { CC, ctyP, taxOffice } from '../ledger/countries.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
-import { entry, role } from '../ledger/lookups.ts';
+import { entry, openBooks, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
+import { DUES, paidOf } from '../ledger/posting/dues.ts';
 import { mayPayVat } from '../ledger/posting/entry-marks.ts';
 import type { VatSettlement } from '../ledger/records.ts';
 import {
@@ -333,6 +334,8 @@ const settleButton = ({ from, to }: VatPeriod): Html => html`
 function payButton(period: VatPeriod, settlement: Readonly<VatSettlement> | undefined, owed: number): Html | false {
   if (Math.abs(owed) <= halfUnit()) return false;
   const isRefund = owed < 0;
+  // A refund that came after the period raises what is owed, but not what its settlement has moved to VAT payable.
+  const isLinked = settlement && owed <= r2(DUES.vatFor.owed(settlement.id, openBooks) - paidOf('vatFor', settlement.id));
   const memo = isRefund ? L('استرداد ضريبة القيمة المضافة', 'VAT refund') : L('سداد ضريبة القيمة المضافة', 'VAT payment');
   return html`
     <button
@@ -341,7 +344,7 @@ function payButton(period: VatPeriod, settlement: Readonly<VatSettlement> | unde
       data-k="${isRefund ? 'rcpt' : 'pay'}"
       data-acc="${role('vat_pay')}"
       data-amt="${Math.abs(owed)}"
-      ${!isRefund && settlement && html`data-vat="${settlement.id}"`}
+      ${!isRefund && isLinked && html`data-vat="${settlement.id}"`}
       data-memo="${`${memo} ${settlement?.no ?? monthsOf(period)}`}"
     >${isRefund ? L('تسجيل الاسترداد', 'Record refund') : L(`سداد ${taxOffice()}`, `Pay ${taxOffice()}`)}</button>
   `;

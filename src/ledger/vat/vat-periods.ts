@@ -154,8 +154,11 @@ const vatPayments = readOnce((): Payments => {
     const present = periodOn(entry.date);
     // What another program has owed at the end of a period is for that one, unless its tax is still on accounts of its own.
     if (entry.opening && out === inn && periods[present]?.to === entry.date) return periods[present];
-    const exact = periods.findLastIndex((period, index) => index <= present && r2(period.vat - period.paid) === paid);
-    return periods[exact < 0 ? Math.max(0, present - 1) : exact];
+    const owed = ({ vat, paid }: PaidPeriod): number => r2(vat - paid);
+    const exact = periods.findLast((period, index) => index <= present && owed(period) === paid);
+    // A refund that is for several periods is not for one that owes.
+    const refunded = periods.findLast((period, index) => paid < 0 && index < present && owed(period) < 0);
+    return exact ?? refunded ?? periods[Math.max(0, present - 1)];
   }
 
   for (const posted of vatEntries()) {
@@ -272,8 +275,9 @@ export function openPeriods(before = todayISO()): OpenPeriod[] {
     // What was paid too much by hand leaves nothing to settle.
     const isPaid = paid > 0 && vat >= 0 && r2(vat - paid) <= 0;
     // A refund is settled together with the period that uses it.
-    const isSettled = isPaid || (!unsettled.has(period) && (isOpen(owed) || !setOff.some((other) => unsettled.has(other))));
-    return isOpen(owed) || (!isSettled && !settlementWith(period)) ? { from, to, owed, isSettled } : [];
+    const isOnAccount = !unsettled.has(period) && (isOpen(owed) || !setOff.some((other) => unsettled.has(other)));
+    const isSettled = isPaid || isOnAccount || !!settlementWith(period);
+    return isOpen(owed) || !isSettled ? { from, to, owed, isSettled } : [];
   });
 }
 

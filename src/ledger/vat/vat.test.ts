@@ -277,6 +277,25 @@ test('money on the account of output tax alone can be marked as a refund of what
   expect([shown()?.pays?.from, vatReturn(...Q2).net, vatOwed().get(Q1[0])]).toEqual([Q1[0], 0, 0]);
 });
 
+test('a refund for several months is not for a later one that owes', () => {
+  S.settings.vatCycle = 'm';
+  buy('2026-01-10', { S: 400 });
+  buy('2026-02-10', { S: 200 });
+  sell('2026-03-10', { S: 1000 });
+  enter('2026-04-16', { 1102: 90, 1104: -90 });
+  expect(periodsDue().map(({ from, owed }) => [from, owed])).toEqual([['2026-03-01', 150]]);
+});
+
+test('a settled month is not to be settled again when an earlier refund came after it', () => {
+  S.settings.vatCycle = 'm';
+  sell('2026-04-10', { S: 1500 });
+  buy('2026-05-10', { S: 1000 });
+  sell('2026-06-10', { S: 4000 });
+  enter('2026-07-10', { 1102: 150, 1104: -150 });
+  const settlement = settleVat('2026-06-01', '2026-06-30');
+  expect([periodsDue(), settlement.net, owedOn(settlement)]).toEqual([[], 675, 825]);
+});
+
 test('VAT that an entry has moved to an account of the company is not called paid', () => {
   S.accounts.push({ ...(S.accounts.find(({ code }) => code === '2103') as Account), code: '2199', role: '' });
   sell('2026-02-01', { S: 1000 });
