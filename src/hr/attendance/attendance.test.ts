@@ -191,6 +191,15 @@ test('dates that can be read in two ways are asked about', () => {
   expect(read(text, 'mdy').days.map(({ date }) => date)).toEqual(['2026-07-01', '2026-07-02']);
 });
 
+test('nobody comes on one day of each month only: such dates have their day first', () => {
+  const days = ['01/06/2026', '02/06/2026', '03/06/2026'];
+  const texts = read(days.map((day) => `E-001,${day},08:00,17:00`).join('\n'));
+  // A spreadsheet with other settings takes them for days of January, February and March.
+  const turned = [1, 2, 3].map((month) => ['E-001', new Date(Date.UTC(2026, month - 1, 6)), '08:00', '17:00']);
+  for (const file of [texts, completed(readClockFile([{ name: '', rows: turned }], S))])
+    expect([file.unclear, file.days.map(({ date }) => date)]).toEqual([undefined, ['2026-06-01', '2026-06-02', '2026-06-03']]);
+});
+
 test('an import completes and replaces times, and leaves days without them as they were', () => {
   recordHoliday('2026-07-05', '2026-07-05');
   attSet('e1', '2026-07-01', { st: 'A', out: '15:00', ot: 2, note: 'x' });

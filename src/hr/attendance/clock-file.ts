@@ -264,6 +264,15 @@ function readRow(row: FileRow, map: ColumnMap, emp: string | undefined, found: F
   return true;
 }
 
+/** The order of day and month in dates that otherwise would all be the same day of several months: people come every week. */
+function orderOfWeek(dates: readonly CellContent[]): DateOrder | undefined {
+  const isScattered = (order: DateOrder): boolean => {
+    const days = new Set(dates.flatMap((date) => bDate(date, order) ?? []));
+    return days.size > 2 && new Set([...days].map((day) => day.slice(8))).size === 1;
+  };
+  return isScattered('mdy') ? 'dmy' : isScattered('dmy') ? 'mdy' : undefined;
+}
+
 /** Can be interrupted after each row. `order` is what the user has said of dates that can be read in two ways. */
 export function* readClockFile(sheets: readonly FileSheet[], d: CompanyData, order?: DateOrder): Generator<void, ClockFile> {
   const finder = employeeFinder(d.employees, SOUGHT);
@@ -273,9 +282,11 @@ export function* readClockFile(sheets: readonly FileSheet[], d: CompanyData, ord
   const rows = withWeekAsMeant(below, [map['date'] ?? -1]);
   const headings = tables.flatMap((table) => table.rows.slice(0, Math.max(0, table.hdr)).flat()).join(' ');
   const style = { rows, hdr: -1, map, cols: COLUMNS, headings, until: '', written: order ? { order } : {} };
-  const { unclear, ...written } = yield* writtenStyle(style);
-  const asked = unclear.day ? { unclear: unclear.day } : {};
-  if (unclear.day && !order) return { days: [], unknown: [], ...asked };
+  const { unclear, ...known } = yield* writtenStyle(style);
+  const told = unclear.day ? orderOfWeek(rows.map((row) => row[map['date'] ?? -1] ?? '')) : undefined;
+  const written = told ? { ...known, order: told } : known;
+  const asked = unclear.day && !told ? { unclear: unclear.day } : {};
+  if (asked.unclear && !order) return { days: [], unknown: [], ...asked };
 
   const found: Found = { days: new Map(), punches: new Map(), unknown: [] };
   let read = 0;
