@@ -2,7 +2,6 @@ import { type CompanyData, listOf } from '../../kernel/state.ts';
 import type { Named } from '../../kernel/texts.ts';
 import { type CountryProfile, ctyP } from '../../ledger/countries.ts';
 import { addDays, addMonths, daysBetween, MONTHS_AR, MONTHS_EN, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
-import type { VatSettlement } from '../../ledger/records.ts';
 import type { VatPeriod } from '../../ledger/vat/vat.ts';
 import { monthsIn, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { type BkFiling, type BkSettings, settingsOf, sinceOf, today } from './records.rules.ts';
@@ -45,8 +44,6 @@ export interface BkScheduledFiling extends BkPeriod {
   /** Days until it is due; negative once that day is over. */
   days: number;
   overdue: boolean;
-  /** The VAT settlement in the books for this period. */
-  vatReturn: Pick<VatSettlement, 'id' | 'no' | 'status'> | null;
 }
 
 export function kindsFor(services: readonly string[], { wht }: Readonly<BkSettings>): FilingKind[] {
@@ -118,12 +115,6 @@ export function schedule(doc: Readonly<CompanyData>, services: readonly string[]
   const start = sinceOf(doc, day);
   const country = ctyP(doc.settings?.company?.country || 'SA');
   const recorded = new Map(listOf<BkFiling>(doc, 'bkFilings').map((filing) => [filing.id, filing]));
-  const settlementOf = ({ from, to }: BkPeriod): BkScheduledFiling['vatReturn'] => {
-    const found = listOf<VatSettlement>(doc, 'vatReturns').find(
-      (settlement) => settlement.from === from && settlement.to === to && (settlement.status as string) !== 'cancelled',
-    );
-    return found ? { id: found.id, no: found.no, status: found.status } : null;
-  };
   const scheduled = (kind: FilingKind, period: BkPeriod): BkScheduledFiling => {
     const rec = recorded.get(period.id) ?? null;
     const status = rec?.status ?? (period.to >= day ? 'upcoming' : 'pending');
@@ -134,7 +125,6 @@ export function schedule(doc: Readonly<CompanyData>, services: readonly string[]
       rec,
       days: daysBetween(day, period.due),
       overdue: status !== 'submitted' && period.due < day,
-      vatReturn: kind === 'vat' ? settlementOf(period) : null,
     };
   };
   return kindsFor(services, settings)

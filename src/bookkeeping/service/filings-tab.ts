@@ -3,6 +3,8 @@ import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { ctyP, localTerms } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import type { VatSettlement } from '../../ledger/records.ts';
+import { vatSettlementOf } from '../../ledger/vat/vat-periods.ts';
 import { cur, D, dateRange, fact, M } from '../../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
 import { area, fld, inp, sel, v, vn } from '../../shell/fields.ts';
@@ -44,8 +46,14 @@ function deadlines(): Html {
   `;
 }
 
-const reference = ({ rec, vatReturn }: BkScheduledFiling): Html | string => {
+/** The settlement of a VAT period in the books. */
+const settlementOf = (filing: BkScheduledFiling): VatSettlement | undefined =>
+  filing.kind === 'vat' ? vatSettlementOf(filing) : undefined;
+
+const reference = (filing: BkScheduledFiling): Html | string => {
+  const { rec } = filing;
   if (rec?.ref) return html`<span class="num code">${rec.ref}</span>`;
+  const vatReturn = settlementOf(filing);
   return vatReturn ? `${L('إقرار النظام ', 'System return ')}${vatReturn.no}` : '';
 };
 
@@ -135,7 +143,8 @@ const recorded = ({ date, ref, amount, note }: Readonly<BkFiling>): Html => html
 function openFiling(id: string): void {
   const filing = filingById(id);
   if (!filing) return;
-  const { rec, from, to, due, vatReturn } = filing;
+  const { rec, from, to, due } = filing;
+  const vatReturn = settlementOf(filing);
   if (!rec && !bkSvc()) {
     toast(L('لم يُسجّل هذا الإقرار بعد', 'This filing is not recorded yet'));
     return;

@@ -124,12 +124,6 @@ describe('the filing calendar', () => {
     expect(listed([{ from: '2025-04-01', cycle: 'm' }])).toEqual([...filed, ...months]);
   });
 
-  test('names the settlement of a period', () => {
-    const vatReturns = [{ id: 'v1', no: 'VAT-1', status: 'posted', from: '2025-04-01', to: '2025-06-30' }];
-    const rows = BK.schedule(books({ bkSet: { since: '2025-05-01' }, vatReturns }), ['vat'], '2025-07-20');
-    expect(rows.map(({ vatReturn }) => vatReturn?.no)).toEqual(['VAT-1', undefined]);
-  });
-
   test('knows the due dates of monthly filings, and their order on the same day', () => {
     const rows = calendar({ since: '2025-06-01', wht: true, vatFreq: 'm' }, ['payroll', 'vat'], '2025-07-20');
     expect(find(rows, 'gosi-2025-06')).toMatchObject({ due: '2025-07-15', status: 'pending', overdue: true, days: -5 });

@@ -64,6 +64,8 @@ function keepFailed(key: string, error: unknown): boolean {
   }
   console.error(error);
   CLOUD.failed.add(key);
+  // A fault of the server, such as a full disk, may be mended while nobody changes anything here.
+  if (error instanceof CallError && (error.status ?? 0) >= 500) schedFlush(60_000);
   const reason = errMsg(error);
   // Only a new reason is shown as a message; the indicator keeps showing that something is not saved.
   if (CLOUD.err !== reason) toast(L('تعذر الحفظ: ', 'Could not save: ') + reason, true);
