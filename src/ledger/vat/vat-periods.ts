@@ -243,7 +243,7 @@ export function vatByHand({ from, to }: VatPeriod): EntryByHand[] {
 export function movedPeriods(): Set<string> {
   const { periodOf } = vatPayments();
   const moves = vatEntries().filter(
-    ({ entry, isUndone, undoes }) => !isUndone && !undoes && !entry.lines.some((line) => acc(line.acc)?.cash),
+    ({ entry, isUndone, undoes }) => !isUndone && !undoes && !entry.opening && !entry.lines.some((line) => acc(line.acc)?.cash),
   );
   return new Set(moves.flatMap(({ entry }) => periodOf.get(entry)?.from ?? []));
 }
