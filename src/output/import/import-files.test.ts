@@ -52,6 +52,16 @@ const BALANCE = ['acc', 'dr', 'cr'];
 
 test.each<[what: string, kind: string, fields: string[], file: string, rows: string[]]>([
   [
+    'a trial balance with titles over two rows, of which the first names as many columns',
+    'ob',
+    BALANCE,
+    `رقم,,,الرصيد,نوع
+الحساب,البيان,النوع,الختامي,الرصيد
+1101,الصندوق,أصل,900,مدين
+3101,رأس المال,حقوق ملكية,900,دائن`,
+    ['1101 900 0', '3101 0 900'],
+  ],
+  [
     'a trial balance with opening, movement and closing balances in two rows of titles',
     'ob',
     BALANCE,

@@ -156,13 +156,18 @@ function titleRow(rows: readonly (readonly CellContent[])[], sought: Sought): { 
     // A heading stands alone in the first column.
     const isHeading = filled.length < 2 && !isList && (row[0] ?? '') !== '';
     if (isHeading || (hasFigures && best.hdr >= 0)) continue;
-    for (const written of titlesAt(rows, hdr)) {
+    let ownScore = 0;
+    for (const [way, written] of titlesAt(rows, hdr).entries()) {
       const titles = written.map((title) => titleOf(title, sought.nouns));
       const map = columnsIn(titles, sought);
       const unclear = unclearColumns(titles, map, sought).length;
       // Debits tell which credits are theirs.
       const score = Object.keys(map).length - (unclear > 1 ? unclear : 0);
-      const isFuller = score === best.score && best.hdr === hdr && (rows[hdr - 1] ?? []).filter(isFilled).length > 1;
+      if (!way) ownScore = score;
+      // Titles in two rows may name as many columns in the first one alone. A record below the titles names none.
+      const isBroken = best.hdr === hdr - 1 && way > 0 && ownScore > 1;
+      const isFuller =
+        score === best.score && (best.hdr === hdr || isBroken) && (rows[hdr - 1] ?? []).filter(isFilled).length > 1;
       const isBetter = score > Math.max(best.score, hasFigures ? 1 : 0) || isFuller;
       if (isBetter || (best.hdr < 0 && filled.length > 1 && !hasFigures)) best = { hdr, titles, score };
     }

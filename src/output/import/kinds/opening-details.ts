@@ -151,8 +151,8 @@ export function checkAwaited(what: 'trial balance' | 'all'): void {
   });
   if (isAwaited)
     fail(
-      'أرصدة مستوردة ما زالت بانتظار الاعتماد. اعتمدها أولاً حتى لا تُحسب مرتين',
-      'Imported balances still await their approval. Approve them first, so that nothing counts twice',
+      'أرصدة مستوردة ما زالت بانتظار الاعتماد. ارفع هذا الملف من جديد بعد اعتمادها، حتى لا تُحسب مرتين',
+      'Imported balances still await their approval. Upload this file again once they are approved, so that nothing counts twice',
     );
 }
 
