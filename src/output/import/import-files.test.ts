@@ -506,7 +506,7 @@ function openParties(): void {
   const names = (kind: string, ...list: string[]) =>
     completed(impRun(pendingImport(kind, '', [sheet('', `Name\n${list.join('\n')}`)])));
   names('customers', 'Sara Trading', 'Omar Foods');
-  names('suppliers', 'Omar Foods', 'Nile Paper');
+  names('suppliers', 'Omar Foods', 'Nile Paper', 'Delta Ink');
 }
 
 test.each<[what: string, file: string, rows: string[]]>([
@@ -573,6 +573,11 @@ Total,,,240,20,220`,
     'balances of suppliers with credits as negative',
     'Particulars,Closing Balance\nNile Paper,(100)\nOmar Foods,30\nTotal,(70)',
     ['true  100', 'true  -30', '- Totals row'],
+  ],
+  [
+    'balances of suppliers, most of whom were paid a little in advance',
+    'Supplier,Balance\nNile Paper,900\nOmar Foods,-30\nDelta Ink,-20',
+    ['true  900', 'true  -30', 'true  -20'],
   ],
   [
     'bills of one supplier and a larger payment in advance to another',

@@ -165,16 +165,17 @@ function isPayment(row: FileRow): boolean | undefined {
 
 /**
  * Reads what is open, negative when a customer is owed it or a supplier owes it. Lists without the side of their amounts may
- * have what suppliers are owed as in the ledger, with credits as negative: then most of its rows are. A single row doesn't
- * tell. The sum tells only of whole balances: beside a few invoices, more may have been paid in advance than is owed.
+ * have what suppliers are owed as in the ledger, with credits as negative: then most of its rows are, and the sum of whole
+ * balances. A single row doesn't tell, nor does the sum of a few invoices: more may have been paid in advance than is owed.
  */
 function openAmounts(parties: ReturnType<typeof partiesIn>, { titles, map }: PendingImport): (row: FileRow) => number | null {
   // What lies between "Amount" and "Total" may be the VAT instead of a payment.
   const key = /\bvat\b|\btax\b|ضريب/i.test(titles[map['paid'] ?? -1] ?? '') ? 'total' : 'amt';
   const bills = [...parties].flatMap(([row, { side }]) => (side === 'supplier' && isPayment(row) === undefined ? row : []));
   const amounts = bills.map((row) => row.amount(key) ?? 0);
-  const most = sum(amounts, Math.sign) || (map['no'] === undefined ? sum(amounts, Number) : 0);
-  const sign = bills.length > 1 && most < 0 ? -1 : 1;
+  const most = sum(amounts, Math.sign);
+  const areCredits = map['no'] === undefined ? most <= 0 && sum(amounts, Number) < 0 : most < 0;
+  const sign = bills.length > 1 && areCredits ? -1 : 1;
   return (row) => {
     const balance = sidedBalance(row, 'amt');
     const amount = balance ?? row.amount(key) ?? row.amount('debit');
