@@ -211,7 +211,7 @@ test("saving an editor doesn't overwrite another user's change made while it was
   await saved(page);
   await english(page).fill('Unseen');
   await button(page, 'حفظ').click();
-  await expect(page.getByRole('alert')).toContainText('عدّل زميل لك هذا السجل');
+  await expect(page.getByRole('alert')).toContainText('عُدّل هذا السجل من جهاز آخر');
   await page.keyboard.press('Escape');
   await expect(page.locator('#view')).toContainText('Theirs');
   await edit(page, 1, 'Mine');

@@ -30,15 +30,16 @@ async function start(env: Record<string, string>): Promise<{ said: string; code:
   return { said, code };
 }
 
-test("the server prints one line with its address or the reason why it can't start", async () => {
+test("the server prints its address, whether a new system begins, or the reason why it can't start", async () => {
   const file = join(folder, 'file');
   writeFileSync(file, '');
   const data = join(folder, 'data');
   const taken = process.env['PORT'] as string;
   expect(await start({ PORT: '0', DATA: data })).toEqual({
-    said: expect.stringMatching(/^Tarqel is open at http:\S+\n$/),
+    said: expect.stringMatching(/^A new system begins in \S+data\..*\nTarqel is open at http:\S+\n$/),
     code: 0,
   });
+  expect((await start({ PORT: '0', DATA: data })).said).toMatch(/^Tarqel is open at http:\S+\n$/);
   expect(await start({ PORT: taken, DATA: data })).toEqual({
     said: `Port ${taken} is in use. Set PORT to a free one.\n`,
     code: 1,

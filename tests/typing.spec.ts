@@ -43,7 +43,7 @@ interface Press {
 const PRESSES: Press[] = [
   { screen: 'bankrec', caption: 'Approve', count: (d) => having(d.bankLines, 'done') },
   { screen: 'depreciation', caption: /^Post depreciation/, count: (d) => having(d.depRuns, 'posted') },
-  { screen: 'depreciation', caption: 'Cancel last run', count: (d) => having(d.depRuns, 'cancelled') },
+  { screen: 'depreciation', caption: 'Cancel last run', asks: true, count: (d) => having(d.depRuns, 'cancelled') },
   { screen: 'leaves', caption: 'Cancel', count: (d) => having(d.leaves, 'cancelled') },
   { screen: 'payitems', caption: 'Delete item', count: (d) => -d.payItems.length },
   { screen: 'prepaid', caption: 'Void', asks: true, count: (d) => having(d.prepaids, 'void') },

@@ -5,7 +5,7 @@ import { DOC, type EditedDocument, listOf, S, setDOC } from '../../kernel/state.
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
-import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { checkCredit, issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, item, project, sale, stockDoc } from '../../ledger/lookups.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
@@ -214,6 +214,7 @@ export const dropDelivery = (doc: EditedDocument): string | undefined => dropLoa
 /** Issues a draft, or files the request for it. */
 export function issueDraft(draft: Readonly<Sale>): unknown {
   const description = `${saleName(draft.kind)} · ${nm(contact(draft.ct))}`;
+  if (draft.kind === 'cn') checkCredit(draft);
   return gate('sales', draft, description, () => issueSale(draft.id));
 }
 

@@ -105,7 +105,8 @@ function invoiceNo({ opening, ref }: Readonly<Sale>): string {
   }
 }
 
-function issueCreditNote(draft: Readonly<Sale>): Sale {
+/** Refuses a credit note that its invoice doesn't allow, also before somebody is asked to approve it. */
+export function checkCredit(draft: Readonly<Sale>): void {
   const invoice = sale(draft.orig);
   if (isOfOther(draft.ct, invoice)) fail('الفاتورة الأصلية لعميل آخر', 'The original invoice belongs to another customer');
   if (invoice && draft.date < invoice.date)
@@ -118,7 +119,11 @@ function issueCreditNote(draft: Readonly<Sale>): Sale {
       `Credit note exceeds the invoice balance (${fmt(balance)})${en && `. ${en}`}`,
     );
   }
+}
 
+function issueCreditNote(draft: Readonly<Sale>): Sale {
+  checkCredit(draft);
+  const invoice = sale(draft.orig);
   const creditNote = postSale(draft, nextNo('cn'), L('إشعار دائن ', 'Credit note '));
   if (invoice) freeDeliveries(invoice);
   return creditNote;
