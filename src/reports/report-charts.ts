@@ -30,11 +30,10 @@ import { statementRows } from '../shell/master-data/statement.ts';
 import { stockCard } from '../shell/master-data/stock-card.ts';
 import { ACT } from '../shell/registries.ts';
 import { type DatedOptions, REPORT_CHARTS, REPORT_TOOLS } from './catalogue.ts';
-import { AGE_B, AGE_COL, aging, agingSum, chMonths, monthPeriod, owing, type Period } from './periods.ts';
+import { AGE_B, AGE_COL, aging, agingSum, cashBal, chMonths, monthPeriod, owing, type Period } from './periods.ts';
 import { RV } from './ratios/ratios.ts';
 import { assetRegister } from './reports/asset-register.ts';
 import { cashDays, cashWithin } from './reports/cash-days.ts';
-import { cashFlow } from './reports/cash-flow.ts';
 import { payrollMonths } from './reports/payroll-summary.ts';
 import { depreciationIn, profitOf, sectionTotal } from './reports/profit.ts';
 import { stockByCategory } from './reports/stock-reports.ts';
@@ -202,8 +201,10 @@ function positionCharts({ to }: DatedOptions): Html {
 
 function cashCharts(options: DatedOptions): Html {
   const days = cashDays();
-  const { opening, closing } = cashFlow(options);
   const { op, inv, fin } = cashWithin(days, options);
+  // With the cash that opening balances have brought during the period.
+  const closing = cashBal(balMap({ to: options.to }));
+  const opening = r2(closing - op - inv - fin);
   const months = monthsOf(options);
   const monthly = months.map((month) => cashWithin(days, month));
   return grid([
