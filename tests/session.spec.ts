@@ -109,8 +109,11 @@ test('changes that the server refuses are kept, reported and retried', async ({ 
   await expect(page.locator('#view')).toContainText('Second');
   await expect(page.locator('#sync')).toHaveText('تعذر الحفظ: القرص ممتلئ');
   await page.unroute(uploads);
-  await look(page);
-  await saved(page);
+  // A poll does nothing while an upload is under way.
+  await expect(async () => {
+    await look(page);
+    await expect(page.locator('#sync')).toHaveClass('sync ok', { timeout: 1000 });
+  }).toPass();
   await page.reload();
   await expect(page.locator('#view')).toContainText('Second');
   await expect(page.locator('#view')).toContainText('Theirs');
