@@ -152,7 +152,7 @@ function unusualAmounts(books: CloseBooks): CloseFinding[] {
       const nets = sortedNets(bill);
       const others = nets.length - 1;
       if (others < FEWEST_BILLS) return [];
-      // An amount far above the median stands behind it: the others have the same one there.
+      // The bill is in the sorted list itself. An unusually high one comes after the median, so it doesn't move it.
       const median = nets[Math.floor(others / 2)] ?? 0;
       const { net } = totals(bill);
       return median > 0 && net > 3 * median && net - median > 1000 ? [{ bill, net, median }] : [];

@@ -305,9 +305,9 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
   const entries = yield* entriesFor(read, context);
   const suggestions = new Map<string, BankSuggestion | null>();
   // A payment that names its document gets it, also when an earlier one of the party could take it.
-  for (const one of read.sort((a, b) => Number(!a.documents.length) - Number(!b.documents.length))) {
+  for (const each of read.sort((a, b) => Number(!a.documents.length) - Number(!b.documents.length))) {
     yield;
-    suggestions.set(one.line.id, bSuggest(one, context, entries) ?? null);
+    suggestions.set(each.line.id, bSuggest(each, context, entries) ?? null);
   }
   return suggestions;
 }

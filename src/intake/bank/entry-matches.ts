@@ -24,7 +24,7 @@ const DAYS = 5;
 /** The confidence of suggestions that aren't approved together with others. */
 export const UNSURE = 0.75;
 
-/** How surely a text means an entry: by a number, by its party, or only as nothing speaks against it. */
+/** Why a line matches an entry: its text has a number of the payment, names the party, or names nobody else. */
 const [BY_NUMBER, BY_PARTY, BY_AMOUNT] = [2, 1, 0] as const;
 type Reason = typeof BY_NUMBER | typeof BY_PARTY | typeof BY_AMOUNT;
 
@@ -98,13 +98,15 @@ export function* matchEntries(
   for (const reason of [BY_NUMBER, BY_PARTY, BY_AMOUNT])
     for (const { line, named } of lines) {
       yield;
-      const fits = (one: (typeof lines)[number], entered: Entered): boolean =>
-        !found.has(one.line.id) && daysTo(one.line, entered) <= DAYS && reasonFor(one.named, entered) === reason;
+      const fits = (candidate: (typeof lines)[number], entered: Entered): boolean =>
+        !found.has(candidate.line.id) &&
+        daysTo(candidate.line, entered) <= DAYS &&
+        reasonFor(candidate.named, entered) === reason;
       const entries = left.filter((entered) => fits({ line, named }, entered));
       const [nearest] = entries.toSorted((a, b) => daysTo(line, a) - daysTo(line, b));
       if (!nearest) continue;
 
-      const rivals = lines.filter((one) => fits(one, nearest));
+      const rivals = lines.filter((candidate) => fits(candidate, nearest));
       // As many payments of one kind as there are lines: it doesn't matter which is which.
       const isClear =
         !named.isAwaited && rivals.length === entries.length && entries.every(({ against }) => against === nearest.against);
