@@ -27,7 +27,7 @@ import { handover, scanVerification } from './warehouse.ts';
 
 /** Fields that the approval workflow adds to a draft. */
 const approvable = { pending: maybe.text, rejectNote: maybe.text, approvedBy: maybe.text };
-const keptRate = { rate: maybe.percentage, rateTax: maybe.text };
+const keptRate = { rate: maybe.percentage, rateTax: maybe.text, withVat: maybe.flag };
 
 export const source = formOf<EntrySource>()({ t: text, id: maybe.text });
 

@@ -378,10 +378,12 @@ export interface JournalEntry extends Approvable {
   deposit?: boolean;
 }
 
-/** The tax rate in force when the document was issued; it counts while the line keeps that tax code. */
 export interface KeptRate {
+  /** The tax rate in force when the document was issued; it counts while the line keeps that tax code. */
   rate?: number;
   rateTax?: string;
+  /** The price was agreed with its VAT, so that amount is rounded, and VAT is what it has above the net amount. */
+  withVat?: boolean;
 }
 
 /** A document in another currency: its rate, and its lines as they were entered, before they were booked. */

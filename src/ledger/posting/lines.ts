@@ -1,6 +1,6 @@
 import { fail } from '../../kernel/texts.ts';
 import { acc, accLabel, assetCat } from '../lookups.ts';
-import { r2 } from '../money.ts';
+import { r2, roundTo } from '../money.ts';
 import type { BillLine, Cents, CreditedPart, DocTotals, Item, KeptRate, SaleLine } from '../records.ts';
 import { tax } from '../taxes.ts';
 import { faCatSub } from './asset-accounts.ts';
@@ -22,12 +22,18 @@ const rateOf = (line: KeptRate & { tax?: string }, { rate } = tax(line.tax ?? ''
 export const withRates = <T extends KeptRate & { tax?: string }>(lines: readonly T[]): T[] =>
   lines.map((line) => ({ ...line, rate: rateOf(line), rateTax: line.tax }));
 
+/** VAT on the net amount of a line. When a price was agreed with its VAT, the customer pays that: VAT is the rest of it. */
+function vatOn(net: number, { qty, price, disc, withVat }: CountedLine, rate: number): number {
+  if (!withVat || !rate) return r2((net * rate) / 100);
+  return Math.max(0, r2(r2(qty * price * (1 - (disc || 0) / 100) * (1 + rate / 100)) - net));
+}
+
 export function lineCalc(line: CountedLine): DocTotals {
   const gross = r2((Number(line.qty) || 0) * (Number(line.price) || 0));
   const disc = r2((gross * (Number(line.disc) || 0)) / 100);
   const net = r2(gross - disc);
   const code = tax(line.tax);
-  const due = r2((net * rateOf(line, code)) / 100);
+  const due = vatOn(net, line, rateOf(line, code));
   if (line.cents) return withCents({ gross, disc, vat: due }, line.cents);
   return code.rc
     ? { gross, disc, net, vat: 0, rcv: due, total: net }
@@ -54,9 +60,25 @@ export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {
   return { gross: r2(gross), disc: r2(disc), net: r2(net), vat: r2(vat), rcv: r2(rcv), total: r2(total) };
 }
 
+/**
+ * A line that comes to a total with VAT, before its discount. It keeps its price when that is right; otherwise the price gets
+ * as many decimals as it takes.
+ */
+export function withTotal<T extends CountedLine>(line: T, total: number): T {
+  const priced = (price: number): T => ({ ...line, price, withVat: true });
+  const exact = roundTo(total / line.qty / (1 + tax(line.tax).rate / 100), 1e8);
+  const amounts = lineCalc(priced(exact));
+  const isRight = (price: number): boolean => {
+    const { vat, total } = lineCalc(priced(price));
+    return vat === amounts.vat && total === amounts.total;
+  };
+  const rounded = [1e2, 1e3, 1e4, 1e6].map((factor) => roundTo(exact, factor));
+  return priced([line.price, ...rounded].find(isRight) ?? exact);
+}
+
 /** What a consumer pays for an item, with VAT: at the till and on the labels of the shelves. */
-export const consumerPrice = ({ price = 0, tax }: Readonly<Item>, qty = 1): number =>
-  lineCalc({ qty, price, tax: tax || 'S' }).total;
+export const consumerPrice = ({ price = 0, tax }: Pick<Item, 'price' | 'tax'>, qty = 1): number =>
+  r2(qty * lineCalc({ qty: 1, price, tax: tax || 'S', withVat: true }).total);
 
 /** Why a line is refused: money moves by receipts and payments only. */
 const CASH_LINE = [

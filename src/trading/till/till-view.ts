@@ -17,7 +17,7 @@ import { OPT } from '../../shell/options.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { seg } from '../../shell/tables/filters.ts';
 import { emptyList } from '../../shell/tables/tables.ts';
-import { type CartLine, discounted, type PayMode, paymentOf, readyAmounts } from './till.rules.ts';
+import { type CartLine, type PayMode, paymentOf, readyAmounts, soldLines } from './till.rules.ts';
 import { unsellable } from './till.ts';
 import { isSold, POS, posCategories, posItems, posTotals, tidyTill, typedCash } from './till-cart.ts';
 import { posWh, walkIn } from './till-settings.ts';
@@ -131,7 +131,7 @@ function cartLine(line: CartLine, index: number): Html {
 
 const cartLines = (): Html =>
   POS.cart.length
-    ? html`<ol class="tk" id="postk">${discounted(POS.cart, POS.disc).map(cartLine)}</ol>`
+    ? html`<ol class="tk" id="postk">${soldLines(POS.cart, POS.disc).map(cartLine)}</ol>`
     : html`
         <div class="void">
           ${ico('scan', 34)}

@@ -1,14 +1,14 @@
 import { addSum, type Books, type ListName } from '../../ledger/books.ts';
 import { curDP, halfUnit, r2, SAME_QTY } from '../../ledger/money.ts';
 import { UNGATED } from '../../ledger/posting/collections.ts';
-import { docTotals } from '../../ledger/posting/lines.ts';
+import { consumerPrice, docTotals, withTotal } from '../../ledger/posting/lines.ts';
 import type { DocTotals, Sale, SaleLine, StockDoc, Voucher } from '../../ledger/records.ts';
 
 /** The point of sale: what a cart comes to and how it is paid. */
 
 export type PayMode = 'cash' | 'card' | 'split';
 
-export interface CartLine extends Pick<SaleLine, 'desc' | 'qty' | 'price' | 'tax' | 'acc'> {
+export interface CartLine extends Pick<SaleLine, 'desc' | 'qty' | 'price' | 'tax' | 'acc' | 'withVat'> {
   item: string;
   disc: number;
 }
@@ -55,11 +55,14 @@ declare module '../../ledger/records.ts' {
   }
 }
 
-/** The lines as they are invoiced: a discount on the whole cart replaces those of the lines. */
-export const discounted = (cart: readonly CartLine[], disc: number): CartLine[] =>
-  disc > 0 ? cart.map((line) => ({ ...line, disc })) : [...cart];
+/**
+ * The lines as they are invoiced: what the shelf says, times the quantity. A discount on the whole cart replaces those of the
+ * lines.
+ */
+export const soldLines = (cart: readonly CartLine[], disc: number): CartLine[] =>
+  cart.map((line) => withTotal(disc > 0 ? { ...line, disc } : line, consumerPrice(line, line.qty)));
 
-export const cartTotals = (cart: readonly CartLine[], disc: number): DocTotals => docTotals({ lines: discounted(cart, disc) });
+export const cartTotals = (cart: readonly CartLine[], disc: number): DocTotals => docTotals({ lines: soldLines(cart, disc) });
 
 /** How the total is split. `typed` is the amount in the cash field; none when it is empty. */
 export function paymentOf(total: number, mode: PayMode, typed: number | undefined): Omit<PosPayment, 'by'> {

@@ -5,6 +5,8 @@ import { bal } from '../../ledger/balances/balances.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { role, stockDoc } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
+import { consumerPrice, docTotals } from '../../ledger/posting/lines.ts';
 import type { Item, Sale } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { itemQty, itemValue, postStockDoc } from '../../ledger/stock/stock.ts';
@@ -85,6 +87,23 @@ describe('a sale', () => {
     const run = () => sell({ cart: [line('PIPE', 6)] });
     expect(refusedAfter(run, run)).toContain('on hand');
   });
+});
+
+test.each([
+  ['a price without VAT', 117.77, 135.44],
+  ['a price that was agreed with VAT', 10048.6957, 11556],
+])('%s: customers pay what the shelf says for each piece, and get it back', (_, price, shelf) => {
+  expect(consumerPrice({ price, tax: 'S' })).toBe(shelf);
+  const invoice = sell({ cart: [line('CUT', 8, price)] });
+  expect(docTotals(invoice).total).toBe(8 * shelf);
+  expect(docTotals(sell({ cart: [line('CUT', 8, price)], disc: 25 })).total).toBe(6 * shelf);
+  cancelVoucher(S.vouchers[0]?.id ?? '');
+  const returned = [1, 7].map((qty) => {
+    const note = newCreditNoteFrom(invoice.id);
+    return docTotals(issueSale(saveSale({ ...note, lines: note.lines.map((sold) => ({ ...sold, qty })) }).id)).total;
+  });
+  expect(returned).toEqual([shelf, r2(7 * shelf)]);
+  expect(checkBooks(S)).toEqual([]);
 });
 
 test.each([

@@ -10,7 +10,7 @@ import { fmtQ, r4, SAME_QTY } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { itemQty, postStockDoc } from '../../ledger/stock/stock.ts';
 import { expiredQty } from '../../warehouse/tracking/picking.ts';
-import { type CartLine, cartTotals, discounted, isShort, type PayMode, paymentOf } from './till.rules.ts';
+import { type CartLine, cartTotals, isShort, type PayMode, paymentOf, soldLines } from './till.rules.ts';
 import { PS, posAccs, posWalkIn, posWh } from './till-settings.ts';
 
 /** A sale at the till: delivery, invoice and receipts, all of them or none. */
@@ -93,7 +93,7 @@ export const posSell = operation('posSell', ({ cart, ct, pay, cash, disc }: Till
       dn: delivery ? delivery.id : '',
       pos: true,
       posPay: { ...payment, by: CURU?.username ?? '' },
-      lines: discounted(cart, disc),
+      lines: soldLines(cart, disc),
     });
     const invoice = issueSale(draft.id);
     receive(invoice, 'cash', payment.cash);

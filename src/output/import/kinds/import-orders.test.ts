@@ -59,7 +59,7 @@ test.each([
   [
     'totals that no net price reaches',
     'Order,Date,Total\n1,2026-06-01,1000\n2,2026-06-01,10.16\n3,2026-06-01,115',
-    ['1 1000 130.43 S+S', '2 10.16 1.33 S+S', '3 115 15 S'],
+    ['1 1000 130.43 S', '2 10.16 1.33 S', '3 115 15 S'],
   ],
   [
     'the totals of products, some of them equal',
@@ -187,11 +187,9 @@ test('invoices whose orders were cancelled or refunded since are named until the
   };
   expect(outcomes(next)).toEqual(['Imported as INV-00001: credit it', 'Imported as INV-00002: credit it']);
   expect(named()).toMatch(/INV-00001 .* 1,000\.00 .* INV-00002 .* 115\.00/);
-  for (const { id, lines } of [...S.sales]) {
+  for (const [n, { id }] of [...S.sales].entries()) {
     const note = newCreditNoteFrom(id);
-    issueSale(
-      saveSale({ ...note, lines: lines.length > 1 ? note.lines : note.lines.map((line) => ({ ...line, price: 100 })) }).id,
-    );
+    issueSale(saveSale({ ...note, lines: note.lines.map((line) => ({ ...line, price: n ? 100 : line.price })) }).id);
   }
   expect(outcomes(next)).toEqual(['Already imported', 'Already imported']);
   expect(named()).not.toContain('INV-');

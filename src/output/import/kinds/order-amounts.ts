@@ -4,8 +4,8 @@ import { creditedFor } from '../../../ledger/balances/credited.ts';
 import { bookedAmount, bookedPrice, inCurrency } from '../../../ledger/documents/exchange.ts';
 import type { SaleInput } from '../../../ledger/documents/sales.ts';
 import { groupedBy } from '../../../ledger/groups.ts';
-import { fmt, halfUnit, r2, smallestUnit, sum } from '../../../ledger/money.ts';
-import { docTotals, lineCalc } from '../../../ledger/posting/lines.ts';
+import { fmt, halfUnit, r2, sum } from '../../../ledger/money.ts';
+import { docTotals, withTotal } from '../../../ledger/posting/lines.ts';
 import type { Sale, SaleLine } from '../../../ledger/records.ts';
 import { tax } from '../../../ledger/taxes.ts';
 import type { Order } from './order-rows.ts';
@@ -38,32 +38,14 @@ export function paidFor(amountOf: (key: string) => number | undefined): Pick<Ord
   return { total: r2(Math.max(0, total - refund)), taxed: isTaxed ? 1 : Math.max(0, vat / usualVat(total)), refund };
 }
 
-/**
- * The prices that come to a total with its VAT at the usual rate. No single price does for some totals: a few cents on a line of
- * their own round the VAT the other way.
- */
-function pricesFor(total: number): [price: number, cents: number] {
-  const vat = r2(usualVat(total));
-  const net = r2(total - vat);
-  const vatOf = (price: number): number => lineCalc({ qty: 1, price, tax: 'S' }).vat;
-  for (let units = 0; units < 10; units++) {
-    const cents = r2(units * smallestUnit());
-    const price = r2(net - cents);
-    if (price >= 0 && r2(vatOf(price) + vatOf(cents)) === vat) return [price, cents];
-  }
-  return [net, vat];
-}
-
 /** The lines of an invoice with exactly the total and the VAT of an order, in its currency. */
 function ownLines({ total, taxed }: Order, name: string, acc: string): SaleLine[] {
   const due = r2(total * taxed);
-  const [price, cents] = pricesFor(due);
   const lines = [
-    { desc: name, price, tax: 'S' },
-    { desc: due ? L('دون ضريبة', 'Without VAT') : name, price: r2(total - due), tax: 'Z' },
-    { desc: L('فرق تقريب', 'Rounding'), price: cents, tax: 'S' },
+    withTotal({ desc: name, price: 0, tax: 'S', qty: 1, acc }, due),
+    { desc: due ? L('دون ضريبة', 'Without VAT') : name, price: r2(total - due), tax: 'Z', qty: 1, acc },
   ];
-  return lines.filter((line) => line.price).map((line) => ({ ...line, qty: 1, acc }));
+  return lines.filter((line) => line.price);
 }
 
 /** The lines of its invoice in money of the books. */
