@@ -6,7 +6,7 @@ import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { postDraft, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { install as accruals } from '../accruals.ts';
 import { instalments } from '../instalments.ts';
 import { type PrepaidSchedule, ppDone, ppDue } from './prepaid.rules.ts';
@@ -112,6 +112,15 @@ test('a cost that was also booked at once is charged when it was moved, and othe
   expect(uncovered()).toMatchObject([{ cost: { id: je }, isMoving: true }]);
   postDraft(draft.id);
   expect([bal('5203'), uncovered(), postPrepaids('2026-12').posted, bal('5203'), bal('1105')]).toEqual([0, [], 3, 3000, 0]);
+});
+
+test('of several costs of the amount, the payment nearest to the first month is moved', () => {
+  pay(3000);
+  post('2026-05-31', '5203', '1105', 3000);
+  const { je } = pay(3000, '5203');
+  post('2026-11-01', '5203', '1102', 3000);
+  schedule({ eacc: '5203', amount: 3000 });
+  expect(uncovered()).toMatchObject([{ cost: { id: je } }]);
 });
 
 test('two people who post instalments and cancel their payment at once charge nothing that was not paid', () => {

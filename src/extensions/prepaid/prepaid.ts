@@ -5,7 +5,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
-import { isMonth, monLabel, monthEnd, ymAdd } from '../../ledger/dates.ts';
+import { daysBetween, isMonth, monLabel, monthEnd, ymAdd } from '../../ledger/dates.ts';
 import { acc } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
@@ -98,7 +98,7 @@ function covers(): Map<Schedule, Cover> {
 }
 
 /** The entry that has booked the amount of a schedule as a cost at once, and the one that moves it. */
-function bookedAsCost({ eacc, amount, start, months }: Schedule): Pick<Uncovered, 'cost' | 'isMoving'> {
+function bookedAsCost({ pacc, eacc, amount, start, months }: Schedule): Pick<Uncovered, 'cost' | 'isMoving'> {
   const [from, to] = [`${ymAdd(start, -12)}-01`, monthEnd(ymAdd(start, months - 1))];
   const counts = ({ reversedBy, reversalOf }: Readonly<JournalEntry>): boolean => !reversedBy && !reversalOf;
   const costs = S.entries.filter(
@@ -108,9 +108,12 @@ function bookedAsCost({ eacc, amount, start, months }: Schedule): Pick<Uncovered
       entry.status === 'posted' &&
       entry.src?.t !== 'prepaid' &&
       counts(entry) &&
-      entry.lines.some(({ acc, dr }) => acc === eacc && dr === amount),
+      entry.lines.some(({ acc, dr }) => acc === eacc && dr === amount) &&
+      // It has charged another prepaid cost by hand.
+      !entry.lines.some(({ acc }) => acc === pacc),
   );
-  for (const cost of costs.toReversed()) {
+  const distance = ({ date }: Readonly<JournalEntry>): number => Math.abs(daysBetween(`${start}-01`, date));
+  for (const cost of costs.sort((one, other) => distance(one) - distance(other))) {
     const moving = S.entries.find(
       (entry) => entry.ref === cost.no && counts(entry) && entry.lines.some(({ acc, cr }) => acc === eacc && cr === amount),
     );
