@@ -195,7 +195,9 @@ test('a closing that was answered "No" is named once, in the month in which it e
 test('costs that were closed with "No" are named, all of them, once revenue is marked as closed', () => {
   post('2026-02-01', '1102', '4101', 700);
   const costs = ['5201', '5202', '5203', '5204', '5205', '5206'];
-  for (const code of costs) post('2026-02-01', code, '1102', 10);
+  for (const code of [...costs, '5208']) post('2026-02-01', code, '1102', 10);
+  // Costs that belonged on another account are still in the statement.
+  post('2026-12-31', '5207', '5208', 10).closes = false;
   const closed = [post('2026-12-31', '4101', '3103', 700), ...costs.map((code) => post('2026-12-31', '3103', code, 10))];
   for (const [at, entry] of closed.entries()) entry.closes = at ? false : '2026-12-31';
   const named = closeFindings('2026-12')

@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { type Books, booksOf, joined } from '../books.ts';
 import { addDays, fyEndFor, fyStartFor, isDay } from '../dates.ts';
 import { openBooks } from '../lookups.ts';
-import { r2, sum } from '../money.ts';
+import { halfUnit, r2, sum } from '../money.ts';
 import {
   canClose,
   closedYearOf,
@@ -241,11 +241,19 @@ export const unansweredClosings = readOnce((to = ''): readonly Readonly<JournalE
   return open.filter((entry) => asked.has(entry) || others.has(entry));
 });
 
+/** Whether an entry changes total revenue or total costs. One that only moves them between accounts takes nothing away. */
+const changesTotals = ({ lines }: Readonly<JournalEntry>): boolean =>
+  (['revenue', 'expense'] as const).some(
+    (type) => Math.abs(sum(lines, ({ acc, dr, cr }) => openBooks.find('accounts', acc)?.type === type && cr - dr)) >= halfUnit(),
+  );
+
 /** The entries that were said to close no year, though they empty accounts of a year that another entry closes. */
 export const deniedClosings = readOnce((to = ''): readonly Readonly<JournalEntry>[] => {
   const posted = S.entries.filter(({ status, date, reversedBy }) => status === 'posted' && !reversedBy && date <= to);
   const closed = new Set(posted.map(({ closes }) => closes));
-  const denied = posted.filter(({ closes, date }) => closes === false && closableYears(date).some((end) => closed.has(end)));
+  const denied = posted.filter(
+    (entry) => entry.closes === false && closableYears(entry.date).some((end) => closed.has(end)) && changesTotals(entry),
+  );
   const found = emptying(new Set(denied));
   return denied.filter((entry) => found.has(entry));
 });
