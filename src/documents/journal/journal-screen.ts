@@ -1,8 +1,8 @@
 import { html } from '../../kernel/html.ts';
-import { L } from '../../kernel/texts.ts';
+import { L, ltr } from '../../kernel/texts.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { sourceOf } from '../../ledger/posting/collections.ts';
-import { cancelDate, deleteDraft, reverseEntry } from '../../ledger/posting/posting.ts';
+import { cancelDate, deleteDraft, openDate, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { askWith } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
@@ -78,6 +78,17 @@ export function install(): void {
       const reversed = entry(idOf(element));
       if (reversed) askReversalDate(reversed);
     },
-    jerev: (element) => finish(() => reverseEntry(idOf(element), v('j_rev') || undefined), L('تم عكس القيد', 'Entry reversed')),
+    jerev(element) {
+      const chosen = v('j_rev');
+      const date = chosen && openDate(chosen);
+      const done =
+        date === chosen
+          ? L('تم عكس القيد', 'Entry reversed')
+          : L(
+              `تم عكس القيد بتاريخ ${ltr(date)}، لأن الفترة قبله مقفلة`,
+              `Entry reversed on ${date}, as the period before it is locked`,
+            );
+      finish(() => reverseEntry(idOf(element), chosen || undefined), done);
+    },
   });
 }
