@@ -91,6 +91,6 @@ export function writtenAmount(value: unknown, decimalCommas = false): number | n
   const amount = isScientific
     ? Math.abs(Number(text.replace(',', '.')))
     : Number.parseFloat(withDecimalPoint(figureOf(text), decimalCommas));
-  const negative = /^\(.*\)$|^-|^\D*-\d|-$|\bDR\b|مدين/is.test(text);
+  const negative = /^\(.*\)$|^-|^\D*-\d|-$|(?:^|\P{L})DR\b|مدين/isu.test(text);
   return !Number.isFinite(amount) ? null : negative && amount ? -amount : amount;
 }

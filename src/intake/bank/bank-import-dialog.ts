@@ -3,8 +3,9 @@ import { redraw } from '../../kernel/morph.ts';
 import { CO_ID, UI } from '../../kernel/state.ts';
 import { bankLinesText, errMsg, L, ltr } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
+import { pfDate } from '../../output/forms/form.ts';
 import { askComma } from '../../output/import/file/written-questions.ts';
-import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
+import { bDate, type DateOrder } from '../../output/import/file/written-values.rules.ts';
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
 import { D, dateRange, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -240,9 +241,10 @@ const askDebt = (owed: boolean | undefined): Html =>
 function columnPanel(state: BankImportState): Html {
   const { unclear, answers } = state;
   const choices = columnChoices(state);
+  const dayIn = (order: DateOrder): string => (unclear.day ? `: ${pfDate(bDate(unclear.day, order) ?? '')}` : '');
   const orders: Option[] = [
-    ['dmy', L('يوم/شهر/سنة', 'day/month/year')],
-    ['mdy', L('شهر/يوم/سنة', 'month/day/year')],
+    ['dmy', L('يوم/شهر/سنة', 'day/month/year') + dayIn('dmy')],
+    ['mdy', L('شهر/يوم/سنة', 'month/day/year') + dayIn('mdy')],
   ];
   return html`
     <section class="panel">

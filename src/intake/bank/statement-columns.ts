@@ -171,7 +171,9 @@ function columnAt(lines: Rows, at: number, title: Title): Column {
     filled.every((cell) => typeof cell === 'string' && /\p{L}/u.test(cell) && !/\d[.,٫]\d/.test(bDigits(cell)));
   const isOfFigures = !filled.length || (isMostly(isFigure) && !areWords);
   const kind = isMostly(isDay) ? 'day' : isOfFigures ? 'figure' : 'text';
-  const is = kind === 'figure' ? titled : Object.keys(columnsIn([title], kind === 'day' ? IN_DAYS : IN_TEXTS))[0];
+  // "Transaction" may stand above texts or amounts.
+  const known = titled === 'desc' ? undefined : titled;
+  const is = kind === 'figure' ? known : Object.keys(columnsIn([title], kind === 'day' ? IN_DAYS : IN_TEXTS))[0];
   return { at, title, filled, different: new Set(filled.map(textIn)).size, kind, is };
 }
 

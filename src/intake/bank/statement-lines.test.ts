@@ -207,6 +207,22 @@ test.each<[string, table: string, amounts: number[]]>([
     [-100, 100],
   ],
   [
+    'debits as negative, one of which came back',
+    'Date,Description,Debit,Credit\n{1},A,-100,\n{2},B,-30,\n{3},C,5,',
+    [-100, -30, 5],
+  ],
+  [
+    'payments for an earlier balance',
+    'Date,Description,Debit,Credit\n{1},Opening balance deposit,,900\n{2},رصيد سابق,,50\n{3},A,70,',
+    [900, 50, -70],
+  ],
+  ['what a shop has sold by card', 'Credit card sales settlement\nDate,Batch,Net amount\n{1},B 1,500\n{2},B 2,700', [500, 700]],
+  [
+    'amounts called transactions, below an advertisement for loans',
+    'Ask for our loans\nDate,Details,Transaction,Balance\n{1},A,500.00,1500.00\n{2},B,-70.00,1430.00\n{3},C,20.00,1450.00',
+    [500, -70, 20],
+  ],
+  [
     'titles over two rows',
     'Date,Description,Amount,,Balance\n,,Debit,Credit,\n{1},A,,500,1500\n{2},B,700,,800\n{3},C,100,,700',
     [500, -700, -100],

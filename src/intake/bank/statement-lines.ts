@@ -5,7 +5,7 @@ import { r2 } from '../../ledger/money.ts';
 import { type ColumnMap, type ImportColumn, wordsOf } from '../../output/import/file/import-columns.ts';
 import { type FileRow, tableRows } from '../../output/import/file/import-rows.ts';
 import { type Unclear, writtenStyle } from '../../output/import/file/written-style.ts';
-import { bDate, bNorm, type DateOrder, orderOfRun } from '../../output/import/file/written-values.rules.ts';
+import { bDate, bNorm, type DateOrder, MONTHS, orderOfRun } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
@@ -75,15 +75,19 @@ function amountIn(
 }
 
 /** What the headings of cards and loans say. Their balance is a debt. */
-const DEBT = /\b(?:credit card|card statement|loan|outstanding)\b|بطاقه (?:ائتمان|فيزا)|كشف (?:حساب )?(?:بطاقه|تمويل)|قرض/;
+const DEBT =
+  /\b(?:credit card|card statement|loan (?:account|statement))\b|^outstanding(?: balance| amount)?$|بطاقه (?:ائتمان|فيزا)|كشف (?:حساب )?(?:بطاقه|تمويل)|(?:كشف|حساب|رصيد) قرض/m;
+/** Companies may be called so, and shops are paid for what they have sold by card. */
+const NO_DEBT = /\bname\b|\bsales\b|\bsettle|\bmerchant|اسم|مبيعات|تسوي|تاجر/;
 
-/** The balances that some statements list like lines, even with a total or an amount beside them. */
-const BALANCE =
-  /^(?:opening|closing|beginning|ending|previous) balance\b|^balance (?:brought|carried)|^رصيد (?:افتتاحي|ختامي|مرحل|سابق|اول|اخر)/;
+/** The balances that some statements list like lines, even with a total or an amount beside them: "Opening balance as of 1 Nov". */
+const BALANCE = new RegExp(
+  `^(?:(?:opening|closing|beginning|ending|previous) balance|balance(?= (?:brought|carried))|رصيد (?:افتتاحي|ختامي|مرحل|سابق|اول|اخر))(?: (?:\\d+|[a-z]{1,3}|brought|carried|forward|account|statement|period|month|year|page|من|في|حتي|بتاريخ|حساب|يوم|مده|فتره|شهر|سنه|صفحه|${MONTHS.join('|')}))*$`,
+);
 
 /**
  * Gives amounts the sign that their column or the amounts around them imply. In a column of debits, negative ones are reversals
- * unless all of them are negative. Amounts without a mark are payments where the marked ones were received, and on the statement of a
+ * unless most of them are negative. Amounts without a mark are payments where the marked ones were received, and on the statement of a
  * card or a loan unless most of them are negative.
  */
 function signByColumn(lines: readonly MarkedLine[], isDebt: boolean): void {
@@ -96,8 +100,8 @@ function signByColumn(lines: readonly MarkedLine[], isDebt: boolean): void {
     MarkedLine[],
     MarkedLine[],
   ];
-  if (areMostly(debits, 1) === 1) turn(debits);
-  if (areMostly(credits, -1) === 1) turn(credits);
+  if (areMostly(debits, 1) > 0.5) turn(debits);
+  if (areMostly(credits, -1) > 0.5) turn(credits);
 
   const [marked, plain] = [lines.filter(({ isSure }) => isSure), lines.filter(({ isSure, word }) => !isSure && !word)];
   const isReceived = areMostly(marked, 1) === 1;
@@ -175,11 +179,24 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
   const texts = [map.desc, map.more].filter((at) => at !== undefined).sort((a, b) => a - b);
   const read = new Map<Rows[number], MarkedLine>();
   let last: MarkedLine | undefined;
+  // A payment may be for an earlier balance: it stands among others, and changes that of the account.
+  const isStated = (row: FileRow, desc: string): boolean => {
+    if (
+      !BALANCE.test(
+        wordsOf(desc)
+          .replace(/[^\p{L}\d]+/gu, ' ')
+          .trim(),
+      )
+    )
+      return false;
+    const isAmong = last && rows.slice(row.i).some((below) => textIn(dayIn(below)));
+    const [bal, ...amounts] = ['balance', 'debit', 'credit', 'amount'].map((key) => row.amount(key));
+    return !isAmong || (typeof bal === 'number' && [last?.bal, ...amounts].includes(bal));
+  };
   for (const row of completed(tableRows(table, style))) {
     const { cells } = row;
     const desc = [...new Set(texts.map((at) => lineText(cells[at], 300)))].filter(Boolean).join(' ');
-    const amount =
-      row.none || BALANCE.test(wordsOf(desc)) ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
+    const amount = row.none || isStated(row, desc) ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
     const bal = row.amount('balance');
     // Some banks write a day only once.
     const above = amount && !textIn(dayIn(cells)) ? last : undefined;
@@ -203,11 +220,10 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
     else if (last && desc && cells.every((cell, at) => texts.includes(at) || !textIn(cell)))
       last.desc = `${last.desc} ${desc}`.trim().slice(0, 300);
   }
-  // The name of a company may have such a word.
   const isDebt = rows
     .slice(0, hdr + 1)
-    .map((row) => wordsOf(row.join(' ')))
-    .some((text) => DEBT.test(text) && !/\bname\b|اسم/.test(text));
+    .map((row) => row.map(wordsOf).join('\n'))
+    .some((text) => DEBT.test(text) && !NO_DEBT.test(text));
   const figuresElsewhere = (): number[] =>
     rows.flatMap((row) => (read.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
   const lines = withoutFooters([...read.values()], figuresElsewhere());

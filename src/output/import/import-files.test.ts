@@ -585,6 +585,16 @@ Total,,,240,20,220`,
     ['true N-1 100', 'true O-7 -900'],
   ],
   [
+    'a bill beside several small returns',
+    'Supplier,Bill No,Date,Open Amount\nNile Paper,N-1,20/05/2026,900\nOmar Foods,O-7,21/05/2026,-30\nOmar Foods,O-8,21/05/2026,-20',
+    ['true N-1 900', 'true O-7 -30', 'true O-8 -20'],
+  ],
+  [
+    'the same with credits as negative, where bills are due later',
+    'Supplier,Bill No,Date,Due,Open Amount\nNile Paper,N-1,20/05/2026,20/06/2026,-900\nDelta Ink,D-1,20/05/2026,20/06/2026,-70\nOmar Foods,O-7,21/05/2026,,30\nOmar Foods,O-8,21/05/2026,,20\nOmar Foods,O-9,21/05/2026,,10',
+    ['true N-1 900', 'true D-1 70', 'true O-7 -30', 'true O-8 -20', 'true O-9 -10'],
+  ],
+  [
     'balances of customers and suppliers in one list, with credits as negative',
     'Name,Type,Phone,Balance\nSara Trading,Customer,97310042,100\nOmar Foods,Customer,97310043,-5\nOmar Foods,Vendor,97310043,-70\nNile Paper,Vendor,97310044,30',
     ['false  100', 'false  -5', 'true  70', 'true  -30'],

@@ -398,12 +398,18 @@ test('the currency of open invoices may stand in the format of their cells, or t
   expect(possibleCurrencies(read)).toEqual(['SAR']);
   run({ ...read, sheets: [{ ...(read.sheets[0] as FileSheet), signs: [[], ['', '', '', '$']] }] });
   expect(contactBal('cust')).toBe(375);
+  // Without a rate, the sign may only be what the spreadsheet shows beside any money.
+  const signed = file('openinv', 'customer,invoice no,date,balance\nC-001,3,2026-01-05,100');
+  signed.sheets = [{ ...(signed.sheets[0] as FileSheet), signs: [[], ['', '', '', '$']] }];
+  expect(possibleCurrencies(signed)).toEqual(['SAR', 'USD']);
+  run({ ...signed, currency: 'SAR' });
+  expect(contactBal('cust')).toBe(475);
 
   keep(S.accounts[3] as Account).en = 'Dollar account';
   const next = file('openinv', 'customer,invoice no,date,balance,exchange rate\nC-001,2,2026-01-05,100,3.75');
   expect(possibleCurrencies(next)).toEqual(['SAR', 'USD']);
   run({ ...next, currency: 'USD' });
-  expect(contactBal('cust')).toBe(750);
+  expect(contactBal('cust')).toBe(850);
 });
 
 test('matches store orders to customers by phone, and files requests when approval is needed', () => {

@@ -28,8 +28,8 @@ export function written(row: FileRow): { code: string; name: string } {
 
 /** What the side of an amount is called, beside it or in a column of its own. */
 const SIDES: readonly (readonly [sign: 1 | -1, name: RegExp])[] = [
-  [-1, /^c$|\bcr(?:edit)?\b|دائن/i],
-  [1, /^d$|\bdr\b|\bdebit\b|مدين/i],
+  [-1, /^c$|(?:^|\P{L})cr(?:edit)?\b|دائن/iu],
+  [1, /^d$|(?:^|\P{L})(?:dr|debit)\b|مدين/iu],
 ];
 const isSide = (text: string): boolean => text.length < 8 && SIDES.some(([, name]) => name.test(text));
 

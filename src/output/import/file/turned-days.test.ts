@@ -14,6 +14,11 @@ test.each<[string, CellContent[], (string | null)[]]>([
   ['dates only', [FEB_11, MAY_11], ['2026-02-11', '2026-05-11']],
   ['a date after the 12th', [FEB_11, NOV_25, '26/11/2026'], ['2026-02-11', '2026-11-25', '2026-11-26']],
   ['a text that would be a date', [FEB_11, '03/11/2026', '25/11/2026'], ['2026-02-11', '2026-11-03', '2026-11-25']],
+  [
+    'the first of several months, and a text',
+    [new Date('2021-07-01'), new Date('2020-03-01'), '15/06/2022'],
+    ['2021-07-01', '2020-03-01', '2022-06-15'],
+  ],
   ['a text pasted below typed dates', [NOV_5, NOV_5, '25/11/2026'], ['2026-11-05', '2026-11-05', '2026-11-25']],
 ])('days as they were meant: %s', (_, cells, days) => {
   const rows = withDaysAsMeant(

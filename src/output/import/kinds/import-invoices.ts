@@ -2,7 +2,7 @@ import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../../kernel/texts.ts';
 import { joined } from '../../../ledger/books.ts';
 import { approveBill, deleteBill, saveBill } from '../../../ledger/documents/bills.ts';
-import { bookedAmount, inCurrency } from '../../../ledger/documents/exchange.ts';
+import { bookedAmount, fxRate, inCurrency } from '../../../ledger/documents/exchange.ts';
 import { deleteSale, issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { groupedBy } from '../../../ledger/groups.ts';
 import { acc, contact, role } from '../../../ledger/lookups.ts';
@@ -15,7 +15,6 @@ import { CHOICES } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import { gateAll } from '../../../tenancy/approvals/approvals.ts';
 import { pfDate } from '../../forms/form.ts';
-import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { BALANCE_COLUMNS, sidedBalance } from '../accounts/account-rows.ts';
 import { IN_ADVANCE } from '../accounts/account-words.ts';
 import { wordsOf } from '../file/import-columns.ts';
@@ -76,9 +75,9 @@ function isInBooks({ titles, map }: PendingImport): boolean {
   return titles.some((title, at) => (at === map['amt'] ? own : foreign).test(title));
 }
 
-/** The currency beside the amount of a row, written or only shown by the format of the cell. */
-const signOf = ({ sheets, sheet, map }: PendingImport, amount: CellContent | undefined, row: number): string =>
-  currencyBeside(String(amount ?? '')) || currencyBeside(sheets[sheet]?.signs?.[row]?.[map['amt'] ?? -1] ?? '');
+/** The currency that only the format of a row's amount shows. */
+const shownIn = ({ sheets, sheet, map }: PendingImport, row: number): string =>
+  currencyBeside(sheets[sheet]?.signs?.[row]?.[map['amt'] ?? -1] ?? '');
 
 /**
  * The currencies that the amounts may have: more than one when the file doesn't tell, and the books have an account in another
@@ -87,7 +86,11 @@ const signOf = ({ sheets, sheet, map }: PendingImport, amount: CellContent | und
 export function possibleCurrencies(pending: PendingImport): string[] {
   const { k, rows, map, miss } = pending;
   if (k !== 'openinv' || miss.length || map['cur'] !== undefined || isInBooks(pending)) return [];
-  if (rows.some((row, at) => signOf(pending, row[map['amt'] ?? -1], at))) return [];
+  if (rows.some((row) => currencyBeside(String(row[map['amt'] ?? -1] ?? '')))) return [];
+  const shown = rows.flatMap((_, at) => shownIn(pending, at) || []).map(neededCurrency);
+  // Spreadsheets show "$" beside any money, unless they are told otherwise.
+  const hasRates = (map['rate'] ?? map['worth']) !== undefined || shown.every((code) => fxRate(code));
+  if (shown.length) return hasRates ? [] : [...new Set([cur(), ...shown])];
   const names = S.accounts
     .filter(({ type }) => type === 'asset' || type === 'liability')
     .flatMap(({ ar, en, former = [] }) => [ar, en, ...former]);
@@ -102,7 +105,7 @@ export function possibleCurrencies(pending: PendingImport): string[] {
 function currencyReader(rows: readonly FileRow[], pending: PendingImport) {
   const isOwn = isInBooks(pending);
   const written = (row: FileRow): string =>
-    row.text('cur') || signOf(pending, row.text('amt'), (row.i ?? 0) - 1) || (pending.currency ?? '');
+    row.text('cur') || currencyBeside(row.text('amt')) || (pending.currency ?? shownIn(pending, row.i - 1));
   // "Amount (AED)" holds what a row is worth in the books when rows in their currency say the same twice.
   const hasWorth = rows.every((row) => currencyCalled(written(row)) !== cur() || row.amount('worth') === row.amount('amt'));
   return (row: FileRow, amount: number): OpenInvoice['foreign'] => {
@@ -165,16 +168,18 @@ function isPayment(row: FileRow): boolean | undefined {
 
 /**
  * Reads what is open, negative when a customer is owed it or a supplier owes it. Lists without the side of their amounts may
- * have what suppliers are owed as in the ledger, with credits as negative: then most of its rows are, and the sum of whole
- * balances. A single row doesn't tell, nor does the sum of a few invoices: more may have been paid in advance than is owed.
+ * have what suppliers are owed as in the ledger, with credits as negative: then most of its rows are, and their sum. A single row
+ * doesn't tell. Bills have time to pay, unlike what was returned or paid in advance, so that they tell best.
  */
 function openAmounts(parties: ReturnType<typeof partiesIn>, { titles, map }: PendingImport): (row: FileRow) => number | null {
   // What lies between "Amount" and "Total" may be the VAT instead of a payment.
   const key = /\bvat\b|\btax\b|ضريب/i.test(titles[map['paid'] ?? -1] ?? '') ? 'total' : 'amt';
-  const bills = [...parties].flatMap(([row, { side }]) => (side === 'supplier' && isPayment(row) === undefined ? row : []));
+  const all = [...parties].flatMap(([row, { side }]) => (side === 'supplier' ? row : []));
+  const due = all.filter((row) => row.date('due') > row.date('date'));
+  const bills = due.length > 1 ? due : all.filter((row) => isPayment(row) === undefined);
   const amounts = bills.map((row) => row.amount(key) ?? 0);
   const most = sum(amounts, Math.sign);
-  const areCredits = map['no'] === undefined ? most <= 0 && sum(amounts, Number) < 0 : most < 0;
+  const areCredits = sum(amounts, Number) < 0 && (most < 0 || (!most && map['no'] === undefined));
   const sign = bills.length > 1 && areCredits ? -1 : 1;
   return (row) => {
     const balance = sidedBalance(row, 'amt');
