@@ -239,6 +239,7 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['import the same customers', importFile('customers', CUSTOMERS), importFile('customers', CUSTOMERS), undefined],
   ['import the same services', importFile('items', SERVICES), importFile('items', SERVICES), undefined],
   ['import the same store orders', importFile('orders', STORE_ORDERS), importFile('orders', STORE_ORDERS), 'Order 7 has already been imported'],
+  ['get an order through the API and import it', () => saveSale({ ct: 'customer', date: '2026-06-02', ext: 'ORDER-8', lines: [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }] }), importFile('orders', 'order,date,customer,phone,total\n8,2026-06-02,Sara,0550001201,115'), 'Order 8 has already been imported'],
   ['lock a period and post into it', () => { S.settings.lockDate = '2026-01-31'; }, () => spend('2026-01-15'), 'The period is locked through 2026-01-31. Cannot post on 2026-01-15'],
 ])('two people %s at the same moment', async (_, one, other, refused) => {
   await second.exchange();

@@ -298,7 +298,10 @@ function untitledAmounts(
   const filled = lines.filter((row) => [one, ...untitled].some((at) => writtenAmount(row[at])));
   const other = untitled.find((at) => at !== one && areSides(filled, one, at));
   if (other !== undefined) return { debit: out ?? other, credit: into ?? other };
-  return isNamed && !(added(one) && taken(one)) ? { debit, credit } : { amount: one };
+  // More than a few of either sign are no reversals: "Payment" may stand above all amounts.
+  const negative = filled.filter((row) => (writtenAmount(row[one]) ?? 0) < 0).length / filled.length;
+  const areSigned = (added(one) && taken(one)) || (negative > 0.2 && negative < 0.8);
+  return isNamed && !areSigned ? { debit, credit } : { amount: one };
 }
 
 /**

@@ -211,6 +211,7 @@ test.each<[string, table: string, amounts: number[]]>([
     'Date,Description,Debit,Credit\n{1},A,-100,\n{2},B,-30,\n{3},C,5,',
     [-100, -30, 5],
   ],
+  ['signed amounts called payments', 'Date,Description,Payment\n{1},A,-100\n{2},B,30\n{3},C,50', [-100, 30, 50]],
   [
     'payments for an earlier balance',
     'Date,Description,Debit,Credit\n{1},Opening balance deposit,,900\n{2},رصيد سابق,,50\n{3},A,70,',

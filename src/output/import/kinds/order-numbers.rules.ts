@@ -1,10 +1,13 @@
 import { S } from '../../../kernel/state.ts';
+import type { Named } from '../../../kernel/texts.ts';
+import { addSum, joined, parted } from '../../../ledger/books.ts';
 import { daysBetween, isDay } from '../../../ledger/dates.ts';
 import { groupedBy } from '../../../ledger/groups.ts';
 import { openBooks } from '../../../ledger/lookups.ts';
 import { OPEN_SETTINGS } from '../../../ledger/posting/collections.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
 import type { Sale } from '../../../ledger/records.ts';
+import { addBookRule } from '../../../ledger/rules/book-rules.ts';
 import { addUnique } from '../../../ledger/rules/unique-keys.ts';
 import { waPhone } from '../../phones.rules.ts';
 
@@ -90,7 +93,25 @@ export const invoiceOf = (order: OrderSigns): Sale | undefined =>
 export const invoiceWith = (ext: string): Sale | undefined =>
   withDigits(S.sales, digitsOf(ext)).find((invoice) => invoice.ext === ext);
 
-addUnique('order number', { sales: ({ ext }) => (ext ? [ext] : []) }, (key) => {
-  const order = key.replace(FROM_FILE, '');
-  return { ar: `الطلب ${order} مستورد من قبل`, en: `Order ${order} has already been imported` };
+const importedBefore = (order: string): Required<Named> => ({
+  ar: `الطلب ${order} مستورد من قبل`,
+  en: `Order ${order} has already been imported`,
+});
+addUnique('order number', { sales: ({ ext }) => (ext ? [ext] : []) }, (key) => importedBefore(key.replace(FROM_FILE, '')));
+
+/** An order that comes through the API while its file is imported has the same digits, day and amount there. */
+const bothWays = ({ ext, date, lines }: Readonly<Sale>): string[] =>
+  ext ? [joined(digitsOf(ext), date, String(docTotals({ lines }).total))] : [];
+const isFromFile = ({ ext = '' }: Readonly<Sale>): boolean => storeIn(ext) !== undefined;
+const [FILES, API] = ['order from a file', 'order from the API'] as const;
+addSum(FILES, { sales: (sale) => (isFromFile(sale) ? bothWays(sale) : []).map((key) => [key, 1]) });
+addSum(API, { sales: (sale) => (isFromFile(sale) ? [] : bothWays(sale)).map((key) => [key, 1]) });
+addBookRule('order that came both ways', {
+  touches: { sales: bothWays },
+  check(key, books) {
+    const by = Math.min(books.sum(FILES, key), books.sum(API, key));
+    return by > 0 ? { ...importedBefore(parted(key)[0] ?? ''), by } : undefined;
+  },
+  // Earlier releases have let them in.
+  changesOnly: true,
 });
