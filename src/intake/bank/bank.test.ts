@@ -209,6 +209,15 @@ describe('suggestions', () => {
     ]);
   });
 
+  test('a payment that may have been entered for another document or party waits for a look', () => {
+    const [oldest, named] = [invoice(300), invoice(300, 'smile', '2026-06-02')];
+    invoice(300, 'noor');
+    const alloc = [{ doc: oldest, amt: 300 }];
+    const { je } = postVoucher({ kind: 'rcpt', date: '2026-07-01', method: BANK, amount: 300, ct: 'smile', alloc });
+    expect(suggested(300, `TRF ${sale(named)?.no}`)).toMatchObject({ kind: 'match', je, conf: 0.75 });
+    expect(suggested(300, 'حوالة من مطاعم نور')).toMatchObject({ ct: 'noor', conf: 0.75 });
+  });
+
   test('the number of an invoice or what the supplier calls a bill, as a number of its own', () => {
     const [first, second] = [invoice(1000), invoice(800, 'smile', '2026-06-02')];
     expect(suggested(1500, `TRF ${sale(second)?.no}`)).toMatchObject({

@@ -24,9 +24,12 @@ const DAYS = 5;
 /** The confidence of suggestions that aren't approved together with others. */
 export const UNSURE = 0.75;
 
-/** Why a line matches an entry: its text has a number of the payment, names the party, or names nobody else. */
-const [BY_NUMBER, BY_PARTY, BY_AMOUNT] = [2, 1, 0] as const;
-type Reason = typeof BY_NUMBER | typeof BY_PARTY | typeof BY_AMOUNT;
+/**
+ * Why a line matches an entry: its text has a number of the payment, names the party, or names nobody else. Last, it names another
+ * document of the party: whoever has entered the payment may have settled the oldest one instead.
+ */
+const REASONS = ['number', 'party', 'amount', 'other document'] as const;
+type Reason = (typeof REASONS)[number];
 
 const isIn = (text: string, number: string): boolean => {
   for (let at = text.indexOf(number); at >= 0; at = text.indexOf(number, at + 1))
@@ -65,11 +68,12 @@ function enteredAs(item: BankBookItem): Entered {
 
 /** Why a line may be the payment of an entry; undefined when its text names somebody or something else. */
 function reasonFor({ text, parties, documents }: Named, entered: Entered): Reason | undefined {
-  if (entered.numbers.some((number) => isIn(text, number))) return BY_NUMBER;
-  // An open document that the entry hasn't settled is still to be paid. What is on account may be meant for it.
-  if (entered.documents.length && documents.size) return undefined;
-  if (!parties.size || !entered.parties.length) return BY_AMOUNT;
-  return entered.parties.some((party) => parties.has(party)) ? BY_PARTY : undefined;
+  if (entered.numbers.some((number) => isIn(text, number))) return 'number';
+  const isNamed = entered.parties.some((party) => parties.has(party));
+  // What is on account may be meant for an open document.
+  if (entered.documents.length && documents.size) return isNamed ? 'other document' : undefined;
+  if (!parties.size || !entered.parties.length) return 'amount';
+  return isNamed ? 'party' : undefined;
 }
 
 const suggestionFor = ({ entry }: BankBookItem, days: number, isSure: boolean): BankSuggestion => ({
@@ -95,7 +99,7 @@ export function* matchEntries(
 ): Generator<void, void> {
   let left = items.map(enteredAs);
   const daysTo = ({ date }: Readonly<BankLine>, { item }: Entered): number => Math.abs(daysBetween(item.entry.date, date));
-  for (const reason of [BY_NUMBER, BY_PARTY, BY_AMOUNT])
+  for (const reason of REASONS)
     for (const { line, named } of lines) {
       yield;
       const fits = (candidate: (typeof lines)[number], entered: Entered): boolean =>
@@ -109,10 +113,16 @@ export function* matchEntries(
       const rivals = lines.filter((candidate) => fits(candidate, nearest));
       // As many payments of one kind as there are lines: it doesn't matter which is which.
       const isClear =
-        !named.isAwaited && rivals.length === entries.length && entries.every(({ against }) => against === nearest.against);
-      const isSure = reason === BY_NUMBER || isClear;
+        reason !== 'other document' &&
+        !named.isAwaited &&
+        rivals.length === entries.length &&
+        entries.every(({ against }) => against === nearest.against);
+      const isSure = reason === 'number' || isClear;
       if (!isSure) for (const rival of rivals) unsure.add(rival.line.id);
       found.set(line.id, suggestionFor(nearest.item, daysTo(line, nearest), isSure));
       left = left.filter((entered) => entered !== nearest);
     }
+  // Somebody else may have paid for the party of an entry that no line has matched.
+  for (const { line } of lines)
+    if (!found.has(line.id) && left.some((entered) => daysTo(line, entered) <= DAYS)) unsure.add(line.id);
 }

@@ -68,7 +68,7 @@ export async function resultPanel(
           </h2>
           <small>${isOpen ? L('دون ما ينتظر اختيارك', 'Without what waits for your choice') : books.advice}</small>
         </header>
-        ${books.isWaiting && willWait()}
+        ${books.isWaiting && pending.k !== 'coa' && willWait()}
         ${kpis(books.figures.map(([name, amount]) => [name, M(amount)]))}
         ${
           !isOpen &&
