@@ -1,7 +1,7 @@
-import { median } from '../../../tools/median.ts';
 import { setS } from '../../kernel/state.ts';
 import type { Bill } from '../../ledger/records.ts';
 import { bigCompany } from '../../ledger/testing/big-company.ts';
+import { reading } from '../../reports/testing.ts';
 import { closeFindings } from './close-checks.ts';
 
 const BILLS = 30_000;
@@ -25,5 +25,5 @@ export default async function closeReview(): Promise<Record<string, number>> {
     };
   });
   setS(books);
-  return { closeReview: await median(5, () => closeFindings('2026-06')) };
+  return { closeReview: await reading(() => closeFindings('2026-06')) };
 }

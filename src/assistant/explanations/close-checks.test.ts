@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { addAsset } from '../../ledger/assets/assets.ts';
 import { runDepreciation } from '../../ledger/assets/depreciation.ts';
@@ -188,7 +189,7 @@ test('a closing that was answered "No" is named once, in the month in which it e
   post('2026-02-01', '1102', '4101', 700);
   const closing = post('2026-03-31', '4101', '2108', 700);
   expect(found('2026-03', 'no-results')).toEqual([]);
-  closing.closes = false;
+  keep(closing).closes = false;
   expect(['2026-02', '2026-03', '2026-04'].map((month) => found(month, 'no-results').length)).toEqual([0, 1, 0]);
 });
 
@@ -199,12 +200,12 @@ test('costs that were closed with "No" are named, all of them, once revenue is m
   // Costs that belonged on another account are still in the statement.
   post('2026-12-31', '5207', '5208', 10).closes = false;
   const closed = [post('2026-12-31', '4101', '3103', 700), ...costs.map((code) => post('2026-12-31', '3103', code, 10))];
-  for (const [at, entry] of closed.entries()) entry.closes = at ? false : '2026-12-31';
+  for (const [at, entry] of closed.entries()) keep(entry).closes = at ? false : '2026-12-31';
   const named = closeFindings('2026-12')
     .find(({ id }) => id === 'no-results')
     ?.d.match(/JV-\d+/g);
   expect(named).toEqual(closed.slice(1).map(({ no }) => no));
-  for (const entry of closed) entry.closes = '2026-12-31';
+  for (const entry of closed) keep(entry).closes = '2026-12-31';
   expect(found('2026-12', 'no-results')).toEqual([]);
 });
 

@@ -1,3 +1,4 @@
+import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, isolated, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
@@ -76,8 +77,6 @@ const CLOSE_DAYS = 3;
 
 /** A bill with the values by which duplicates are found. */
 interface Compared {
-  /** Its place among the bills of the supplier. */
-  at: number;
   bill: Readonly<Bill>;
   ref: string;
   total: number;
@@ -91,7 +90,7 @@ function sameBy(one: Compared, other: Compared): 'ref' | 'amount' | undefined {
   return isSame && Math.abs(daysBetween(one.bill.date, other.bill.date)) <= CLOSE_DAYS ? 'amount' : undefined;
 }
 
-function duplicates({ bySupplier, isInMonth, totals }: CloseBooks): CloseFinding[] {
+function duplicates({ month, end, bySupplier, isInMonth, totals }: CloseBooks): CloseFinding[] {
   const findings: CloseFinding[] = [];
   const compare = (one: Compared, other: Compared): void => {
     const by = sameBy(one, other);
@@ -108,17 +107,16 @@ function duplicates({ bySupplier, isInMonth, totals }: CloseBooks): CloseFinding
       go: 'bills',
     });
   };
+  // Duplicates have the same number or are a few days apart, so most bills of other months need no comparison.
+  const [from, to] = [addDays(`${month}-01`, -CLOSE_DAYS), addDays(end, CLOSE_DAYS)];
   for (const bills of bySupplier.values()) {
-    const compared = bills.map((bill, at) => ({
-      at,
-      bill,
-      ref: referenceOf(bill),
-      total: totals(bill).total,
-      inMonth: isInMonth(bill),
-    }));
+    const refs = new Set(bills.filter(isInMonth).map(referenceOf).filter(Boolean));
+    const compared = bills
+      .filter((bill) => (bill.date >= from && bill.date <= to) || refs.has(referenceOf(bill)))
+      .map((bill) => ({ bill, ref: referenceOf(bill), total: totals(bill).total, inMonth: isInMonth(bill) }));
     // Every pair once, if one of the two lies in the month.
-    const inMonth = compared.filter((each) => each.inMonth);
-    for (const one of compared) for (const other of one.inMonth ? compared : inMonth) if (other.at > one.at) compare(one, other);
+    for (const [at, one] of compared.entries())
+      for (const other of compared.slice(at + 1)) if (one.inMonth || other.inMonth) compare(one, other);
   }
   return findings;
 }
@@ -611,14 +609,15 @@ const ORDER: readonly Severity[] = ['bad', 'warn', 'info'];
 /** The findings of a month, the most serious first. When one check fails, the others still report. */
 export function closeFindings(month: string): CloseFinding[] {
   const books = closeBooks(month);
-  const found = CHECKS.flatMap((check) => {
+  const run = (check: (typeof CHECKS)[number]): CloseFinding[] => {
     try {
       return check(books);
     } catch (error) {
       console.error('[closecheck]', error);
       return [];
     }
-  });
+  };
+  const found = readingOnce(() => CHECKS.flatMap(run));
   return found.sort((a, b) => ORDER.indexOf(a.sev) - ORDER.indexOf(b.sev));
 }
 

@@ -1,11 +1,10 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
-import { balMap, signed } from '../../ledger/balances/balances.ts';
+import { balMap, partyTotals, signed } from '../../ledger/balances/balances.ts';
 import { ymAdd, ymOf } from '../../ledger/dates.ts';
 import { accLabel, asset, descendants, entry, role, sale } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
-import type { JournalLine } from '../../ledger/records.ts';
 import { takeoverFigures } from '../../output/import/takeover-figures.ts';
 import { assetRegister } from '../../reports/reports/asset-register.ts';
 import { cur } from '../../shell/cells.ts';
@@ -15,19 +14,18 @@ import type { CloseFinding } from './close-finding.ts';
 /** Whether the balances that came from another program agree with their details. Stock has a check of its own. */
 
 const PARTIES = [
-  ['ar', 'customers', 'فرق بين العملاء وحسابهم: ', 'Customers and their account differ: '],
-  ['ap', 'suppliers', 'فرق بين الموردين وحسابهم: ', 'Suppliers and their account differ: '],
+  ['ar', 'dr', 'customers', 'فرق بين العملاء وحسابهم: ', 'Customers and their account differ: '],
+  ['ap', 'cr', 'suppliers', 'فرق بين الموردين وحسابهم: ', 'Suppliers and their account differ: '],
 ] as const;
 
 /** What customers and suppliers owe by name, beside their accounts. Manual entries may post to these without a name. */
 function parties(end: string): CloseFinding[] {
-  const lines = S.entries.flatMap(({ status, date, lines }) => (status === 'posted' && date <= end ? lines : []));
-  return PARTIES.flatMap(([side, go, ar, en]): CloseFinding[] => {
-    const account = role(side);
-    const balanceOf = (own: readonly JournalLine[]): number =>
-      signed(account, { dr: sum(own, ({ dr }) => dr), cr: sum(own, ({ cr }) => cr) });
-    const own = lines.filter(({ acc }) => acc === account);
-    const [booked, named] = [balanceOf(own), balanceOf(own.filter(({ ct }) => ct))];
+  const balances = balMap({ to: end });
+  const byName = [...partyTotals({ to: end }).values()];
+  return PARTIES.flatMap(([name, side, go, ar, en]): CloseFinding[] => {
+    const account = role(name);
+    const booked = signed(account, balances.get(account));
+    const named = signed(account, { dr: 0, cr: 0, [side]: sum(byName, (totals) => totals[side]) });
     const by = r2(booked - named);
     if (Math.abs(by) <= halfUnit()) return [];
     const advice = L(
@@ -36,7 +34,7 @@ function parties(end: string): CloseFinding[] {
     );
     return [
       {
-        id: `details-${side}`,
+        id: `details-${name}`,
         sev: 'bad',
         t: `${L(ar, en)}${fmt(Math.abs(by))} ${cur()}`,
         d: `${L('أرصدتهم ', 'Their balances ')}${fmt(named)} · ${L('الحساب ', 'account ')}${fmt(booked)}. ${advice}`,

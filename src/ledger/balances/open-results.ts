@@ -1,7 +1,7 @@
 import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { type Books, booksOf, joined } from '../books.ts';
-import { addDays, fyEndFor, fyStartFor, isDay } from '../dates.ts';
+import { type Books, booksOf } from '../books.ts';
+import { addDays, fyEndFor, fyStartFor, isDay, monthEnd, ymAdd } from '../dates.ts';
 import { openBooks } from '../lookups.ts';
 import { halfUnit, r2, sum } from '../money.ts';
 import {
@@ -10,14 +10,14 @@ import {
   hasClosingAccounts,
   isAnswered,
   isResult,
+  type ReadYear,
   takenFromResults,
-  yearReader,
 } from '../posting/closings.ts';
 import { isManual } from '../posting/collections.ts';
 import { oppositeEntries } from '../posting/opposite-entries.ts';
 import type { Account, JournalEntry, LineInput } from '../records.ts';
 import { balMaps, profitFor } from './balances.ts';
-import { closings } from './journal.ts';
+import { add, closings, journalTotals, type Totals } from './journal.ts';
 import { reversedOn } from './past-balances.ts';
 import { amountOn, closingsNow, draftsNow, postedUpTo } from './posted-amounts.ts';
 
@@ -91,12 +91,12 @@ export function closableYears(date: string): string[] {
 type Dated = Pick<JournalEntry, 'date'> & { id?: string | undefined; lines: readonly LineInput[] };
 
 /** Whether an entry takes results to equity, or adds to them on the last day of a year or against retained earnings. */
-function looksLikeClosing(edited: Dated, books: Books = openBooks): boolean {
+function looksLikeClosing(edited: Dated, books: Books = openBooks, readYear?: ReadYear): boolean {
   const { date, lines } = edited;
-  const accounts = lines.flatMap(({ acc }) => openBooks.find('accounts', acc) ?? []);
-  if (!accounts.some(({ type }) => type === 'equity')) return false;
+  if (!lines.some(({ acc }) => books.find('accounts', acc)?.type === 'equity')) return false;
   if (takenFromResults(lines, books) > 0) return true;
-  return (fyEndFor(date) === date || accounts.some(({ role }) => role === 'retained')) && canClose(edited, books);
+  const isRetained = ({ acc }: LineInput): boolean => books.find('accounts', acc)?.role === 'retained';
+  return (fyEndFor(date) === date || lines.some(isRetained)) && canClose(edited, books, readYear);
 }
 
 const isClosing = (entry: Readonly<JournalEntry>): boolean => !!closedYearOf(entry);
@@ -215,6 +215,29 @@ function emptying(asked: ReadonlySet<Readonly<JournalEntry>>): Set<Readonly<Jour
   return found;
 }
 
+/** Reads each year only once, from the totals of the journal, for questions about thousands of entries. */
+function journalReader(): ReadYear {
+  const totalsIn = journalTotals();
+  const marked = S.entries.filter(({ closes }) => closes);
+  const years = new Map<string, readonly [ordinary: Totals, moved: Totals]>();
+  const balance = (code: string, totals: Totals): number => (totals.get(code)?.cr ?? 0) - (totals.get(code)?.dr ?? 0);
+
+  function read(month: string): readonly [ordinary: Totals, moved: Totals] {
+    const [from, to] = month ? [`${month}-01`, monthEnd(ymAdd(month, 11))] : ['', '~'];
+    const isWithin = (day: string): boolean => day >= from && day <= to;
+    const moved: Totals = new Map();
+    for (const { closes, lines } of month ? marked : [])
+      if (closes && isWithin(closes)) for (const { acc, dr, cr } of lines) add(moved, acc, dr, cr);
+    return [totalsIn({ from, to }, ({ date, closes }) => !closes && isWithin(date)), moved];
+  }
+
+  return (code, month = '') => {
+    const [ordinary, moved] = years.get(month) ?? read(month);
+    years.set(month, [ordinary, moved]);
+    return [balance(code, ordinary), balance(code, moved)];
+  };
+}
+
 /** The posted entries that look like closings while nobody has said whether they are. */
 export const unansweredClosings = readOnce((to = ''): readonly Readonly<JournalEntry>[] => {
   const open = S.entries.filter(
@@ -226,18 +249,10 @@ export const unansweredClosings = readOnce((to = ''): readonly Readonly<JournalE
       !entry.opening &&
       isManual(entry),
   );
-  // Sums are read once for all entries.
-  const books: Books = { ...openBooks, sum: booksOf(S).sum };
-  const years = new Map<string, ReturnType<typeof readYear>>();
-  const readYear = yearReader(books);
-  const readYearOnce: typeof readYear = (code, month) => {
-    const key = joined(code, month);
-    const year = years.get(key) ?? readYear(code, month);
-    years.set(key, year);
-    return year;
-  };
-  const asked = new Set(open.filter((entry) => looksLikeClosing(entry, books)));
-  const others = emptying(new Set(open.filter((entry) => !asked.has(entry) && canClose(entry, books, readYearOnce))));
+  const books: Books = { ...booksOf(S), find: openBooks.find };
+  const readYear = journalReader();
+  const asked = new Set(open.filter((entry) => looksLikeClosing(entry, books, readYear)));
+  const others = emptying(new Set(open.filter((entry) => !asked.has(entry) && canClose(entry, books, readYear))));
   return open.filter((entry) => asked.has(entry) || others.has(entry));
 });
 

@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { addSum, type Books, joined } from '../books.ts';
-import { addDays, fyStartFor, monthsFrom, ymAdd, ymOf } from '../dates.ts';
+import { fyStartFor, monthsFrom, ymAdd, ymOf } from '../dates.ts';
 import { byId } from '../lookups.ts';
 import { halfUnit, r2, sum } from '../money.ts';
 import type { Account, AccountType, JournalEntry, LineInput } from '../records.ts';
@@ -74,15 +74,23 @@ interface Closing {
   lines: readonly LineInput[];
 }
 
-const amountOn = (code: string, lines: readonly LineInput[]): number =>
-  sum(lines, ({ acc, dr = 0, cr = 0 }) => acc === code && cr - dr);
+/** Credits less debits by account. */
+function amountsOf(lines: readonly LineInput[]): ReadonlyMap<string, number> {
+  const amounts = new Map<string, number>();
+  for (const { acc, dr = 0, cr = 0 } of lines) amounts.set(acc, r2((amounts.get(acc) ?? 0) + (cr - dr)));
+  return amounts;
+}
 
-/** What was posted on an account in the twelve months from a given one, and what closings of these months have moved. */
-type ReadYear = (code: string, month: string) => readonly [ordinary: number, closings: number];
+/**
+ * What was posted on an account in the twelve months from a given one, and what closings of these months have moved. Without a
+ * month, it is what was posted in all years.
+ */
+export type ReadYear = (code: string, month?: string) => readonly [ordinary: number, closings: number];
 
-export const yearReader =
+const yearReader =
   (books: Books): ReadYear =>
   (code, month) => {
+    if (!month) return [books.sum('credit balance', code) - books.sum('closings', code), 0];
     const keys = monthsFrom(month, 12).map((one) => monthKey(code, one));
     return [sum(keys, (key) => books.sum('month balance', key)), sum(keys, (key) => books.sum('closings', key))];
   };
@@ -93,31 +101,30 @@ export const yearReader =
  */
 function balancesBefore({ id = '', date }: Closing, books: Books, readYear: ReadYear): (code: string) => number[] {
   const stored = books.find('entries', id);
+  const ownAmounts = amountsOf(stored?.lines ?? []);
   const isOrdinary = stored?.status === 'posted' && !stored.closes;
-  const start = fyStartFor(date);
-  const years = [start, fyStartFor(addDays(start, -1))].map((first) => {
-    const month = ymOf(first);
+  const present = ymOf(fyStartFor(date));
+  const years = [present, ymAdd(present, -12)].map((month) => {
     const end = ymAdd(month, 12);
     const holds = (day = ''): boolean => ymOf(day) >= month && ymOf(day) < end;
     return { month, isOrdinary: isOrdinary && holds(stored.date), isClosing: holds(stored?.closes || '') };
   });
   return (code) => {
-    const own = stored ? amountOn(code, stored.lines) : 0;
+    const own = ownAmounts.get(code) ?? 0;
     const balances = years.map((year) => {
       const [ordinary, closings] = readYear(code, year.month);
       return r2(ordinary - (year.isOrdinary ? own : 0)) || closings - (year.isClosing ? own : 0);
     });
-    return [...balances, books.sum('credit balance', code) - books.sum('closings', code) - (isOrdinary ? own : 0)];
+    return [...balances, readYear(code)[0] - (isOrdinary ? own : 0)];
   };
 }
 
 /** How much nearer to zero an entry brings the results accounts, less what it takes others away from it. */
 function towardsZero(entry: Closing, books: Books, readYear: ReadYear): number {
   const balancesOf = balancesBefore(entry, books, readYear);
-  return sum([...new Set(entry.lines.map(({ acc }) => acc))], (code) => {
+  return sum([...amountsOf(entry.lines)], ([code, amount]) => {
     const type = books.find('accounts', code)?.type;
     if (type !== 'revenue' && type !== 'expense') return 0;
-    const amount = amountOn(code, entry.lines);
     if (type === 'revenue' ? amount <= 0 : amount >= 0) return Math.abs(amount);
     // Such as sales returns, or costs that were refunded.
     return Math.max(...balancesOf(code).map((balance) => Math.abs(balance) - Math.abs(balance + amount)));
