@@ -9,7 +9,7 @@ import type { Sale } from '../../src/ledger/records.ts';
 
 /**
  * Works out again the cents of credit notes. Two people may credit pieces of one invoice at the same moment, and each page
- * rounds as if its own note were the only one. Pages of earlier releases don't know of cents.
+ * rounds as if its own note were the only one. Pages of earlier releases know neither cents nor prices with VAT.
  */
 export const recredit = (changes: Changeset, books: Books): Changeset =>
   withSettings(books.settings, () => {
@@ -27,7 +27,7 @@ export const recredit = (changes: Changeset, books: Books): Changeset =>
       const invoice = later.find('sales', orig);
       const open = r2(later.sum('open', orig) + docTotals(note).total);
       const lines = invoice && open > 0 ? takeOpen(invoice, note.lines, open) : note.lines;
-      if (!lines.some(({ cents }) => cents)) continue;
+      if (!lines.some(({ cents, withVat }) => cents || withVat)) continue;
       const posted = saleLines({ ...note, lines }, later).map(journalLine);
       revised.set(note.id, { lines });
       revised.set(note.je ?? '', { lines: posted.filter(({ dr, cr }) => dr || cr) });
