@@ -123,6 +123,17 @@ test('of several costs of the amount, the payment nearest to the first month is 
   expect(uncovered()).toMatchObject([{ cost: { id: je } }]);
 });
 
+test('what the account holds for another cost, charged by hand, covers no schedule that was booked as a cost', () => {
+  pay(5000);
+  schedule();
+  expect(uncovered()).toEqual([]);
+  const { je } = pay(1000, '5210');
+  const [short] = uncovered();
+  expect([short, postPrepaids('2026-12').posted]).toMatchObject([{ missing: 1000, cost: { id: je } }, 0]);
+  postDraft(moveToPrepaid(short?.schedule.id ?? '').id);
+  expect([uncovered(), postPrepaids('2026-12').posted, bal('5210'), bal('1105')]).toEqual([[], 3, 1000, 5000]);
+});
+
 test('two people who post instalments and cancel their payment at once charge nothing that was not paid', () => {
   const { id } = pay(1000);
   schedule();

@@ -5,7 +5,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
-import { daysBetween, isMonth, monLabel, monthEnd, ymAdd } from '../../ledger/dates.ts';
+import { daysBetween, isMonth, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { acc } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
@@ -84,34 +84,43 @@ function covers(): Map<Schedule, Cover> {
     const balance = signed(account, balances.get(account));
     const lacking = sum(own, ppLeft) - balance;
     // The cost of one schedule was never booked there: the others hold all of the balance.
-    const without = own.findLast(({ amount }) => Math.abs(amount - lacking) < halfUnit());
+    const lackingOne = own.findLast(({ amount }) => Math.abs(amount - lacking) < halfUnit());
+    // What the account holds beyond its schedules is for costs that are charged by hand.
+    const holdsOthers = lacking < -halfUnit();
     let rest = Math.max(0, balance);
     for (const schedule of own) {
       const left = ppLeft(schedule);
-      const held = schedule === without ? 0 : Math.min(rest, left);
+      const isElsewhere = schedule === lackingOne || (holdsOthers && left > 0 && isOnlyCost(schedule));
+      const held = isElsewhere ? 0 : Math.min(rest, left);
       const overdrawn = schedule === own.at(-1) ? Math.max(0, -balance) : 0;
-      found.set(schedule, { held, missing: schedule === without ? schedule.amount : r2(left - held + overdrawn) });
+      found.set(schedule, { held, missing: isElsewhere ? schedule.amount : r2(left - held + overdrawn) });
       rest -= held;
     }
   }
   return found;
 }
 
-/** The entry that has booked the amount of a schedule as a cost at once, and the one that moves it. */
-function bookedAsCost({ pacc, eacc, amount, start, months }: Schedule): Pick<Uncovered, 'cost' | 'isMoving'> {
+const counts = ({ reversedBy, reversalOf }: Readonly<JournalEntry>): boolean => !reversedBy && !reversalOf;
+
+/** The entries that have booked the amount of a schedule on an account, from a year before its first month to its last. */
+function bookedOn(account: string, { amount, start, months }: Schedule): Readonly<JournalEntry>[] {
   const [from, to] = [`${ymAdd(start, -12)}-01`, monthEnd(ymAdd(start, months - 1))];
-  const counts = ({ reversedBy, reversalOf }: Readonly<JournalEntry>): boolean => !reversedBy && !reversalOf;
-  const costs = S.entries.filter(
+  return S.entries.filter(
     (entry) =>
       entry.date >= from &&
       entry.date <= to &&
       entry.status === 'posted' &&
       entry.src?.t !== 'prepaid' &&
       counts(entry) &&
-      entry.lines.some(({ acc, dr }) => acc === eacc && dr === amount) &&
-      // It has charged another prepaid cost by hand.
-      !entry.lines.some(({ acc }) => acc === pacc),
+      entry.lines.some(({ acc, dr }) => acc === account && dr === amount),
   );
+}
+
+/** The entry that has booked the amount of a schedule as a cost at once, and the one that moves it. */
+function bookedAsCost(schedule: Schedule): Pick<Uncovered, 'cost' | 'isMoving'> {
+  const { pacc, eacc, amount, start } = schedule;
+  // One on both accounts has charged another prepaid cost by hand.
+  const costs = bookedOn(eacc, schedule).filter(({ lines }) => !lines.some(({ acc }) => acc === pacc));
   const distance = ({ date }: Readonly<JournalEntry>): number => Math.abs(daysBetween(`${start}-01`, date));
   for (const cost of costs.sort((one, other) => distance(one) - distance(other))) {
     const moving = S.entries.find(
@@ -120,6 +129,12 @@ function bookedAsCost({ pacc, eacc, amount, start, months }: Schedule): Pick<Unc
     if (moving?.status !== 'posted') return { cost, isMoving: !!moving };
   }
   return {};
+}
+
+/** Whether the amount of a schedule was booked as a cost when it began, and never on its prepaid account. */
+function isOnlyCost(schedule: Schedule): boolean {
+  const { cost } = bookedAsCost(schedule);
+  return !!cost && ymOf(cost.date) >= ymAdd(schedule.start, -3) && !bookedOn(schedule.pacc, schedule).length;
 }
 
 export interface Uncovered {
