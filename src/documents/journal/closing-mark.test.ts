@@ -153,10 +153,13 @@ test.each<[what: string, amounts: Amounts, isAccepted: boolean]>([
   expect(refusal(() => markClosing(posted.id, Y2025))).toMatch(isAccepted ? 'not refused' : 'as accruals do');
 });
 
-test('accruals of a year that is closed are none of its closings', () => {
+test('accruals of a year that is closed are none of its closings, nor those that were taken back', () => {
   const accrual = move(Y2025, { 5202: 150, 2108: -150 });
   move(Y2025, { 5202: -450, 4101: 1000, 3103: -550 }, Y2025);
-  expect(refusal(() => markClosing(accrual.id, Y2025))).toMatch('as accruals do');
+  const [byButton, byHand] = [move('2025-11-30', { 5204: 20, 2108: -20 }), move(Y2025, { 5203: 20, 2108: -20 })];
+  reverseEntry(byButton.id, '2025-12-01');
+  move('2026-01-01', { 2108: 20, 5203: -20 });
+  for (const { id } of [accrual, byButton, byHand]) expect(refusal(() => markClosing(id, Y2025))).toMatch('as accruals do');
 });
 
 test('the mark is refused on costs, and in a locked month without the right to unlock it', () => {

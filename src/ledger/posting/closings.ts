@@ -96,14 +96,18 @@ const yearReader =
   };
 
 /**
- * Finds what others have posted on an account: in the year of a day, in the year before, and in all years. Closings count only on
- * accounts that have nothing else, such as an income summary: after the closing of a year, its accruals would look like another.
+ * Finds what others have posted on an account: in the year of a day, in the year before, and in all years but the next, in which
+ * accruals are taken back. Closings count only on accounts that have nothing else, such as an income summary: after the closing of
+ * a year, its accruals would look like another.
  */
 function balancesBefore({ id = '', date }: Closing, books: Books, readYear: ReadYear): (code: string) => number[] {
   const stored = books.find('entries', id);
   const ownAmounts = amountsOf(stored?.lines ?? []);
-  const isOrdinary = stored?.status === 'posted' && !stored.closes;
   const present = ymOf(fyStartFor(date));
+  const reversal = books.find('entries', stored?.reversedBy ?? '');
+  // Together with a reversal in the same year, it comes to nothing.
+  const isReversed = !!reversal && ymOf(fyStartFor(reversal.date)) === present;
+  const isOrdinary = stored?.status === 'posted' && !stored.closes && !isReversed;
   const years = [present, ymAdd(present, -12)].map((month) => {
     const end = ymAdd(month, 12);
     const holds = (day = ''): boolean => ymOf(day) >= month && ymOf(day) < end;
@@ -115,7 +119,7 @@ function balancesBefore({ id = '', date }: Closing, books: Books, readYear: Read
       const [ordinary, closings] = readYear(code, year.month);
       return r2(ordinary - (year.isOrdinary ? own : 0)) || closings - (year.isClosing ? own : 0);
     });
-    return [...balances, readYear(code)[0] - (isOrdinary ? own : 0)];
+    return [...balances, readYear(code)[0] - readYear(code, ymAdd(present, 12))[0] - (isOrdinary ? own : 0)];
   };
 }
 
