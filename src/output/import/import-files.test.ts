@@ -711,11 +711,14 @@ test('a trial balance that comes again is recognised, and says when the earlier 
   const trial = (date: string) =>
     pendingImport('ob', '', [sheet('', 'Account,Balance\nCash on hand,50\nAccumulated depreciation,-50')], 0, date);
   completed(impRun(trial('2025-01-31')));
+  // The second sheet may be that of another branch.
   const again = trial('2026-01-31');
+  again.sheets = [...again.sheets, ...again.sheets];
   expect(outcomes(again)).toEqual(['- Imported before', '- Imported before']);
   const rows = completed(impCheck(again)).flatMap(({ x }) => x ?? []);
   const compared = String(templateOf('ob').compared?.(rows, again));
   expect(compared.replace(/<[^>]*>/g, '')).toContain('posted on 31 Jan 2025 as JV-00001');
+  expect(compared).toContain('add up their balances in one sheet first');
 });
 
 test('headers tell what their accounts are, and not everybody below the receivables is a customer', () => {

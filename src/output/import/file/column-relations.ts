@@ -57,7 +57,8 @@ export function relatedColumns(
 ): ColumnMap {
   let map = known;
   for (const relation of relations) {
-    const { keys, inMost } = relation;
+    const { keys, inMost, unless = '' } = relation;
+    if (map[unless] !== undefined) continue;
     const named = keys.filter((key) => map[key] !== undefined);
     const filled = contents.flatMap(({ at, texts }) => (named.some((key) => map[key] === at) ? texts.length : []));
     const rows = Math.max(...(filled.length ? filled : contents.map(({ figures }) => figures.length)));

@@ -43,6 +43,8 @@ export interface Relation {
   keys: readonly string[];
   /** Whether more than half of the rows have to show it. Those where the known columns are empty don't count. */
   inMost?: boolean;
+  /** The column beside which it isn't looked for: others may belong together as well, such as a fee and its VAT. */
+  unless?: string;
   /**
    * Whether the figures of a row, in the order of `keys`, fit together. An empty cell is 0. `before` has the figures of the row
    * above, for balances that run; where the latest row stands first, those of the row below. `undefined` for a row that would

@@ -17,7 +17,14 @@ import { plainName } from '../accounts/account-words.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
 import { invoicesImport } from './import-invoices.ts';
 import { itemsImport } from './import-items.ts';
-import { type ImportedRow, type ImportTemplate, importTemplate, type PendingImport, warning } from './import-kind.ts';
+import {
+  alikeSheets,
+  type ImportedRow,
+  type ImportTemplate,
+  importTemplate,
+  type PendingImport,
+  warning,
+} from './import-kind.ts';
 import { add, type Brought, broughtFor, checkAwaited, openingDraft, sidesOf, trialBalance } from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {
@@ -96,7 +103,8 @@ function earlierDay(date: string): Html | false {
  * What has come with details or an earlier file, beside the balances of this file; its sums, to compare with the earlier
  * program, and what its import leaves over.
  */
-function comparison(rows: readonly OpeningBalance[], { date }: PendingImport): Html {
+function comparison(rows: readonly OpeningBalance[], pending: PendingImport): Html {
+  const { date, sheets, sheet } = pending;
   // Headings and totals are no balances.
   const balances = rows.filter(({ found }) => found);
   const left = r2(bal(role('opening')) + sum(balances, (row) => (row.skip ? 0 : row.left)));
@@ -105,7 +113,16 @@ function comparison(rows: readonly OpeningBalance[], { date }: PendingImport): H
   const names = new Map(balances.map((row) => [row.acc, row.found.name]));
   // A file may hold only some of the accounts: the others matter when something is left over.
   const compared = [...broughtFor(balances, date).values()].filter(({ file }) => left || file !== undefined);
+  const name = sheets[sheet]?.name;
   return html`
+    ${
+      pending.hdr >= 0 &&
+      alikeSheets(pending).length > 1 &&
+      warning(
+        `تُقرأ ورقة «${name}» وحدها. إن كانت الأوراق لفروع الشركة فاجمع أرصدتها في ورقة واحدة أولاً.`,
+        `Only sheet “${name}” is read. If the sheets are of branches, add up their balances in one sheet first.`,
+      )
+    }
     ${
       compared.length > 0 &&
       html`

@@ -19,11 +19,18 @@ import { CHOICES } from '../../../shell/choices.ts';
 import { OPT } from '../../../shell/options.ts';
 import { gate, needsApproval } from '../../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, codesOf } from '../../item-barcodes.rules.ts';
-import type { FileSheet } from '../../workbooks/file-sheet.ts';
 import { PLACE } from '../file/grouped-rows.ts';
 import { byCodeOrName, type FileRow, importedId, once } from '../file/import-rows.ts';
 import { codeAndName } from '../file/written-values.rules.ts';
-import { type ImportedRow, importTemplate, numbering, type PendingImport, warning, willWait } from './import-kind.ts';
+import {
+  alikeSheets,
+  type ImportedRow,
+  importTemplate,
+  numbering,
+  type PendingImport,
+  warning,
+  willWait,
+} from './import-kind.ts';
 import { add, checkAwaited, dividedBy } from './opening-details.ts';
 
 interface NewItem
@@ -40,11 +47,10 @@ interface NewItem
 const warehouseCalled = (name: string): Readonly<Warehouse> | undefined =>
   byCodeOrName(S.warehouses, name) ?? byCodeOrName(S.warehouses, name.replace('مخزن', 'مستودع'));
 
-/** The names of the sheets in a workbook that has one for each warehouse, all with the same titles. */
-function warehouseSheets({ sheets, sheet, hdr, map }: PendingImport): string[] {
-  const titlesOf = (table: FileSheet | undefined): string | undefined => table?.rows[hdr]?.join('\n');
-  const names = sheets.flatMap((other) => (titlesOf(other) === titlesOf(sheets[sheet]) ? other.name : []));
-  return map['wh'] === undefined && names.length > 1 && names.every((name) => PLACE.test(name)) ? names : [];
+/** The names of the sheets in a workbook that has one for each warehouse. */
+function warehouseSheets(pending: PendingImport): string[] {
+  const names = alikeSheets(pending);
+  return pending.map['wh'] === undefined && names.length > 1 && names.every((name) => PLACE.test(name)) ? names : [];
 }
 
 /**

@@ -98,6 +98,12 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
 
 export const warning = (ar: string, en: string): Html => html`<p class="warn" role="alert">${L(ar, en)}</p>`;
 
+/** The names of all sheets that have the titles of the one that is read. */
+export function alikeSheets({ sheets, sheet, hdr }: PendingImport): string[] {
+  const titlesOf = (table: FileSheet | undefined): string | undefined => table?.rows[hdr]?.join('\n');
+  return sheets.flatMap((other) => (titlesOf(other) === titlesOf(sheets[sheet]) ? other.name : []));
+}
+
 export const willWait = (): Html =>
   warning(
     'يحتاج هذا الاستيراد إلى اعتماد: ما ينتظره يدخل الدفاتر بعد اعتماده.',

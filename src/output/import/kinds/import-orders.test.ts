@@ -79,6 +79,11 @@ test.each([
   ['totals before VAT', 'Order,Date,Total excl. VAT,VAT\n1,2026-06-01,100,15\n2,2026-06-01,50,0', ['1 115 15 S', '2 50 0 Z']],
   ['totals before VAT that are just called totals', 'Order,Date,Total,VAT\n1,2026-06-01,100,15', ['1 115 15 S']],
   [
+    'their totals, not the VAT of fees,',
+    'Order,Date,Total,Payment charge,Its tax\n1,2026-06-01,115,2,0.3\n2,2026-06-01,230,4,0.6',
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
     'refunds',
     'Order,Date,Total,VAT,Refund\n1,2026-06-01,230,30,115\n2,2026-06-01,230,0,30\n3,2026-06-01,230,30,230',
     ['1 115 15 S', '2 200 0 Z'],

@@ -133,7 +133,7 @@ export const ordersImport = importTemplate<OrderRow>({
       keys: ['net', 'tax', 'total'],
       fits: ([net = 0, vat = 0, total = 0]) => isVatOf(net, vat) && Math.abs(net + vat - total) < 0.011,
     },
-    { keys: ['net', 'tax'], inMost: true, fits: ([net = 0, vat = 0]) => isVatOf(net, vat) },
+    { keys: ['net', 'tax'], inMost: true, unless: 'total', fits: ([net = 0, vat = 0]) => isVatOf(net, vat) },
     // A discount may be a tenth of the price like the VAT, but few orders have one.
     { keys: ['total', 'tax'], inMost: true, fits: ([total = 0, vat = 0]) => isVatOf(total - vat, vat) || isVatOf(total, vat) },
   ],
