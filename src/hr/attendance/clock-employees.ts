@@ -43,7 +43,13 @@ export function employeeFinder(employees: readonly Employee[], sought: Sought): 
     byName,
     named,
     inHeading(row) {
-      const parts = row.flatMap((cell) => textOf(cell).split(':')).filter((part) => part.trim());
+      const parts = row
+        .flatMap((cell) =>
+          textOf(cell)
+            .split(':')
+            .map((part) => part.trim()),
+        )
+        .filter(Boolean);
       const found = parts.flatMap((part, at) => (isLabel(parts[at - 1]) ? (named(part) ?? '') : (byName(part) ?? [])));
       return found.find(Boolean) ?? found[0];
     },

@@ -1,6 +1,6 @@
 import { addDays, ymOf } from '../../ledger/dates.ts';
 import type { CompanyData } from '../../ledger/records.ts';
-import { textOf } from '../../output/import/file/column-contents.ts';
+import { isDay, textOf } from '../../output/import/file/column-contents.ts';
 import { type ColumnMap, type ImportColumn, type Sought, wordsOf } from '../../output/import/file/import-columns.ts';
 import { type FileRow, tableRows } from '../../output/import/file/import-rows.ts';
 import { impMap } from '../../output/import/file/table-head.ts';
@@ -165,6 +165,10 @@ function tableIn(sheet: FileSheet, known: Iterable<Table>): Table {
   return { ...sheet, ...(hasTitles ? { hdr, map, kind: written(sheet.rows[hdr]) } : { hdr: -1, map: {}, kind: sheet.name }) };
 }
 
+/** Whether a table has a day for each time. Devices also list their users, who may be more. */
+const hasDays = ({ rows, hdr, grid }: Table): boolean =>
+  !!grid || rows.slice(hdr + 1, hdr + 1 + SAMPLE).some((row) => row.some(isDay));
+
 /** The tables with the same titles that have most rows together, such as a sheet for each employee. */
 function* tablesIn(sheets: readonly FileSheet[]): Generator<void, Table[]> {
   const kinds = new Map<string, Table[]>();
@@ -177,7 +181,9 @@ function* tablesIn(sheets: readonly FileSheet[]): Generator<void, Table[]> {
     kinds.set(table.kind, [...(kinds.get(table.kind) ?? []), table]);
   }
   const length = (tables: readonly Table[]): number => tables.reduce((sum, { rows, hdr }) => sum + rows.length - hdr, 0);
-  return [...kinds.values()].reduce((best, next) => (length(next) > length(best) ? next : best), []);
+  const all = [...kinds.values()];
+  const dated = all.filter((tables) => tables.some(hasDays));
+  return (dated.length ? dated : all).reduce((best, next) => (length(next) > length(best) ? next : best), []);
 }
 
 /** The clock-ins in the books that lack their clock-out. The file may have it, also that of the night before its first day. */
