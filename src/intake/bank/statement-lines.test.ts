@@ -229,6 +229,11 @@ test.each<[string, table: string, amounts: number[]]>([
     [500, -700, -100],
   ],
   [
+    'a total that fits the other side of the first line',
+    'Date,Description,Debit,Credit,Balance\n,Opening balance,,,0\n{1},A,,100,100\n{2},B,200,,-100\n{3},C,,100,0\n,Total,200,200,',
+    [100, -200, 100],
+  ],
+  [
     'a closing balance that fits the other side of the first line',
     'Date,Description,Amount,Balance\n{1},A,500,1500\n{2},B,500,2000\nClosing balance,,,2000',
     [500, 500],

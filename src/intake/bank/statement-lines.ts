@@ -121,8 +121,11 @@ function signLines(
   const isSigned = lines.some(({ amt, isSure }) => amt < 0 && !isSure);
   signByColumn(lines, isDebt);
   const sorted = oldestFirst(lines, answers.owed ?? isDebt);
-  const opening = openingOf(sorted, stated);
-  const agreement = agreementOf(sorted, opening, ({ isSure }) => isSure || (isSigned && !isDebt));
+  const found = openingOf(sorted, stated);
+  const agreement = agreementOf(sorted, found, ({ isSure }) => isSure || (isSigned && !isDebt));
+  // A total may fit by chance: then it turns a known side round that all others keep.
+  const isChance = !!sorted[0]?.isSure && agreementOf(sorted.slice(0, 1), found) * agreement < 0;
+  const opening = isChance ? undefined : found;
   const isPositive = sorted.some(({ bal }) => bal) && sorted.every(({ bal }) => (bal ?? 0) >= 0);
   const owed = answers.owed ?? (isDebt && (agreement ? agreement < 0 : isPositive));
   if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;

@@ -28,13 +28,14 @@ function areTurned(cells: readonly CellContent[]): boolean {
   const isMixture = texts.length && order && texts.every((text) => possibleOrders([text]).length === 1);
   if (!isMixture || dates.some((date) => date.getUTCDate() > 12)) return false;
   const others = texts.map((text) => bDate(text, order));
-  // What begins on the first of a month has the same day again and again. Turned round, all of it would be of one month.
-  const [day = 0, other] = new Set(dates.map((date) => date.getUTCDate()));
-  const isMonthly = !other && new Set(dates.map((date) => date.getUTCMonth())).size > 1;
-  if (isMonthly && !others.some((text) => Number(text?.slice(5, 7)) === day)) return false;
+  const [length, turnedLength] = [dates, dates.map(turned)].map((days) =>
+    lengthOf([...others, ...days.map((date) => bDate(date))]),
+  ) as [number, number];
+  // What begins on the first of a month has the same day again and again, over years.
+  const isMonthly =
+    new Set(dates.map((date) => date.getUTCDate())).size === 1 && new Set(dates.map((date) => date.getUTCMonth())).size > 1;
   // A short list may be such a mixture by chance. Its days would be scattered over the year.
-  const length = lengthOf([...others, ...dates.map((date) => bDate(date))]);
-  return lengthOf([...others, ...dates.map((date) => bDate(turned(date)))]) <= 2 * length;
+  return turnedLength <= length * (isMonthly ? 0.5 : 2);
 }
 
 /** The rows with the days that were meant. `columns` are the positions of those with days; they are judged together. */
