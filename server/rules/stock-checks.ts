@@ -9,6 +9,7 @@ import { isTakenBack, RECEIVED } from '../../src/ledger/rules/settlement-rules.t
 import { VALUE_ROUNDING } from '../../src/ledger/rules/stock-rules.ts';
 import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
 import { averageOf, valueToAdd } from '../../src/ledger/stock/issue-value.ts';
+import { leftBefore } from '../../src/ledger/stock/returned-goods.ts';
 import { type CostDifference, differenceWithout } from '../../src/ledger/stock/units.ts';
 import { isOutdated as isCountOutdated, type StockCount } from '../../src/warehouse/counts/counts.rules.ts';
 import { notYours } from '../refusals.ts';
@@ -89,12 +90,12 @@ export const checkReturned: Check = ({ list, before, after }, { booksAfter }) =>
   if (credited && credited !== before?.['credited'] && !isCredited) throw notYours();
   if (before) return;
   const note = booksAfter.find('sales', creditNote ?? '');
-  const isOld = !!booksAfter.find('sales', note?.orig ?? '')?.opening;
+  const invoice = booksAfter.find('sales', note?.orig ?? '');
   const isSound = (line: StockDocLine): boolean => {
     // What was sold before the books began has no delivery.
-    if (isOld) return !line.dn && line.qty > 0;
+    if (invoice?.opening) return !line.dn && line.qty > 0;
     const delivery = booksAfter.find('stockDocs', line.dn ?? '');
-    if (!note || delivery?.ct !== note.ct || delivery.created > (note.issuedAt ?? '9') || line.qty < 0) return false;
+    if (!note || delivery?.ct !== note.ct || !leftBefore(note, invoice, delivery) || line.qty < 0) return false;
     return status !== 'posted' || hadLeft(line, delivery, booksAfter);
   };
   if (lines.some((line) => (line.dn || (creditNote && line.qty > 0)) && !isSound(line))) throw notYours();

@@ -5,7 +5,7 @@ import { invGL } from '../balances/balances.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { sale, stockDoc } from '../lookups.ts';
 import { sum } from '../money.ts';
-import type { ItemCategory, Sale, StockDocLine } from '../records.ts';
+import type { ItemCategory, Sale, StockDoc, StockDocLine } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
@@ -141,6 +141,19 @@ test("the goods of a credit note come back in parts, and two people can't bring 
   expect([open(note), refusedAfter(back(1), back(1))]).toEqual([3, ['goods of a credit note']]);
   back(2)();
   expect([open(note), itemQty('PIPE')]).toEqual([1, 98]);
+  expectTied();
+});
+
+test('goods come back that a device whose clock is fast has delivered; broken ones are written off beside them', () => {
+  const dn = deliver(3);
+  Object.assign(stockDoc(dn) as object, { created: '2099-01-01T00:00:00.000Z' });
+  const note = credit(invoice(3, dn), 2);
+  const [row] = returnable(note) as [StockDocLine];
+  const { lines } = stockDoc(bringBack(note, [row, { ...row, qty: -1 }])) as StockDoc;
+  expect(lines.map((line) => [line.qty, line.dn])).toEqual([
+    [2, dn],
+    [-1, undefined],
+  ]);
   expectTied();
 });
 

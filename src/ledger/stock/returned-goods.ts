@@ -131,15 +131,23 @@ export function chargesPart(invoice: Stored<Sale>, delivery: Stored<StockDoc>): 
 }
 
 /**
+ * Whether goods had left before a credit note was issued. An invoice follows the delivery from which it was made, whatever the clocks
+ * of two devices say.
+ */
+export const leftBefore = ({ issuedAt = '9' }: Stored<Sale>, invoice: Stored<Sale> | undefined, d: Stored<StockDoc>): boolean =>
+  d.id === invoice?.dn || d.created <= issuedAt;
+
+/**
  * The goods that the customer has of the invoice of a credit note. What was credited in full may be invoiced again since, and what left
  * after the credit note can't come back with it.
  */
-function keptWith({ status, orig, issuedAt = '9', lines }: Stored<Sale>): StockDocLine[] {
+function keptWith(note: Stored<Sale>): StockDocLine[] {
+  const { status, orig, lines } = note;
   const invoice = sale(orig);
   if (!invoice || status !== 'issued') return [];
   // What was sold before the books began has no delivery.
   if (invoice.opening) return lines.flatMap(({ item: id = '', qty }) => (item(id)?.type === 'stock' ? { item: id, qty } : []));
-  const deliveries = deliveriesOf(invoice).filter(({ created }) => created <= issuedAt);
+  const deliveries = deliveriesOf(invoice).filter((d) => leftBefore(note, invoice, d));
   return deliveries.flatMap(isCreditedInFull(invoice) ? (d) => uninvoicedLines(d) : keptLines);
 }
 
@@ -209,7 +217,8 @@ export function fromDeliveries({ creditNote, date, lines }: Pick<StockDoc, 'cred
   // Lines that name their delivery take from it before the others do.
   const ordered = lines.toSorted((one, other) => Number(!one.dn) - Number(!other.dn));
   return ordered.flatMap((line) => {
-    if (line.qty < 0) return [line];
+    // Goods that are written off meanwhile don't come from a delivery.
+    if (line.qty < 0) return [{ ...line, dn: undefined }];
     const most = sumQty(take(open, { item: line.item, qty: line.qty }));
     if (line.qty - most > SAME_QTY) {
       const name = nm(item(line.item));
