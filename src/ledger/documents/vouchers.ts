@@ -9,7 +9,7 @@ import { joined } from '../books.ts';
 import { acc, accLabel, bill, contact, entry, openBooks, sale, voucher } from '../lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
-import { DUES, duesOf, linksOf, paidOf, paidParts } from '../posting/dues.ts';
+import { DUES, duesOf, isWholeReturn, linksOf, paidOf, paidParts } from '../posting/dues.ts';
 import { dropOffsets, leftOnAccount, usedOf } from '../posting/on-account.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT, voucherLines } from '../posting/voucher-entry.ts';
@@ -86,9 +86,10 @@ function checkAlloc(voucher: VoucherInput, alloc: readonly VoucherAlloc[], most:
 function checkDues(voucher: Voucher): void {
   for (const [due, id] of duesOf(voucher)) {
     const account = DUES[due].account(id, openBooks);
-    const owed = r2(DUES[due].owed(id, openBooks) - paidOf(due, id));
+    const paid = paidOf(due, id);
+    const owed = r2(DUES[due].owed(id, openBooks) - paid);
     const paying = sum([...paidParts(voucher)], ([key, amount]) => (key === joined(due, id, account) ? amount : 0));
-    if (paying > owed + halfUnit()) {
+    if (paying > owed + halfUnit() && !isWholeReturn(due, id, paid + paying, openBooks)) {
       // After a settlement was cancelled, the employee owes what it has paid.
       const left = fmt(Math.max(0, owed));
       fail(`المبلغ أكبر من المتبقي المستحق (${left})`, `The amount is more than what is still owed (${left})`);

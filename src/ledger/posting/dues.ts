@@ -58,6 +58,10 @@ export const DUES: Readonly<Record<Due, { account: Read<string>; owed: Read<numb
   spentBy: { account: currentAccount, owed: spentBy },
 };
 
+/** Whether payments are exactly what a VAT return says. The tax office may take that while it still owes an earlier refund. */
+export const isWholeReturn = (due: Due, id: string, paid: number, books: Books): boolean =>
+  due === 'vatFor' && books.find('vatReturns', id)?.filed === r2(paid);
+
 type DueLinks = Partial<Pick<Voucher, Due>>;
 
 /** The dues that a voucher pays, with their ids. */

@@ -1,7 +1,7 @@
 import { addSum, type Books, joined, parted } from '../books.ts';
 import { fmt, halfUnit, r2, SAME_QTY, sum, sumQty } from '../money.ts';
 import { isManual } from '../posting/collections.ts';
-import { counterLinesOf, DUES, type Due, duesOf } from '../posting/dues.ts';
+import { counterLinesOf, DUES, type Due, duesOf, isWholeReturn } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
 import { leftOnAccount, usedOf } from '../posting/on-account.ts';
 import { isOfOther } from '../posting/same-party.ts';
@@ -165,8 +165,9 @@ addBookRule('fee', {
 function overpaid(key: string, books: Books): number {
   const [due, id] = parted(key) as [Due, string];
   const account = DUES[due].account(id, books);
-  const by = r2(books.sum('paid', joined(due, id, account)) - DUES[due].owed(id, books));
-  return by > halfUnit() ? by : 0;
+  const paid = books.sum('paid', joined(due, id, account));
+  const by = r2(paid - DUES[due].owed(id, books));
+  return by > halfUnit() && !isWholeReturn(due, id, paid, books) ? by : 0;
 }
 
 /** Salaries, social insurance and VAT are paid up to what is owed. */

@@ -135,8 +135,8 @@ const linkedTo = ({ src }: Readonly<JournalEntry>): VatSettlement | undefined =>
   src?.t === 'voucher' ? byId(S.vatReturns, voucher(src.id)?.vatFor) : undefined;
 
 /**
- * Which period each payment is for: the one that it names, else the last that owes exactly this amount, else the last that had
- * ended.
+ * Which period each payment is for: the one that it names, else the last that owes exactly this amount, by itself or with all
+ * before it, else the last that had ended.
  */
 const vatPayments = readOnce((): Payments => {
   const booked = bookedPeriods().reverse();
@@ -145,6 +145,7 @@ const vatPayments = readOnce((): Payments => {
   const periodOn = periodFinder(periods);
   const taxPeriodOf = taxPeriods(periods);
   const periodOf = new Map<Readonly<JournalEntry>, PaidPeriod>();
+  const owed = ({ vat, paid }: PaidPeriod): number => r2(vat - paid);
 
   function paidPeriod({ entry, out, inn, paid, undoes }: VatEntry): PaidPeriod | undefined {
     const named = entry.paysVat || linkedTo(entry)?.to;
@@ -154,23 +155,43 @@ const vatPayments = readOnce((): Payments => {
     const present = periodOn(entry.date);
     // What another program has owed at the end of a period is for that one, unless its tax is still on accounts of its own.
     if (entry.opening && out === inn && periods[present]?.to === entry.date) return periods[present];
-    const owed = ({ vat, paid }: PaidPeriod): number => r2(vat - paid);
-    const exact = periods.findLast((period, index) => index <= present && owed(period) === paid);
+    const begun = periods.slice(0, present + 1);
+    let total = sum(begun, owed);
+    const exact = begun.findLast((period) => {
+      const own = owed(period);
+      const isExact = own !== 0 && (own === paid || r2(total) === paid);
+      total -= own;
+      return isExact;
+    });
     // A refund that is for several periods is not for one that owes.
     const refunded = periods.findLast((period, index) => paid < 0 && index < present && owed(period) < 0);
     return exact ?? refunded ?? periods[Math.max(0, present - 1)];
   }
 
+  /** What is more than the period owes, or has to get back, is for those before it. A later invoice changes nothing in that. */
+  function pay(period: PaidPeriod, paid: number): void {
+    const sign = Math.sign(paid);
+    let left = paid * sign;
+    for (const earlier of periods.slice(0, periods.indexOf(period)).reverse()) {
+      const part = Math.min(left - owed(period) * sign, owed(earlier) * sign);
+      if (part <= 0) continue;
+      earlier.paid += part * sign;
+      left -= part;
+    }
+    period.paid += left * sign;
+  }
+
   for (const posted of vatEntries()) {
-    const { entry, out, inn, paid } = posted;
+    const { entry, out, inn, paid, isUndone, undoes } = posted;
     if (out !== inn) {
       const period = periods[taxPeriodOf(entry)];
       if (period) period.vat += out - inn;
     }
     const period = paid ? paidPeriod(posted) : undefined;
     if (!period) continue;
-    period.paid += paid;
     periodOf.set(entry, period);
+    if (isUndone || undoes) period.paid += paid;
+    else pay(period, paid);
   }
   return { periods, periodOf };
 });
@@ -190,9 +211,7 @@ function balancedPeriods(before: string): Balanced[] {
   const ended = vatPayments()
     .periods.filter(({ to }) => to < before)
     .map((period): Balanced => ({ ...period, owed: r2(period.vat - period.paid), setOff: [] }));
-  // One payment may be for several periods, so payments count before refunds.
-  for (const period of ended.toSorted((a, b) => Number(b.paid > 0) - Number(a.paid > 0))) {
-    const index = ended.indexOf(period);
+  for (const [index, period] of ended.entries()) {
     for (const other of [...ended.slice(0, index).reverse(), ...ended.slice(index + 1)]) {
       const part = Math.min(-period.owed, other.owed);
       if (part <= 0) continue;

@@ -256,6 +256,32 @@ test('what an entry pays follows from its amounts unless somebody has said it, a
   expect(owed()).toEqual([150, 300, 35]);
 });
 
+test('a payment for all that was owed pays each period, and a late invoice raises only its own', () => {
+  const owed = () => [...vatOwed('2026-10-01').values()];
+  sell('2026-02-01', { S: 1000 });
+  sell('2026-05-01', { S: 2000 });
+  sell('2026-08-01', { S: 4000 });
+  enter('2026-09-30', { 2102: 450, 1102: -450 });
+  expect(owed()).toEqual([0, 0, 600]);
+  sell('2026-06-01', { S: 100 });
+  expect(owed()).toEqual([0, 15, 600]);
+});
+
+test('the amount of a return can be paid once, also when its settlement is lower by an earlier refund', () => {
+  buy('2026-02-01', { S: 400 });
+  sell('2026-05-01', { S: 1000 });
+  enter('2026-07-05', { 1102: 60, 1104: -60 });
+  const { id: vatFor, net } = settleVat(...Q2);
+  const pay = (amount: number) => () =>
+    postVoucher({ kind: 'pay', date: '2026-07-10', method: '1102', amount, counterAcc: '2103', vatFor });
+  expect([net, refusal(pay(149))]).toEqual([90, 'The amount is more than what is still owed (90.00)']);
+  pay(150)();
+  expect([[...vatOwed('2026-07-01').values()], refusal(pay(90))]).toEqual([
+    [0, 0],
+    'The amount is more than what is still owed (0.00)',
+  ]);
+});
+
 test.each([
   ['has no tax on accounts of its own', { 2103: -900, 3102: 900 }, [900]],
   ['has the tax of that period on its own account', { 2102: -100, 2103: -900, 3102: 1000 }, [900, 100]],
