@@ -3,6 +3,7 @@ import { readingOnce } from '../kernel/read-once.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances/balances.ts';
+import { firstDate } from '../ledger/balances/journal.ts';
 import { CC, ctyP, taxOffice } from '../ledger/countries.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
 import { entry, openBooks, role } from '../ledger/lookups.ts';
@@ -358,7 +359,8 @@ function purposeField({ entry, pays }: EntryByHand, shown: VatPeriod): Html | st
   const paid = (period: VatPeriod): string => L(`يسدد ضريبة ${monthsOf(period)}`, `Pays the VAT of ${monthsOf(period)}`);
   const none = L('لا يسدد الضريبة، ويدخل في إقرار فترته', 'Pays no VAT: it is in the return of its period');
   if (!can('gl.post')) return pays ? paid(pays) : none;
-  const offered = vatPeriods(addDays(entry.date, -400), entry.date).reverse();
+  const [yearAgo, first] = [addDays(entry.date, -400), firstDate()];
+  const offered = vatPeriods(first > yearAgo ? first : yearAgo, entry.date).reverse();
   const periods = pays && !offered.some(({ from }) => from === pays.from) ? [pays, ...offered] : offered;
   const taxes = [role('vat_out'), role('vat_in')];
   const isOnTax = entry.lines.some(({ acc }) => taxes.includes(acc));

@@ -63,6 +63,25 @@ test('the notice about a customer names the fields that were typed', () => {
   expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/C-001 · Customer .*Not saved · Phone: +0551 /);
 });
 
+test.each([
+  ['2026-06-30', '2026-06-30'],
+  [false, 'No'],
+])('the notice about an entry says which answer was lost: %s', (paysVat, text) => {
+  const books = openCompany();
+  const before = postEntry({
+    date: '2026-07-01',
+    src: { t: 'manual' },
+    lines: [
+      { acc: '2102', dr: 5 },
+      { acc: '1102', cr: 5 },
+    ],
+  });
+  const changeset = { records: [{ list: 'entries', before, after: { ...before, paysVat } }], members: [], audit: [] };
+  tellLost([{ changeset } as unknown as Lost], books);
+  const [notice] = vi.mocked(announce).mock.lastCall ?? [];
+  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(new RegExp(`Not saved · VAT payment: +${text} `));
+});
+
 test('of a budget, the figures that a colleague has changed as well are named by their accounts', () => {
   const books = openCompany((d) => Object.assign(d, { budgets: { '2026': { lines: { 4101: [7], 5203: [1] } } } }));
   const [before, after] = [{ '2026': { lines: {} } }, { '2026': { lines: { 4101: [8, 1.5], 5203: [1] } } }];

@@ -155,7 +155,12 @@ const TYPED: readonly (readonly [field: string, ar: string, en: string])[] = [
   ['notes', 'الملاحظات', 'Notes'],
   ['amount', 'المبلغ', 'Amount'],
   ['lines', 'السطور', 'Lines'],
+  ['paysVat', 'سداد الضريبة', 'VAT payment'],
+  ['closes', 'إقفال السنة', 'Year-end closing'],
 ];
+
+/** An answer can be "no"; all other empty values are the same. */
+const typed = (value: unknown): unknown => (value === false ? L('لا', 'No') : value || '');
 
 /** The fields that people type into a record, with their names. */
 function typedFields(list: string): typeof TYPED {
@@ -171,7 +176,7 @@ function typedFields(list: string): typeof TYPED {
 function typedText(field: string, before: AnyRecord, after: AnyRecord, books: CompanyData): string {
   const value = after[field];
   if (field === 'ct') return nm(books.contacts.find(({ id }) => id === value));
-  if (!Array.isArray(value)) return String(value || '—');
+  if (!Array.isArray(value)) return String(typed(value) || '—');
   const known = lineTexts((before[field] ?? []) as DocumentLine[], books);
   return listed(lineTexts(value, books).filter((text) => !known.includes(text)));
 }
@@ -181,8 +186,8 @@ function conflictOver({ list, before, after }: RecordChange, books: CompanyData)
   if (!before || !after || S?.created !== books.created) return false;
   const now = listOf<AnyRecord>(S, list).find(({ id }) => id === after['id']);
   const status = String(now?.['status']);
-  const typed = typedFields(list).flatMap(([field, ar, en]) => {
-    const text = !same(before[field] || '', after[field] || '') && typedText(field, before, after, books);
+  const lost = typedFields(list).flatMap(([field, ar, en]) => {
+    const text = !same(typed(before[field]), typed(after[field])) && typedText(field, before, after, books);
     return text ? html`<br>${L('لم يُحفظ', 'Not saved')} · ${L(ar, en)}: <bdi>${text}</bdi>` : [];
   });
   return html`
@@ -193,7 +198,7 @@ function conflictOver({ list, before, after }: RecordChange, books: CompanyData)
         now['status'] !== before['status'] &&
         html`<br>${L('تغيّرت حالته من جهاز آخر', 'Its status was changed on another device')}: ${now['no'] as string} ${hasName(status) && pill(status)}`
       }
-      ${typed}
+      ${lost}
     </span>
   `;
 }

@@ -149,7 +149,8 @@ const vatPayments = readOnce((): Payments => {
 
   function paidPeriod({ entry, out, inn, paid, undoes }: VatEntry): PaidPeriod | undefined {
     const named = entry.paysVat || linkedTo(entry)?.to;
-    if (named) return periods[periodOn(named)];
+    // One before the first entry is not among them.
+    if (named) return periods[Math.max(0, periodOn(named))];
     const undone = undoes && periodOf.get(undoes.entry);
     if (undone) return undone;
     const present = periodOn(entry.date);
@@ -303,12 +304,15 @@ export function openPeriods(before = todayISO()): OpenPeriod[] {
 /** The periods that ended before a day and have VAT to settle, the first one first. */
 export const periodsDue = (before?: string): OpenPeriod[] => openPeriods(before).filter(({ isSettled }) => !isSettled);
 
-/** Whether the VAT of a period was settled or paid, and nothing is owed for it. A return without VAT has to be filed as well. */
-export function isVatPaid(period: VatPeriod): boolean {
-  const owed = vatOwed().get(period.from);
-  if (owed && owed > halfUnit()) return false;
-  const isPaid = ({ to, paid }: PaidPeriod): boolean => to >= period.to && isOpen(paid);
-  return !!settlementWith(period) || (owed !== undefined && vatPayments().periods.some(isPaid));
+/**
+ * Whether a period has ended and nothing is left to settle or to pay for it. A return without VAT has to be filed as well: it is
+ * when a later one was settled or paid.
+ */
+export function isVatPaid({ from, to }: VatPeriod): boolean {
+  if (to >= todayISO() || openPeriods().some((open) => open.from === from && (open.owed > 0 || !open.isSettled))) return false;
+  const isReturned = (other: PaidPeriod): boolean =>
+    (other.to >= to && isOpen(other.paid)) || (other.from === from && isOpen(other.vat));
+  return !!settlementWith({ from, to }) || vatPayments().periods.some(isReturned);
 }
 
 interface LaterChange {

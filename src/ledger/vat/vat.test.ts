@@ -254,6 +254,9 @@ test('what an entry pays follows from its amounts unless somebody has said it, a
   expect(owed()).toEqual([0, 300, 185]);
   change(third.id, false);
   expect(owed()).toEqual([150, 300, 35]);
+  // A period before the first entry.
+  change(third.id, '2024-12-31');
+  expect(owed()).toEqual([0, 300, 185]);
 });
 
 test('a payment for all that was owed pays each period, and a late invoice raises only its own', () => {
