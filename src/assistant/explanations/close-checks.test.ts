@@ -209,6 +209,17 @@ test('costs that were closed with "No" are named, all of them, once revenue is m
   expect(found('2026-12', 'no-results')).toEqual([]);
 });
 
+test('a closing of last year that was answered "No" is named, and the private costs of a partner are not', () => {
+  post('2025-02-01', '1102', '4101', 700);
+  const closing = post('2026-02-05', '4101', '3103', 700);
+  closing.closes = false;
+  expect(found('2026-02', 'no-results')).toHaveLength(1);
+  closing.closes = '2025-12-31';
+  for (const amount of [20, 30]) post('2026-02-10', '5203', '1102', amount);
+  post('2026-02-28', '3104', '5203', 50).closes = false;
+  expect(found('2026-02', 'no-results')).toEqual([]);
+});
+
 test('no payroll is missing before the books begin', () => {
   S.employees.push({ id: 'e', code: 'E', ar: '', en: 'E', basic: 100 });
   // The balances of earlier software, with an invoice that keeps its date, and a first attempt.

@@ -140,11 +140,11 @@ const emptiedBy = (lines: readonly LineInput[], start: string, results: YearResu
  * Whether an entry empties results accounts, as closings do. Corrections may do so as well where a single entry has posted. So
  * these accounts count only for the last day of a year, for the year before, and on days on which another entry closes a year.
  */
-function emptiesAccounts({ id, date, lines }: Dated, results: YearResults): boolean {
+function emptiesAccounts({ id, date, lines }: Dated, results: YearResults, years = closableYears(date)): boolean {
   const opposite = oppositeEntries(lines);
   // A closing that is taken back by hand.
   if (opposite.some(isClosing)) return true;
-  return closableYears(date).some((end) => {
+  return years.some((end) => {
     const others = [...new Set(emptiedBy(lines, fyStartFor(end), results))];
     if (!others.length) return false;
     const isClosingDay = (): boolean => S.entries.some((entry) => entry.date === date && entry.id !== id && isClosing(entry));
@@ -201,14 +201,17 @@ export function mayCloseYear(edited: Dated): boolean {
   return empties && canClose(edited, openBooks);
 }
 
-/** Those of the given posted entries that empty results accounts, as closings do. */
-function emptying(asked: ReadonlySet<Readonly<JournalEntry>>): Set<Readonly<JournalEntry>> {
+/** Those of the given posted entries that empty results accounts, as closings do: of all years that they may close, unless told. */
+function emptying(
+  asked: ReadonlySet<Readonly<JournalEntry>>,
+  yearsOf?: (entry: Readonly<JournalEntry>) => string[],
+): Set<Readonly<JournalEntry>> {
   const found = new Set<Readonly<JournalEntry>>();
   // Later entries may have an earlier date, or a closing may be posted when the next month has begun.
   for (const order of asked.size ? (['at', 'date'] as const) : []) {
     const results = yearResults(S.accounts);
     for (const entry of postedBy(order)) {
-      if (asked.has(entry) && emptiesAccounts(entry, results)) found.add(entry);
+      if (asked.has(entry) && emptiesAccounts(entry, results, yearsOf?.(entry))) found.add(entry);
       addTo(results, entry);
     }
   }
@@ -262,13 +265,15 @@ const changesTotals = ({ lines }: Readonly<JournalEntry>): boolean =>
     (type) => Math.abs(sum(lines, ({ acc, dr, cr }) => openBooks.find('accounts', acc)?.type === type && cr - dr)) >= halfUnit(),
   );
 
-/** The entries that were said to close no year, though they empty accounts of a year that another entry closes. */
+/** The entries that were said to close no year, though they empty accounts of a year that another entry closes, or of the last. */
 export const deniedClosings = readOnce((to = ''): readonly Readonly<JournalEntry>[] => {
   const posted = S.entries.filter(({ status, date, reversedBy }) => status === 'posted' && !reversedBy && date <= to);
   const closed = new Set(posted.map(({ closes }) => closes));
-  const denied = posted.filter(
-    (entry) => entry.closes === false && closableYears(entry.date).some((end) => closed.has(end)) && changesTotals(entry),
-  );
-  const found = emptying(new Set(denied));
+  const yearsOf = ({ date, lines }: Readonly<JournalEntry>): string[] => {
+    const isToEquity = lines.some(({ acc }) => openBooks.find('accounts', acc)?.type === 'equity');
+    return closableYears(date).filter((end) => closed.has(end) || (isToEquity && end < date));
+  };
+  const denied = posted.filter((entry) => entry.closes === false && changesTotals(entry) && yearsOf(entry).length);
+  const found = emptying(new Set(denied), yearsOf);
   return denied.filter((entry) => found.has(entry));
 });
