@@ -7,6 +7,28 @@ process.env['PORT'] ??= String(20000 + (process.pid % 12000));
 const port = process.env['PORT'];
 const executablePath = chromium();
 
+// Chromium loads two pages of its own for the suggestions under the address bar of every window, which takes longer than ours.
+// Only its last list of disabled features counts, so this one has those of Playwright as well.
+const disabledFeatures = [
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsUpgrades',
+  'HttpsFirstBalancedModeAutoEnable',
+  'LensOverlay',
+  'MediaRouter',
+  'PaintHolding',
+  'SuppressFullscreenFromUnfocusedView',
+  'ThirdPartyStoragePartitioning',
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'TcpPortRandomizationWin',
+  'OptimizationHints',
+  'NetworkTimeServiceQuerying',
+  'AimEnabled',
+  'PreconnectToSearch',
+];
+
 export default defineConfig({
   testDir: 'tests',
   outputDir: `.out/${port}/results`,
@@ -31,6 +53,7 @@ export default defineConfig({
         '--disable-component-update',
         '--disable-sync',
         '--no-first-run',
+        `--disable-features=${disabledFeatures.join()}`,
       ],
     },
   },
