@@ -57,8 +57,8 @@ function shortNote({ schedule, missing, cost, isMoving }: Uncovered): Html {
           `Entry ${cost.no}, ${isolated(cost.memo)}, has booked the amount as a cost at once, on ${accLabel(eacc)}.`,
         )
       : L(
-          'سجّل فاتورة المصروف إن لم تُسجّل، وإن أُلغيت فأوقف جدولها.',
-          'Record the bill of the cost if it is missing; if it was cancelled, stop its schedule.',
+          'سجّل الفاتورة عليه إن لم تُسجّل، أو انقل إليه المبلغ بقيد يومية إن سُجّل مصروفاً، وإن أُلغيت فأوقف جدولها.',
+          'Record the bill there if it is missing, or move the amount there with a journal entry if it was booked as a cost. If the bill was cancelled, stop its schedule.',
         ),
     isMoving
       ? L('قيد نقله إلى المصروفات المقدمة بانتظار الترحيل.', 'The entry that moves it to prepaid expenses awaits posting.')
