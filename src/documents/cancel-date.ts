@@ -9,6 +9,13 @@ import { fld, inp, v } from '../shell/fields.ts';
 
 const FIELD = 'cancel_date';
 
+/** What somebody has to know who takes a record back to enter it again. `first` is its own day, or the first open one. */
+export const againHint = (first: string): string =>
+  L(
+    `إن كنت ستدخله من جديد فاختر ${ltr(first)}. مع أي تاريخ بعده يُحتسب مرتين حتى القيد العكسي.`,
+    `If you are going to enter it again, choose ${first}: otherwise it counts twice until the reversal.`,
+  );
+
 /** Asks for the date and a confirmation. `effect` is a sentence about what will happen. */
 export function askCancelDate(
   document: Readonly<{ id: string; date: string; opening?: boolean }>,
@@ -17,13 +24,9 @@ export function askCancelDate(
   proposed: string = cancelDate(document),
 ): void {
   const [min, max] = [cancelDate(document, document.date), cancelDate(document, todayISO())];
-  const again = L(
-    `إن كنت ستدخل المستند من جديد فاختر ${ltr(min)}. مع أي تاريخ بعده يُحتسب مرتين حتى القيد العكسي.`,
-    `If you are going to enter it again, choose ${min}: otherwise it counts twice until the reversal.`,
-  );
   askWith(html`
     ${fld(L('تاريخ القيد العكسي', 'Reversal date'), inp(FIELD, proposed, { type: 'date', min, max }))}
-    <span>${effect} ${min < proposed && again} ${L('متابعة؟', 'Continue?')}</span>
+    <span>${effect} ${min < proposed && againHint(min)} ${L('متابعة؟', 'Continue?')}</span>
     <button class="btn sm danger" data-a="${action}" data-id="${document.id}">${L('نعم', 'Yes')}</button>
   `);
 }

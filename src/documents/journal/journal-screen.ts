@@ -8,6 +8,7 @@ import { askWith } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { againHint } from '../cancel-date.ts';
 import { toOpen } from '../places.ts';
 import { answerOf, askClosedYear, markClosing } from './closing-mark.ts';
 import { enterOpening, enterTransfer, jeEditor, postEntryDraft, redrawClosing, saveEdited } from './journal-editor.ts';
@@ -19,6 +20,7 @@ import { entryView } from './journal-view.ts';
 function askReversalDate(reversed: Readonly<JournalEntry>): void {
   // The balance sheet at the end of the year would go on showing a closing that is reversed later.
   const date = cancelDate(reversed, reversed.closes ? reversed.date : undefined);
+  const first = openDate(reversed.date);
   const schedule = reversed.src && sourceOf(reversed.src)?.schedules;
   askWith(html`
     ${
@@ -33,6 +35,7 @@ function askReversalDate(reversed: Readonly<JournalEntry>): void {
       `
     }
     ${fld(L('تاريخ القيد العكسي', 'Reversal date'), inp('j_rev', date, { type: 'date' }))}
+    ${first < date && html`<span>${againHint(first)}</span>`}
     <button class="btn primary" data-a="jerev" data-id="${reversed.id}">${L('ترحيل العكس', 'Post reversal')}</button>
   `);
 }
