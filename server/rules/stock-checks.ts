@@ -1,6 +1,6 @@
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
-import { type Books, joined } from '../../src/ledger/books.ts';
+import { type AnyRecord, type Books, joined } from '../../src/ledger/books.ts';
 import { SAME_QTY, sumQty } from '../../src/ledger/money.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import { documentOf, isReversal } from '../../src/ledger/posting/reversal.ts';
@@ -55,14 +55,14 @@ export const checkBilled: Check = ({ list, before, after }, { booksAfter, rights
   for (const [field, owners, kind] of [['billed', 'bills', 'grn'] as const, ['invoiced', 'sales', 'dn'] as const]) {
     const [former, owner] = [before, after].map((record) => String(record?.[field] ?? '')) as [string, string];
     if (owner === former) continue;
-    if (former && !isTakenBack(former, booksAfter)) throw notYours();
+    const givesUp = (invoice: AnyRecord | undefined): boolean => !!invoice?.['part'] && invoice['dn'] === after['id'];
+    if (former && !givesUp(booksAfter.find('sales', former)) && !isTakenBack(former, booksAfter)) throw notYours();
     if (!owner) continue;
     const document = booksAfter.find(owners, owner);
     const isOfOther = after['kind'] !== kind || (after['ct'] && document?.ct !== after['ct']);
     if (!document || !canHaveGoods(document) || before?.['status'] === 'cancelled' || isOfOther) throw notYours();
     // What a partial invoice has left of its delivery is only given up by those who could invoice it.
-    const isGivenUp = 'part' in document && document.part && document.dn === after['id'];
-    if (isGivenUp && !rights.can('sales.create')) throw notYours();
+    if (givesUp(document) && !rights.can('sales.create')) throw notYours();
     if (kind === 'grn' && !canBeBilledBy(after as unknown as StockDoc, document as Bill, booksAfter)) fail(...RECEIVED);
   }
 };

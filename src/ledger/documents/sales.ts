@@ -166,6 +166,9 @@ function freeDeliveries(invoice: Readonly<Sale>): void {
     Object.assign(keep(delivery), { credited: invoice.id });
     delete keep(delivery).invoiced;
   }
+  // Others may have charged parts of its delivery, whose rest was then given up.
+  const shared = stockDoc(invoice.dn);
+  if (shared && sale(shared.invoiced)?.part) delete keep(shared).invoiced;
 }
 
 export const deleteSale = operation('deleteSale', (id: string): void => {

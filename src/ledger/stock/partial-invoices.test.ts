@@ -79,6 +79,12 @@ test('the rest of a delivery can be given away, until its invoice is credited', 
   expect([unbilledDocs('dn'), checkBooks(S)]).toEqual([[], []]);
   credit(first.id);
   expect([left(dn), checkBooks(S)]).toEqual([5, []]);
+  // Also when it isn't the last one.
+  const again = invoice(2, dn);
+  invoice(2, dn);
+  closeDelivery(dn);
+  credit(again.id);
+  expect([left(dn), checkBooks(S)]).toEqual([3, []]);
 });
 
 test('an invoice without the items of its delivery charges all of it', () => {
