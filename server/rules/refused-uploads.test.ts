@@ -348,16 +348,18 @@ const file = {
 };
 const revaluate = (lines: LineInput[]) =>
   reverseEntry(postEntry({ date, ref: `FX-${date}`, src: { t: 'manual' }, lines }).id, addDays(date, 1));
-/** Writes these amounts off a customer's debt for a day, as if an exchange rate had changed. */
+/** Writes these amounts off a customer's invoice for a day, as if the dollar had fallen from 3.75 to that rate. */
 const revalue =
-  (ct: string, ...amounts: number[]) =>
-  () =>
+  (ct: string, rate: number, ...amounts: number[]) =>
+  () => {
+    const note = `${S.sales.find((sale) => sale.ct === ct)?.no} · USD @ ${rate}`;
     revaluate(
       amounts.flatMap((amount) => [
-        { acc: role('fx'), dr: amount },
-        { acc: role('ar'), ct, cr: amount },
+        { acc: role('fx'), dr: amount, note },
+        { acc: role('ar'), ct, cr: amount, note },
       ]),
     );
+  };
 /** Posts revenue for an invoice that is not there, and takes it back from another project. */
 function moveProfit(): void {
   const lines = [
@@ -688,9 +690,11 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
     UNAPPROVED,
   ],
   ['accountant', 'a credit note called an opening balance', creditOpening, UNAPPROVED],
-  ['accountant', 'a revaluation without documents in a foreign currency', revalue('cust', 900), UNAPPROVED],
-  ['accountant', 'a revaluation of what nobody owes', revalue('', 900), UNAPPROVED],
-  ['accountant', 'a revaluation that takes one invoice several times', revalue('abroad', 200, 200), UNAPPROVED],
+  ['accountant', 'a revaluation without documents in a foreign currency', revalue('cust', 3.6, 12), UNAPPROVED],
+  ['accountant', 'a revaluation of what nobody owes', revalue('', 3.6, 12), UNAPPROVED],
+  ['accountant', 'a revaluation that takes one invoice several times', revalue('abroad', 3.6, 12, 12), UNAPPROVED],
+  ['accountant', 'a revaluation by more than the rate has changed', revalue('abroad', 3.6, 120), UNAPPROVED],
+  ['accountant', 'a revaluation at a rate far from the known one', revalue('abroad', 0.375, 270), UNAPPROVED],
   ['accountant', 'a revaluation that moves profit to another project', () => revaluate([{ acc: role('fx'), dr: 900, proj: 'P1' }, { acc: role('fx'), cr: 900 }]), UNAPPROVED],
   ['cfo', 'rent as the opening balance of a supplier', payAsOpening, UNAPPROVED],
   ['store', 'the value of goods that leave the warehouse in the same upload', deliverWorthless, UNAPPROVED],
@@ -849,7 +853,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['hr', 'another advance account for somebody with a debt', () => { S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999' }); Object.assign(S.employees[1]?.accs as object, { adv: '1999' }); }, 'does not belong to this employee'],
   ['sales', 'an expense as the account for goods in production', () => S.accounts.push({ ...(acc('5202') as Account), code: '5299', role: 'wip' }), INVALID],
   ['sales', 'an account for the revenue of the club that takes no entries', () => S.accounts.push({ ...(acc('4101') as Account), code: '4199', role: 'club_rev', postable: false }), INVALID],
-  ['accountant', 'a revaluation with the mark of the zakat', () => { revalue('abroad', 5)(); Object.assign(S.entries.at(-1) as JournalEntry, { once: 'zakat 2026-12-31 ' }); }, INVALID],
+  ['accountant', 'a revaluation with the mark of the zakat', () => { revalue('abroad', 3.7, 4)(); Object.assign(S.entries.at(-1) as JournalEntry, { once: 'zakat 2026-12-31 ' }); }, INVALID],
   ['accountant', 'a draft with the mark of the zakat', () => Object.assign(journal('5202', '1102', 9), { once: 'zakat 2026-12-31 ' }), INVALID],
   ['hr', 'a system account that belongs to an employee', () => S.accounts.push({ ...(acc(advanceAccountOf(1)) as Account), code: '1999', role: 'wip' }), NO_RIGHT],
   ['sales', 'the rights of the finance manager as if they were new', () => { delete S.settings.permVEdit; }, NO_RIGHT],

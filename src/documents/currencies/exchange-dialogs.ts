@@ -1,7 +1,8 @@
+import { atomic } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { UI } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
 import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import {
@@ -12,6 +13,7 @@ import {
   fxRevalRows,
   inCurrency,
   isFx,
+  isRevaluation,
   type OpenForeign,
   type Revalued,
   revalueBalances,
@@ -19,7 +21,7 @@ import {
   settlementOf,
 } from '../../ledger/documents/exchange.ts';
 import { balanceOf, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { bill, contact, role, sale } from '../../ledger/lookups.ts';
+import { bill, contact, openBooks, role, sale } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, sum } from '../../ledger/money.ts';
 import type { Bill, DocCurrency, Sale } from '../../ledger/records.ts';
 import { cur, fact, M } from '../../shell/cells.ts';
@@ -29,7 +31,7 @@ import { finish } from '../../shell/guard.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT, idOf, ON } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { gate } from '../../tenancy/approvals/approvals.ts';
+import { gate, needsApproval } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { VIEW_BUTTONS } from '../places.ts';
 import { fxAmt } from './currencies.ts';
@@ -242,6 +244,17 @@ function openRevaluation(): void {
   drawRevaluation();
 }
 
+/** Revalues at the typed rates. One that is far from those known needs what other entries need. */
+const revalue = (): void =>
+  atomic(() => {
+    const entry = revalueBalances(UI.fxr?.date ?? '', UI.fxr?.rates ?? {});
+    if (!isRevaluation(entry, openBooks) && needsApproval('entries', entry))
+      fail(
+        'أحد أسعار الإقفال بعيد عن السعر المحفوظ. إن كان صحيحاً فليُحفظ أولاً في الإعدادات، تحت «العملات»',
+        'A closing rate is far from the saved one. If it is right, it has to be saved first in the settings, under "Currencies"',
+      );
+  });
+
 /** The button that settles an open document in its currency. */
 function settleButton(voucher: 'rcpt' | 'pay', id: string): Html | undefined {
   const open = openDocument(voucher, id);
@@ -291,10 +304,6 @@ export function install(): void {
   });
   ACT.add('gl.create', {
     fxreval: openRevaluation,
-    fxrevalgo: () =>
-      finish(
-        () => revalueBalances(UI.fxr?.date ?? '', UI.fxr?.rates ?? {}),
-        L('رُحّل قيد إعادة التقييم وعكسه', 'Revaluation posted with its reversal'),
-      ),
+    fxrevalgo: () => finish(revalue, L('رُحّل قيد إعادة التقييم وعكسه', 'Revaluation posted with its reversal')),
   });
 }

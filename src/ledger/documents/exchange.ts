@@ -196,9 +196,9 @@ export interface Revalued {
 function revaluedOn(date: string): Map<string, number> {
   const debits = new Map<string, number>();
   for (const entry of S.entries) {
-    if (entry.date !== date || entry.reversalOf || !isRevaluation(entry, openBooks)) continue;
+    if (entry.date !== date || entry.reversalOf || !revalues(entry, openBooks)) continue;
     for (const { ct, note, dr, cr } of entry.lines) {
-      const key = joined(ct, note.split(' · ')[0] ?? '');
+      const key = joined(ct, notedIn(note).no);
       debits.set(key, (debits.get(key) ?? 0) + dr - cr);
     }
   }
@@ -234,29 +234,66 @@ export function fxRevalRows(date: string, rates: Readonly<Record<string, number>
 
 const revaluationOf = (date: string): string => `FX-${date}`;
 
-/** What the revaluations of a day debit a party with, less what they credit it with. */
+/** The note of a revalued document: its number, its currency and the closing rate. */
+const noteOn = ({ no, fc: { cur } }: Revalued['document'], rate: number | undefined): string =>
+  `${no} · ${cur}${rate ? ` @ ${rate}` : ''}`;
+
+function notedIn(note: string): { no: string; cur: string; rate: number } {
+  const [no = '', closing = ''] = note.split(' · ');
+  const [cur = '', rate = 0] = closing.split(' @ ');
+  return { no, cur, rate: Number(rate) };
+}
+
+/** What the revaluations of a day debit a document with, less what they credit it with. */
 addSum('revalued', {
   *entries({ status, ref, date, reversalOf, lines }) {
     if (status === 'posted' && ref === revaluationOf(date) && !reversalOf)
-      for (const { acc, ct, dr, cr } of lines) if (ct) yield [joined(date, acc, ct), dr - cr];
+      for (const { acc, ct, note, dr, cr } of lines) if (ct) yield [joined(date, acc, ct, notedIn(note).no), dr - cr];
   },
 });
 
-/**
- * Whether an entry revalues open balances, or reverses such an entry. Together, they cancel out, so the right to create
- * entries is enough for them. No rate changes the balance of a party by more than its documents were worth, or moves profit
- * between projects.
- */
-export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): boolean {
-  const { ref, date, lines, reversedBy } = books.find('entries', entry.reversalOf ?? '') ?? entry;
+/** Whether an entry has the form of a revaluation, or reverses one. Together, they cancel out. */
+function revalues(entry: Readonly<JournalEntry>, books: Books): boolean {
+  const { ref, date, lines, reversedBy } = originalOf(entry, books);
   const accounts = ['ar', 'ap', 'fx'].map((name) => books.role(name));
-  const isOfDocuments = ({ acc, ct }: JournalLine): boolean =>
-    acc === accounts[2] || (!!ct && Math.abs(books.sum('revalued', joined(date, acc, ct))) <= books.sum('foreign documents', ct));
   return (
     ref === revaluationOf(date) &&
-    lines.every((line) => accounts.includes(line.acc) && !line.proj && !line.cc && isOfDocuments(line)) &&
+    lines.every(({ acc, proj, cc }) => accounts.includes(acc) && !proj && !cc) &&
     books.find('entries', reversedBy ?? '')?.date === addDays(date, 1)
   );
+}
+
+const originalOf = (entry: Readonly<JournalEntry>, books: Books): Readonly<JournalEntry> =>
+  books.find('entries', entry.reversalOf ?? '') ?? entry;
+
+/** A closing rate that is further than this from all known ones is a typing error, or has to be saved first. */
+const FAR = 0.1;
+
+/**
+ * Whether the revaluations of a day change a document by no more than the closing rate does. The saved rates and its own tell
+ * whether that rate can be right.
+ */
+function followsFromRate(date: string, { acc, ct, note }: JournalLine, books: Books): boolean {
+  const { no, cur, rate } = notedIn(note);
+  const kind = acc === books.role('ar') ? 'sales' : 'bills';
+  const booked = books.sum('foreign documents', joined(kind, ct, no));
+  const own = booked / books.sum('foreign documents', joined(kind, ct, no, cur));
+  const closing = rate || own;
+  const known = [own, fxRate(cur, date), fxRate(cur)].filter((saved) => saved !== 0);
+  const isKnown = closing >= Math.min(...known) * (1 - FAR) && closing <= Math.max(...known) * (1 + FAR);
+  const gained = books.sum('revalued', joined(date, acc, ct, no)) * (kind === 'sales' ? 1 : -1);
+  const most = bookedAmount(booked, closing / own - 1);
+  const margin = booked * MARGIN + smallestUnit();
+  return isKnown && gained >= Math.min(0, most) - margin && gained <= Math.max(0, most) + margin;
+}
+
+/**
+ * Whether an entry revalues open balances at a known rate, or reverses such an entry: the right to create entries is enough
+ * for them.
+ */
+export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): boolean {
+  const { date, lines } = originalOf(entry, books);
+  return revalues(entry, books) && lines.every((line) => line.acc === books.role('fx') || followsFromRate(date, line, books));
 }
 
 /** Posts the differences at the closing date and reverses them the next day, as later settlements use the document's rate. */
@@ -271,8 +308,7 @@ export const revalueBalances = operation(
       const exchange = fxEnsureAcc();
       const lines = rows.flatMap(({ document, receivable, diff, effect }): LineInput[] => {
         const amount = Math.abs(diff);
-        const rate = rates[document.fc.cur];
-        const note = `${document.no} · ${document.fc.cur}${rate ? ` @ ${rate}` : ''}`;
+        const note = noteOn(document, rates[document.fc.cur]);
         const party = { acc: role(receivable ? 'ar' : 'ap'), ct: document.ct, note };
         return effect > 0
           ? [

@@ -6,7 +6,7 @@ import { docTotals } from '../posting/lines.ts';
 import { leftOnAccount, usedOf } from '../posting/on-account.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT } from '../posting/voucher-entry.ts';
-import type { StockDoc, StockDocLine } from '../records.ts';
+import type { Bill, Sale, StockDoc, StockDocLine } from '../records.ts';
 import { addBookRule, type Wrong } from './book-rules.ts';
 import { addUnique } from './unique-keys.ts';
 
@@ -119,15 +119,16 @@ addBookRule('offset', {
   },
 });
 
-/** What documents in a foreign currency were worth when they were booked, by party. A cancelled one may have been revalued. */
-addSum('foreign documents', {
-  *sales(d) {
-    if (d.fc && d.status !== 'draft') yield [d.ct, docTotals(d).total];
-  },
-  *bills(d) {
-    if (d.fc && d.status !== 'draft') yield [d.ct, docTotals(d).total];
-  },
-});
+/** What a document in a foreign currency was worth when it was booked, and in its own. A cancelled one may have been revalued. */
+const foreignWorth = (kind: 'sales' | 'bills') =>
+  function* (document: Readonly<Sale | Bill>): Generator<readonly [string, number]> {
+    const { ct, no, status, fc } = document;
+    if (!fc || status === 'draft') return;
+    const { total } = docTotals(document);
+    yield [joined(kind, ct, no), total];
+    yield [joined(kind, ct, no, fc.cur), total / fc.rate];
+  };
+addSum('foreign documents', { sales: foreignWorth('sales'), bills: foreignWorth('bills') });
 
 addBookRule('exchange difference', {
   whilePosted: true,
