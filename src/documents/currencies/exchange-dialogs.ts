@@ -250,8 +250,8 @@ const revalue = (): void =>
     const entry = revalueBalances(UI.fxr?.date ?? '', UI.fxr?.rates ?? {});
     if (!isRevaluation(entry, openBooks) && needsApproval('entries', entry))
       fail(
-        'أحد أسعار الإقفال بعيد عن السعر المحفوظ. إن كان صحيحاً فليُحفظ أولاً في الإعدادات، تحت «العملات»',
-        'A closing rate is far from the saved one. If it is right, it has to be saved first in the settings, under "Currencies"',
+        'أحد أسعار الإقفال بعيد عن السعر المحفوظ. إن كان صحيحاً فاحفظه في الإعدادات أولاً',
+        'A closing rate is far from the saved one. If it is right, save it in the settings first',
       );
   });
 
