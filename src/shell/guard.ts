@@ -69,6 +69,8 @@ function faultIn(field: Field): Refusal | undefined {
   const { min, max, defaultValue } = field as HTMLInputElement;
   if (field.validity.badInput && field.type === 'time') return TIME;
   if (field.validity.badInput) return { ar: 'التاريخ ناقص أو لا وجود له', en: "The date is incomplete or doesn't exist" };
+  if (min && !max && field.validity.rangeUnderflow)
+    return { ar: `اختر ${ltr(min)} أو تاريخاً بعده`, en: `Choose ${min} or a later date` };
   if (min && (field.validity.rangeUnderflow || field.validity.rangeOverflow))
     return min === max
       ? { ar: `اختر ${ltr(min)}، وهو التاريخ الوحيد الممكن`, en: `Choose ${min}, the only possible date` }
