@@ -75,8 +75,11 @@ export function groupedBy<T extends object>(
     !left && (changed ? records.every((record, i) => record === list[i]) : records.at(-1) === list[records.length - 1]);
 
   return (list, key) => {
-    for (const record of kept) move(record);
-    kept.clear();
+    // Clearing a set takes long, even an empty one.
+    if (kept.size) {
+      for (const record of kept) move(record);
+      kept.clear();
+    }
     let groups = lists.get(list);
     while (groups && groups.records.length > list.length) dropLast(groups);
     if (!groups || !isCurrent(list, groups)) {

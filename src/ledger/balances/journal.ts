@@ -93,6 +93,10 @@ export const draftEntries = (): readonly JournalEntry[] => entriesWith('drafts',
 export const openingEntries = (): readonly JournalEntry[] =>
   entriesWith('openings', ({ opening, status, reversalOf }) => !!opening && status === 'posted' && !reversalOf);
 
+/** The posted entries on some accounts. */
+export const entriesOn = (accounts: readonly (string | undefined)[]): readonly JournalEntry[] =>
+  entriesWith(`on ${accounts}`, ({ status, lines }) => status === 'posted' && lines.some(({ acc }) => accounts.includes(acc)));
+
 /** The date of the earliest entry, and that of the latest. */
 const dates = (): { first: string; last: string } =>
   fromEntries(

@@ -1,5 +1,5 @@
 import { readOnce } from '../../kernel/read-once.ts';
-import { S } from '../../kernel/state.ts';
+import { entriesOn } from '../balances/journal.ts';
 import { acc, openBooks } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { isAnswered } from '../posting/closings.ts';
@@ -133,9 +133,8 @@ export const vatEntries = readOnce((): readonly Readonly<VatEntry>[] => {
   const oppositeOf = oppositeFinder(accounts);
   const takesPartBack = partFinder(accounts);
   const byId = new Map<string, VatEntry>();
-  for (const entry of S.entries) {
-    const { id, status, lines, src, reversalOf, paysVat } = entry;
-    if (status !== 'posted' || !lines.some((line) => isOn(line, accounts))) continue;
+  for (const entry of entriesOn([output, input, payable])) {
+    const { id, lines, src, reversalOf, paysVat } = entry;
     const isDocument = !!src && !reversalOf && src.t !== 'vat' && !mayPayVat(entry);
     const isPart = !isDocument && takesPartBack(lines);
     const found: VatEntry = { entry, purpose: 'tax', out: 0, inn: 0, paid: 0, isUndone: false };
