@@ -265,13 +265,21 @@ const changesTotals = ({ lines }: Readonly<JournalEntry>): boolean =>
     (type) => Math.abs(sum(lines, ({ acc, dr, cr }) => openBooks.find('accounts', acc)?.type === type && cr - dr)) >= halfUnit(),
   );
 
+/** Whether an entry takes all from an account that was posted there in a year, or up to its end. */
+const takesAll = ({ lines }: Readonly<JournalEntry>, end: string): boolean =>
+  lines.some(({ acc, dr, cr }) => {
+    const balance = postedUpTo(acc, end);
+    const ofYear = balance - postedUpTo(acc, addDays(fyStartFor(end), -1));
+    return [balance, ofYear].some((amount) => Math.abs(amount) >= 1 && Math.abs(amount + cr - dr) < 1);
+  });
+
 /** The entries that were said to close no year, though they empty accounts of a year that another entry closes, or of the last. */
 export const deniedClosings = readOnce((to = ''): readonly Readonly<JournalEntry>[] => {
   const posted = S.entries.filter(({ status, date, reversedBy }) => status === 'posted' && !reversedBy && date <= to);
   const closed = new Set(posted.map(({ closes }) => closes));
-  const yearsOf = ({ date, lines }: Readonly<JournalEntry>): string[] => {
-    const isToEquity = lines.some(({ acc }) => openBooks.find('accounts', acc)?.type === 'equity');
-    return closableYears(date).filter((end) => closed.has(end) || (isToEquity && end < date));
+  const yearsOf = (entry: Readonly<JournalEntry>): string[] => {
+    const isToEquity = entry.lines.some(({ acc }) => openBooks.find('accounts', acc)?.type === 'equity');
+    return closableYears(entry.date).filter((end) => closed.has(end) || (isToEquity && end < entry.date && takesAll(entry, end)));
   };
   const denied = posted.filter((entry) => entry.closes === false && changesTotals(entry) && yearsOf(entry).length);
   const found = emptying(new Set(denied), yearsOf);
