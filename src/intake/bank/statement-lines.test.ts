@@ -40,8 +40,8 @@ Total,,,"1,256.25","12,500.00",`,
 الإجمالي;;;1,256.25;12,500.00;`),
 
   'signed amounts, months in words': `Posting Date\tNarrative\tAmount\tBalance
-1 Mar 2026\tTRF IN\tSAR 12,500.00\t52,500.00 CR
-3 Mar 2026\tFEE\tSAR -5.75\t52,494.25 CR
+1 Mar 2026\tTRF IN\tSAR12,500.00\t52,500.00 CR
+3 Mar 2026\tFEE\t-SAR5.75\t52,494.25 CR
 3 Mar 2026\tPOS\tSAR \u2212250.50\t52,243.75 CR
 15 Mar 2026\tATM\t(1,000.00)\t51,243.75 CR`,
 
