@@ -176,11 +176,11 @@ function openAmounts(parties: ReturnType<typeof partiesIn>, { titles, map }: Pen
   const key = /\bvat\b|\btax\b|ضريب/i.test(titles[map['paid'] ?? -1] ?? '') ? 'total' : 'amt';
   const all = [...parties].flatMap(([row, { side }]) => (side === 'supplier' ? row : []));
   const due = all.filter((row) => row.date('due') > row.date('date'));
-  const bills = due.length > 1 ? due : all.filter((row) => isPayment(row) === undefined);
+  const bills = due.length ? due : all.filter((row) => isPayment(row) === undefined);
   const amounts = bills.map((row) => row.amount(key) ?? 0);
   const most = sum(amounts, Math.sign);
   const areCredits = sum(amounts, Number) < 0 && (most < 0 || (!most && map['no'] === undefined));
-  const sign = bills.length > 1 && areCredits ? -1 : 1;
+  const sign = all.length > 1 && areCredits ? -1 : 1;
   return (row) => {
     const balance = sidedBalance(row, 'amt');
     const amount = balance ?? row.amount(key) ?? row.amount('debit');
