@@ -887,6 +887,16 @@ test('an asset whose cost was corrected in the file is not registered twice', ()
   for (const cost of [700, 750]) expect(outcomes(file(cost), 'cost')).toEqual([`- Exists: ${first?.code}`, String(cost)]);
 });
 
+test('an asset that was registered with its day turned round is not registered twice', () => {
+  const file = (...days: string[]) =>
+    pendingImport('assets', '', [
+      sheet('', `Asset,Category,Purchase date,Cost\n${days.map((day) => `Van,VEH,${day},900`).join('\n')}`),
+    ]);
+  completed(impRun(file('2024-05-07')));
+  const exists = `- Exists: ${S.assets[0]?.code}`;
+  expect([outcomes(file('2024-07-05')), outcomes(file('2024-07-05', '2024-05-07'))]).toEqual([[exists], ['', exists]]);
+});
+
 test('land stays as it is, whether a register has no rate for it or 0', () => {
   const file = `Accumulated depreciation,Depreciation rate %,,Cost,Purchase date,Asset
 ,,Land

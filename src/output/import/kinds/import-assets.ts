@@ -10,7 +10,7 @@ import { ymAdd, ymOf } from '../../../ledger/dates.ts';
 import { acc, accLabel, assetCat, role } from '../../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../../ledger/money.ts';
 import { faCatAccounts } from '../../../ledger/posting/asset-accounts.ts';
-import type { AssetCategory } from '../../../ledger/records.ts';
+import type { AssetCategory, FixedAsset } from '../../../ledger/records.ts';
 import { catInUse } from '../../../ledger/rules/references.ts';
 import { M, Q } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
@@ -127,16 +127,22 @@ export const assetsImport = importTemplate<OwnedAsset>({
       const cat = written || (assetCat(choice)?.id ?? acc(choice)?.ar ?? '');
       const [cost, accum] = [r2(row.amount('cost') ?? 0), Math.abs(r2(row.amount('accum') ?? 0))];
       const asset = { ar: row.text('ar'), date: row.date('bought'), cat, cost, accum };
-      return { asset, life, choice, registered: known.get(keyOf(asset)) };
+      return { asset, life, choice };
     }
     const assets = new Map(rows.map((row) => [row, read(row)]));
     const inFile = new Set([...assets.values()].map(({ asset }) => keyOf(asset)));
-    const added = [...assets.values()].flatMap(({ asset, registered }) => (registered ? [] : asset));
+    /** Earlier releases have registered days that a spreadsheet had turned round as they stood there. */
+    function registeredAs(asset: Parameters<typeof keyOf>[0]): FixedAsset | undefined {
+      const turned = keyOf({ ...asset, date: asset.date.replace(/-(\d\d)-(\d\d)/, '-$2-$1') });
+      return known.get(keyOf(asset)) ?? (inFile.has(turned) ? undefined : known.get(turned));
+    }
+    const added = [...assets.values()].flatMap(({ asset }) => (registeredAs(asset) ? [] : asset));
     const [costs, depreciation] = [accountsOf(added, 'cost'), accountsOf(added, 'accum')];
     const left = new Map(assetAccounts().map((account) => [account.code, account.left]));
     return (row) => {
-      const { asset, life, choice, registered } = assets.get(row) ?? read(row);
+      const { asset, life, choice } = assets.get(row) ?? read(row);
       const { ar, date, cat, cost, accum } = asset;
+      const registered = registeredAs(asset);
       if (!ar) fail('الاسم مطلوب', 'Name is required');
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
       if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');
