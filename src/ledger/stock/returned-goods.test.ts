@@ -11,7 +11,7 @@ import { reconcile } from '../testing/reconcile.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
 import { undelivered } from './awaited-goods.ts';
 import { keptLines, returnable } from './returned-goods.ts';
-import { cancelStockDoc, itemQty, postStockDoc, stockMap, unbilledDocs } from './stock.ts';
+import { cancelStockDoc, checkStockInput, itemQty, postStockDoc, stockMap, unbilledDocs } from './stock.ts';
 
 const date = '2026-07-01';
 const move = (kind: 'grn' | 'dn', lines: StockDocLine[], invoiced?: string): string =>
@@ -123,8 +123,11 @@ test('after a full credit, the delivery is invoiced again for what the customer 
 test('no more comes back than the customer has', () => {
   const dn = deliver(3);
   const note = credit(invoice(3, dn), 3);
+  const lines = [{ item: 'PIPE', qty: 4, cost: 16 }];
   const back = (qty: number) => () => bringBack(note, [{ item: 'PIPE', qty, cost: 16 }]);
-  expect(refusal(back(4))).toBe('Credit note CN-00001 has 3 of Pipe left to come back');
+  // Nobody is asked to approve it.
+  for (const refused of [back(4), () => checkStockInput({ kind: 'adj', date: TODAY, wh: 'WH-01', creditNote: note.id, lines })])
+    expect(refusal(refused)).toBe('Credit note CN-00001 has 3 of Pipe left to come back');
   expect(
     refusal(() => postStockDoc({ kind: 'adj', date: '2026-06-30', wh: 'WH-01', creditNote: note.id, lines: returnable(note) })),
   ).toBe('These goods left on 2026-07-01. Choose that date or a later one for their return');

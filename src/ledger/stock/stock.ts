@@ -164,6 +164,11 @@ export function checkStockInput(d: StockInput): void {
   d.lines.forEach((line, i) => {
     checkLine(d, line, i + 1);
   });
+  if (!d.creditNote) return;
+  // Goods that are written off meanwhile may still come in.
+  const returned = { ...d, lines: d.lines.filter(({ qty }) => qty > 0) };
+  trkPrep(returned);
+  fromDeliveries(returned);
 }
 
 function checkAvailable(d: StockInput): void {
