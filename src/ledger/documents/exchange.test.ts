@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S, setS } from '../../kernel/state.ts';
 import { bal } from '../balances/balances.ts';
-import { entry, role } from '../lookups.ts';
+import { entry, openBooks, role } from '../lookups.ts';
 import { advanceOf } from '../posting/on-account.ts';
 import type { DocCurrency, Sale } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
@@ -15,6 +15,7 @@ import {
   foreignPrice,
   fxEnsureAcc,
   fxRevalRows,
+  isRevaluation,
   revalueBalances,
   settlementOf,
 } from './exchange.ts';
@@ -260,6 +261,19 @@ describe('revaluing open documents', () => {
     revalueBalances('2026-06-30', { USD: 3.76 });
     S.entries.push(first);
     expect(checkBooks(S).map(({ en }) => en)).toContain('This entry has already been made');
+  });
+
+  test.each([
+    ['a usual one', 3.75, 3.8, true],
+    ['a typing error', 3.75, 38, false],
+    ['that of a currency that has fallen a lot', 1.2, 1.25, true],
+    ['one that nobody has saved yet', 1.2, 0.8, false],
+    ['the first one of a currency', 0, 3.8, true],
+  ])('entries are compared with the known rates: %s', (_, rate, closing, isKnown) => {
+    S.settings.fx = { at: '2026-06-30', list: [{ code: 'USD', ar: '', en: '', rate, on: !!rate }] };
+    invoice();
+    bill();
+    expect(isRevaluation(revalueBalances('2026-06-30', { USD: closing }), openBooks)).toBe(isKnown);
   });
 
   test('a past date has the balances of that date', () => {

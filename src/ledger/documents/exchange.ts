@@ -252,6 +252,9 @@ addSum('revalued', {
   },
 });
 
+const originalOf = (entry: Readonly<JournalEntry>, books: Books): Readonly<JournalEntry> =>
+  books.find('entries', entry.reversalOf ?? '') ?? entry;
+
 /** Whether an entry has the form of a revaluation, or reverses one. Together, they cancel out. */
 function revalues(entry: Readonly<JournalEntry>, books: Books): boolean {
   const { ref, date, lines, reversedBy } = originalOf(entry, books);
@@ -263,26 +266,23 @@ function revalues(entry: Readonly<JournalEntry>, books: Books): boolean {
   );
 }
 
-const originalOf = (entry: Readonly<JournalEntry>, books: Books): Readonly<JournalEntry> =>
-  books.find('entries', entry.reversalOf ?? '') ?? entry;
-
 /** A closing rate that is further than this from all known ones is a typing error, or has to be saved first. */
 const FAR = 0.1;
 
 /**
- * Whether the revaluations of a day change a document by no more than the closing rate does. The saved rates and its own tell
- * whether that rate can be right.
+ * Whether the revaluations of a day change a document by no more than the closing rate does, nor by more than it was worth. The
+ * saved rates and its own tell whether that rate can be right.
  */
 function followsFromRate(date: string, { acc, ct, note }: JournalLine, books: Books): boolean {
   const { no, cur, rate } = notedIn(note);
   const kind = acc === books.role('ar') ? 'sales' : 'bills';
   const booked = books.sum('foreign documents', joined(kind, ct, no));
-  const own = booked / books.sum('foreign documents', joined(kind, ct, no, cur));
+  const own = books.sum('foreign documents', joined(kind, ct, no, cur)) / booked;
   const closing = rate || own;
   const known = [own, fxRate(cur, date), fxRate(cur)].filter((saved) => saved !== 0);
   const isKnown = closing >= Math.min(...known) * (1 - FAR) && closing <= Math.max(...known) * (1 + FAR);
   const gained = books.sum('revalued', joined(date, acc, ct, no)) * (kind === 'sales' ? 1 : -1);
-  const most = bookedAmount(booked, closing / own - 1);
+  const most = booked * Math.min(1, closing / own - 1);
   const margin = booked * MARGIN + smallestUnit();
   return isKnown && gained >= Math.min(0, most) - margin && gained <= Math.max(0, most) + margin;
 }

@@ -119,14 +119,14 @@ addBookRule('offset', {
   },
 });
 
-/** What a document in a foreign currency was worth when it was booked, and in its own. A cancelled one may have been revalued. */
+/** What a document in a foreign currency was worth when it was booked, and that by its rate. A cancelled one may have been revalued. */
 const foreignWorth = (kind: 'sales' | 'bills') =>
   function* (document: Readonly<Sale | Bill>): Generator<readonly [string, number]> {
     const { ct, no, status, fc } = document;
     if (!fc || status === 'draft') return;
     const { total } = docTotals(document);
     yield [joined(kind, ct, no), total];
-    yield [joined(kind, ct, no, fc.cur), total / fc.rate];
+    yield [joined(kind, ct, no, fc.cur), total * fc.rate];
   };
 addSum('foreign documents', { sales: foreignWorth('sales'), bills: foreignWorth('bills') });
 
