@@ -1,13 +1,31 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, openSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, openSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { seed } from '../server/testing/seed.ts';
 import { freePort } from '../tools/postgres.mjs';
 
-const BUILD = resolve(`.out/${process.env['PORT']}/dist-server`);
+const OUT = resolve(`.out/${process.env['PORT']}`);
+const BUILD = `${OUT}/dist-server`;
+
+/** A folder with the demo's users, made once for all tests of this process: a copy takes no time. */
+let prepared = '';
+
+async function addPeople(data: string, database: string): Promise<void> {
+  const built = (await import(pathToFileURL(`${BUILD}/seed.js`).href)) as { seed: typeof seed };
+  if (database) {
+    await built.seed(data, { database });
+    return;
+  }
+  if (!prepared) {
+    const folder = mkdtempSync(`${OUT}/people-`);
+    await built.seed(folder);
+    prepared = folder;
+  }
+  cpSync(prepared, data, { recursive: true });
+}
 
 /**
  * A server for one test that can be killed and restarted. It starts with the demo's users, or empty without `people`.
@@ -15,8 +33,7 @@ const BUILD = resolve(`.out/${process.env['PORT']}/dist-server`);
  */
 export async function ownServer({ people = true, twoStep = 'optional', database = '', ai = '', gateway = '', log = '' } = {}) {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
-  const built = (await import(pathToFileURL(`${BUILD}/seed.js`).href)) as { seed: typeof seed };
-  if (people) await built.seed(data, { database });
+  if (people) await addPeople(data, database);
   let running: ChildProcess;
   const port = String(await freePort());
   async function start(): Promise<void> {
