@@ -2,12 +2,11 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { readingOnce } from '../kernel/read-once.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
-import { bal } from '../ledger/balances/balances.ts';
 import { firstDate } from '../ledger/balances/journal.ts';
 import { CC, ctyP, taxOffice } from '../ledger/countries.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
 import { entry, openBooks, role } from '../ledger/lookups.ts';
-import { halfUnit, r2 } from '../ledger/money.ts';
+import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { DUES, paidOf } from '../ledger/posting/dues.ts';
 import { mayPayVat } from '../ledger/posting/entry-marks.ts';
 import type { VatSettlement } from '../ledger/records.ts';
@@ -138,7 +137,7 @@ function periodTable(): Html {
 }
 
 function periodList(): ViewResult {
-  const payable = bal(role('vat_pay'));
+  const payable = sum([...vatOwed().values()]);
   const hint = L(
     'الأرقام محسوبة من الفواتير الصادرة وفواتير الموردين المعتمدة وأي قيود أخرى على حسابات الضريبة.',
     'Figures come from issued invoices, approved bills and any other entries on VAT accounts.',
