@@ -1,4 +1,5 @@
 import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
+import { same } from '../../src/cloud/merging/hash.rules.ts';
 import { type Books, type Change, keyIn, withChanges, withSettings } from '../../src/ledger/books.ts';
 import { takeOpen } from '../../src/ledger/documents/credited-lines.ts';
 import { r2 } from '../../src/ledger/money.ts';
@@ -9,28 +10,34 @@ import type { Sale } from '../../src/ledger/records.ts';
 
 /**
  * Works out again the cents of credit notes. Two people may credit pieces of one invoice at the same moment, and each page
- * rounds as if its own note were the only one. Pages of earlier releases know neither cents nor prices with VAT.
+ * rounds as if its own note were the only one. Pages of earlier releases know neither cents nor prices with VAT, so that they
+ * post other amounts.
  */
 export const recredit = (changes: Changeset, books: Books): Changeset =>
   withSettings(books.settings, () => {
     const issued = changes.records.flatMap(({ list, before, after }) => {
-      const isIssued =
-        list === 'sales' && after?.['kind'] === 'cn' && after['status'] === 'issued' && before?.['status'] !== 'issued';
+      const isIssued = list === 'sales' && after?.['status'] === 'issued' && before?.['status'] !== 'issued';
       return isIssued ? [after as unknown as Sale] : [];
     });
     if (!issued.length) return changes;
 
     const later = withChanges(books, changes.records as Change[]);
     const revised = new Map<string, object>();
-    // One note of each invoice takes what all of them have left.
-    for (const [orig, note] of new Map(issued.map((note) => [note.orig ?? '', note]))) {
-      const invoice = later.find('sales', orig);
-      const open = r2(later.sum('open', orig) + docTotals(note).total);
-      const lines = invoice && open > 0 ? takeOpen(invoice, note.lines, open) : note.lines;
+    const lastNotes = new Map(issued.map((document) => [document.orig, document]));
+    for (const document of issued) {
+      // One note of each invoice takes what all of them have left.
+      const isLast = document.kind === 'cn' && lastNotes.get(document.orig) === document;
+      const invoice = isLast ? later.find('sales', document.orig ?? '') : undefined;
+      const open = invoice ? r2(later.sum('open', invoice.id) + docTotals(document).total) : 0;
+      const lines = invoice && open > 0 ? takeOpen(invoice, document.lines, open) : document.lines;
       if (!lines.some(({ cents, withVat }) => cents || withVat)) continue;
-      const posted = saleLines({ ...note, lines }, later).map(journalLine);
-      revised.set(note.id, { lines });
-      revised.set(note.je ?? '', { lines: posted.filter(({ dr, cr }) => dr || cr) });
+      const posted = saleLines({ ...document, lines }, later)
+        .map(journalLine)
+        .filter(({ dr, cr }) => dr || cr);
+      // Whoever has sent exactly this needs no answer with it.
+      if (same([lines, posted], [document.lines, later.find('entries', document.je ?? '')?.lines])) continue;
+      revised.set(document.id, { lines });
+      revised.set(document.je ?? '', { lines: posted });
     }
     if (!revised.size) return changes;
 

@@ -266,6 +266,15 @@ test.each([100.1, 100.03])('two people credit the chairs of an invoice at %s eac
   expect([second.lost, first.work(left), second.work(left)]).toEqual([[], [0, []], [0, []]]);
 });
 
+test('a page of an earlier release issues an order that cost 1,000 with VAT, which it rounds on the net amount', async () => {
+  const lines = [{ desc: 'Order', qty: 1, price: 869.5652, tax: 'S', acc: '4101', withVat: true }];
+  const { je } = first.work(() => issueSale(saveSale({ ct: 'customer', date: todayISO(), lines }).id));
+  const posted = () => first.books.entries.find(({ id }) => id === je)?.lines ?? [];
+  for (const line of posted()) Object.assign(line, line.dr ? { dr: 1000.01 } : line.cr < 200 && { cr: 130.44 });
+  await first.exchange();
+  expect([first.lost, posted().map(({ dr, cr }) => dr || cr)]).toEqual([[], [1000, 869.57, 130.43]]);
+});
+
 test('details that two people import after the trial balance divide it once', async () => {
   const invoices = (...rows: string[]) => importFile('openinv', ['party,invoice_no,date,amount', ...rows].join('\n'));
   first.work(importFile('ob', 'account,debit\n1103,900'));

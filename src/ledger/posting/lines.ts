@@ -22,18 +22,22 @@ const rateOf = (line: KeptRate & { tax?: string }, { rate } = tax(line.tax ?? ''
 export const withRates = <T extends KeptRate & { tax?: string }>(lines: readonly T[]): T[] =>
   lines.map((line) => ({ ...line, rate: rateOf(line), rateTax: line.tax }));
 
-/** VAT on the net amount of a line. When a price was agreed with its VAT, the customer pays that: VAT is the rest of it. */
-function vatOn(net: number, { qty, price, disc, withVat }: CountedLine, rate: number): number {
-  if (!withVat || !rate) return r2((net * rate) / 100);
-  return Math.max(0, r2(r2(qty * price * (1 - (disc || 0) / 100) * (1 + rate / 100)) - net));
-}
-
 export function lineCalc(line: CountedLine): DocTotals {
-  const gross = r2((Number(line.qty) || 0) * (Number(line.price) || 0));
-  const disc = r2((gross * (Number(line.disc) || 0)) / 100);
-  const net = r2(gross - disc);
+  const worth = (Number(line.qty) || 0) * (Number(line.price) || 0);
+  const percent = Number(line.disc) || 0;
   const code = tax(line.tax);
-  const due = vatOn(net, line, rateOf(line, code));
+  const rate = rateOf(line, code);
+  let gross = r2(worth);
+  const disc = r2((gross * percent) / 100);
+  let net = r2(gross - disc);
+  let due = r2((net * rate) / 100);
+  if (line.withVat && rate) {
+    // The customer pays what was agreed, and VAT is its share of that.
+    const paid = r2(worth * (1 - percent / 100) * (1 + rate / 100));
+    net = r2(paid / (1 + rate / 100));
+    due = r2(paid - net);
+    gross = r2(net + disc);
+  }
   if (line.cents) return withCents({ gross, disc, vat: due }, line.cents);
   return code.rc
     ? { gross, disc, net, vat: 0, rcv: due, total: net }
@@ -60,17 +64,21 @@ export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {
   return { gross: r2(gross), disc: r2(disc), net: r2(net), vat: r2(vat), rcv: r2(rcv), total: r2(total) };
 }
 
+/** What one piece of a line costs with VAT, before its discount. */
+export const pieceWithVat = (line: CountedLine): number => lineCalc({ ...line, qty: 1, disc: 0 }).total;
+
 /**
- * A line that comes to a total with VAT, before its discount. It keeps its price when that is right; otherwise the price gets
- * as many decimals as it takes.
+ * A line of which one piece costs an amount with VAT. It keeps its price when that is right; otherwise the price gets as many
+ * decimals as it takes.
  */
-export function withTotal<T extends CountedLine>(line: T, total: number): T {
+export function pricedWithVat<T extends CountedLine>(line: T, amount: number): T {
   const priced = (price: number): T => ({ ...line, price, withVat: true });
-  const exact = roundTo(total / line.qty / (1 + tax(line.tax).rate / 100), 1e8);
+  // Rounded up, so that half a cent of the total is rounded up as well.
+  const exact = Math.ceil((amount / (1 + tax(line.tax).rate / 100)) * 1e8 - 0.01) / 1e8;
   const amounts = lineCalc(priced(exact));
   const isRight = (price: number): boolean => {
     const { vat, total } = lineCalc(priced(price));
-    return vat === amounts.vat && total === amounts.total;
+    return vat === amounts.vat && total === amounts.total && pieceWithVat(priced(price)) === amount;
   };
   const rounded = [1e2, 1e3, 1e4, 1e6].map((factor) => roundTo(exact, factor));
   return priced([line.price, ...rounded].find(isRight) ?? exact);
@@ -78,7 +86,7 @@ export function withTotal<T extends CountedLine>(line: T, total: number): T {
 
 /** What a consumer pays for an item, with VAT: at the till and on the labels of the shelves. */
 export const consumerPrice = ({ price = 0, tax }: Pick<Item, 'price' | 'tax'>, qty = 1): number =>
-  r2(qty * lineCalc({ qty: 1, price, tax: tax || 'S', withVat: true }).total);
+  r2(qty * pieceWithVat({ qty: 1, price, tax: tax || 'S', withVat: true }));
 
 /** Why a line is refused: money moves by receipts and payments only. */
 const CASH_LINE = [

@@ -5,8 +5,8 @@ import { isolated, L, nm } from '../../kernel/texts.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { localTime } from '../../ledger/dates.ts';
 import { contact, sale } from '../../ledger/lookups.ts';
-import { fmt, fmtQ, unitDecimals } from '../../ledger/money.ts';
-import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
+import { fmt, fmtQ } from '../../ledger/money.ts';
+import { docTotals, lineCalc, pieceWithVat } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { zatcaTLV } from '../../ledger/vat/tax-qr.ts';
 import { found } from '../../output/forms/form-parts.ts';
@@ -51,7 +51,7 @@ const lines = (invoice: Readonly<Sale>): Html => html`
         <tr>
           <td>
             ${line.desc}
-            <small class="n">${fmtQ(line.qty)} × ${fmt(line.price, unitDecimals([line.price]))}</small>
+            <small class="n">${fmtQ(line.qty)} × ${fmt(pieceWithVat(line))}</small>
           </td>
           <td class="n">${fmt(lineCalc(line).total)}</td>
         </tr>

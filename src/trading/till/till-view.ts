@@ -5,10 +5,10 @@ import { L, nm } from '../../kernel/texts.ts';
 import { CC } from '../../ledger/countries.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, r4, sumQty } from '../../ledger/money.ts';
-import { consumerPrice, lineCalc } from '../../ledger/posting/lines.ts';
+import { consumerPrice, lineCalc, pieceWithVat } from '../../ledger/posting/lines.ts';
 import type { Item } from '../../ledger/records.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
-import { cur, M, unitPrice } from '../../shell/cells.ts';
+import { cur, M } from '../../shell/cells.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
 import { inCell, put } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
@@ -121,7 +121,7 @@ function cartLine(line: CartLine, index: number): Html {
       </div>
       <p>
         <b>${line.desc}</b>
-        <small class="num">${unitPrice(line.price)} × ${fmtQ(line.qty)}</small>
+        <small class="num">${fmt(pieceWithVat(line))} × ${fmtQ(line.qty)}</small>
       </p>
       ${M(lineCalc(line).total)}
       <button class="btn ghost icon" data-a="posrm" data-i="${index}" aria-label="${L('حذف', 'Remove')}">${ico('x', 15)}</button>

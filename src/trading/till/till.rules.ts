@@ -1,7 +1,7 @@
 import { addSum, type Books, type ListName } from '../../ledger/books.ts';
 import { curDP, halfUnit, r2, SAME_QTY } from '../../ledger/money.ts';
 import { UNGATED } from '../../ledger/posting/collections.ts';
-import { consumerPrice, docTotals, withTotal } from '../../ledger/posting/lines.ts';
+import { consumerPrice, docTotals, pricedWithVat } from '../../ledger/posting/lines.ts';
 import type { DocTotals, Sale, SaleLine, StockDoc, Voucher } from '../../ledger/records.ts';
 
 /** The point of sale: what a cart comes to and how it is paid. */
@@ -60,7 +60,7 @@ declare module '../../ledger/records.ts' {
  * lines.
  */
 export const soldLines = (cart: readonly CartLine[], disc: number): CartLine[] =>
-  cart.map((line) => withTotal(disc > 0 ? { ...line, disc } : line, consumerPrice(line, line.qty)));
+  cart.map((line) => pricedWithVat(disc > 0 ? { ...line, disc } : line, consumerPrice(line)));
 
 export const cartTotals = (cart: readonly CartLine[], disc: number): DocTotals => docTotals({ lines: soldLines(cart, disc) });
 

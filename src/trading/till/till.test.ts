@@ -6,13 +6,13 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/s
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { role, stockDoc } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
-import { consumerPrice, docTotals } from '../../ledger/posting/lines.ts';
+import { consumerPrice, docTotals, lineCalc, pieceWithVat } from '../../ledger/posting/lines.ts';
 import type { Item, Sale } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { itemQty, itemValue, postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { install } from '../../warehouse/tracking/tracking.ts';
-import { type CartLine, paymentOf, readyAmounts } from './till.rules.ts';
+import { type CartLine, paymentOf, readyAmounts, soldLines } from './till.rules.ts';
 import { posSell, type TillSale } from './till.ts';
 import { nextCustomer, POS, takeBackSale } from './till-cart.ts';
 import { dayReport } from './till-report.ts';
@@ -104,6 +104,16 @@ test.each([
   });
   expect(returned).toEqual([shelf, r2(7 * shelf)]);
   expect(checkBooks(S)).toEqual([]);
+});
+
+test.each([
+  ['a discount keeps the price and VAT that is its share', 117.77, 1, 10, [135.44, 106, 15.9, 121.9]],
+  ['half a kilo costs half, and half a halala is rounded up', 1.64, 0.5, 0, [1.89, 0.83, 0.12, 0.95]],
+  ['a discount on almost nothing leaves no VAT below zero', 0.1, 0.05, 33, [0.12, 0, 0, 0]],
+])('%s', (_, price, qty, disc, amounts) => {
+  const [sold = line('CUT')] = soldLines([{ ...line('CUT', qty, price), disc }], 0);
+  const { net, vat, total } = lineCalc(sold);
+  expect([pieceWithVat(sold), net, vat, total]).toEqual(amounts);
 });
 
 test.each([

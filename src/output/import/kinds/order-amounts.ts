@@ -5,7 +5,7 @@ import { bookedAmount, bookedPrice, inCurrency } from '../../../ledger/documents
 import type { SaleInput } from '../../../ledger/documents/sales.ts';
 import { groupedBy } from '../../../ledger/groups.ts';
 import { fmt, halfUnit, r2, sum } from '../../../ledger/money.ts';
-import { docTotals, withTotal } from '../../../ledger/posting/lines.ts';
+import { docTotals, pricedWithVat } from '../../../ledger/posting/lines.ts';
 import type { Sale, SaleLine } from '../../../ledger/records.ts';
 import { tax } from '../../../ledger/taxes.ts';
 import type { Order } from './order-rows.ts';
@@ -42,7 +42,7 @@ export function paidFor(amountOf: (key: string) => number | undefined): Pick<Ord
 function ownLines({ total, taxed }: Order, name: string, acc: string): SaleLine[] {
   const due = r2(total * taxed);
   const lines = [
-    withTotal({ desc: name, price: 0, tax: 'S', qty: 1, acc }, due),
+    pricedWithVat({ desc: name, price: 0, tax: 'S', qty: 1, acc }, due),
     { desc: due ? L('دون ضريبة', 'Without VAT') : name, price: r2(total - due), tax: 'Z', qty: 1, acc },
   ];
   return lines.filter((line) => line.price);
