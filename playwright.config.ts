@@ -7,11 +7,13 @@ process.env['PORT'] ??= String(20000 + (process.pid % 12000));
 const port = process.env['PORT'];
 const executablePath = chromium();
 
-// Chromium loads two pages of its own for the suggestions under the address bar of every window, which takes longer than ours.
+// Chromium loads two pages of its own for the suggestions under the address bar of every window, which takes longer than ours,
+// and starts a spare process for the next page.
 // Only its last list of disabled features counts, so this one has those of Playwright as well.
 const disabledFeatures = [
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
+  'SpareRendererForSitePerProcess',
   'AvoidUnnecessaryBeforeUnloadCheckSync',
   'DestroyProfileOnBrowserClose',
   'HttpsUpgrades',
