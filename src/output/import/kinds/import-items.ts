@@ -139,7 +139,9 @@ function createItem({ id, code, ar, en, type, unit, price, cost, cat }: NewItem,
  */
 function stockOf(all: readonly NewItem[], date: string): StockInput[] {
   const rows = all.filter(({ qty }) => qty);
-  const categoryOf = ({ id, cat }: NewItem): string => item(id)?.cat ?? cat;
+  // `item` would search the whole list for each new one.
+  const known = new Map(S.items.map((item) => [item.id, item]));
+  const categoryOf = ({ id, cat }: NewItem): string => known.get(id)?.cat ?? cat;
   const accounts = new Map(rows.map((row) => [categoryOf(row), inventoryOf(categoryOf(row))]));
   const accountOf = (row: NewItem): string => accounts.get(categoryOf(row)) ?? '';
   const values = new Map<string, number>();
@@ -153,7 +155,7 @@ function stockOf(all: readonly NewItem[], date: string): StockInput[] {
     const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
     const stock = documents.get(joined(wh, adjAcc)) ?? { kind: 'adj', date, wh, lines: [], adjAcc, memo, opening: true };
     documents.set(joined(wh, adjAcc), stock);
-    const isTracked = item(id)?.track === 'lot';
+    const isTracked = known.get(id)?.track === 'lot';
     stock.lines.push({ item: id, qty, cost: ucost, ...(isTracked && { lot: lot || 'OPEN' }), ...(exp && { exp }) });
   }
   return [...documents.values()];
