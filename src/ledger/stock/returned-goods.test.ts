@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
+import { atTime, nowMs } from '../../kernel/clock.ts';
 import { S, setS } from '../../kernel/state.ts';
 import { invGL } from '../balances/balances.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
@@ -10,7 +11,7 @@ import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
 import { undelivered } from './awaited-goods.ts';
-import { keptLines, returnable } from './returned-goods.ts';
+import { keptLines, returnable, uninvoicedLines } from './returned-goods.ts';
 import { cancelStockDoc, checkStockInput, itemQty, postStockDoc, stockMap, unbilledDocs } from './stock.ts';
 
 const date = '2026-07-01';
@@ -247,6 +248,19 @@ test('what earlier releases brought back counts, on the account that they have c
   bringBack(last);
   expect([unbilledDocs('dn'), itemQty('PIPE'), sale(id)?.no]).toEqual([[], 100, 'INV-00001']);
   expectTied();
+});
+
+test('what earlier releases brought back is not taken from later deliveries', () => {
+  const dn = deliver(3);
+  const former = invoice(3, dn);
+  const note = credit(former, 3);
+  const old = stockDoc(bringBack(note, [{ ...(returnable(note)[0] as StockDocLine), qty: 1 }])) as { lines: StockDocLine[] };
+  for (const line of old.lines) delete line.dn;
+  delete (sale(former) as Partial<Sale>).dn;
+  invoice(2, dn);
+  const later = atTime(nowMs() + 60_000, () => deliver(2));
+  setS(structuredClone(S));
+  expect(uninvoicedLines(stockDoc(later) as StockDoc)).toMatchObject([{ qty: 2 }]);
 });
 
 test('goods of an invoice from another system come back at their present cost, no more than its credit note has', () => {

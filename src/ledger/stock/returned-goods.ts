@@ -47,15 +47,16 @@ function deliveriesOf(invoice: Stored<Sale> | undefined): Stored<StockDoc>[] {
 
 const invoiceOf = (creditNote: string | undefined): Stored<Sale> | undefined => sale(sale(creditNote)?.orig);
 
-/** The delivery of a returned line. Those of earlier releases don't name it. */
-const originOf = ({ item, dn }: Stored<StockDocLine>, creditNote: string | undefined): string | undefined =>
-  dn || deliveriesOf(invoiceOf(creditNote)).find(({ lines }) => lines.some((line) => line.item === item))?.id;
+/** The delivery of a returned line. Those of earlier releases don't name it: it had left before the goods came back. */
+const originOf = ({ item, dn }: Stored<StockDocLine>, { creditNote, created }: Stored<StockDoc>): string | undefined =>
+  dn ||
+  deliveriesOf(invoiceOf(creditNote)).find((d) => d.created <= created && d.lines.some((line) => line.item === item))?.id;
 
 const isReturn = ({ kind, status, creditNote }: Stored<StockDoc>): boolean =>
   kind === 'adj' && status === 'posted' && !!creditNote;
 
 const returnsFor = groupedBy((d: Stored<StockDoc>) =>
-  isReturn(d) ? d.lines.flatMap((line) => originOf(line, d.creditNote) ?? []) : [],
+  isReturn(d) ? d.lines.flatMap((line) => originOf(line, d) ?? []) : [],
 );
 
 /** The adjustments that have brought goods of a delivery back. */
@@ -65,7 +66,7 @@ export const returnsOf = (delivery: string): readonly Stored<StockDoc>[] => retu
 export const returnedLines = (delivery: string, except: readonly Stored<Sale>[] = []): Stored<StockDocLine>[] =>
   returnsOf(delivery)
     .filter(({ creditNote }) => !except.some(({ id }) => id === sale(creditNote)?.orig))
-    .flatMap(({ creditNote, lines }) => lines.filter((line) => originOf(line, creditNote) === delivery));
+    .flatMap((d) => d.lines.filter((line) => originOf(line, d) === delivery));
 
 /** Takes goods from lines that have them, as far as there are any: first those of the same delivery, lot and serial numbers. */
 function take<T extends Goods>(lines: readonly T[], { item, qty, lot, sns = [], dn }: Goods): T[] {
