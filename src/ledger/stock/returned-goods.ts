@@ -49,15 +49,12 @@ const invoiceOf = (creditNote: string | undefined): Stored<Sale> | undefined => 
 
 /** The delivery of a returned line. Those of earlier releases don't name it: it had left before the goods came back. */
 const originOf = ({ item, dn }: Stored<StockDocLine>, { creditNote, created }: Stored<StockDoc>): string | undefined =>
-  dn ||
-  deliveriesOf(invoiceOf(creditNote)).find((d) => d.created <= created && d.lines.some((line) => line.item === item))?.id;
+  dn || deliveriesOf(invoiceOf(creditNote)).find((d) => d.created <= created && d.lines.some((line) => line.item === item))?.id;
 
 const isReturn = ({ kind, status, creditNote }: Stored<StockDoc>): boolean =>
   kind === 'adj' && status === 'posted' && !!creditNote;
 
-const returnsFor = groupedBy((d: Stored<StockDoc>) =>
-  isReturn(d) ? d.lines.flatMap((line) => originOf(line, d) ?? []) : [],
-);
+const returnsFor = groupedBy((d: Stored<StockDoc>) => (isReturn(d) ? d.lines.flatMap((line) => originOf(line, d) ?? []) : []));
 
 /** The adjustments that have brought goods of a delivery back. */
 export const returnsOf = (delivery: string): readonly Stored<StockDoc>[] => returnsFor(S.stockDocs, delivery);

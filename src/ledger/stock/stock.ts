@@ -93,10 +93,10 @@ export const itemValue = (id: string): number => onHand(id).value;
 /** The unit cost over all warehouses. */
 export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
 
-/** The value of an issue. */
-export const outValue = (id: string, qty: number): number => issueValue(item(id), onHand(id), qty, () => movesOf(id));
-
 const followedMoves = (id: string): readonly StockMove[] => withDeliveries(movesOf(id), openBooks);
+
+/** The value of an issue. */
+export const outValue = (id: string, qty: number): number => issueValue(item(id), onHand(id), qty, () => followedMoves(id));
 
 /** Follows the units of an item that came in with some receipts. */
 export const unitsOf = (id: string, receipts: readonly string[]): Units =>

@@ -73,6 +73,10 @@ test('returns of the former release, whose moves lack their delivery, belong to 
   allocate(receipt, 100);
   expect(itemValue('PIPE')).toBe(6 * 20);
   expect([back(4).total, itemValue('PIPE')]).toEqual([80, 200]);
+  S.settings.costing = 'fifo';
+  receive(5, 50);
+  deliver(10);
+  expect(itemValue('PIPE')).toBe(5 * 50);
 });
 
 test('allocations of the former release, which only name what they have added to stock, stay with their receipt', () => {
