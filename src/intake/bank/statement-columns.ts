@@ -452,11 +452,12 @@ export function statementSheets(sheets: readonly FileSheet[]): StatementSheet[] 
     const { hdr, map } = bDetect(rows);
     const days = [map.date, map.value].filter((at) => at !== undefined);
     const columns = Object.values(map).filter((at) => at !== undefined).length;
+    const above = rows.slice(0, hdr + 1);
     return {
       name,
       columns,
       hasLines: isUsable(map),
-      rows: [...rows.slice(0, hdr + 1), ...withWeekAsMeant(rows.slice(hdr + 1), days)],
+      rows: [...above, ...withWeekAsMeant(rows.slice(hdr + 1), days, above)],
     };
   });
   const sorted = tables.sort((a, b) => b.columns - a.columns || b.rows.length - a.rows.length);

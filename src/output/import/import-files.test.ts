@@ -580,9 +580,9 @@ Total,,,240,20,220`,
     ['true  900', 'true  -30', 'true  -20'],
   ],
   [
-    'bills of one supplier and a larger payment in advance to another',
+    'an amount beside a larger one of the other sign',
     'Supplier,Bill No,Date,Open Amount\nNile Paper,N-1,20/05/2026,100\nOmar Foods,O-7,21/05/2026,-900',
-    ['true N-1 100', 'true O-7 -900'],
+    ['- Do you owe it, or does the supplier?', '- Do you owe it, or does the supplier?'],
   ],
   [
     'a bill beside several small returns',
@@ -625,6 +625,16 @@ Omar Foods
 ])('%s', (_, text, rows) => {
   openParties();
   expect(outcomes(pendingImport('openinv', '', [sheet('', text)]), 'supplier', 'no', 'amt')).toEqual(rows);
+});
+
+test.each([
+  ['supplier', ['true N-1 -100', 'true O-7 900']],
+  ['credit', ['true N-1 100', 'true O-7 -900']],
+])('one answer tells the sign of all bills: %s', (answer, rows) => {
+  openParties();
+  const text = 'Supplier,Bill No,Date,Open Amount\nNile Paper,N-1,20/05/2026,100\nOmar Foods,O-7,21/05/2026,-900';
+  const pending = { ...pendingImport('openinv', '', [sheet('', text)]), choices: { 3: answer } };
+  expect(outcomes(pending, 'supplier', 'no', 'amt')).toEqual(rows);
 });
 
 test('accounts without codes get proposals of their own type, and those that nothing tells get none', () => {

@@ -47,7 +47,20 @@ test.each<[string, CellContent[], CellContent[]]>([
   ['the first days of one month', ['Date', FEB_11, MAY_11], ['Date', '02/11/2026', '05/11/2026 09:30']],
   ['one day', [FEB_11, FEB_11], [FEB_11, FEB_11]],
   ['days of a week', [FEB_11, NOV_5], [FEB_11, NOV_5]],
+  ['a day of each month, over the new year', [NOV_5, new Date('2027-01-05')], [NOV_5, new Date('2027-01-05')]],
+  [
+    'a day of each month, below a period',
+    ['01/02/2026 - 31/05/2026', FEB_11, MAY_11],
+    ['01/02/2026 - 31/05/2026', FEB_11, MAY_11],
+  ],
+  [
+    'the first days of one month, below a period',
+    ['01/11/2026 - 07/11/2026', FEB_11, MAY_11],
+    ['01/11/2026 - 07/11/2026', '02/11/2026', '05/11/2026 09:30'],
+  ],
 ])('a list of a week has two readings when its dates are a day of several months: %s', (_, cells, days) => {
-  const rows = cells.map((cell) => [cell]);
-  expect(withWeekAsMeant(rows, [0]).flat()).toEqual(days);
+  // A period stands beside the column.
+  const isPeriod = (cell: CellContent): boolean => String(cell).includes(' - ');
+  const rows = cells.map((cell) => (isPeriod(cell) ? [cell, ''] : ['', cell]));
+  expect(withWeekAsMeant(rows, [1]).map(([period, day]) => period || day)).toEqual(days);
 });

@@ -52,15 +52,24 @@ const withTwoReadings = (date: Date): string =>
       [`${month}/${day}/${year}`, time === '00:00' ? '' : time].join(' ').trim(),
     );
 
+/** The days that texts name, each with its readings. */
+const daysNamed = (rows: readonly Row[]): (string | null)[][] =>
+  rows
+    .flat()
+    .flatMap((cell) => (typeof cell === 'string' ? (cell.match(/\d+[-/.]\d+[-/.]\d+/g) ?? []) : []))
+    .map((text) => [bDate(text), bDate(text, 'mdy')])
+    .filter((days) => days.some(Boolean));
+
 /**
  * The same for lists that come every week. When all dates are the same day of several months, they are more likely the first days of
- * one month. As text they have two readings, and the user is asked.
+ * one month, unless a period `above` the table is longer. As text they have two readings, and the user is asked.
  */
-export function withWeekAsMeant(rows: readonly Row[], columns: readonly number[]): readonly Row[] {
+export function withWeekAsMeant(rows: readonly Row[], columns: readonly number[], above: readonly Row[] = rows): readonly Row[] {
   const days = rows.flatMap((row) => columns.map((at) => row[at] ?? '')).filter((cell) => bDate(cell));
-  const numbersOf = (part: (date: Date) => number): Set<number> => new Set(days.filter(isDate).map(part));
-  const [day = 31, other] = numbersOf((date) => date.getUTCDate());
-  const isOpen = days.every(isDate) && day <= 12 && !other && numbersOf((date) => date.getUTCMonth()).size > 1;
-  if (!isOpen) return withDaysAsMeant(rows, columns);
+  const months = new Set(days.filter(isDate).map((date) => bDate(turned(date))?.slice(0, 7)));
+  const [month = ''] = months;
+  const isOpen = days.every(isDate) && month && months.size === 1 && new Set(days.map((day) => bDate(day))).size > 1;
+  if (!isOpen || !daysNamed(above).every((readings) => readings.some((day) => day?.startsWith(month))))
+    return withDaysAsMeant(rows, columns);
   return rows.map((row) => row.map((cell, at) => (columns.includes(at) && isDate(cell) ? withTwoReadings(cell) : cell)));
 }

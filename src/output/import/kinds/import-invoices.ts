@@ -133,6 +133,16 @@ const sideChoices = (): Option[] => [
 ];
 CHOICES['invoiceSides'] = { all: sideChoices, label: (side) => sideChoices().find(([value]) => value === side)?.[1] };
 
+/** What an amount of a supplier is when the file doesn't tell which of its signs are bills. */
+const billChoices = (): Option[] => [
+  ['supplier', L('علينا للمورد', 'We owe it to the supplier')],
+  ['credit', L('لنا على المورد', 'The supplier owes it to us')],
+];
+CHOICES['billSides'] = { all: billChoices, label: (side) => billChoices().find(([value]) => value === side)?.[1] };
+
+const chosenSide = (choice: string | undefined): Side | undefined =>
+  choice === 'credit' ? 'supplier' : (choice as Side | undefined);
+
 const isKnown = (party: string): boolean => partiesCalled(party).length > 0;
 
 /** The customer or supplier of each row. Its side is missing when only the user knows it. */
@@ -143,12 +153,12 @@ function partiesIn(rows: readonly FileRow[], { about, choices }: PendingImport):
   const hasBills = read.some(({ type }) => sideNamed(type) === 'supplier');
   const listed = sideNamed(...about);
   // One answer counts for all rows that need it, and so does the side of all other parties.
-  const [answer] = Object.values(choices) as Side[];
+  const answer = chosenSide(Object.values(choices)[0]);
   const usual = answer ?? onlySide((side) => read.some(({ parties }) => sideOf(parties) === side));
   return new Map(
     read.map(({ row, type, parties }) => {
       const told = sideNamed(type) ?? (hasBills && /invoice|فاتور/i.test(type) ? 'customer' : listed);
-      const side = told ?? sideOf(parties) ?? (choices[row.i] as Side | undefined) ?? usual;
+      const side = told ?? sideOf(parties) ?? chosenSide(choices[row.i]) ?? usual;
       return [row, { side, ct: parties.find(({ kind }) => kind === (side ?? kind))?.id }];
     }),
   );
@@ -169,9 +179,10 @@ function isPayment(row: FileRow): boolean | undefined {
 /**
  * Reads what is open, negative when a customer is owed it or a supplier owes it. Lists without the side of their amounts may
  * have what suppliers are owed as in the ledger, with credits as negative: then most of its rows are, and their sum. A single row
- * doesn't tell. Bills have time to pay, unlike what was returned or paid in advance, so that they tell best.
+ * doesn't tell. Bills have time to pay, unlike what was returned or paid in advance, so that they tell best. When the sum is
+ * negative and most rows aren't, one answer of the user tells it: until then the amounts are undefined.
  */
-function openAmounts(parties: ReturnType<typeof partiesIn>, { titles, map }: PendingImport): (row: FileRow) => number | null {
+function openAmounts(parties: ReturnType<typeof partiesIn>, { titles, map, choices, isLedger }: PendingImport) {
   // What lies between "Amount" and "Total" may be the VAT instead of a payment.
   const key = /\bvat\b|\btax\b|ضريب/i.test(titles[map['paid'] ?? -1] ?? '') ? 'total' : 'amt';
   const all = [...parties].flatMap(([row, { side }]) => (side === 'supplier' ? row : []));
@@ -179,13 +190,19 @@ function openAmounts(parties: ReturnType<typeof partiesIn>, { titles, map }: Pen
   const bills = due.length ? due : all.filter((row) => isPayment(row) === undefined);
   const amounts = bills.map((row) => row.amount(key) ?? 0);
   const most = sum(amounts, Math.sign);
-  const areCredits = sum(amounts, Number) < 0 && (most < 0 || (!most && map['no'] === undefined));
-  const sign = all.length > 1 && areCredits ? -1 : 1;
-  return (row) => {
+  const isNegative = all.length > 1 && sum(amounts, Number) < 0;
+  const areCredits = most < 0 || (!most && map['no'] === undefined);
+  const isAsked = isNegative && !areCredits && !due.length && !isLedger;
+  const answered = all.find((row) => choices[row.i]);
+  const answer = answered && Math.sign(answered.amount(key) ?? 0) * (choices[answered.i] === 'credit' ? -1 : 1);
+  const sign = isAsked ? answer : isNegative && areCredits ? -1 : 1;
+  const amountOf = (row: FileRow): number | null | undefined => {
     const balance = sidedBalance(row, 'amt');
     const amount = balance ?? row.amount(key) ?? row.amount('debit');
-    return amount && parties.get(row)?.side === 'supplier' ? (balance === undefined ? sign : -1) * amount : amount;
+    if (!amount || parties.get(row)?.side !== 'supplier') return amount;
+    return balance === undefined ? sign && sign * amount : -balance;
   };
+  return { amountOf, isAsked };
 }
 
 /**
@@ -307,7 +324,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   check(rows, pending) {
     const { about, choices, date: day, isLedger, map, titles } = pending;
     const parties = partiesIn(rows, pending);
-    const amountOf = openAmounts(parties, pending);
+    const { amountOf, isAsked } = openAmounts(parties, pending);
     const currencyOf = currencyReader(rows, pending);
     const imported = importedBefore();
     // "Deposits" on the sheet, the file or above the titles.
@@ -327,6 +344,8 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     return (row) => {
       const { side, ct = '' } = parties.get(row) ?? {};
       const isSupplier = side === 'supplier';
+      const choice = choices[row.i];
+      const asksSign = isAsked && isSupplier;
       const owed = isSupplier ? 'ap' : 'ar';
       const written = amountOf(row);
       const amount = isAdvances ? -Math.abs(written ?? 0) : (written ?? 0);
@@ -347,6 +366,12 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const key = isWhole ? ct : joined(ct, no);
       const before = openingsOf(imported, key).map(({ amt }) => amt);
       const open = isWhole && written !== null ? (left.get(key) ?? sum(before)) : 0;
+      if (written === undefined)
+        return {
+          ...invoice,
+          choice: { list: 'billSides', value: '', isOpen: true },
+          skip: L('علينا للمورد أم لنا عليه؟', 'Do you owe it, or does the supplier?'),
+        };
       // Parties who owe nothing, paid invoices and drafts.
       if (!amount && !open && (written === 0 || !no)) return { ...invoice, skip: L('صفر', 'Zero') };
       if (!ct) {
@@ -399,7 +424,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         ...invoice,
         amt: rest,
         foreign: came ? undefined : foreign,
-        choice: choices[row.i] ? { list: 'invoiceSides', value: side } : undefined,
+        choice: choice ? (asksSign ? { list: 'billSides', value: choice } : { list: 'invoiceSides', value: side }) : undefined,
         skip: skip || undefined,
         warn: warn.filter(Boolean).join(' · '),
       };
