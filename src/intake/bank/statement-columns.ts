@@ -177,6 +177,11 @@ function columnAt(lines: Rows, at: number, title: Title): Column {
   return { at, title, filled, different: new Set(filled.map(textIn)).size, kind, is };
 }
 
+/** Whether a column numbers the rows of the file, from either end. */
+const isNumbered = ({ filled }: Column): boolean =>
+  filled.some((cell) => Number(cell) === 1) &&
+  filled.every((cell, i) => !i || Math.abs(Number(cell) - Number(filled[i - 1])) === 1);
+
 /** The positions of the columns that titles name. */
 function columnsNamed(columns: readonly Column[], sought: Sought): ColumnMap {
   const found = Object.entries(
@@ -290,13 +295,18 @@ function untitledAmounts(
   const byEffect = (effect: Count): number | undefined =>
     most(whole.length ? [most(whole, all) as number].filter(effect) : untitled.filter(effect), effect);
   const [out, into] = isNamed ? [debit, credit] : [byEffect(taken), byEffect(added)];
-  if (out === into) return { amount: out ?? (untitled.length === 1 ? untitled[0] : undefined) };
+  if (out === into) {
+    const [only, another] = untitled.filter((at) => lines.some((row) => writtenAmount(row[at])));
+    return { amount: out ?? (another === undefined ? only : undefined) };
+  }
   if (out !== undefined && into !== undefined) return { debit: out, credit: into };
 
   const one = (out ?? into) as number;
   // Without the rows that only state a balance.
   const filled = lines.filter((row) => [one, ...untitled].some((at) => writtenAmount(row[at])));
-  const other = untitled.find((at) => at !== one && areSides(filled, one, at));
+  const isSide = isNamed || filled.some((row) => !writtenAmount(row[one]));
+  const sides = untitled.filter((at) => isSide && at !== one && areSides(filled, one, at));
+  const other = most(sides, all);
   if (other !== undefined) return { debit: out ?? other, credit: into ?? other };
   // More than a few of either sign are no reversals: "Payment" may stand above all amounts.
   const negative = filled.filter((row) => (writtenAmount(row[one]) ?? 0) < 0).length / filled.length;
@@ -319,7 +329,9 @@ function moneyAmong(
     return found.sort((a, b) => Number(named.includes(b)) - Number(named.includes(a)));
   };
   const titled = [having('debit'), having('credit'), having('amount', 'side')];
-  const [balances, untitled] = [having('balance'), having(undefined)];
+  const isOfCodes = ({ filled }: Column): boolean => filled.some((cell) => typeof cell === 'string' && /^0\d/.test(cell));
+  const others = money.filter((column) => isNumbered(column) || isOfCodes(column)).map(({ at }) => at);
+  const [balances, untitled] = [having('balance'), having(undefined).filter((at) => !others.includes(at))];
   const isComplete = !!titled[2]?.length || (!!titled[0]?.length && !!titled[1]?.length);
   const running = runningColumns(
     waysThrough(lines.slice(0, 500), dayOf),
@@ -330,13 +342,17 @@ function moneyAmong(
   const balance = running?.balance ?? balances[0];
   const { all, most } = effectsOn(running);
   const [debit, credit, amount] = titled.map((columns) => most(columns, all));
-  const others = untitled.filter((at) => at !== balance);
   const amounts =
     debit !== undefined && credit !== undefined
       ? { debit, credit }
       : amount !== undefined
         ? { amount }
-        : untitledAmounts(lines, others, running, { debit, credit });
+        : untitledAmounts(
+            lines,
+            untitled.filter((at) => at !== balance),
+            running,
+            { debit, credit },
+          );
   return { map: { ...amounts, balance }, running };
 }
 
@@ -363,12 +379,12 @@ function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns
 /** The reference, and the narrative, which may stand in two columns. */
 function textsAmong(columns: readonly Column[], lines: Rows): StatementColumnMap {
   const isFull = ({ filled }: Column): boolean => 2 * filled.length > lines.length;
-  // Neither a branch, nor the number of the row in the file from either end.
-  const isOfCodes = ({ is, different, filled }: Column): boolean =>
-    !is &&
-    different > 0.8 * filled.length &&
-    filled.every((cell) => /^(?=.*\d)[\p{L}\d/_-]+$/u.test(textIn(cell))) &&
-    !filled.every((cell, i) => !i || Math.abs(Number(cell) - Number(filled[i - 1])) === 1);
+  // Not a branch.
+  const isOfCodes = (column: Column): boolean =>
+    !column.is &&
+    column.different > 0.8 * column.filled.length &&
+    column.filled.every((cell) => /^(?=.*\d)[\p{L}\d/_-]+$/u.test(textIn(cell))) &&
+    !isNumbered(column);
   const titled = columnsNamed(columns, IN_TEXTS);
   const references = [
     ...columns.filter(({ at }) => at === titled['ref']),

@@ -224,6 +224,20 @@ test.each<[string, table: string, amounts: number[]]>([
     [500, -70, 20],
   ],
   [
+    'a card, whose balance is left to spend',
+    'Credit card statement\nDate,Description,Amount,Available\n{1},A,-100,900\n{2},B,-30,870\n{3},C,500,1370',
+    [-100, -30, 500],
+  ],
+  ['a prepaid card', 'كشف بطاقة مسبقة الدفع\nDate,Description,Amount\n{1},A,100\n{2},B,-30\n{3},C,50', [100, -30, 50]],
+  ['amounts beside the number of the row', 'N°,Date,Description,Montant\n1,{1},A,-100\n2,{2},B,30', [-100, 30]],
+  ['an amount beside a code', 'Date,Description,Montant,Agence\n{1},A,-100,0022', [-100]],
+  [
+    'amounts in the currency of a purchase, and no deposits',
+    'Date,Description,Devise,Soldes,Sorties,Credit\n{1},A,10,900,37.50,\n{2},B,20,880,20,\n{3},C,5,870,10,',
+    [-37.5, -20, -10],
+  ],
+  ['signed amounts beside an empty column', '{1},,A,-15.24,984.76\n{2},,B,30,1014.76\n{3},,C,20,1034.76', [-15.24, 30, 20]],
+  [
     'titles over two rows',
     'Date,Description,Amount,,Balance\n,,Debit,Credit,\n{1},A,,500,1500\n{2},B,700,,800\n{3},C,100,,700',
     [500, -700, -100],

@@ -77,8 +77,8 @@ function amountIn(
 /** What the headings of cards and loans say. Their balance is a debt. */
 const DEBT =
   /\b(?:credit card|card statement|loan (?:account|statement))\b|^outstanding(?: balance| amount)?$|بطاقه (?:ائتمان|فيزا)|كشف (?:حساب )?(?:بطاقه|تمويل)|(?:كشف|حساب|رصيد) قرض/m;
-/** Companies may be called so, and shops are paid for what they have sold by card. */
-const NO_DEBT = /\bname\b|\bsales\b|\bsettle|\bmerchant|اسم|مبيعات|تسوي|تاجر/;
+/** Companies may be called so, shops are paid for what they have sold by card, and some cards only spend what is there. */
+const NO_DEBT = /\b(?:name|sales|merchant|pre ?paid|debit card|mada)\b|\bsettle|اسم|مبيعات|تسوي|تاجر|مسبق|بطاقه مدي/;
 
 /** The balances that some statements list like lines, even with a total or an amount beside them: "Opening balance as of 1 Nov". */
 const BALANCE = new RegExp(
@@ -122,7 +122,7 @@ function signLines(
   signByColumn(lines, isDebt);
   const sorted = oldestFirst(lines, answers.owed ?? isDebt);
   const found = openingOf(sorted, stated);
-  const agreement = agreementOf(sorted, found, ({ isSure }) => isSure || (isSigned && !isDebt));
+  const agreement = agreementOf(sorted, found, ({ isSure }) => isSure || isSigned || isDebt);
   // A total may fit by chance: then it turns a known side round that all others keep.
   const isChance = !!sorted[0]?.isSure && agreementOf(sorted.slice(0, 1), found) * agreement < 0;
   const opening = isChance ? undefined : found;
