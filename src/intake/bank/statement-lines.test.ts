@@ -149,6 +149,12 @@ test.each<[string, titles: string, rows: string, amounts: number[]]>([
     '{1},A,,100,;,B,50,,;,C,20,,1030;{2},D,30,,1000;{3},E,,5,;,F,2,,1003;,Minimum payment,9,,',
     [100, -50, -20, -30, 5, -2],
   ],
+  [
+    'a day only once, and the total of salaries',
+    'Date,Details,Debit,Credit,Balance',
+    '{1},A,,100,1100;,إجمالي الرواتب,50,,1050;,C,20,,1030;,Total,70,100,1030',
+    [100, -50, -20],
+  ],
   ['a day only once, without balances', 'Date,Details,Debit,Credit', '{1},A,,100;,B,50,;{2},C,20,;,D,30,', [100, -50, -20, -30]],
   ['a footer below the last day', 'Date,Details,Debit,Credit', '{1},A,,100;{2},C,20,;,Minimum payment,30,', [100, -20]],
   [

@@ -199,8 +199,11 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
   for (const row of completed(tableRows(table, style))) {
     const { cells } = row;
     const desc = [...new Set(texts.map((at) => lineText(cells[at], 300)))].filter(Boolean).join(' ');
-    const amount = row.none || isStated(row, desc) ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
     const bal = row.amount('balance');
+    const figure = isStated(row, desc) ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
+    // "Total salaries" may be what was paid: then it changes the balance.
+    const isNone = row.none && !(row.none === 'total' && last && figure && agreementOf([last, { ...figure, bal }]));
+    const amount = isNone ? undefined : figure;
     // Some banks write a day only once.
     const above = amount && !textIn(dayIn(cells)) ? last : undefined;
     // The balance closes the day.
