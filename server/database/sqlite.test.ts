@@ -29,14 +29,17 @@ test('two processes write in turns, and one that waits goes on answering', async
     to.run`INSERT INTO offsite (store, name) VALUES ('', ${name})`.then(() => events.push(name));
 
   let saved: Promise<unknown> | undefined;
+  let changed: Promise<unknown> | undefined;
   await first.atomic(async (tx) => {
     await add(tx, 'first');
+    changed = second.get`UPDATE offsite SET store = '1' WHERE name = 'first' RETURNING name`;
     saved = add(second, 'second');
     await wait(50);
     expect([await second.get`SELECT count(*) AS count FROM offsite`, first.heldFor() > 40]).toEqual([{ count: 0 }, true]);
     await add(tx, 'first again');
   });
   await saved;
+  expect(await changed).toEqual({ name: 'first' });
   expect([events, first.heldFor()]).toEqual([['first', 'first again', 'second'], 0]);
   await Promise.all([first.close(), second.close()]);
 });

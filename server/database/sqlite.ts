@@ -45,7 +45,8 @@ function writeLog(connection: Connection, mode: 'PASSIVE' | 'TRUNCATE'): void {
   }
 }
 
-const isLocked = (error: unknown): boolean => (error as { errcode?: number }).errcode === 5;
+/** Errors of `all` have no number in this package. */
+const isLocked = (error: unknown): boolean => (error as Error).message === 'database is locked';
 
 /** How long to wait, in milliseconds, before SQLite is asked again whether another process has finished writing. */
 const AGAIN_MS = 2;
