@@ -255,7 +255,17 @@ export const unansweredClosings = readOnce((to = ''): readonly Readonly<JournalE
   const books: Books = { ...booksOf(S), find: openBooks.find };
   const readYear = journalReader();
   const asked = new Set(open.filter((entry) => looksLikeClosing(entry, books, readYear)));
-  const others = emptying(new Set(open.filter((entry) => !asked.has(entry) && canClose(entry, books, readYear))));
+  const totals = journalTotals()({}, true);
+  const results = new Map(S.accounts.filter(isResult).map(({ code }) => [code, totals.get(code)]));
+  // What an entry takes from an account was posted there on the other side. Most entries only add to results.
+  const takesAway = ({ lines }: Readonly<JournalEntry>): boolean =>
+    lines.some(({ acc, dr, cr }) => {
+      const posted = results.get(acc);
+      return !!posted && (dr ? posted.cr > dr - 1 : posted.dr > cr - 1);
+    });
+  const others = emptying(
+    new Set(open.filter((entry) => !asked.has(entry) && takesAway(entry) && canClose(entry, books, readYear))),
+  );
   return open.filter((entry) => asked.has(entry) || others.has(entry));
 });
 
