@@ -10,8 +10,10 @@ const WITH_PARENT = '"$0" "$@" & cat > /dev/null; kill -INT $!; wait $!; rm -rf 
 
 /** A free port for a server. It is below those that outgoing connections get: one of them could take it before the server. */
 export async function freePort() {
+  // Browser tests run side by side. Each has a range of its own, as a port stays free until its server has started.
+  const range = Number(process.env.TEST_PARALLEL_INDEX ?? 0) % 10;
   for (;;) {
-    const port = 10000 + Math.floor(10000 * Math.random());
+    const port = 10000 + 1000 * range + Math.floor(1000 * Math.random());
     const server = createServer();
     const isFree = await new Promise((resolve) => {
       server.once('error', () => resolve(false));
