@@ -42,14 +42,15 @@ export function billDue(supplierId: string | undefined, date: string): string {
   return supplier ? dueFor(supplier, date) : addDays(date || todayISO(), 30);
 }
 
-/** The lines of a goods receipt as a bill clears them. */
+/** The lines of a goods receipt as a bill clears them. By their item, the bill's price is compared with what the receipt cost. */
 export const linesOfReceipt = (receipt: Readonly<StockDoc>): BillLine[] =>
   receipt.lines.map((line) => ({
     desc: `${nm(item(line.item))} (${receipt.no})`,
+    item: line.item,
     acc: role('grni'),
     qty: line.qty,
     price: line.cost ?? 0,
-    tax: 'S',
+    tax: item(line.item)?.tax || 'S',
     proj: '',
     asset: false,
   }));
