@@ -43,7 +43,7 @@ export function billDue(supplierId: string | undefined, date: string): string {
 }
 
 /** The lines of a goods receipt as a bill clears them. By their item, the bill's price is compared with what the receipt cost. */
-export const linesOfReceipt = (receipt: Readonly<StockDoc>): BillLine[] =>
+export const linesOfReceipt = operation('linesOfReceipt', (receipt: Readonly<StockDoc>): BillLine[] =>
   receipt.lines.map((line) => ({
     desc: `${nm(item(line.item))} (${receipt.no})`,
     item: line.item,
@@ -53,7 +53,8 @@ export const linesOfReceipt = (receipt: Readonly<StockDoc>): BillLine[] =>
     tax: item(line.item)?.tax || 'S',
     proj: '',
     asset: false,
-  }));
+  })),
+);
 
 function editorBody(record: Partial<Bill>): Html {
   const choice = (suppliers: Option[]) => recordSel('b_ct', suppliers, record.ct, contact, { ph: '—', on: 'billct' });

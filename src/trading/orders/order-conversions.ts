@@ -61,6 +61,14 @@ const linesOfOrder = ({ lines, proj }: Stored): BillLine[] =>
     asset: false,
   }));
 
+/** The lines of a bill for received goods, with the VAT of their order and what it charges besides them, such as delivery. */
+export function withOrdered(lines: BillLine[], source: Stored | undefined): BillLine[] {
+  if (!source) return lines;
+  const others = linesOfOrder(source).filter((line) => item(line.item)?.type !== 'stock');
+  const taxOf = (line: BillLine): string => source.lines.find((ordered) => ordered.item === line.item)?.tax ?? line.tax;
+  return [...lines.map((line) => ({ ...line, tax: taxOf(line) })), ...others];
+}
+
 export function billOf(source: Stored): Partial<Bill> {
   const date = todayISO();
   const receipt = stockDoc(source.grn);

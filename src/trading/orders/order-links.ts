@@ -1,3 +1,4 @@
+import { linesOfReceipt } from '../../documents/bills/bill-editor.ts';
 import { PARTY_LINKS } from '../../documents/party-change.ts';
 import { WRITTEN } from '../../documents/places.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
@@ -8,6 +9,7 @@ import { cancelStockDoc } from '../../ledger/stock/stock.ts';
 import { guard } from '../../shell/guard.ts';
 import { merr } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
+import { withOrdered } from './order-conversions.ts';
 import type { Follower } from './orders.rules.ts';
 import { checkFollower, type Document, linkOrder, order, reopenOrder, unlinkOrder } from './orders.ts';
 
@@ -63,6 +65,7 @@ export function install(): void {
     unlinkOrder(draft, 'bill');
     return draft;
   });
+  linesOfReceipt.wrap('orders', (earlier) => (receipt) => withOrdered(earlier(receipt), order(receipt.order)));
   deleteSale.wrap('orders', reopening('sale', sale));
   deleteBill.wrap('orders', reopening('bill', bill));
   voidBill.wrap('orders', reopening('bill', bill));

@@ -1,10 +1,11 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { linesOfReceipt } from '../../documents/bills/bill-editor.ts';
 import { S } from '../../kernel/state.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { approveBill, deleteBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { deleteSale, type SaleInput, saveSale } from '../../ledger/documents/sales.ts';
-import { bill, sale } from '../../ledger/lookups.ts';
-import type { Bill, Sale } from '../../ledger/records.ts';
+import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
+import type { Bill, Sale, StockDoc } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
@@ -173,8 +174,9 @@ describe('conversions', () => {
     expect(checkBooks(S)).toEqual([]);
   });
 
-  test('the bill of a purchase order has what was received at its cost', () => {
-    const purchase = save({ kind: 'po', wh: 'WH-02', lines: [line(), line({ item: '', desc: 'Freight', price: 3 })] });
+  test('the bill of a purchase order has what was received at its cost, with the VAT and the other charges of the order', () => {
+    const lines = [line({ tax: 'Z' }), line({ item: '', desc: 'Freight', qty: 1, price: 3 })];
+    const purchase = save({ kind: 'po', wh: 'WH-02', lines });
     expect(receiptOf(purchase)).toMatchObject({ wh: 'WH-02', memo: 'PO-00001', lines: [{ item: 'PIPE', qty: 10, cost: 5 }] });
     expect(billOf(purchase).lines?.map(({ desc, acc }) => [desc, !!acc])).toEqual([
       ['Pipe', true],
@@ -183,8 +185,16 @@ describe('conversions', () => {
     const receipt = receive(purchase, 6);
     expect(purchase).toMatchObject({ status: 'received', grn: receipt.id });
     const proposed = billOf(purchase);
-    expect(proposed).toMatchObject({ grn: receipt.id, lines: [{ desc: 'Pipe (GRN-00001)', qty: 6, price: 5 }] });
-    const { id } = saveBill(proposed as Bill);
+    const billed = [
+      { desc: 'Pipe (GRN-00001)', item: 'PIPE', qty: 6, price: 5, tax: 'Z' },
+      { desc: 'Freight', acc: '', qty: 1, price: 3, tax: 'S' },
+    ];
+    expect(proposed).toMatchObject({ grn: receipt.id, lines: billed });
+    expect(linesOfReceipt(stockDoc(receipt.id) as StockDoc)).toMatchObject(billed);
+    const { id } = saveBill({
+      ...proposed,
+      lines: proposed.lines?.map((line) => ({ ...line, acc: line.acc || '5201' })),
+    } as Bill);
     linkOrder(purchase.id, 'bill', id);
     expect([purchase.status, bill(id)?.order]).toEqual(['billed', purchase.id]);
   });
