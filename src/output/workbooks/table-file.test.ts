@@ -37,6 +37,11 @@ const ODS = `<office:document-content><office:body><office:spreadsheet><table:ta
 const PAGE =
   '<html><TABLE><tr><td colspan=2>Statement</td></tr><tr><td>a&nbsp;<b>b</b></td><td x:num>1,5</td></tr></TABLE></html>';
 
+/** The last cell claims to cover more rows than its table has. */
+const MERGED = `<table><tr><th rowspan=2>Date</th><th colspan="2">Amount</th><th rowspan="2">Note</th></tr><tr><th>Out</th><th>In</th></tr>
+<tr><td rowspan="2">1 May</td><td rowspan="2" colspan="2">7</td><td>a</td></tr><tr><td rowspan="9">b</td></tr></table>
+<table><tr><td>1</td><td>2</td><td>3</td><td>4</td></tr></table>`;
+
 const XML = `<?xml version="1.0"?><Workbook><Worksheet ss:Name="S"><Table><Row ss:Index="2"><Cell ss:Index="2"><Data ss:Type="Number">5</Data></Cell></Row></Table></Worksheet></Workbook>`;
 
 test.each<[name: string, content: BlobPart, rows: unknown[][]]>([
@@ -56,6 +61,17 @@ test.each<[name: string, content: BlobPart, rows: unknown[][]]>([
     [
       ['Statement', ''],
       ['a b', '1,5'],
+    ],
+  ],
+  [
+    'merged-cells.xls',
+    MERGED,
+    [
+      ['Date', 'Amount', '', 'Note'],
+      ['', 'Out', 'In'],
+      ['1 May', '7', '', 'a'],
+      ['', '', '', 'b'],
+      ['1', '2', '3', '4'],
     ],
   ],
   ['xml.xls', XML, [[], ['', '5']]],
