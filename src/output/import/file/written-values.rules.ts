@@ -83,7 +83,8 @@ export function orderOfRun(cells: readonly unknown[]): DateOrder | undefined {
 const FORMATS = [
   /^(?<year>\d{4})[-/.](?<month>\d\d?)[-/.](?<day>\d\d?)/,
   /^(?<day>\d\d?)[-/.](?<month>\d\d?)[-/.](?<year>\d{2,4})/,
-  /^(?<day>\d\d?)[\s-]+(?<month>[a-z\u0600-\u06FF]+(?: ال[\u0600-\u06FF]+)?)[\s,-]+(?<year>\d{2,4})/i,
+  /^(?<day>\d\d?)[\s/-]+(?<month>[a-z\u0600-\u06FF]+(?: ال[\u0600-\u06FF]+)?)[\s,/-]+(?<year>\d{2,4})/i,
+  /^(?<day>\d\d?)(?<month>[a-z]{3})(?<year>\d{4}|\d\d)(?!\d)/i,
   /^(?<month>[a-z]+)\s+(?<day>\d\d?),?\s+(?<year>\d{4})/i,
 ];
 
