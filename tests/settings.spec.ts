@@ -44,6 +44,7 @@ test('a backup restores its books; starting over and demo data leave users and r
   await openBooks(page, 'setup', {
     change: (d) => {
       d.contacts.push({ id: 'c1', kind: 'customer', code: 'C-001', ar: '', en: 'First customer' });
+      d.sales.push({ id: 's1', kind: 'inv', no: '', date: '2026-12-01', ct: 'c1', lines: [], status: 'draft' } as never);
       d.settings.permVEdit = 1;
       for (const role of d.roles) role.perms = role.perms.filter((right) => right !== 'sales.edit');
     },
@@ -75,6 +76,14 @@ test('a backup restores its books; starting over and demo data leave users and r
   await restore(packed);
   await expect(page.getByRole('status')).toHaveText('Restored into the current company');
   expect((await stored('tarqel.company.C1')).contacts).toHaveLength(1);
+
+  // The invoice was entered after an older backup.
+  const older = { ...JSON.parse(readFileSync(file, 'utf8').slice(1)), sales: [] };
+  await restore({ name: 'older.json', mimeType: 'application/json', buffer: Buffer.from(JSON.stringify(older)) });
+  await expect(page.getByText('What was entered since will be discarded: 1 document and 0 entries.')).toBeVisible();
+  expect((await stored('tarqel.company.C1')).sales).toHaveLength(1);
+  await yes.click();
+  await expect.poll(async () => (await stored('tarqel.company.C1')).sales).toEqual([]);
 
   await page.getByRole('button', { name: 'Reload demo data' }).click();
   await page.getByRole('button', { name: 'Yes, continue' }).click();

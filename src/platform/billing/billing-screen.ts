@@ -1,6 +1,6 @@
 import { isRepeated } from '../../cloud/sync/lost-work.ts';
 import { documentsText, L } from '../../kernel/texts.ts';
-import { closeModal } from '../../shell/dialog.ts';
+import { closeModal, confirmed } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { attempt } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
@@ -31,6 +31,16 @@ async function changeBilling<T>(work: () => T, told: (result: T) => string): Pro
   return result;
 }
 
+/** Cancels a document on the second click. */
+const cancelling = (button: HTMLElement, cancel: (id: string) => void, done: string): unknown =>
+  confirmed(button, L('تأكيد الإلغاء', 'Confirm cancel')) &&
+  attempt(button, () =>
+    changeBilling(
+      () => cancel(idOf(button)),
+      () => done,
+    ),
+  );
+
 export function install(): void {
   isRepeated.wrap('billing', (earlier) => (lost) => isPostedByOther(lost) || earlier(lost));
   SUBSCRIBER_BLOCKS.add('billing', (tenant) => (tenant.internal ? undefined : billingBlock(tenant)));
@@ -52,20 +62,8 @@ export function install(): void {
         ),
       ),
     pinvview: (row) => invView(idOf(row)),
-    pinvvoid: (button) =>
-      attempt(button, () =>
-        changeBilling(
-          () => voidSubInvoice(idOf(button)),
-          () => L('تم إلغاء الفاتورة', 'Invoice voided'),
-        ),
-      ),
-    ppayvoid: (button) =>
-      attempt(button, () =>
-        changeBilling(
-          () => voidSubPayment(idOf(button)),
-          () => L('تم إلغاء السند', 'Receipt voided'),
-        ),
-      ),
+    pinvvoid: (button) => cancelling(button, voidSubInvoice, L('تم إلغاء الفاتورة', 'Invoice voided')),
+    ppayvoid: (button) => cancelling(button, voidSubPayment, L('تم إلغاء السند', 'Receipt voided')),
     pbsave: (button) =>
       attempt(button, async () => {
         await EDITION.subscribers.change(enteredSeller());

@@ -2,13 +2,13 @@ import { nowISO } from '../../kernel/clock.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { operation, optional } from '../../kernel/operation.ts';
 import { CO_ID, type CompanyData, S, setS, UI } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { documentsText, entriesText, fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { findFaults } from '../../ledger/rules/check-books.ts';
 import { attach, ensureSecurity } from '../../tenancy/stores.ts';
-import { kpis } from '../cells.ts';
+import { kpis, stamp } from '../cells.ts';
 import { askWith } from '../dialog.ts';
 import { refresh } from '../frame.ts';
 import { attempt, finish } from '../guard.ts';
@@ -142,8 +142,9 @@ function dataSize(): string {
   return measured.size;
 }
 
+const documentsIn = ({ sales, bills, vouchers, stockDocs }: CompanyData) => [sales, bills, vouchers, stockDocs].flat();
+
 function dataSection(): Html {
-  const documents = [S.sales, S.bills, S.vouchers, S.stockDocs].flat().length;
   const figure = (value: string | number): Html => html`<span class="num">${value}</span>`;
   return html`
     <div class="cols">
@@ -154,7 +155,7 @@ function dataSection(): Html {
     </div>
     ${kpis([
       [L('القيود', 'Entries'), figure(S.entries.length)],
-      [L('المستندات', 'Documents'), figure(documents)],
+      [L('المستندات', 'Documents'), figure(documentsIn(S).length)],
       [L('حجم البيانات', 'Data size'), figure(dataSize())],
     ])}
   `;
@@ -231,6 +232,31 @@ function hasLeft(company: string): boolean {
   return true;
 }
 
+/** What the books would lose by a backup. */
+function restoreQuestion(backup: CompanyData): Html {
+  const [theirs, ours] = [backup, S].map((company) => nm(company.settings.company));
+  if (theirs !== ours)
+    return html`
+      ${L(
+        `هذه نسخة من «${theirs}»، وستحل محل كل بيانات «${ours}». متابعة؟`,
+        `This is a backup of “${theirs}”. It will replace all data of “${ours}”. Continue?`,
+      )}
+    `;
+  const later = <T extends { id: string }>(now: readonly T[], then: readonly T[]): number => {
+    const kept = new Set(then.map(({ id }) => id));
+    return now.filter(({ id }) => !kept.has(id)).length;
+  };
+  const documents = documentsText(later(documentsIn(S), documentsIn(backup)));
+  const entries = entriesText(later(S.entries, backup.entries));
+  return html`
+    ${L('آخر تغيير في هذه النسخة: ', 'Latest change in this backup: ')}${stamp(backup.audit.at(-1)?.at ?? backup.created)}.
+    ${L(
+      `ما أُدخل بعده سيُحذف: ${documents} و${entries}. متابعة؟`,
+      `What was entered since will be discarded: ${documents} and ${entries}. Continue?`,
+    )}
+  `;
+}
+
 async function restore(sure: boolean): Promise<void> {
   const file = (document.getElementById('restorefile') as HTMLInputElement | null)?.files?.[0];
   if (!file) {
@@ -249,17 +275,10 @@ async function restore(sure: boolean): Promise<void> {
     toast(L('الملف غير صالح أو ليس نسخة من ترقل', 'Not a valid Tarqel backup file'), true);
     return;
   }
-  // Ask first when the backup belongs to another company.
-  const [theirs, ours] = [backup, S].map((company) => nm(company.settings.company));
-  if (!sure && S.entries.length && theirs !== ours) {
+  if (!sure && (S.entries.length || documentsIn(S).length)) {
     askWith(
       html`
-        <span>
-          ${L(
-            `هذه نسخة من «${theirs}»، وستحل محل كل بيانات «${ours}». متابعة؟`,
-            `This is a backup of “${theirs}”. It will replace all data of “${ours}”. Continue?`,
-          )}
-        </span>
+        <span>${restoreQuestion(backup)}</span>
         <button class="btn sm danger" data-a="dorestore">${L('نعم، تابع', 'Yes, continue')}</button>
       `,
       'cfback',

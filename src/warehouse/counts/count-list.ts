@@ -15,11 +15,10 @@ import { choices, OPT } from '../../shell/options.ts';
 import { ACT, idOf, ON, type ViewResult } from '../../shell/registries.ts';
 import { match, searchBox } from '../../shell/tables/filters.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { can } from '../../tenancy/rights.ts';
 import { binsOf } from '../tracking/slots.ts';
 import { cntRows, cntScans, warehouseBook } from './count-rows.ts';
 import type { StockCount } from './counts.rules.ts';
-import { createCount } from './counts.ts';
+import { createCount, hidesBook } from './counts.ts';
 
 /** The list of stock counts, and the dialog that starts one. */
 
@@ -37,7 +36,7 @@ function differences(): (count: Readonly<StockCount>) => Html {
     return book;
   };
   return (count) => {
-    if (count.status === 'open' && count.blind && !can('inv.post')) return html`<span class="muted">—</span>`;
+    if (hidesBook(count)) return html`<span class="muted">—</span>`;
     return M(sum(cntRows(count, bookOf), ({ val }) => val));
   };
 }

@@ -21,7 +21,7 @@ import { countList, countState, install as list } from './count-list.ts';
 import { cntRows, cntScans, isOff, unscanned } from './count-rows.ts';
 import { cntScan, isRecorded, recordPending } from './count-scanning.ts';
 import type { CountRow, CountScan, StockCount } from './counts.rules.ts';
-import { cancelCount, cntOf, finishCount, hasScans, postCount, reopenCount, undoScan } from './counts.ts';
+import { cancelCount, cntOf, finishCount, hasScans, hidesBook, postCount, reopenCount, undoScan } from './counts.ts';
 import '../scan/counting.css';
 
 /** The screen of a stock count: people scan, then somebody compares and posts. */
@@ -38,8 +38,8 @@ type Count = Readonly<StockCount>;
 
 const num = (text: Piece): Html => html`<span class="num">${text}</span>`;
 
-/** Counters of a blind count don't see what the books say until counting is finished. */
-const seesBook = ({ status, blind }: Count): boolean => !blind || status !== 'open' || (can('inv.post') && !!UI.cntBook);
+/** Who may see the book quantities of a blind count asks for them while it is open. */
+const seesBook = (count: Count): boolean => !hidesBook(count) && (!count.blind || count.status !== 'open' || !!UI.cntBook);
 
 /** Whether goods moved in the warehouse while it was being counted. */
 const hasMoved = (count: Count): boolean =>
@@ -316,7 +316,8 @@ function buttons(count: Count): Html {
   return html`
     <button class="btn ghost wideonly" data-a="go" data-r="counts"><span class="lbl">${L('الجلسات', 'Sessions')}</span></button>
     ${status === 'open' && !hasScans(id) && cancel}
-    ${status === 'open' ? button('cntclose', 'check', L('إنهاء العد ومراجعة', 'Finish & review')) : printBtns('count', id)}
+    ${status === 'open' && button('cntclose', 'check', L('إنهاء العد ومراجعة', 'Finish & review'))}
+    ${status !== 'open' && !hidesBook(count) && printBtns('count', id)}
     ${
       status === 'review' &&
       html`
@@ -345,7 +346,7 @@ export function countView(): ViewResult {
       <div class="${isOpen ? 'scans' : 'review'}">
         ${head(count)}
         ${isOpen && html`${scanBar(count)}${pendingScan(count)}`}
-        ${count.status === 'review' && unscannedNote(count, rows)}
+        ${count.status === 'review' && withBook && unscannedNote(count, rows)}
         ${withBook && figures(count, rows, scans)}
         ${isOpen ? html`<div class="cols main-side">${latestScans(scans)}${table}</div>` : table}
       </div>
@@ -393,7 +394,10 @@ export function install(): void {
     cntpost(button) {
       const count = cntOf(idOf(button));
       const value = count ? unscanned(count, cntRows(count)).value : 0;
-      const question = L(`شطب ${fmt(value)} لم يُمسح؟`, `Write off ${fmt(value)} that was not scanned?`);
+      const question =
+        count && hidesBook(count)
+          ? L('شطب ما لم يُمسح؟', 'Write off what was not scanned?')
+          : L(`شطب ${fmt(value)} لم يُمسح؟`, `Write off ${fmt(value)} that was not scanned?`);
       if (!value || confirmed(button, question)) finish(() => postCount(idOf(button)), L('تم الترحيل', 'Posted'));
     },
   });

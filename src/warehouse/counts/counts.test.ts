@@ -20,6 +20,7 @@ import {
   cancelCount,
   createCount,
   finishCount,
+  hidesBook,
   install,
   type NewCount,
   postCount,
@@ -264,6 +265,8 @@ describe('posting', () => {
     const request = () => S.requests.at(-1)?.id ?? '';
     postCount(count.id);
     expect([count.status, refusal(() => reopenCount(count.id))]).toEqual(['pending', 'Finish counting first']);
+    // Counting may go on after the review, so a counter doesn't learn there what the books say.
+    expect(hidesBook(count)).toBe(true);
     const second = start();
     takeCode('BOLT');
     finishCount(second.id);
@@ -281,6 +284,8 @@ describe('posting', () => {
     as('admin');
     approveRequest(request());
     expect(count).toMatchObject({ status: 'posted', adj: S.stockDocs.at(-1)?.id });
+    as('store');
+    expect(hidesBook(count)).toBe(false);
   });
 });
 

@@ -12,6 +12,7 @@ import type { StockDocLine } from '../../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
+import { can } from '../../tenancy/rights.ts';
 import { cntLines, cntRows, cntScans, isDifferent } from './count-rows.ts';
 import { type CountScan, checkNotWaiting, type StockCount } from './counts.rules.ts';
 
@@ -77,6 +78,10 @@ export function undoScan(id: string): void {
   const scan = S.countScans[at];
   if (scan && scan.by === CURU?.username && cntOf(scan.cnt)?.status === 'open') keep(S.countScans).splice(at, 1);
 }
+
+/** Counters of a blind count don't see what the books say as long as counting can go on, also after a review. */
+export const hidesBook = ({ status, blind }: Readonly<StockCount>): boolean =>
+  blind && status !== 'posted' && status !== 'cancelled' && !can('inv.post');
 
 export const hasScans = (id: string): boolean => S.countScans.some(({ cnt }) => cnt === id);
 
