@@ -62,11 +62,16 @@ function invoiceOf(reply: unknown): GatewayInvoice {
 
 export function createGateway(address: string) {
   /** The key is sent as the user name of basic authentication. Never log it. */
-  async function request(key: string, path: string, body?: object): Promise<GatewayInvoice | undefined> {
+  async function request(
+    key: string,
+    path: string,
+    body?: object,
+    method = body ? 'POST' : 'GET',
+  ): Promise<GatewayInvoice | undefined> {
     let status: number | undefined;
     try {
       const response = await fetch(`${address.replace(/\/$/, '')}/${path}`, {
-        method: body ? 'POST' : 'GET',
+        method,
         headers: { Authorization: `Basic ${btoa(`${key}:`)}`, 'Content-Type': 'application/json' },
         ...(body && { body: JSON.stringify(body) }),
         signal: AbortSignal.timeout(GATEWAY_LIMIT_MS),
@@ -86,6 +91,9 @@ export function createGateway(address: string) {
   return {
     /** The invoice with this id; undefined when the key's account has no such invoice. */
     invoice: (key: string, id: string): Promise<GatewayInvoice | undefined> => request(key, `invoices/${encodeURIComponent(id)}`),
+    /** Fails when the invoice has been paid meanwhile. */
+    cancel: (key: string, id: string): Promise<GatewayInvoice | undefined> =>
+      request(key, `invoices/${encodeURIComponent(id)}/cancel`, undefined, 'PUT'),
     async create(key: string, amount: number, description: string): Promise<GatewayInvoice> {
       const body = { amount: Math.round(amount * HALALAS), currency: 'SAR', description };
       const created = await request(key, 'invoices', body);

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { S, type User } from '../../src/kernel/state.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
+import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import type { Sale } from '../../src/ledger/records.ts';
 import type { PaymentLink } from '../../src/trading/collecting/payment-links.rules.ts';
 import { notYours } from '../refusals.ts';
@@ -65,6 +66,20 @@ test('an invoice has one link that can be paid, whoever asks and whatever the ba
   gateway.settle(first.id, 'expired');
   const renewed = await link(sale, 50);
   expect([renewed.id === first.id, renewed.amount]).toEqual([false, 50]);
+});
+
+test('after a part payment, a link for the rest takes the place of the one that asks for more', async () => {
+  const sale = await invoice();
+  const first = await link(sale);
+  page.work(() =>
+    postVoucher({ kind: 'rcpt', date: '2026-07-02', ct: 'cust', amount: 15, method: '1101', alloc: [{ doc: sale, amt: 15 }] }),
+  );
+  await page.exchange();
+  expect(await askLink(sale)).toEqual([422, expect.stringContaining('balance of the invoice has changed')]);
+  expect(gateway.invoices.get(first.id)?.status).toBe('initiated');
+  const rest = await link(sale, 100);
+  expect([rest.amount, await link(sale, 100)]).toEqual([100, rest]);
+  expect(gateway.invoices.get(first.id)?.status).toBe('canceled');
 });
 
 test('an invoice takes no link but its own', async () => {

@@ -12,6 +12,7 @@ import {
   checkCurrency,
   type GatewayConfig,
   isDead,
+  isTooHigh,
   type LinkStatus,
   MOST_LINKS,
 } from '../../src/trading/collecting/payment-links.rules.ts';
@@ -34,8 +35,8 @@ interface StoredLink {
   at: string;
 }
 
-/** Making a link takes two requests to the gateway. */
-const TURN_MS = 3 * GATEWAY_LIMIT_MS;
+/** Making a link takes up to three requests to the gateway. */
+const TURN_MS = 4 * GATEWAY_LIMIT_MS;
 
 /** Limits the requests to the gateway. Lanes are companies. */
 const gatewayTurn = createQueue({ atOnce: 40, perLane: 8, waiting: 5000 });
@@ -110,10 +111,13 @@ export function install(endpoint: Endpoint, server: Server): void {
       const known = (await db.get<StoredLink>`
         SELECT id, url, amount, at FROM pay_link WHERE company = ${company} AND sale = ${id}`) as StoredLink;
       const present = known.id ? await gateway.invoice(key, known.id) : undefined;
-      // Reuse a link that can still be paid: with two links, the customer could pay twice.
-      if (present && !isDead(present.status)) return { ...known, status: present.status };
+      // With two links that can be paid, the customer could pay twice.
+      const isPayable = present && !isDead(present.status);
+      if (isPayable && !(await companies.ask(company, () => isTooHigh(present, owedOn(sale(id) ?? noInvoice())))))
+        return { ...known, status: present.status };
 
       const description = await companies.ask(company, () => checkPayable(id, amount));
+      if (isPayable) await gateway.cancel(key, known.id);
       const { payment: _none, ...made } = await gateway.create(key, amount, description);
       await db.run`UPDATE pay_link SET id = ${made.id}, url = ${made.url}, amount = ${made.amount}, at = ${made.at}
         WHERE company = ${company} AND sale = ${id}`;

@@ -40,7 +40,7 @@ export async function startGateway({ key, pages }: { key?: string; pages?: strin
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const [, place = '', id = ''] = (request.url ?? '').split('/');
+    const [, place = '', id = '', act] = (request.url ?? '').split('/');
     const parts: Buffer[] = [];
     for await (const part of request) parts.push(part);
     const invoice = invoices.get(id);
@@ -63,8 +63,11 @@ export async function startGateway({ key, pages }: { key?: string; pages?: strin
       };
       invoices.set(id, created);
       reply(201, created);
-    } else if (invoice?.key === user) reply(200, invoice);
-    else reply(404, { message: 'Not found' });
+    } else if (invoice?.key === user && act === 'cancel' && invoice.status !== 'initiated') reply(400, { message: 'Not open' });
+    else if (invoice?.key === user) {
+      if (act === 'cancel') settle(id, 'canceled');
+      reply(200, invoice);
+    } else reply(404, { message: 'Not found' });
   }
 
   const server = createServer(answer);

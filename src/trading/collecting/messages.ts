@@ -14,7 +14,7 @@ import type { Sale } from '../../ledger/records.ts';
 import { cur } from '../../shell/cells.ts';
 import { mayChange } from '../../tenancy/rights.ts';
 import { type MessageKind, type Reminder, WA_DEF, waFill } from './messages.rules.ts';
-import { isDead } from './payment-links.rules.ts';
+import { isDead, isTooHigh } from './payment-links.rules.ts';
 
 /** The texts of invoice messages and reminders. */
 
@@ -32,7 +32,7 @@ const currencyWord = (say: typeof L): string => (cur() === 'SAR' ? say('ريال
 
 /** The address at which the invoice can still be paid, unless it asks for more than is owed by now. */
 const payAddress = ({ pay }: Readonly<Sale>, owed: number): string =>
-  pay && pay.status !== 'paid' && !isDead(pay.status) && !(pay.amount > owed + halfUnit()) ? pay.url : '';
+  pay && pay.status !== 'paid' && !isDead(pay.status) && !isTooHigh(pay, owed) ? pay.url : '';
 
 /** The total in the currency of the invoice, with the word for that currency. */
 function totalOf(invoice: Readonly<Sale>, say: typeof L): { total: string; cur: string } {

@@ -1,9 +1,7 @@
 import { html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
 import { counted, errMsg, L, ltr, nm } from '../../kernel/texts.ts';
-import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { contact, role, sale } from '../../ledger/lookups.ts';
-import { halfUnit } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, D, fact, M } from '../../shell/cells.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
@@ -19,8 +17,18 @@ import { hint } from '../../shell/settings/settings.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { CLOUD_ON } from '../../tenancy/server-calls.ts';
 import { qrDataURL } from '../../tenancy/two-step.ts';
-import { checkCurrency, isDead, type PaymentLink } from './payment-links.rules.ts';
-import { beyondText, paidBeyond, payAcc, payCheck, payLink, payStatusT, postPayments, withoutLink } from './payment-links.ts';
+import { checkCurrency, type PaymentLink } from './payment-links.rules.ts';
+import {
+  beyondText,
+  lacksLink,
+  paidBeyond,
+  payAcc,
+  payCheck,
+  payLink,
+  payStatusT,
+  postPayments,
+  withoutLink,
+} from './payment-links.ts';
 
 /** Payment links on invoices, and the dialog that posts what customers have paid. */
 
@@ -36,7 +44,6 @@ const asking = (button: HTMLElement, run: () => Promise<void>): Promise<void> =>
 
 async function linkDialog(invoice: Readonly<Sale>, link: PaymentLink): Promise<void> {
   const picture = await qrDataURL(link.url);
-  const owed = owedOn(invoice);
   openModal({
     title: html`${L('رابط الدفع · ', 'Payment link · ')}<span class="num">${invoice.no}</span>`,
     body: html`
@@ -45,15 +52,6 @@ async function linkDialog(invoice: Readonly<Sale>, link: PaymentLink): Promise<v
         ${fact(L('المبلغ', 'Amount'), html`${M(link.amount)} ${cur()}`)}
         ${fact(L('الحالة', 'Status'), payStatusT(link))}
       </dl>
-      ${
-        link.status !== 'paid' &&
-        link.amount > owed + halfUnit() &&
-        html`
-          <p class="warn">
-            ${L('الرابط يطلب أكثر من المتبقي الآن، وهو ', 'The link asks for more than is left to pay now: ')}${M(owed)}
-          </p>
-        `
-      }
       ${fld(L('الرابط', 'Link'), inp('pl_url', link.url, { ltr: true, ro: true }))}
       ${hint(
         'العميل يدفع بمدى أو البطاقة أو Apple Pay من الرابط. بعد الدفع اضغط «متابعة المدفوعات» في الفواتير لترحيل التحصيل.',
@@ -76,7 +74,7 @@ async function showLink(id: string): Promise<void> {
   const invoice = sale(id);
   if (!invoice) return;
   let link = invoice.pay;
-  if (!link || isDead(link.status)) {
+  if (!link || lacksLink(invoice)) {
     toast(L('جارٍ إنشاء الرابط…', 'Creating the link…'));
     link = await payLink(invoice);
     // The list of invoices offers to check the payments from now on.

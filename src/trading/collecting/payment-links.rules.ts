@@ -1,6 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { joined, parted } from '../../ledger/books.ts';
+import { halfUnit } from '../../ledger/money.ts';
 import type { Voucher } from '../../ledger/records.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 
@@ -60,7 +61,7 @@ export interface GatewayConfig {
 
 declare module '../../cloud/contract.ts' {
   interface Endpoints {
-    /** Gives the invoice's payment link: the one that it has while it can be paid, otherwise a new one. */
+    /** Gives the invoice's payment link: the one that it has while it can be paid and asks for no more than is owed, otherwise a new one. */
     'POST /api/pay/link': {
       body: { company: string; sale: string; amount: number };
       reply: { id: string; url: string; status: string; amount: number; at: string };
@@ -89,6 +90,10 @@ export const MOST_LINKS = 500;
 
 /** Whether the link can no longer be paid, so that a new one takes its place. */
 export const isDead = (status: string | undefined): boolean => ['expired', 'canceled', 'failed'].includes(status ?? '');
+
+/** Whether an unpaid link asks for more than is owed, as after a part payment. A new one takes its place, too. */
+export const isTooHigh = ({ status, amount }: Pick<PaymentLink, 'status' | 'amount'>, owed: number): boolean =>
+  status !== 'paid' && amount > owed + halfUnit();
 
 /** Whether the link may bring money that is not posted yet. */
 export const isOpenLink = (link: PaymentLink | undefined): link is PaymentLink =>

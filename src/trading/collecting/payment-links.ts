@@ -17,7 +17,15 @@ import { saved } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { type Filed, gate, rejectRequest, request, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { CLOUD_ON } from '../../tenancy/server-calls.ts';
-import { isDead, isOpenLink, type LinkStatus, MOST_LINKS, type PaymentLink, takesCurrency } from './payment-links.rules.ts';
+import {
+  isDead,
+  isOpenLink,
+  isTooHigh,
+  type LinkStatus,
+  MOST_LINKS,
+  type PaymentLink,
+  takesCurrency,
+} from './payment-links.rules.ts';
 
 /** Payment links: made and checked by the server, and what they bring is posted as receipts. */
 
@@ -107,10 +115,14 @@ export function payStatusT({ status, paid }: PaymentLink): string {
   return status === 'paid' && paid ? `${L(ar, en)} ${fmt(paid)}` : L(ar, en);
 }
 
-/** A customer's overdue invoices without a link that can be paid or has been. */
+/** Whether an invoice has no link that can be paid or has been. */
+export const lacksLink = (invoice: Readonly<Sale>): boolean =>
+  !invoice.pay || isDead(invoice.pay.status) || isTooHigh(invoice.pay, owedOn(invoice));
+
+/** A customer's overdue invoices without such a link. */
 export const withoutLink = (customer: string): Readonly<Sale>[] =>
   owedInvoices().flatMap(([invoice]) =>
-    invoice.ct === customer && dueOf(invoice) < todayISO() && (!invoice.pay || isDead(invoice.pay.status)) ? [invoice] : [],
+    invoice.ct === customer && dueOf(invoice) < todayISO() && lacksLink(invoice) ? [invoice] : [],
   );
 
 /** Posts the payment of one invoice, or files it for approval. */
