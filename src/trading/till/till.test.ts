@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
+import { setClock } from '../../kernel/clock.ts';
 import { CO_ID, S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
@@ -184,4 +185,37 @@ describe.each([
     expect(checkBooks(S)).toEqual([]);
     expect(dayReport(TODAY, 'somebody').n).toBe(0);
   });
+});
+
+test('the cash of each day is that of the ledger, with refunds for sales of earlier days', () => {
+  const onDay = (date: string): void => setClock(() => Date.parse(`${date}T12:00:00Z`));
+  const refund = (invoice: Sale, date: string): void => {
+    for (const { id } of S.vouchers.filter(({ alloc = [] }) => alloc[0]?.doc === invoice.id)) cancelVoucher(id, date);
+    issueSale(saveSale({ ...newCreditNoteFrom(invoice.id), date }).id);
+  };
+  const days = ['2026-07-15', '2026-07-16', '2026-07-17', '2026-07-18'];
+  const [first = '', second = '', third = '', last = ''] = days;
+  const [early, split] = [sell(), sell({ cart: [line('BOLT')], pay: 'split', cash: 20 })];
+  onDay(second);
+  refund(early, second);
+  refund(sell({ cart: [line('CUT')] }), second);
+  sell({ cart: [line('CUT', 2)], pay: 'card' });
+  onDay(third);
+  sell();
+  refund(split, third);
+  onDay(last);
+  refund(sell({ cart: [line('CUT')] }), last);
+
+  const reports = days.map((day) => dayReport(day));
+  expect(reports.map(({ cash, card, ret }) => [cash, card, ret])).toEqual([
+    [77.5, 37.5, 0],
+    [-57.5, 115, 115],
+    [37.5, -37.5, 57.5],
+    [0, 0, 57.5],
+  ]);
+  for (const [i, { cash, card, net, vat, ret }] of reports.entries()) {
+    const range = { from: days[i] ?? first, to: days[i] ?? first };
+    expect([cash, card]).toEqual([bal(role('cash'), range), bal(role('bank'), range)]);
+    expect(r2(cash + card)).toBe(r2(net + vat - ret));
+  }
 });
