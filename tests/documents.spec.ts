@@ -346,6 +346,20 @@ test('a posted receipt is edited in place; a refused edit changes nothing', asyn
   await expect(page.getByLabel('Amount')).toHaveValue('80');
 });
 
+test('a refused credit note leaves no draft', async ({ page }) => {
+  await openBooks(page, 'sales', { change: receipts });
+  await page.getByRole('row', { name: 'INV-00002' }).click();
+  await button(page, 'Credit note').click();
+  await page.locator('#l_0_price').fill('200');
+  await button(page, 'Save & issue').click();
+  await expect(page.getByRole('alert')).toContainText('Credit note exceeds the invoice balance (100.00)');
+  expect((await stored(page)).sales).toHaveLength(2);
+  await page.locator('#l_0_price').fill('40');
+  await button(page, 'Save & issue').click();
+  await expect(page.getByRole('dialog')).toContainText('Awaiting approval');
+  expect((await stored(page)).sales).toHaveLength(3);
+});
+
 test('a payment in advance pays its part of an invoice; only the rest is asked for and recorded', async ({ page }) => {
   await openBooks(page, 'sales', {
     change(d) {

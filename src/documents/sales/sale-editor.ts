@@ -1,3 +1,4 @@
+import { rehearse } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
@@ -237,14 +238,17 @@ function editedFields() {
   };
 }
 
-function saveDraft(): Sale {
+function saveDraft(andIssue: boolean): Sale {
   checkLoaded();
   const { lines, fc } = bookedLines('sale');
-  return saveSale({ ...editedFields(), lines: lines as SaleLine[], fc });
+  const draft = saveSale({ ...editedFields(), lines: lines as SaleLine[], fc });
+  // A credit note that will be refused isn't saved: its draft would be in the way of locking the month.
+  if (andIssue && isNote(draft.kind)) rehearse(() => issueSale(draft.id));
+  return draft;
 }
 
 export function saveEdited(andIssue: boolean): void {
   const done = L('تم إصدار المستند وترحيل القيد', 'Document issued and posted');
-  const saved = finishDraft('sale', saveDraft, andIssue ? [issueDraft, done] : undefined);
+  const saved = finishDraft('sale', () => saveDraft(andIssue), andIssue ? [issueDraft, done] : undefined);
   if (saved && andIssue) act('saleview', { id: saved.id });
 }
