@@ -93,6 +93,26 @@ test.each([
     'Emp No,Date,In 1,Out 1,In 2,Out 2\n12,2026-07-01,08:00,12:00,13:00,17:00',
     ['2026-07-01 08:00–17:00'],
   ],
+  [
+    'pairs of columns with the same titles, each with a time forgotten, and midnight where there is none',
+    'Emp No,Date,In,Out,In,Out\n12,2026-07-01,08:00,12:00,16:00,21:00\n12,2026-07-02,,12:00,16:00,21:00\n12,2026-07-05,08:00,12:00,16:00,\n12,2026-07-06,08:00,17:00,00:00,00:00',
+    ['2026-07-01 08:00–21:00', '2026-07-02 –21:00', '2026-07-05 08:00–', '2026-07-06 08:00–17:00'],
+  ],
+  [
+    'pairs below the parts of the day',
+    'Emp No,Date,Morning,,Evening,\n,,In,Out,In,Out\n12,2026-07-01,08:00,12:00,16:00,21:00',
+    ['2026-07-01 08:00–21:00'],
+  ],
+  [
+    'pairs whose titles name the parts of the day',
+    'رقم الموظف,التاريخ,دخول صباحي,خروج صباحي,دخول مسائي,خروج مسائي\n12,2026-07-01,08:00,12:00,16:00,21:00',
+    ['2026-07-01 08:00–21:00'],
+  ],
+  [
+    'somebody who always presses the wrong button',
+    'Employee,Date,Time,State\n12,2026-07-01,07:00,C/Out\n12,2026-07-01,19:00,C/In\n12,2026-07-02,07:02,C/Out\n12,2026-07-02,19:01,C/In',
+    ['2026-07-01 07:00–19:00', '2026-07-02 07:02–19:01'],
+  ],
 ])('the days of a clock file: %s', (_, text, days) => {
   S.employees.push({ id: 'e2', code: '12', ar: 'هدى', en: 'Huda', hire: '2026-01-01' });
   const file = read(text);
@@ -228,6 +248,20 @@ test('an import completes and replaces times, and leaves days without them as th
     '09': { in: '07:30', out: '17:00', src: 'ess' },
   });
   expect(unknown).toEqual([]);
+});
+
+test('the nights of a guard, uploaded again, stay as they are', () => {
+  attSet('e1', '2026-06-30', { in: '19:00' });
+  attSet('e1', '2026-07-01', { st: 'A' });
+  const times = ['01,07:00,Out', '02,19:00,In', '03,07:01,Out', '03,19:02,In', '04,07:03,Out', '04,19:04,In'];
+  const file = ['Employee,Date,Time,State', ...times.map((row) => `E-001,2026-07-${row}`)].join('\n');
+  for (const _ of ['first', 'again']) {
+    completed(importClockDays(read(file).days));
+    expect([daysOf('2026-06'), daysOf()]).toEqual([
+      { '30': { in: '19:00', out: '07:00' } },
+      { '01': { st: 'A' }, '02': { in: '19:00', out: '07:01' }, '03': { in: '19:02', out: '07:03' }, '04': { in: '19:04' } },
+    ]);
+  }
 });
 
 test('filling marks past working days without a record, today included', () => {

@@ -78,7 +78,9 @@ const COLUMNS: readonly ImportColumn[] = [
   { key: 'time', ar: 'الوقت', en: 'Time', titles: ['punch time', 'clock time', 'log time', 'وقت البصمة', 'وقت الحركة'] },
   ...MORE,
 ];
-const SOUGHT: Sought = { cols: COLUMNS, nouns: ['موظف', 'employee', 'emp', 'user', 'staff', 'person'] };
+/** What tells the pairs of a day apart: "Morning In", "Evening In". */
+const PARTS_OF_DAY = ['morning', 'afternoon', 'evening', 'am', 'pm', 'صباحي', 'مسائي', 'صباحا', 'مساء'];
+const SOUGHT: Sought = { cols: COLUMNS, nouns: ['موظف', 'employee', 'emp', 'user', 'staff', 'person', ...PARTS_OF_DAY] };
 /** How many rows tell what a column holds. */
 const SAMPLE = 100;
 const INS = ['in', 'in2', 'in3', 'in4'];
@@ -140,6 +142,22 @@ function columnsOf(rows: readonly Row[], titled: ColumnMap, { byCode, byName }: 
   return { ...Object.fromEntries(others.flatMap(([key, at]) => (at === undefined ? [] : [[key, at]]))), ...named };
 }
 
+const withoutPart = (title: CellContent | undefined): string =>
+  wordsOf(title)
+    .split(/[ ()]/)
+    .filter((word) => word && !PARTS_OF_DAY.includes(word))
+    .join(' ');
+
+/** Further columns with the titles of the first pair are further pairs: "In", "Out", "In", "Out". */
+function withPairs(map: ColumnMap, titles: Row): ColumnMap {
+  const further = [INS, OUTS].flatMap((keys) => {
+    const title = withoutPart(titles[map[keys[0] ?? ''] ?? -1]);
+    const same = titles.flatMap((other, at) => (title && withoutPart(other) === title ? [at] : []));
+    return same.length > 1 ? same.slice(0, keys.length).map((at, pair) => [keys[pair], at]) : [];
+  });
+  return { ...map, ...Object.fromEntries(further) };
+}
+
 interface Table extends FileSheet {
   /** The position of the row with the titles; -1 without one. */
   hdr: number;
@@ -161,8 +179,9 @@ function tableIn(sheet: FileSheet, known: Iterable<Table>): Table {
     }
   const { hdr, map } = impMap(sheet.rows, SOUGHT);
   if (grid) return { ...sheet, hdr: grid.hdr, map, kind: 'grid', grid };
-  const hasTitles = hdr >= 0 && !sheet.rows[hdr]?.some((cell) => bDate(cell));
-  return { ...sheet, ...(hasTitles ? { hdr, map, kind: written(sheet.rows[hdr]) } : { hdr: -1, map: {}, kind: sheet.name }) };
+  const titles = sheet.rows[hdr];
+  if (!titles || titles.some((cell) => bDate(cell))) return { ...sheet, hdr: -1, map: {}, kind: sheet.name };
+  return { ...sheet, hdr, map: withPairs(map, titles), kind: written(titles) };
 }
 
 /** Whether a table has a day for each time. Devices also list their users, who may be more. */
@@ -186,12 +205,18 @@ function* tablesIn(sheets: readonly FileSheet[]): Generator<void, Table[]> {
   return (dated.length ? dated : all).reduce((best, next) => (length(next) > length(best) ? next : best), []);
 }
 
-/** The clock-ins in the books that lack their clock-out. The file may have it, also that of the night before its first day. */
+/**
+ * The clock-ins in the books whose clock-out the file may have, also that of the night before its first day: those that lack it, and
+ * a night whose end stands in the file again.
+ */
 function openTimes(d: CompanyData, emp: string, punches: readonly Punch[]): Punch[] {
   const dates = [...new Set(punches.map(({ date }) => date))].sort();
+  const isEnd = (date: string, out: string): boolean =>
+    punches.some((punch) => punch.way && punch.date === date && punch.time === out);
   return [addDays(dates[0] ?? '', -1), ...dates].flatMap((date) => {
-    const day = attRec(d, emp, ymOf(date))?.days[date.slice(8)];
-    return day?.in && !day.out ? { date, time: day.in } : [];
+    const { in: came = '', out = '' } = attRec(d, emp, ymOf(date))?.days[date.slice(8)] ?? {};
+    const isOpen = !!came && (!out || (out < came && isEnd(addDays(date, 1), out)));
+    return isOpen ? { date, time: came, way: punches.some(({ way }) => way) ? 'in' : undefined } : [];
   });
 }
 
@@ -248,19 +273,21 @@ function readGrid({ rows, hdr }: Table, grid: Grid, code: number, finder: Employ
 function readRow(row: FileRow, map: ColumnMap, emp: string | undefined, found: Found): boolean {
   const date = row.date('date');
   // "Missing" and "--:--" are no times.
-  const timesIn = (keys: readonly string[]): (string | undefined)[] =>
-    keys.filter((key) => row.has(key)).map((key) => (/\d/.test(row.text(key)) ? bTime(row.cells[map[key] ?? -1]) : ''));
+  const timeOf = (key: string): string | undefined => (/\d/.test(row.text(key)) ? bTime(row.cells[map[key] ?? -1]) : '');
   // Without a column for clocking out, a row has one time: in a column of its own or behind its date.
   const isSingle = !row.has('out');
-  const starts = timesIn(isSingle ? ['time', 'in'].filter((key) => row.has(key)).slice(0, 1) : INS);
-  const ends = isSingle ? [] : timesIn(OUTS);
-  const times = [...starts, ...ends];
+  const pairs = isSingle
+    ? [[timeOf(row.has('time') ? 'time' : 'in')]]
+    : INS.map((key, pair) => [timeOf(key), timeOf(OUTS[pair] ?? '')]);
+  const times = pairs.flat();
   const isHeading = !row.text('code') && !/\d/.test(row.text('date')) && !times.some(Boolean);
   if (isHeading) return true;
   if (!emp || !date || times.includes(undefined)) return false;
-  const [first = '', last = ''] = [starts.find(Boolean), ends.findLast(Boolean)];
   // Some devices write midnight where there is no time.
   if (times.every((time) => !time || (!isSingle && time === '00:00'))) return true;
+  const worked = pairs.filter(([came, left]) => (came || left) && !(came === '00:00' && left === '00:00'));
+  // Who forgot to clock in or out in one part of the day was there all the same.
+  const [first = '', last = ''] = [worked[0]?.[0], worked.at(-1)?.[1]];
   if (isSingle) addPunches(found, emp, [{ date, time: first, way: wayOf(row.cells[map['way'] ?? -1] ?? '') }]);
   else {
     const day = { emp, date, in: first, out: last };

@@ -30,6 +30,16 @@ const SHORTEST_REST = 6 * HOUR;
 const REPEATED = HOUR / 6;
 
 /**
+ * Two wrong buttons are more likely than two forgotten times, also on each of the six days of a week. More of them in a row are the
+ * nights of a guard, of which a file lacks the first clock-in and the last clock-out.
+ */
+const WRONG_BUTTON = 0.16;
+
+/** What tells against a shift: a forgotten time, or that it begins with leaving or ends with coming, if the device says so. */
+const costOf = (first: Punch['way'], last: Punch['way'], pressed: number): number =>
+  pressed % 2 || WRONG_BUTTON * (Number(first === 'out') + Number(last === 'in'));
+
+/**
  * Splits the times of an employee, in their order, into shifts. Of all ways, that with the fewest forgotten times is right: a late
  * evening and an early morning are two shifts, the night of a guard is one.
  */
@@ -47,7 +57,8 @@ function shiftsIn(punches: readonly Punch[]): Punch[][] {
       const isOvernight = punches[start]?.date !== punches[last]?.date;
       const isRestless =
         start > 0 && gap(start) < SHORTEST_REST && punches[best[start]?.start ?? 0]?.date !== punches[start]?.date;
-      const cost = (best[start]?.cost ?? 0) + (pressed % 2) + Number(isRestless) + (isOvernight ? 0.01 : 0);
+      const own = costOf(punches[start]?.way, punches[last]?.way, pressed);
+      const cost = (best[start]?.cost ?? 0) + own + Number(isRestless) + (isOvernight ? 0.01 : 0);
       if (cost < found.cost) found = { cost, start };
     }
     best.push(found);
