@@ -211,7 +211,7 @@ export const offset = formOf<Offset>()({
   until: maybe.day,
 });
 
-const tracking = { bin: maybe.text, lot: maybe.text, exp: maybe.lastDay, sns: z.array(text).nullish() };
+export const tracking = { bin: maybe.text, lot: maybe.text, exp: maybe.lastDay, sns: z.array(text).nullish() };
 
 const stockFields = {
   kind: z.enum(['grn', 'dn', 'trn', 'adj']),

@@ -1,7 +1,12 @@
 import { z } from 'zod';
 import type { ExpenseClaim, ExpenseClaimLine } from '../../src/management/claims/claims.rules.ts';
 import type { CostCentre } from '../../src/management/cost-centres/cost-centres.rules.ts';
-import type { BillOfMaterials, BillOfMaterialsLine, ProductionOrder } from '../../src/management/production/production.rules.ts';
+import type {
+  BillOfMaterials,
+  BillOfMaterialsLine,
+  ProductionOrder,
+  TrackedGoods,
+} from '../../src/management/production/production.rules.ts';
 import type { ProjectBudgetLine, ProjectTask, ProjectVariation } from '../../src/management/projects/projects.rules.ts';
 import type {
   FeasibilityStudy,
@@ -10,6 +15,7 @@ import type {
   StudyProduct,
 } from '../../src/management/studies/studies.rules.ts';
 import type { TimesheetEntry } from '../../src/management/timesheets/timesheets.rules.ts';
+import { tracking } from './documents.ts';
 import { amount, blank, code, day, flag, formOf, id, maybe, moment, notNegative, number, text } from './form.ts';
 
 export const timesheetEntry = formOf<TimesheetEntry>()({
@@ -41,6 +47,7 @@ export const productionOrder = formOf<ProductionOrder>()({
   wh: text,
   date: blank.day,
   status: z.enum(['draft', 'posted', 'cancelled']),
+  tracked: z.array(formOf<TrackedGoods>()({ item: text, ...tracking })).nullish(),
   item: maybe.text,
   mat: maybe.notNegative,
   conv: maybe.notNegative,

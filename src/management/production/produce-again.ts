@@ -24,9 +24,9 @@ export function produceAgain({ changeset: { records } }: Lost): ProductionOrder 
   if (!lost || !issue || !same(pord(lost.id), change?.before)) return undefined;
 
   const run = (): ProductionOrder => {
-    const { id, bom, qty, wh, date } = lost;
+    const { id, bom, qty, wh, date, tracked = [] } = lost;
     if (!pord(id)) keep(S.prodOrders).push({ id, no: '', bom, qty, wh, date, status: 'draft' });
-    return produce(id, { bom, qty, wh, date });
+    return produce(id, { bom, qty, wh, date, tracked });
   };
   const materials = tryOut(run, (made) => materialsOf(made, stockDoc(made.iss) as StockDoc));
   return materials === materialsOf(lost, issue) ? undefined : atomic(run);

@@ -4,19 +4,21 @@ import { redraw } from '../../kernel/morph.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
-import { todayISO, ymOf } from '../../ledger/dates.ts';
+import { NO_END, todayISO, ymOf } from '../../ledger/dates.ts';
 import { item, openBooks, wh } from '../../ledger/lookups.ts';
 import { r4, sum } from '../../ledger/money.ts';
+import type { Item } from '../../ledger/records.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
 import { D, docNo, fact, kpis, M, Q, unitPrice, unitPrices } from '../../shell/cells.ts';
 import { ask, askPlace, closeButton, openModal } from '../../shell/dialog.ts';
-import { fld, inp, type Option, sel, v, vn } from '../../shell/fields.ts';
+import { area, fld, inp, type Option, sel, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { ofRecord } from '../../tenancy/rights.ts';
+import { serialsIn } from '../../warehouse/tracking/tracking.ts';
 import { type StatusText, statusDot } from '../status-dot.ts';
 import { bom, bomCost } from './bill-of-materials.ts';
 import type { ProductionOrder } from './production.rules.ts';
@@ -97,7 +99,40 @@ const productionView = (): ViewResult => ({
 
 /* The editor of a draft */
 
-const typedOrder = (): OrderInput => ({ bom: v('po_bom'), qty: vn('po_qty'), wh: v('po_wh'), date: v('po_date') });
+/** The goods whose numbers have to be entered. Of materials with lots, those that expire first are taken. */
+function trackedItems(id: string): Readonly<Item>[] {
+  const bill = bom(id);
+  const needed = new Set([bill?.item, ...(bill?.lines ?? []).map((line) => line.item)]);
+  return [...needed].flatMap((id) => {
+    const goods = item(id);
+    return goods?.track === 'serial' || (goods?.track === 'lot' && id === bill?.item) ? [goods] : [];
+  });
+}
+
+const typedOrder = (): OrderInput => ({
+  bom: v('po_bom'),
+  qty: vn('po_qty'),
+  wh: v('po_wh'),
+  date: v('po_date'),
+  tracked: trackedItems(v('po_bom')).map(({ id, track }) =>
+    track === 'serial'
+      ? { item: id, sns: serialsIn(v(`po_sns_${id}`)) }
+      : { item: id, lot: v(`po_lot_${id}`), exp: v(`po_exp_${id}`) },
+  ),
+});
+
+const trackingFields = ({ bom: id, tracked = [] }: OrderInput): Html[] =>
+  trackedItems(id).map((goods) => {
+    const { sns = [], lot, exp } = tracked.find((entered) => entered.item === goods.id) ?? {};
+    if (goods.track === 'lot')
+      return html`
+        ${fld(L('رقم التشغيلة', 'Lot no.'), inp(`po_lot_${goods.id}`, lot, { ltr: true }), '', true)}
+        ${fld(L('تاريخ الانتهاء', 'Expiry date'), inp(`po_exp_${goods.id}`, exp, { type: 'date', max: NO_END }))}
+      `;
+    const hint = L('امسح القطع أو اكتب رقماً في كل سطر', 'Scan units or type one per line');
+    const caption = html`${L('الأرقام التسلسلية · ', 'Serial numbers · ')}${nm(goods)}`;
+    return fld(caption, area(`po_sns_${goods.id}`, sns.join('\n'), { ltr: true, ph: hint }), 'span2', true);
+  });
 
 /** What the order would take and cost. */
 function preview({ bom: id, qty, wh: place }: OrderInput): Html {
@@ -129,7 +164,11 @@ function preview({ bom: id, qty, wh: place }: OrderInput): Html {
   `;
 }
 
-const poPreview = (): void => redraw('popv', preview(typedOrder()));
+function poPreview(): void {
+  const order = typedOrder();
+  redraw('potrk', html`${trackingFields(order)}`);
+  redraw('popv', preview(order));
+}
 
 function orderEditor(known?: Readonly<ProductionOrder>): void {
   const bills = S.boms.map((bill): Option => [bill.id, `${bill.code} · ${nm(item(bill.item))}`]);
@@ -150,6 +189,7 @@ function orderEditor(known?: Readonly<ProductionOrder>): void {
         ${fld(L('المستودع', 'Warehouse'), recordSel('po_wh', warehouses, order.wh, wh, { on: 'popv' }), 'span2', true)}
         ${fld(L('التاريخ', 'Date'), inp('po_date', order.date, { type: 'date' }), '', true)}
       </div>
+      <div class="fgrid" id="potrk">${trackingFields(order)}</div>
       <div class="panel" id="popv">${preview(order)}</div>
     `,
     foot: html`

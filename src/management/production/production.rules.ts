@@ -5,7 +5,7 @@ import { COLLECTIONS, EXEMPT } from '../../ledger/posting/collections.ts';
 import type { DocumentEntry } from '../../ledger/posting/entry-lines.ts';
 import { side } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
-import type { LineInput, StockDoc } from '../../ledger/records.ts';
+import type { LineInput, StockDoc, Tracking } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { offer } from '../../ledger/rules/offers.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
@@ -31,6 +31,11 @@ export interface BillOfMaterials {
   active: boolean;
 }
 
+/** The lot or the serial numbers of the product or a material, as they were entered. */
+export interface TrackedGoods extends Tracking {
+  item: string;
+}
+
 export interface ProductionOrder {
   id: string;
   /** Empty until the order is produced. */
@@ -40,6 +45,7 @@ export interface ProductionOrder {
   wh: string;
   date: string;
   status: 'draft' | 'posted' | 'cancelled';
+  tracked?: TrackedGoods[];
   /** The product that was made. The bill of materials may be changed later. */
   item?: string;
   /** The value of the materials issued. */

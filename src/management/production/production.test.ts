@@ -2,9 +2,12 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { acc, entry, openBooks } from '../../ledger/lookups.ts';
+import type { Item } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, itemQty, itemValue, postStockDoc, trkPrep } from '../../ledger/stock/stock.ts';
 import { ledgerOf, openCompany, refusal } from '../../ledger/testing/testing.ts';
+import { serialsAt, slotBal } from '../../warehouse/tracking/slots.ts';
+import { install as tracking } from '../../warehouse/tracking/tracking.ts';
 import { type BomInput, bom, bomCost, saveBom } from './bill-of-materials.ts';
 import { install } from './order-documents.ts';
 import { cancelProduction, pord, produce, saveOrder } from './production.ts';
@@ -35,7 +38,10 @@ const receive = (wh: string): unknown =>
 const order = (qty: number, wh = 'WH-01') => ({ bom: S.boms[0]?.id ?? '', qty, wh, date });
 const workInProgress = (): number => bal(openBooks.role('wip') ?? '');
 
-beforeAll(install);
+beforeAll(() => {
+  install();
+  tracking();
+});
 
 beforeEach(() => {
   openCompany((d) => {
@@ -149,4 +155,24 @@ describe('a production order', () => {
     postStockDoc({ kind: 'dn', ct: 'cust', date, wh: 'WH-01', lines: [{ item: 'RACK', qty: 1 }] });
     expect(refusal(() => cancelProduction(made.id))).toMatch('part of the received quantity of Rack was already issued');
   });
+});
+
+test('products and materials take the lots and serial numbers that the order names', () => {
+  const [pipe, , rack] = S.items as [Item, Item, Item];
+  Object.assign(pipe, { track: 'serial' });
+  Object.assign(rack, { track: 'lot' });
+  const sns = ['P1', 'P2', 'P3'];
+  const lines = [
+    { item: 'PIPE', qty: 3, cost: 12.5, sns },
+    { item: 'BOLT', qty: 100, cost: 3 },
+  ];
+  postStockDoc({ kind: 'grn', ct: 'sup', date, wh: 'WH-01', lines });
+  const materials = { item: 'PIPE', sns: ['P1', 'P3'] };
+  expect(refusal(() => produce('', { ...order(10), tracked: [] }))).toBe('Enter the serial numbers of Pipe');
+  expect(refusal(() => produce('', { ...order(10), tracked: [materials] }))).toBe('Enter the lot number of Rack');
+  const made = produce('', { ...order(10), tracked: [materials, { item: 'RACK', lot: 'L7', exp: '2027-03-31' }] });
+  expect(serialsAt('PIPE').map(({ sn }) => sn)).toEqual(['P2']);
+  expect(slotBal('RACK')).toMatchObject([{ lot: 'L7', exp: '2027-03-31', qty: 10 }]);
+  cancelProduction(made.id);
+  expect([serialsAt('PIPE').length, itemQty('RACK'), checkBooks(S)]).toEqual([3, 0, []]);
 });

@@ -17,7 +17,7 @@ export const pord = (id: string | undefined): Readonly<ProductionOrder> | undefi
   S.prodOrders.find((order) => order.id === id);
 
 /** What an order takes while it is a draft. */
-export type OrderInput = Pick<ProductionOrder, 'bom' | 'qty' | 'wh' | 'date'>;
+export type OrderInput = Pick<ProductionOrder, 'bom' | 'qty' | 'wh' | 'date' | 'tracked'>;
 
 /** Opens the accounts of production that the chart lacks. */
 function openAccounts({ lab, ovh }: BomCosting): string {
@@ -69,7 +69,11 @@ const postProduction = (draft: Readonly<ProductionOrder>): ProductionOrder =>
     const post = (memo: string, lines: LineInput[]): string =>
       postEntry({ date: order.date, memo: memo + no, ref: no, src: { t: 'mfg', id: order.id }, lines }).id;
 
-    const materials = cost.mats.map((line) => ({ item: line.item, qty: -line.qty }));
+    const withNumbers = (line: StockDocLine): StockDocLine => ({
+      ...order.tracked?.find((goods) => goods.item === line.item),
+      ...line,
+    });
+    const materials = cost.mats.map((line) => withNumbers({ item: line.item, qty: -line.qty }));
     const issue = moveStock(order, wip, L('صرف خامات لأمر الإنتاج ', 'Materials issued to production order ') + no, materials);
     const mat = sum(issue.lines, (line) => line.value);
     const conv = r2(cost.lab + cost.ovh);
@@ -79,7 +83,7 @@ const postProduction = (draft: Readonly<ProductionOrder>): ProductionOrder =>
       const memo = L('تحميل العمالة والمصاريف الصناعية · ', 'Labour and overhead absorbed · ');
       order.cj = post(memo, conversionLines(order, openBooks));
     }
-    const received = [{ item: product.id, qty: order.qty, cost: r4(total / order.qty) }];
+    const received = [withNumbers({ item: product.id, qty: order.qty, cost: r4(total / order.qty) })];
     order.rcv = moveStock(order, wip, L('استلام إنتاج تام · ', 'Finished goods received · ') + no, received).id;
     if (roundingOf(order, openBooks))
       order.rj = post(L('فرق تقريب تكلفة الإنتاج · ', 'Production cost rounding · '), roundingLines(order, openBooks));
