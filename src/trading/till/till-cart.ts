@@ -95,6 +95,21 @@ export function addToCart(chosen: Readonly<Item>, qty: number): void {
   POS.now = chosen.id;
 }
 
+/** Adds one unit. It may be a piece that is in the cart already without its number. */
+export function addUnit(chosen: Readonly<Item>, sn: string): void {
+  const { qty = 0, sns = [] } = POS.cart.find((line) => line.item === chosen.id) ?? {};
+  const numbers = [...new Set([...sns, sn])];
+  addToCart(chosen, Math.max(0, numbers.length - qty));
+  const line = POS.cart.find((line) => line.item === chosen.id);
+  if (line) line.sns = numbers;
+}
+
+/** Sets the numbers of the units of a line. The quantity follows. */
+export function setSerials(index: number, sns: string[]): void {
+  const line = POS.cart[index];
+  if (line) Object.assign(line, { sns, qty: sns.length || line.qty });
+}
+
 /** Sets the quantity of a line; without one above zero the line goes. */
 export function setQuantity(index: number, qty: number): void {
   const line = POS.cart[index];

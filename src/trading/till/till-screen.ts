@@ -12,9 +12,21 @@ import { ACT, type Field, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { bcResolve } from '../../warehouse/codes/code-resolver.ts';
 import { camScan } from '../../warehouse/scan/camera.ts';
 import { scanHook } from '../../warehouse/scan/scan-dispatch.ts';
+import { serialsIn } from '../../warehouse/tracking/tracking.ts';
 import type { PayMode } from './till.rules.ts';
 import { posSell } from './till.ts';
-import { addToCart, clampedPercent, nextCustomer, POS, posItems, setQuantity, takeBackSale, tillSale } from './till-cart.ts';
+import {
+  addToCart,
+  addUnit,
+  clampedPercent,
+  nextCustomer,
+  POS,
+  posItems,
+  setQuantity,
+  setSerials,
+  takeBackSale,
+  tillSale,
+} from './till-cart.ts';
 import { dayChosen, editSettings, enteredSettings, posReceipt, printDay, printReceipt, showDay } from './till-dialogs.ts';
 import { posWalkIn, savePosSettings, walkIn } from './till-settings.ts';
 import { posRedraw, posView, redrawCart, redrawGoods } from './till-view.ts';
@@ -29,10 +41,11 @@ function toSearch(): void {
   else document.getElementById('posq')?.focus();
 }
 
-/** Adds an item to the cart and clears the search. */
-function posAdd(chosen: Readonly<Item> | undefined, qty = 1): void {
+/** Adds an item, or one unit of it, to the cart and clears the search. */
+function posAdd(chosen: Readonly<Item> | undefined, qty = 1, sn = ''): void {
   if (!chosen) return;
-  addToCart(chosen, qty);
+  if (sn && chosen.track === 'serial') addUnit(chosen, sn);
+  else addToCart(chosen, qty);
   POS.q = '';
   posRedraw();
 }
@@ -41,7 +54,7 @@ function posAdd(chosen: Readonly<Item> | undefined, qty = 1): void {
 function addCode(code: string): boolean {
   const found = bcResolve(code);
   if (found?.t !== 'item') return false;
-  posAdd(found.item, found.qty);
+  posAdd(found.item, found.qty, found.sn);
   return true;
 }
 
@@ -180,6 +193,10 @@ function addFields(): void {
     posqtyset: onChange((field, index) => {
       // While the field is empty, the quantity stays.
       if (field.value.trim()) setQuantity(Number(index), figure(field.value));
+      posRedraw();
+    }),
+    possns: onChange((field, index) => {
+      setSerials(Number(index), serialsIn(field.value));
       posRedraw();
     }),
     posz: dayChosen,

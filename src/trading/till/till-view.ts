@@ -3,14 +3,14 @@ import { redraw } from '../../kernel/morph.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { CC } from '../../ledger/countries.ts';
-import { contact } from '../../ledger/lookups.ts';
+import { contact, item } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, r4, sumQty } from '../../ledger/money.ts';
 import { consumerPrice, lineCalc, pieceWithVat } from '../../ledger/posting/lines.ts';
 import type { Item } from '../../ledger/records.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
-import { inCell, put } from '../../shell/fields.ts';
+import { area, inCell, put } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
 import { firstRecord } from '../../shell/master-data/master.ts';
 import { OPT } from '../../shell/options.ts';
@@ -101,6 +101,17 @@ function shelf(): Html {
   `;
 }
 
+const serials = ({ item, sns = [] }: CartLine, index: number): Html =>
+  inCell(
+    () => L('الأرقام التسلسلية', 'Serial numbers'),
+    () =>
+      area(`possns_${item}`, sns.join('\n'), {
+        on: `possns:${index}`,
+        ltr: true,
+        ph: L('امسح القطع أو اكتب رقماً في كل سطر', 'Scan units or type one per line'),
+      }),
+  );
+
 function cartLine(line: CartLine, index: number): Html {
   const step = (by: number, icon: string): Html => html`
     <button data-a="posqty" data-i="${index}" data-d="${by}" aria-label="${by > 0 ? '+' : '−'}">${ico(icon, 16)}</button>
@@ -125,6 +136,7 @@ function cartLine(line: CartLine, index: number): Html {
       </p>
       ${M(lineCalc(line).total)}
       <button class="btn ghost icon" data-a="posrm" data-i="${index}" aria-label="${L('حذف', 'Remove')}">${ico('x', 15)}</button>
+      ${item(line.item)?.track === 'serial' && serials(line, index)}
     </li>
   `;
 }

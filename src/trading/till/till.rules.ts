@@ -11,6 +11,8 @@ export type PayMode = 'cash' | 'card' | 'split';
 export interface CartLine extends Pick<SaleLine, 'desc' | 'qty' | 'price' | 'tax' | 'acc' | 'withVat'> {
   item: string;
   disc: number;
+  /** Which units are sold of an item with serial numbers. */
+  sns?: string[];
 }
 
 /** How a sale at the till was paid. */
@@ -33,7 +35,7 @@ export interface PosSettings {
   card: string;
   /** Width of the receipt paper in millimetres. */
   width: number;
-  /** Leaves the check of what is in stock to the delivery note. */
+  /** Sells more than is in stock. The rest is delivered later, by the invoice. */
   neg: boolean;
   footer: string;
 }

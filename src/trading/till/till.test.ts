@@ -10,12 +10,13 @@ import { r2 } from '../../ledger/money.ts';
 import { consumerPrice, docTotals, lineCalc, pieceWithVat } from '../../ledger/posting/lines.ts';
 import type { Item, Sale } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { undelivered } from '../../ledger/stock/awaited-goods.ts';
 import { itemQty, itemValue, postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { install } from '../../warehouse/tracking/tracking.ts';
 import { type CartLine, paymentOf, readyAmounts, soldLines } from './till.rules.ts';
 import { posSell, type TillSale } from './till.ts';
-import { nextCustomer, POS, takeBackSale } from './till-cart.ts';
+import { addToCart, addUnit, nextCustomer, POS, takeBackSale } from './till-cart.ts';
 import { dayReport } from './till-report.ts';
 
 beforeAll(install);
@@ -63,8 +64,6 @@ describe('a sale', () => {
   test('leaves nothing behind when a late step is refused', () => {
     keep(S.settings).pos = { card: role('sales_rev') };
     expect(refusal(() => sell({ pay: 'split', cash: 20 }))).toBe('Choose a cash or bank account');
-    keep(S.settings).pos = { neg: true };
-    expect(refusal(() => sell({ cart: [line('PIPE', 11)] }))).toMatch('Insufficient stock for Pipe');
     (S.items[0] as Item).track = 'serial';
     expect(refusal(() => sell())).toMatch('serial');
   });
@@ -77,11 +76,30 @@ describe('a sale', () => {
       { item: 'PIPE', qty: 4, cost: 4, lot: 'NEW', exp: '2099-01-01' },
     ];
     postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines });
-    for (const neg of [false, true]) {
-      keep(S.settings).pos = { neg };
-      expect(refusal(() => sell({ cart: [line('PIPE', 5)] }))).toBe('Not enough stock: Pipe (available 4)');
-    }
+    expect(refusal(() => sell({ cart: [line('PIPE', 5)] }))).toBe('Not enough stock: Pipe (available 4)');
     expect(stockDoc(sell({ cart: [line('PIPE', 4)] }).dn)?.lines).toMatchObject([{ lot: 'NEW', qty: 4 }]);
+  });
+
+  test('of more than is in stock delivers what there is, and the invoice awaits the rest', () => {
+    keep(S.settings).pos = { neg: true };
+    const [some, none] = [12, 3].map((qty) => sell({ cart: [line('PIPE', qty)] })) as [Sale, Sale];
+    expect([stockDoc(some.dn)?.lines[0]?.qty, none.dn, itemQty('PIPE')]).toEqual([10, '', 0]);
+    expect([some, none].map(undelivered)).toEqual([[{ item: 'PIPE', qty: 2 }], [{ item: 'PIPE', qty: 3 }]]);
+    expect(checkBooks(S)).toEqual([]);
+  });
+
+  test('of goods with serial numbers takes the units that were scanned or typed', () => {
+    const pipe = S.items[0] as Item;
+    Object.assign(pipe, { track: 'serial', price: 50 });
+    const sns = ['S1', 'S2', 'S3'];
+    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 3, cost: 4, sns }] });
+    Object.assign(POS, { co: CO_ID, cart: [] });
+    addToCart(pipe, 1);
+    for (const sn of ['S3', 'S1', 'S3']) addUnit(pipe, sn);
+    expect(POS.cart).toMatchObject([{ qty: 2, sns: ['S3', 'S1'] }]);
+    const invoice = sell({ cart: POS.cart });
+    expect(stockDoc(invoice.dn)?.lines).toMatchObject([{ qty: 2, sns: ['S3', 'S1'] }]);
+    expect(invoice.lines[0]).not.toHaveProperty('sns');
   });
 
   test('of the last piece at two tills: one of them is refused', () => {

@@ -7,7 +7,7 @@ import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { contact, item } from '../../ledger/lookups.ts';
 import { fmtQ, r4, SAME_QTY } from '../../ledger/money.ts';
-import type { Sale } from '../../ledger/records.ts';
+import type { Sale, StockDocLine } from '../../ledger/records.ts';
 import { itemQty, postStockDoc } from '../../ledger/stock/stock.ts';
 import { expiredQty } from '../../warehouse/tracking/picking.ts';
 import { type CartLine, cartTotals, isShort, type PayMode, paymentOf, soldLines } from './till.rules.ts';
@@ -26,30 +26,31 @@ export interface TillSale {
   disc: number;
 }
 
-interface Goods {
-  item: string;
-  qty: number;
-}
-
-function stockOf(cart: readonly CartLine[]): Goods[] {
-  const needed = new Map<string, number>();
-  for (const line of cart)
-    if (item(line.item)?.type === 'stock') needed.set(line.item, r4((needed.get(line.item) ?? 0) + line.qty));
-  return [...needed].map(([item, qty]) => ({ item, qty }));
+function stockOf(cart: readonly CartLine[]): StockDocLine[] {
+  const needed = new Map<string, StockDocLine>();
+  for (const { item: id, qty, sns = [] } of cart) {
+    const known = needed.get(id) ?? { item: id, qty: 0, sns: [] };
+    if (item(id)?.type === 'stock') needed.set(id, { item: id, qty: r4(known.qty + qty), sns: [...(known.sns ?? []), ...sns] });
+  }
+  return [...needed.values()];
 }
 
 /** What the till can't sell of an item in stock: a lot that has expired has to be chosen on a delivery. */
 export const unsellable = (id: string, warehouse: string): number =>
   item(id)?.track === 'lot' ? expiredQty(id, warehouse, todayISO()) : 0;
 
-function checkStock(goods: readonly Goods[], warehouse: string): void {
-  for (const { item: id, qty } of goods) {
-    const expired = unsellable(id, warehouse);
-    const available = r4(itemQty(id, warehouse) - expired);
-    if (qty <= available + SAME_QTY || (PS().neg && !expired)) continue;
-    const name = nm(item(id));
-    fail(`الكمية غير متوفرة: ${name} (المتاح ${fmtQ(available)})`, `Not enough stock: ${name} (available ${fmtQ(available)})`);
-  }
+/** What leaves the warehouse at once: all goods, unless the till sells more than is in stock. */
+function inStock(goods: readonly StockDocLine[], warehouse: string): StockDocLine[] {
+  return goods.flatMap((line) => {
+    const available = r4(itemQty(line.item, warehouse) - unsellable(line.item, warehouse));
+    if (line.qty <= available + SAME_QTY) return [line];
+    if (PS().neg) return available > 0 ? [{ ...line, qty: available }] : [];
+    const name = nm(item(line.item));
+    return fail(
+      `الكمية غير متوفرة: ${name} (المتاح ${fmtQ(available)})`,
+      `Not enough stock: ${name} (available ${fmtQ(available)})`,
+    );
+  });
 }
 
 function receive(invoice: Sale, kind: 'cash' | 'card', amount: number): void {
@@ -73,9 +74,8 @@ export const posSell = operation('posSell', ({ cart, ct, pay, cash, disc }: Till
   if (pay === 'cash' && isShort(payment)) fail('المبلغ المستلم أقل من الإجمالي', 'Cash received is less than the total');
   if (pay === 'split' && !(payment.cash > 0 && payment.card > 0))
     fail('أدخل الجزء النقدي، والباقي بالبطاقة', 'Enter the cash part; the rest goes on card');
-  const goods = stockOf(cart);
   const warehouse = posWh().id;
-  checkStock(goods, warehouse);
+  const goods = inStock(stockOf(cart), warehouse);
 
   return atomic(() => {
     const date = todayISO();
@@ -93,7 +93,7 @@ export const posSell = operation('posSell', ({ cart, ct, pay, cash, disc }: Till
       dn: delivery ? delivery.id : '',
       pos: true,
       posPay: { ...payment, by: CURU?.username ?? '' },
-      lines: soldLines(cart, disc),
+      lines: soldLines(cart, disc).map(({ sns: _sns, ...line }) => line),
     });
     const invoice = issueSale(draft.id);
     receive(invoice, 'cash', payment.cash);
