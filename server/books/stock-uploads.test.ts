@@ -1,13 +1,13 @@
-import { expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import type { Lost } from '../../src/cloud/merging/replica.rules.ts';
 import { S, type User } from '../../src/kernel/state.ts';
 import { bal } from '../../src/ledger/balances/balances.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
-import { role, stockDoc } from '../../src/ledger/lookups.ts';
-import type { Contact, StockDoc, StockDocLine } from '../../src/ledger/records.ts';
+import { bill, role, sale, stockDoc } from '../../src/ledger/lookups.ts';
+import type { Bill, Contact, Sale, StockDoc, StockDocLine } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
-import { closeDelivery } from '../../src/ledger/stock/awaited-goods.ts';
+import { assignGoods, closeDelivery, movedBefore, undelivered } from '../../src/ledger/stock/awaited-goods.ts';
 import { itemValue, postStockDoc, type StockInput, unbilledDocs } from '../../src/ledger/stock/stock.ts';
 import { reconcile } from '../../src/ledger/testing/reconcile.ts';
 import { followAgain } from '../../src/trading/orders/order-again.ts';
@@ -266,4 +266,94 @@ test('two people invoice a part of one delivery each at the same moment; a third
     [expect.stringMatching(/^The goods of delivery DN-\d+ are already invoiced/)],
   ]);
   expect(mine.work(() => [unbilledDocs('dn').some(({ id }) => id === dn), checkBooks(S)])).toEqual([false, []]);
+});
+
+describe('goods that had moved before their invoice or bill', () => {
+  const goods = (qty: number, price: number, acc = '') => [{ item: 'CAP', desc: 'Cap', qty, price, disc: 0, tax: 'S', acc }];
+  const invoice = (qty: number): string => issueSale(saveSale({ ct: 'cust', date, lines: goods(qty, 9) }).id).id;
+  const buy = (qty: number, price: number): string =>
+    approveBill(saveBill({ ct: 'sup', date, supRef: `${qty} at ${price}`, lines: goods(qty, price, role('grni')) }).id).id;
+  const move = (kind: 'dn' | 'grn', qty: number): string => {
+    const ct = kind === 'dn' ? 'cust' : 'sup';
+    return postStockDoc({ kind, date, wh: 'WH-01', ct, lines: [{ item: 'CAP', qty, cost: 2 }] }).id;
+  };
+  const link =
+    (owner: string, ...documents: string[]) =>
+    (): void => {
+      for (const id of documents) assignGoods(id, owner);
+    };
+  const reasons = (page: SyncedPage): (string | undefined)[] => page.lost.splice(0).map(({ reason }) => reason?.en);
+  const awaited = (...ids: string[]): number[] =>
+    mine.work(() => ids.map((id) => undelivered(sale(id) as Sale).reduce((total, { qty }) => total + qty, 0)));
+
+  beforeEach(async () => {
+    await exchange(mine, theirs);
+    mine.work(() => {
+      if (!S.items.some(({ id }) => id === 'CAP'))
+        S.items.push({ id: 'CAP', code: 'CAP', ar: 'غطاء', en: 'Cap', type: 'stock', cat: 'GEN' });
+      postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'CAP', qty: 100, cost: 2 }] });
+    });
+  });
+
+  test('sales officers link them; one delivery goes to one invoice, and one invoice gets its goods once', async () => {
+    const officer = await open('sales');
+    const [one, other, first, second] = mine.work(() => [invoice(10), invoice(10), move('dn', 10), move('dn', 10)]);
+    await exchange(mine, theirs, officer);
+    officer.work(link(one, first));
+    theirs.work(link(other, first));
+    await exchange(officer, theirs);
+    // Somebody else has changed the delivery at the same moment.
+    expect([officer.lost, reasons(theirs)]).toEqual([[], [undefined]]);
+    theirs.work(link(other, second));
+    mine.work(link(one, second));
+    await exchange(theirs, mine);
+    expect([theirs.lost, reasons(mine), awaited(one, other)]).toEqual([[], [undefined], [0, 0]]);
+  });
+
+  test('two invoices take a part each of one delivery, also at the same moment, but not the same pieces', async () => {
+    const [six, four, three, dn] = mine.work(() => [invoice(6), invoice(4), invoice(3), move('dn', 10)]);
+    const last = await open('admin');
+    await exchange(mine, theirs, last);
+    mine.work(link(six, dn));
+    theirs.work(link(four, dn));
+    last.work(link(three, dn));
+    await exchange(mine, theirs, last, mine);
+    expect([mine.lost, theirs.lost, reasons(last)]).toEqual([
+      [],
+      [],
+      [expect.stringMatching(/^The goods of delivery DN-\d+ are already invoiced/)],
+    ]);
+    expect(awaited(six, four, three)).toEqual([0, 0, 3]);
+    expect(mine.work(() => [checkBooks(S), reconcile(date)])).toEqual([[], {}]);
+  });
+
+  test('a part can not be taken by an invoice that gets a credit note or another delivery at the same moment', async () => {
+    const [credited, delivered, dn, own] = mine.work(() => [invoice(6), invoice(4), move('dn', 20), move('dn', 4)]);
+    await exchange(mine, theirs);
+    theirs.work(() => {
+      const note = newCreditNoteFrom(credited);
+      issueSale(saveSale({ ...note, lines: goods(1, 9) }).id);
+      assignGoods(own, delivered);
+    });
+    mine.work(link(credited, dn));
+    mine.work(link(delivered, dn));
+    await exchange(theirs, mine);
+    expect([theirs.lost, reasons(mine)]).toEqual([
+      [],
+      [
+        expect.stringMatching(/^Invoice INV-\d+ has a credit note, so it can't be linked to a part of a delivery$/),
+        expect.stringMatching(/^The goods of invoice INV-\d+ are already delivered$/),
+      ],
+    ]);
+    expect(mine.work(() => [checkBooks(S), reconcile(date)])).toEqual([[], {}]);
+  });
+
+  test('a cheaper bill takes all receipts of its goods in one go', async () => {
+    const [billed, receipts] = mine.work(() => [buy(20, 1.5), [9, 9, 1, 1].map((qty) => move('grn', qty))]);
+    const found = mine.work(() => movedBefore(bill(billed) as Bill).map((documents) => documents.map(({ id }) => id)));
+    expect(found).toEqual([receipts]);
+    mine.work(link(billed, ...receipts));
+    await exchange(mine);
+    expect([mine.lost, mine.work(() => [checkBooks(S), reconcile(date)])]).toEqual([[], [[], {}]]);
+  });
 });

@@ -40,7 +40,7 @@ function isCorrected(before: Voucher, after: Voucher): boolean {
 function isKept(before: AnyRecord, after: AnyRecord, { changes = [], additions = [] }: Lasting): boolean {
   const mayChange = (field: string): boolean =>
     changes.includes(field) ||
-    (additions.includes(field) && (before[field] ?? null) === null) ||
+    (additions.includes(field) && (before[field] ?? '') === '') ||
     (field === 'status' && isOver(after));
   const stays = !isDraft(after) && !(isOver(before) && !isOver(after));
   return stays && Object.keys({ ...before, ...after }).every((field) => mayChange(field) || !differ(before, after, field));

@@ -67,6 +67,18 @@ export const checkBilled: Check = ({ list, before, after }, { booksAfter, rights
   }
 };
 
+/** An issued invoice takes a part of a delivery, once and as long as nothing of it is credited. */
+export const checkPart: Check = ({ list, before, after }, { booksAfter }) => {
+  if (list !== 'sales' || !after || before?.['status'] !== 'issued') return;
+  const takesPart = !before['part'] && !!after['part'];
+  if (takesPart !== (!before['dn'] && !!after['dn'])) throw notYours();
+  if (takesPart && booksAfter.sum('credited', String(after['id'])))
+    fail(
+      `صدر على الفاتورة ${after['no']} إشعار دائن، فلا تُربط بجزء من سند تسليم`,
+      `Invoice ${after['no']} has a credit note, so it can't be linked to a part of a delivery`,
+    );
+};
+
 /** Whether the units or the lot of a returned line had left with its delivery and haven't come back before. */
 function hadLeft({ item, lot, sns = [] }: StockDocLine, { id, lines }: Readonly<StockDoc>, books: Books): boolean {
   const sources = lines.filter((line) => line.item === item);

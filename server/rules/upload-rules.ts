@@ -17,7 +17,7 @@ import { checkCents, checkDocument, checkDue, checkPosting, checkProgress } from
 import { rightsOf, uncovered, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
 import { checkSettlement } from './settlement-checks.ts';
-import { checkBilled, checkCategory, checkCounted, checkItem, checkReturned, differencesIn } from './stock-checks.ts';
+import { checkBilled, checkCategory, checkCounted, checkItem, checkPart, checkReturned, differencesIn } from './stock-checks.ts';
 
 /**
  * Checks each changed record of an upload: the writer's rights, and what may still change about posted records. The checks
@@ -54,6 +54,7 @@ const CHECKS: readonly Check[] = [
   checkCash,
   checkFile,
   checkBilled,
+  checkPart,
   checkReturned,
   checkCancelDay,
   checkOffset,

@@ -8,7 +8,7 @@ import { accLabel, bill, contact, stockDoc } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
 import type { Bill, BillLine } from '../../ledger/records.ts';
-import { goodsOf, unreceived } from '../../ledger/stock/awaited-goods.ts';
+import { goodsOf, hasAllPieces, unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { D, fact, M, Q, unitPrices } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
@@ -16,6 +16,7 @@ import { tbl } from '../../shell/tables/tables.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { totalRow } from '../lines/line-kinds.ts';
 import { jeLink } from '../lines/lines.ts';
+import { movedButtons } from '../moved-goods.ts';
 import { onAccountNote } from '../on-account.ts';
 import { paymentsPanel } from '../payments-panel.ts';
 import { VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
@@ -79,7 +80,23 @@ function withheldPart(document: Readonly<Bill>): Html | false {
 /** A bill brings nothing into stock: the goods come in with a receipt. */
 function awaitedGoods(document: Readonly<Bill>): Html | false {
   const value = unreceived(document);
-  if (!value) return false;
+  const moved = movedButtons(document);
+  const receive = (caption: string): Html =>
+    html`<button class="btn sm" data-a="billreceive" data-id="${document.id}">${caption}</button>`;
+  if (moved.length)
+    return html`
+      <div class="warn row">
+        <span>
+          ${L(
+            'بضاعة هذه الفاتورة بلا سند استلام. هل دخلت المخزون من قبل بأحد هذه السندات؟',
+            'Goods on this bill have no goods receipt. Have they come in already, with one of these?',
+          )}
+        </span>
+        ${moved}
+        ${receive(L('لا، استلام البضاعة', 'No, receive goods'))}
+      </div>
+    `;
+  if (!value || hasAllPieces(document)) return false;
   const receipts = unbilledDocs('grn').filter(({ ct }) => ct === document.ct);
   const numbers = receipts.map(({ no }) => ltr(no)).join(L('، ', ', '));
   return html`
@@ -88,7 +105,7 @@ function awaitedGoods(document: Readonly<Bill>): Html | false {
         ${L('بضاعة هذه الفاتورة لم تدخل المخزون بعد، وتدخله بسند استلام: ', 'Goods on this bill are not in stock yet; they come in with a goods receipt: ')}
         ${M(value)}
       </span>
-      <button class="btn sm" data-a="billreceive" data-id="${document.id}">${L('استلام البضاعة', 'Receive goods')}</button>
+      ${receive(L('استلام البضاعة', 'Receive goods'))}
     </div>
     ${
       numbers &&

@@ -7,9 +7,11 @@ import { bill, contact } from '../../ledger/lookups.ts';
 import type { Bill } from '../../ledger/records.ts';
 import { askWith } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { askCancelDate, chosenCancelDate } from '../cancel-date.ts';
+import { linkMoved } from '../moved-goods.ts';
 import { PARTY_LINKS } from '../party-change.ts';
 import { toOpen } from '../places.ts';
 import {
@@ -62,6 +64,11 @@ export function install(): void {
       const draft = bill(idOf(element));
       if (draft && !asksAboutDuplicate(draft, element))
         finish(() => approveDraft(draft), L('تم الاعتماد والترحيل', 'Approved and posted'));
+    },
+    billmoved(button) {
+      if (!linkMoved(button)) return;
+      refresh();
+      billView(idOf(button));
     },
     billedit(element) {
       const draft = bill(idOf(element));

@@ -18,6 +18,7 @@ import { tbl } from '../../shell/tables/tables.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { jeLink } from '../lines/lines.ts';
+import { movedButtons } from '../moved-goods.ts';
 import { onAccountNote } from '../on-account.ts';
 import { paymentsPanel } from '../payments-panel.ts';
 import { documentSheet, VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
@@ -74,7 +75,21 @@ function howToCredit(document: Readonly<Sale>): Html | false {
 function awaitedGoods(invoice: Readonly<Sale>): Html | false {
   const goods = undelivered(invoice);
   if (!goods.length) return false;
-  const listed = goods.map(({ item: id, qty }) => html`${nm(item(id))} × ${Q(qty)}`);
+  const names = goods.map(({ item: id, qty }) => html`${nm(item(id))} × ${Q(qty)}`);
+  const listed = html.join(names, L('، ', ', '));
+  const moved = movedButtons(invoice);
+  const deliver = (caption: string): Html =>
+    html`<button class="btn sm" data-a="saledeliver" data-id="${invoice.id}">${caption}</button>`;
+  if (moved.length)
+    return html`
+      <div class="warn row">
+        <span>
+          ${L('بضاعة بلا سند تسليم: ', 'Goods without a delivery note: ')}${listed}${L('. هل خرجت من قبل بأحد هذه السندات؟', '. Have they left already, with one of these?')}
+        </span>
+        ${moved}
+        ${deliver(L('لا، تسليم البضاعة', 'No, deliver goods'))}
+      </div>
+    `;
   return html`
     <div class="warn row">
       <span>
@@ -82,9 +97,9 @@ function awaitedGoods(invoice: Readonly<Sale>): Html | false {
           'بضاعة لم تخرج من المستودع بعد، فتكلفتها ليست في الربح: ',
           'Goods have not left the warehouse yet, so their cost is not in the profit: ',
         )}
-        ${html.join(listed, L('، ', ', '))}
+        ${listed}
       </span>
-      <button class="btn sm" data-a="saledeliver" data-id="${invoice.id}">${L('تسليم البضاعة', 'Deliver goods')}</button>
+      ${deliver(L('تسليم البضاعة', 'Deliver goods'))}
     </div>
   `;
 }

@@ -7,6 +7,7 @@ import { refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
 import { merr } from '../../shell/messages.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { linkMoved } from '../moved-goods.ts';
 import { PARTY_LINKS } from '../party-change.ts';
 import { toOpen } from '../places.ts';
 import {
@@ -46,6 +47,11 @@ export function install(): void {
       if (!draft || !guard(() => issueDraft(draft), L('تم الإصدار والترحيل', 'Issued and posted'))) return;
       refresh();
       saleView(draft.id);
+    },
+    salemoved(button) {
+      if (!linkMoved(button)) return;
+      refresh();
+      saleView(idOf(button));
     },
     saleedit(element) {
       const draft = sale(idOf(element));

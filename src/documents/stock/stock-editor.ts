@@ -7,8 +7,15 @@ import { bill, contact, project, role, sale, stockDoc } from '../../ledger/looku
 import { r4 } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { openDate } from '../../ledger/posting/posting.ts';
-import type { Bill, Item, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
-import { goodsLines, goodsOf, undelivered, undeliveredInvoices, unreceived } from '../../ledger/stock/awaited-goods.ts';
+import type { Bill, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
+import {
+  billedItem,
+  goodsLines,
+  goodsOf,
+  undelivered,
+  undeliveredInvoices,
+  unreceived,
+} from '../../ledger/stock/awaited-goods.ts';
 import { RETURNED_WITH, returnable } from '../../ledger/stock/returned-goods.ts';
 import { itemQty, postStockDoc, type StockInput, stockMap, withCost } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -135,13 +142,12 @@ export const returnOf = (note: Readonly<Sale>): StockSeed => {
   };
 };
 
-/** The goods of a bill that are still to come in, at their net cost. Items are recognised by their name. */
+/** The goods of a bill that are still to come in, at their net cost. */
 export function receiptOfBill(bill: Readonly<Bill>): StockSeed {
   const received = new Map<string, number>();
   for (const { item, qty } of goodsOf(bill.id).flatMap(({ lines }) => lines)) received.set(item, (received.get(item) ?? 0) + qty);
   const lines = goodsLines(bill).map((line) => {
-    const isNamed = ({ ar, en, type }: Readonly<Item>): boolean => type === 'stock' && [ar, en].includes(line.desc.trim());
-    const id = line.item || S.items.find(isNamed)?.id || '';
+    const id = billedItem(line);
     const here = Math.min(line.qty, received.get(id) ?? 0);
     received.set(id, (received.get(id) ?? 0) - here);
     return { ...blankLine('grn'), item: id, qty: r4(line.qty - here), cost: r4(lineCalc(line).net / line.qty) };

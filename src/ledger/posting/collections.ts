@@ -167,7 +167,7 @@ export const COLLECTIONS: Collection[] = [
     counters: ['inv', 'cn', 'ob'],
     modules: ['sales'],
     gate: 'sales',
-    lasting: { changes: ['pay', 'part'], additions: ['order'] },
+    lasting: { changes: ['pay', 'part'], additions: ['order', 'dn'] },
     posts: ['sale'],
     entryLines: posting(saleLines),
     mustPost: isFinal,

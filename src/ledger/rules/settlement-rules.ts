@@ -1,5 +1,5 @@
 import { addSum, type Books, joined, parted } from '../books.ts';
-import { fmt, halfUnit, r2, SAME_QTY, sum, sumQty } from '../money.ts';
+import { fmt, halfUnit, r2, r4, SAME_QTY, sum, sumQty } from '../money.ts';
 import { isManual } from '../posting/collections.ts';
 import { counterLinesOf, DUES, type Due, duesOf, isWholeReturn } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
@@ -254,10 +254,11 @@ addSum('credited goods', {
 const quantityOf = (lines: readonly { item?: string; qty: number }[], item: string | undefined): number =>
   sumQty(lines.filter((line) => line.item === item));
 
-/** Two people can't deliver the same invoice at the same time. */
+/** Two people can't deliver the same invoice at the same time, nor link it to a part of another delivery meanwhile. */
 addBookRule('delivered', {
   changesOnly: true,
   touches: {
+    sales: ({ id, part, lines }) => (part ? lines.flatMap(({ item }) => (item ? joined(id, item) : [])) : []),
     stockDocs: ({ kind, invoiced, lines }) => (kind === 'dn' && invoiced ? lines.map(({ item }) => joined(invoiced, item)) : []),
   },
   check(key, books) {
@@ -382,6 +383,10 @@ addSum('invoiced parts', {
   },
 });
 
+/** How many pieces of an item a delivery has left for further invoices. Negative when they charge more than it holds. */
+export const leftToInvoice = ({ id, lines }: Pick<StockDoc, 'id' | 'lines'>, item: string, books: Books): number =>
+  r4(quantityOf(lines, item) - books.sum('invoiced parts', joined(id, item)));
+
 /** No goods are invoiced twice, also when two people invoice a part of one delivery each at the same moment. */
 addBookRule('invoiced parts', {
   touches: {
@@ -391,14 +396,15 @@ addBookRule('invoiced parts', {
   check(key, books) {
     const charged = books.sum('invoiced parts', key);
     if (!charged) return undefined;
-    const [id = '', itemId] = parted(key);
-    const { no = '', status, invoiced, lines = [] } = books.find('stockDocs', id) ?? {};
-    const delivered = lines.filter(({ item }) => item === itemId);
+    const [id = '', itemId = ''] = parted(key);
+    const delivery = books.find('stockDocs', id);
+    // An invoice can also charge what the delivery doesn't hold.
+    if (!delivery?.lines.some(({ item }) => item === itemId)) return undefined;
+    const { no, status, invoiced } = delivery;
     const owner = books.find('sales', invoiced ?? '');
     const isTaken = status !== 'posted' || (owner && !owner.part);
-    const by = charged - (isTaken ? 0 : sumQty(delivered));
-    // An invoice can also charge what the delivery doesn't hold.
-    if (by <= SAME_QTY || !delivered.length) return undefined;
+    const by = isTaken ? charged : -leftToInvoice(delivery, itemId, books);
+    if (by <= SAME_QTY) return undefined;
     return {
       ar: `بضاعة سند التسليم ${no} مفوترة من قبل، أو أُلغي السند`,
       en: `The goods of delivery ${no} are already invoiced, or it is cancelled`,

@@ -3,13 +3,13 @@ import { S } from '../../kernel/state.ts';
 import { bal, invGL, typeTotal } from '../balances/balances.ts';
 import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
-import { acc, sale, stockDoc } from '../lookups.ts';
+import { acc, bill, sale, stockDoc } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import type { Account, Item, ItemCategory } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
-import { assignGoods, inTransit, ownersOf, undelivered, unreceived } from './awaited-goods.ts';
+import { assignGoods, inTransit, movedBefore, ownersOf, undelivered, unreceived } from './awaited-goods.ts';
 import { cancelStockDoc, postStockDoc, type StockInput, stockMap, unbilledDocs } from './stock.ts';
 
 beforeEach(() => {
@@ -203,5 +203,49 @@ describe('goods that are invoiced before they leave', () => {
         () => move('dn', 5, { invoiced }),
       ),
     ).toEqual(['goods']);
+  });
+});
+
+describe('goods that had moved before their invoice or bill', () => {
+  const offered = (id: string): string[] =>
+    movedBefore((sale(id) ?? bill(id)) as never).map((documents) => documents.map(({ no }) => Number(no.slice(-5))).join('+'));
+
+  test.each<[what: string, deliveries: [qty: number, more?: Partial<StockInput>][], invoiced: number, offered: string[]]>([
+    ['together they hold them', [[4], [6]], 10, ['1+2']],
+    ['the next month has begun', [[4], [6], [5, { date: TODAY }]], 10, ['1+2']],
+    ['one of several holds them', [[3], [10], [4]], 10, ['2', '1', '3']],
+    ['one has more than them', [[12], [3]], 10, ['2', '1']],
+    [
+      'another item, another customer, cancelled',
+      [[4, { lines: [{ item: 'BOLT', qty: 4 }] }], [5, { ct: 'other' }], [0]],
+      10,
+      [],
+    ],
+  ])('deliveries are offered to their invoice: %s', (_, deliveries, qty, numbers) => {
+    S.contacts.push({ id: 'other', kind: 'customer', code: 'C-002', ar: 'آخر', en: 'Other' });
+    move('grn', 90, { lines: ['PIPE', 'BOLT'].map((item) => ({ item, qty: 90, cost: 30 })) });
+    for (const [count, more] of deliveries) count ? move('dn', count, more) : cancelStockDoc(move('dn', 10));
+    expect(offered(sell(qty))).toEqual(numbers);
+  });
+
+  test.each<[what: string, receipts: number[], billed: () => string, offered: string[]]>([
+    ['at another price', [4, 6], () => buy('2107', 25), ['1+2']],
+    ['some of them', [4, 7], () => buy('2107'), ['1', '2']],
+    ['more than them', [12], () => buy('2107'), []],
+    ['on the inventory account', [10], () => buy('1108'), []],
+  ])('receipts are offered to their bill: %s', (_, receipts, billed, numbers) => {
+    for (const qty of receipts) move('grn', qty);
+    expect(offered(billed())).toEqual(numbers);
+  });
+
+  test('an invoice takes a part of a delivery until it has a credit note', () => {
+    move('grn', 20);
+    const [dn, six, four, credited] = [move('dn', 10), sell(6), sell(4), sell(3)];
+    const { lines, ...note } = newCreditNoteFrom(credited);
+    issueSale(saveSale({ ...note, lines: lines.map((line) => ({ ...line, qty: 1 })) }).id);
+    expect(refusal(() => assignGoods(dn, credited))).toBe('The document has changed. Open it again');
+    for (const invoiced of [six, four]) assignGoods(dn, invoiced);
+    expect([awaited(six), awaited(four), unbilledDocs('dn')]).toEqual([[], [], []]);
+    expectSound();
   });
 });

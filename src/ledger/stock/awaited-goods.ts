@@ -4,7 +4,7 @@ import { counted, fail, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { bal } from '../balances/balances.ts';
 import { creditNotesOf, isCreditedInFull } from '../balances/credited.ts';
-import { addSum, type Books } from '../books.ts';
+import { addSum, type Books, joined } from '../books.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, item, openBooks, role, sale, stockDoc } from '../lookups.ts';
 import { fmt, fmtQ, halfUnit, r2, r4, SAME_QTY, sum, sumQty } from '../money.ts';
@@ -13,9 +13,9 @@ import { invAccounts, isInventory } from '../posting/item-accounts.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { documentOf, isReversal } from '../posting/reversal.ts';
 import { isOfOther } from '../posting/same-party.ts';
-import type { Bill, BillLine, Sale, SaleLine, StockDoc } from '../records.ts';
+import type { Bill, BillLine, Item, Sale, SaleLine, StockDoc } from '../records.ts';
 import { roundingIn } from '../rules/stock-rules.ts';
-import { partialInvoices, returnedLines, returnsOf, uninvoicedLines } from './returned-goods.ts';
+import { hasLeftFor, partialInvoices, returnedLines, returnsOf, uninvoicedLines } from './returned-goods.ts';
 
 /**
  * Goods that were invoiced before they left the warehouse, or billed before they came in. The delivery or goods receipt
@@ -107,6 +107,11 @@ addSum('received', {
     if (kind === 'grn' && status === 'posted' && billed) yield [billed, total];
   },
 });
+addSum('received pieces', {
+  *stockDocs({ kind, status, billed, lines }) {
+    if (kind === 'grn' && status === 'posted' && billed) yield [billed, sumQty(lines)];
+  },
+});
 
 /** Whether the entry of a receipt clears what a bill has put on an account. */
 const clears = ({ adjAcc }: Stored<StockDoc>, { lines }: Stored<Bill>, books: Books): boolean =>
@@ -114,7 +119,7 @@ const clears = ({ adjAcc }: Stored<StockDoc>, { lines }: Stored<Bill>, books: Bo
 
 /**
  * Whether a receipt can belong to a bill: to the one that was made for it, which can't bring the goods to the inventory a
- * second time, or to one whose goods had not all come in.
+ * second time, or to one whose goods had not all come in. A bill that is cheaper than its goods has room for all of its pieces.
  */
 export function canBeBilledBy(receipt: Stored<StockDoc>, document: Stored<Bill>, books: Books): boolean {
   const { id, grn, lines } = document;
@@ -122,10 +127,14 @@ export function canBeBilledBy(receipt: Stored<StockDoc>, document: Stored<Bill>,
   if (!clears(receipt, document, books)) return false;
   const isGoods = ({ asset, acc }: Readonly<BillLine>): boolean =>
     !asset && (acc === books.role('grni') || isInventory(acc, books));
-  const billed = sum(lines.filter(isGoods), (line) => lineCalc(line).net);
-  const left = billed - (books.sum('received', id) - receipt.total);
+  const goods = lines.filter(isGoods);
+  const isCounted = receipt.billed === id;
+  const [own, pieces] = [receipt.total, sumQty(receipt.lines)];
+  const left = sum(goods, (line) => lineCalc(line).net) - (books.sum('received', id) - (isCounted ? own : 0));
+  const piecesLeft = sumQty(goods) - (books.sum('received pieces', id) - (isCounted ? pieces : 0));
   // An inventory account has no more value than the bill has put there.
-  return left > halfUnit() && (!receipt.adjAcc || receipt.total - left <= roundingIn(receipt));
+  if (receipt.adjAcc) return left > halfUnit() && own - left <= roundingIn(receipt);
+  return left > halfUnit() || pieces <= piecesLeft + SAME_QTY;
 }
 
 /**
@@ -279,31 +288,118 @@ export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'date' | 'ct' | 'lines
   return account;
 }
 
+/** The quantities of items. Goods of several lots or bins have a line for each. */
+const quantitiesOf = (lines: readonly Stored<Goods>[]): Map<string, number> =>
+  new Map(lines.map(({ item }) => [item, sumQty(lines.filter((line) => line.item === item))]));
+
+const isWithin = (goods: ReadonlyMap<string, number>, left: ReadonlyMap<string, number>): boolean =>
+  [...goods].every(([item, qty]) => qty <= (left.get(item) ?? 0) + SAME_QTY);
+
+/** Whether a delivery is without an invoice, or a goods receipt without a bill. */
+const hasNoPaper = (d: Stored<StockDoc>): boolean =>
+  d.status === 'posted' && !d.invoiced && !d.billed && !returnsOf(d.id).length && !partialInvoices(d.id).length;
+
+/** Whether all goods of a delivery can belong to an invoice, or those of a goods receipt to a bill. */
+function takesAll(document: Stored<Sale | Bill>, d: Stored<StockDoc>): boolean {
+  if (d.ct !== document.ct || !hasNoPaper(d)) return false;
+  if ('kind' in document) {
+    const left = d.kind === 'dn' ? undelivered(document) : [];
+    return left.length > 0 && isWithin(quantitiesOf(d.lines), quantitiesOf(left));
+  }
+  const isOpen = canHaveGoods(document) && document.status !== 'void' && !document.grn;
+  return d.kind === 'grn' && isOpen && canBeBilledBy(d, document, openBooks);
+}
+
+/**
+ * Whether an issued invoice can take its goods from a delivery that holds more. It is then like an invoice for a part of the
+ * delivery that was made from it: it has no other delivery, and no credit note yet.
+ */
+const takesPart = (document: Stored<Sale | Bill>, d: Stored<StockDoc>): boolean =>
+  'kind' in document &&
+  d.kind === 'dn' &&
+  d.status === 'posted' &&
+  d.ct === document.ct &&
+  !document.dn &&
+  undelivered(document).length > 0 &&
+  !goodsOf(document.id).length &&
+  !creditNotesOf(document.id).length &&
+  hasLeftFor(document, d);
+
 /** The invoices or bills to which a posted delivery or goods receipt can still belong. */
 export function ownersOf(d: Stored<StockDoc>): Stored<Sale | Bill>[] {
-  if (d.status !== 'posted' || d.invoiced || d.billed || returnsOf(d.id).length || partialInvoices(d.id).length) return [];
-  if (d.kind === 'grn')
-    return S.bills.filter((document) => document.ct === d.ct && unreceived(document) > 0 && clears(d, document, openBooks));
-  if (d.kind !== 'dn') return [];
-  // Goods of several lots or bins have a line for each.
-  const delivered = new Map(d.lines.map(({ item }) => [item, sumQty(d.lines.filter((line) => line.item === item))]));
-  return S.sales.filter((invoice) => {
-    if (invoice.ct !== d.ct) return false;
-    const left = new Map(undelivered(invoice).map(({ item, qty }) => [item, qty]));
-    return left.size > 0 && [...delivered].every(([item, qty]) => (left.get(item) ?? 0) >= qty - SAME_QTY);
-  });
+  const documents: readonly Stored<Sale | Bill>[] = d.kind === 'grn' ? S.bills : S.sales;
+  return hasNoPaper(d) ? documents.filter((document) => takesAll(document, d)) : [];
+}
+
+/** How many of a party's deliveries or goods receipts are compared with what an invoice or a bill awaits: the newest ones. */
+const COMPARED = 100;
+
+const movedWith = groupedBy(({ kind, ct }: Stored<StockDoc>) => (ct ? [joined(kind, ct)] : []));
+
+/** The item of a line on a bill. One that was typed is recognised by its name. */
+export function billedItem({ item, desc }: Stored<BillLine>): string {
+  const isNamed = ({ ar, en, type }: Stored<Item>): boolean => type === 'stock' && [ar, en].includes(desc.trim());
+  return item || S.items.find(isNamed)?.id || '';
+}
+
+type Share = 'all' | 'some' | undefined;
+
+/** Whether the moved goods are all that is awaited, or some of it and nothing else. */
+function shareOf(moved: readonly Stored<Goods>[], awaited: readonly Stored<Goods>[]): Share {
+  const [goods, left] = [quantitiesOf(moved), quantitiesOf(awaited)];
+  if (!isWithin(goods, left)) return undefined;
+  return isWithin(left, goods) ? 'all' : 'some';
+}
+
+/** Whether documents hold all goods that an invoice or a bill still awaits, or some of them and nothing else. */
+function shareIn(documents: readonly Stored<StockDoc>[], awaiting: Stored<Sale | Bill>): Share {
+  const moved = documents.flatMap(({ lines }) => lines);
+  if ('kind' in awaiting) return shareOf(moved, undelivered(awaiting));
+  const billed = goodsLines(awaiting).map((line) => ({ item: billedItem(line), qty: line.qty }));
+  const received = goodsOf(awaiting.id).flatMap(({ lines }) => lines.map(({ item, qty }) => ({ item, qty: -qty })));
+  const awaited = [...billed, ...received];
+  if (billed.every(({ item }) => item)) return shareOf(moved, awaited);
+  // Without the names of the items, by the value or by all pieces together.
+  const value = unreceived(awaiting) - sum(documents, ({ total }) => total);
+  if (Math.abs(value) <= halfUnit()) return 'all';
+  const pieces = sumQty(awaited) - sumQty(moved);
+  return Math.abs(pieces) <= SAME_QTY ? 'all' : value > 0 || pieces > 0 ? 'some' : undefined;
+}
+
+/** Whether receipts have brought in all pieces of a bill that names its items. The rest of its value is a difference in price. */
+export const hasAllPieces = (document: Stored<Bill>): boolean =>
+  goodsOf(document.id).some(({ adjAcc }) => !adjAcc) && goodsLines(document).every(billedItem) && shareIn([], document) === 'all';
+
+/**
+ * Deliveries without an invoice that may have brought an invoice its goods, or receipts without a bill those of a bill: together
+ * if they hold exactly what it awaits, otherwise each by itself.
+ */
+export function movedBefore(awaiting: Stored<Sale | Bill>): Stored<StockDoc>[][] {
+  const kind = 'kind' in awaiting ? 'dn' : 'grn';
+  const latest = movedWith(S.stockDocs, joined(kind, awaiting.ct)).slice(-COMPARED);
+  const isAll = (documents: readonly Stored<StockDoc>[]): boolean => shareIn(documents, awaiting) === 'all';
+  const whole = latest.filter((d) => takesAll(awaiting, d) && shareIn([d], awaiting));
+  // The invoice of a month is often made when goods of the next one have left, too.
+  const together = [whole.filter(({ date }) => date <= awaiting.date), whole].find((group) => group.length && isAll(group));
+  if (together) return [together];
+  const parts = latest.filter((d) => !whole.includes(d) && takesPart(awaiting, d));
+  const [equal, others] = [whole.filter((d) => isAll([d])), whole.filter((d) => !isAll([d]))];
+  return [...equal, ...others, ...parts].map((d) => [d]);
 }
 
 /** Says that a posted delivery belongs to an invoice, or a goods receipt to a bill, that was there before. */
 export function assignGoods(id: string, owner: string): void {
   const d = stockDoc(id);
-  const found = d && ownersOf(d).find((document) => document.id === owner);
-  if (!found) fail('تغيّر المستند. افتحه من جديد', 'The document has changed. Open it again');
+  const document = sale(owner) ?? bill(owner);
+  const isWhole = !!d && !!document && takesAll(document, d);
+  if (!d || !document || !(isWhole || takesPart(document, d)))
+    fail('تغيّر المستند. افتحه من جديد', 'The document has changed. Open it again');
 
   const link = d.kind === 'grn' ? { billed: owner, nth: nextReceipt(owner) } : { invoiced: owner };
   atomic(() => {
-    Object.assign(keep(d), link);
-    audit('edit', `stock ${d.kind}`, `${d.no} · ${found.no}`);
+    if (isWhole) Object.assign(keep(d), link);
+    else Object.assign(keep<Sale | Bill>(document), { dn: id, part: true });
+    audit('edit', `stock ${d.kind}`, `${d.no} · ${document.no}`);
   });
 }
 

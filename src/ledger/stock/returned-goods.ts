@@ -2,9 +2,10 @@ import { S } from '../../kernel/state.ts';
 import { fail, ltr, nm } from '../../kernel/texts.ts';
 import { isCreditedInFull } from '../balances/credited.ts';
 import { groupedBy } from '../groups.ts';
-import { item, sale, stockDoc } from '../lookups.ts';
+import { item, openBooks, sale, stockDoc } from '../lookups.ts';
 import { fmtQ, r4, SAME_QTY, sumQty } from '../money.ts';
-import type { Sale, StockDoc, StockDocLine } from '../records.ts';
+import type { Sale, SaleLine, StockDoc, StockDocLine } from '../records.ts';
+import { leftToInvoice } from '../rules/settlement-rules.ts';
 
 /**
  * Goods that come back with a credit note: an adjustment takes them from the deliveries with which they had left. What customers have
@@ -95,13 +96,14 @@ const partsFor = groupedBy(({ dn, part }: Stored<Sale>) => (dn && part ? [dn] : 
 export const partialInvoices = (delivery: string): readonly Stored<Sale>[] => partsFor(S.sales, delivery);
 
 /** The lines of a delivery that are still to be invoiced. */
-export function uninvoicedLines({ id, lines, invoiced }: Stored<StockDoc>): StockDocLine[] {
+export function uninvoicedLines(delivery: Stored<StockDoc>): StockDocLine[] {
+  const { id, lines, invoiced } = delivery;
   if (invoiced) return [];
-  const parts = partialInvoices(id);
   const open = lines.map((line) => ({ ...line, dn: id }));
-  for (const { item, qty } of parts.flatMap((invoice) => invoice.lines)) take(open, { ...(item && { item }), qty });
+  for (const item of new Set(lines.map((line) => line.item)))
+    take(open, { item, qty: quantityOf(lines, item) - leftToInvoice(delivery, item, openBooks) });
   // What came back of a part is among the goods that it has charged.
-  for (const line of returnedLines(id, parts)) take(open, line);
+  for (const line of returnedLines(id, partialInvoices(id))) take(open, line);
   return open.filter(({ qty }) => qty > SAME_QTY);
 }
 
@@ -110,18 +112,31 @@ export const isUninvoiced = (delivery: Stored<StockDoc>): boolean =>
   !delivery.invoiced &&
   ((!partialInvoices(delivery.id).length && !returnsOf(delivery.id).length) || uninvoicedLines(delivery).length > 0);
 
+/** The lines of an invoice for the items of a delivery, each with the quantity that it takes from the open lines. */
+const takenBy = (invoice: Stored<Sale>, { lines }: Stored<StockDoc>, open: StockDocLine[]): [SaleLine, taken: number][] =>
+  invoice.lines
+    .filter((line) => lines.some(({ item }) => item === line.item))
+    .map((line) => [line, sumQty(take(open, { ...(line.item && { item: line.item }), qty: line.qty }))]);
+
+const isTooMuch = ([{ qty }, taken]: readonly [SaleLine, taken: number]): boolean => qty - taken > SAME_QTY;
+
+/** Whether a delivery has all pieces left that an invoice charges of its items. */
+export function hasLeftFor(invoice: Stored<Sale>, delivery: Stored<StockDoc>): boolean {
+  const taken = takenBy(invoice, delivery, uninvoicedLines(delivery));
+  return taken.length > 0 && !taken.some(isTooMuch);
+}
+
 /** Whether an invoice charges only a part of its delivery. Refuses more than others have left of it. */
 export function chargesPart(invoice: Stored<Sale>, delivery: Stored<StockDoc>): boolean {
   const open = uninvoicedLines(delivery);
   const isShared = partialInvoices(delivery.id).length > 0;
   if (isShared && !open.length) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
-  const charged = invoice.lines.filter((line) => delivery.lines.some(({ item }) => item === line.item));
-  const taken = charged.map((line) => sumQty(take(open, { ...(line.item && { item: line.item }), qty: line.qty })));
+  const charged = takenBy(invoice, delivery, open);
   // Without its items, an invoice charges a delivery as a whole.
   if (!isShared && !(charged.length && open.some(({ qty }) => qty > SAME_QTY))) return false;
-  const tooMuch = charged.findIndex(({ qty }, i) => qty - (taken[i] ?? 0) > SAME_QTY);
-  if (tooMuch < 0) return true;
-  const [name, left] = [nm(item(charged[tooMuch]?.item)), fmtQ(taken[tooMuch] ?? 0)];
+  const tooMuch = charged.find(isTooMuch);
+  if (!tooMuch) return true;
+  const [name, left] = [nm(item(tooMuch[0].item)), fmtQ(tooMuch[1])];
   return fail(
     `المتبقي للفوترة من ${name} في سند التسليم ${ltr(delivery.no)}: ${left}. ضع ما زاد في فاتورة بلا سند تسليم`,
     `Delivery ${delivery.no} has ${left} of ${name} left to invoice. Put the others on an invoice without a delivery note`,
