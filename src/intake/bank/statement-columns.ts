@@ -40,7 +40,7 @@ const DAYS = [
     'posted',
     'تاريخ القيد',
     'Posting date',
-    'post date, completed date, posted, posted on, posted date, booking date, book date, booked, entry date, تاريخ الترحيل, تاريخ التسجيل, تاريخ التقييد',
+    'post date, posting, completed date, posted, posted on, posted date, booking date, book date, booked, entry date, تاريخ الترحيل, تاريخ التسجيل, تاريخ التقييد, القيد',
   ),
   column(
     'date',
@@ -52,7 +52,7 @@ const DAYS = [
     'valued',
     'تاريخ القيمة',
     'Value date',
-    'value, value dt, val date, value day, effective date, settlement date, تاريخ الحق, حق, تاريخ الاستحقاق, تاريخ السريان, تاريخ التسوية',
+    'value, value dt, val date, value day, effective date, settlement date, القيمة, تاريخ الحق, حق, تاريخ الاستحقاق, تاريخ السريان, تاريخ التسوية',
   ),
 ];
 
@@ -148,6 +148,10 @@ const IN_TEXTS: Sought = { cols: [...SIDES, ...REFERENCES, ...TEXTS] };
 
 const isText = (cell: CellContent): boolean => typeof cell === 'string' && /\p{L}|#/u.test(cell) && !isDay(cell);
 
+/** Whether another column has the same title. */
+const isRepeated = (row: Row, at: number): boolean =>
+  row.some((cell, other) => other !== at && textIn(cell) && wordsOf(cell) === wordsOf(row[at]));
+
 /** What a column holds in the lines of a statement. */
 interface Column {
   at: number;
@@ -161,7 +165,8 @@ interface Column {
   is: string | undefined;
 }
 
-function columnAt(lines: Rows, at: number, title: Title): Column {
+function columnAt(lines: Rows, at: number, titles: Row): Column {
+  const title = titleOf(titles[at] ?? '');
   const filled = lines.flatMap((row) => (/^-?$/.test(textIn(row[at])) ? [] : (row[at] as CellContent)));
   const isMostly = (test: (cell: CellContent) => boolean): boolean => filled.filter(test).length > 0.8 * filled.length;
   const titled = Object.keys(columnsIn([title], IN_FIGURES))[0];
@@ -171,8 +176,8 @@ function columnAt(lines: Rows, at: number, title: Title): Column {
     filled.every((cell) => typeof cell === 'string' && /\p{L}/u.test(cell) && !/\d[.,٫]\d/.test(bDigits(cell)));
   const isOfFigures = !filled.length || (isMostly(isFigure) && !areWords);
   const kind = isMostly(isDay) ? 'day' : isOfFigures ? 'figure' : 'text';
-  // "Transaction" may stand above texts or amounts.
-  const known = titled === 'desc' ? undefined : titled;
+  // "Transaction" may stand above texts or amounts. Two columns called "Amount" may be the sides, or in two currencies.
+  const known = titled === 'desc' || (titled === 'amount' && isRepeated(titles, at)) ? undefined : titled;
   const is = kind === 'figure' ? known : Object.keys(columnsIn([title], kind === 'day' ? IN_DAYS : IN_TEXTS))[0];
   return { at, title, filled, different: new Set(filled.map(textIn)).size, kind, is };
 }
@@ -204,7 +209,24 @@ function titlesIn(row: Row): number {
   return days.length && MONEY.some(({ key }) => others.includes(key)) ? days.length + others.length : 0;
 }
 
-/** The rows with a day and a figure, and the titles above them; in two languages, these may take two rows. */
+/** Whether several columns share a title, repeated or in merged cells, so that only the ones below it name them. */
+const isShared = (row: Row, at: number, below: Row): boolean =>
+  isRepeated(row, at) ||
+  (!!textIn(below[at]) && !textIn(row[at + 1]) && !!textIn(below[at + 1]) && isRepeated(below, at) === isRepeated(below, at + 1));
+
+/** The titles of two rows. Of "Amount" above "Debit" and "Credit", or below them, only the sides count. */
+const titlesOfBoth = (above: Row, below: Row, between: string): string[] =>
+  Array.from({ length: Math.max(above.length, below.length) }, (_, at) => {
+    const [first, second] = [textIn(above[at]), textIn(below[at])];
+    const own = [isShared(above, at, below) ? '' : first, isRepeated(below, at) ? '' : second].filter(Boolean);
+    return (own.length ? own : [first, second].filter(Boolean)).join(between);
+  });
+
+/** Whether a row names columns that have no title of their own in the one above it. */
+const namesOthers = (above: Row, below: Row): boolean =>
+  below.some((cell, at) => textIn(cell) && (!textIn(above[at]) || isShared(above, at, below)));
+
+/** The rows with a day and a figure, and the titles above them, which may take several rows. */
 function tableIn(rows: Rows): Pick<StatementHead, 'hdr' | 'titles'> & { lines: Row[] } {
   const counts = rows.map(titlesIn);
   let hdr = counts.indexOf(Math.max(1, ...counts));
@@ -216,13 +238,17 @@ function tableIn(rows: Rows): Pick<StatementHead, 'hdr' | 'titles'> & { lines: R
   if (hdr < 0)
     for (const [at, row] of rows.entries())
       if (isOfTitles(row) && filledIn(row) > filledIn(rows[hdr]) && rows.slice(at + 1, at + 3).some(isLine)) hdr = at;
-  const titles = (rows[hdr] ?? []).map(textIn);
-  const next = rows[hdr + 1];
-  // Below "Amount" may stand "Debit" and "Credit".
-  const isOfMoney = MONEY.some(({ key }) => key in columnsIn(next?.map((cell) => titleOf(cell)) ?? [], IN_FIGURES));
-  if (hdr >= 0 && isOfTitles(next) && (isOfMoney || filledIn(next) === filledIn(rows[hdr]))) {
+  let titles = (rows[hdr] ?? []).map(textIn);
+  const above = rows[hdr - 1];
+  if (above && isOfTitles(above) && titles.some((_, at) => isRepeated(titles, at))) {
+    const both = titlesOfBoth(above, titles, ' ');
+    if (titlesIn(both) > titlesIn(titles)) titles = both;
+  }
+  const isMore = (row: Row): boolean =>
+    isOfTitles(row) && !row.some(isFigure) && (filledIn(row) === filledIn(titles) || namesOthers(titles, row));
+  for (let next = rows[hdr + 1]; hdr >= 0 && next && isMore(next); next = rows[hdr + 1]) {
+    titles = titlesOfBoth(titles, next, ' / ');
     hdr++;
-    for (const [at, cell] of next?.entries() ?? []) titles[at] = `${titles[at] ?? ''} / ${textIn(cell)}`;
   }
   return { hdr, titles, lines: rows.filter((row, at) => at > hdr && isLine(row)) };
 }
@@ -414,7 +440,7 @@ const SAMPLE = 1000;
 export function bDetect(rows: Rows): StatementHead {
   const { hdr, titles, lines } = tableIn(rows.slice(0, SAMPLE));
   const width = Math.max(titles.length, ...lines.map((row) => row.length));
-  const columns = Array.from({ length: width }, (_, at) => columnAt(lines, at, titleOf(titles[at] ?? '')));
+  const columns = Array.from({ length: width }, (_, at) => columnAt(lines, at, titles));
   const of = (...kinds: Column['kind'][]): Column[] => columns.filter(({ kind }) => kinds.includes(kind));
 
   const days = daysAmong(of('day'));

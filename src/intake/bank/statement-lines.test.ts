@@ -249,6 +249,32 @@ test.each<[string, table: string, amounts: number[]]>([
     [500, -700, -100],
   ],
   [
+    'one title above both sides, in two languages',
+    'Date,Description,Amount,\nالتاريخ,البيان,المبلغ,\n,,Debit Amount,Credit Amount\n{1},A,,500\n{2},B,700,\n{3},C,,100',
+    [500, -700, 100],
+  ],
+  [
+    'the same title above both sides',
+    'Date,Description,Amount,Amount\n,,Received,Paid\n{1},A,,500\n{2},B,700,\n{3},C,,100',
+    [-500, 700, -100],
+  ],
+  [
+    'the same title below both sides',
+    'Date,Description,Debit,Credit,Balance\n,,Amount,Amount,\n{1},A,,500,1500\n{2},B,700,,800',
+    [500, -700],
+  ],
+  [
+    'titles broken in two',
+    'Account,Main\nTransaction,,Debit,Credit,\nDate,Details,Amount,Amount,Balance\n{1},A,,500,1500\n{2},B,700,,800',
+    [500, -700],
+  ],
+  [
+    'sides that only the balance tells',
+    'Date,Description,Amount,Amount,Balance\n{1},A,,500,1500\n{2},B,700,,800\n{3},C,,100,900',
+    [500, -700, 100],
+  ],
+  ['nothing, when two columns have the same title', 'Date,Description,Amount,Amount\n{1},A,,500\n{2},B,700,', []],
+  [
     'a total that fits the other side of the first line',
     'Date,Description,Debit,Credit,Balance\n,Opening balance,,,0\n{1},A,,100,100\n{2},B,200,,-100\n{3},C,,100,0\n,Total,200,200,',
     [100, -200, 100],
